@@ -1,0 +1,18 @@
+import { randomUUID } from 'node:crypto';
+import { renameSync, rmSync, writeFileSync } from 'node:fs';
+
+/** Writes a small state file whole: a reader sees the old content or the new, never half of it. */
+export function atomic(path: string, value: unknown): void {
+  atomicText(path, JSON.stringify(value));
+}
+
+/** The same for text that is not compact JSON. */
+export function atomicText(path: string, text: string): void {
+  const temporary = `${path}.${randomUUID()}.tmp`;
+  try {
+    writeFileSync(temporary, text, { mode: 0o600, flag: 'wx' });
+    renameSync(temporary, path);
+  } finally {
+    rmSync(temporary, { force: true });
+  }
+}

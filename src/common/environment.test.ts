@@ -1,0 +1,82 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { environmentFromArgv, productNameFromArgv } from './brand.ts';
+import {
+  clientMetadataDocumentUrl,
+  resolveEnvironment,
+  resolveUpdateEndpoints,
+  resolveZavroEnvironment,
+  userDataDirectoryName,
+} from './environment.ts';
+import { describePageUrl } from './page-address.ts';
+
+test('the run chooses its environment, and a wrong choice stops it', () => {
+  const unpackaged = (variable?: string) =>
+    resolveZavroEnvironment({
+      packaged: false,
+      variable,
+      metadata: { zavroEnvironment: 'staging' },
+    });
+  const installed = (metadata: unknown) =>
+    resolveZavroEnvironment({ packaged: true, variable: 'production', metadata });
+  assert.equal(unpackaged(), 'development');
+  assert.equal(unpackaged(''), 'development');
+  assert.equal(unpackaged('production'), 'production');
+  assert.throws(() => unpackaged('prod'), {
+    message:
+      'ZAVRO_ENV is "prod", which is not an environment. Use one of: development, staging, production.',
+  });
+  assert.equal(installed(undefined), 'staging');
+  assert.equal(installed({ ravkDesktopChannel: 'development' }), 'development');
+  assert.equal(installed({ zavroEnvironment: 'production' }), 'production');
+  assert.throws(() => installed({ zavroEnvironment: null }), /zavroEnvironment is null, which/);
+});
+
+test('a run from the sources keeps away from the data of an installed build', () => {
+  assert.equal(userDataDirectoryName(false, 'production', 'zavro-desk'), 'zavro-desk-local');
+  assert.equal(userDataDirectoryName(true, 'production', 'zavro-desk'), 'zavro-desk');
+  assert.equal(userDataDirectoryName(false, 'development', 'zavro-desk-dev'), 'zavro-desk-dev');
+});
+
+test('addresses of a deployment are joined without doubled slashes', () => {
+  const environment = resolveEnvironment('staging', {
+    authOrigin: 'https://auth.test//',
+    appOrigin: 'https://app.test',
+    gatewayUrl: null,
+    updateOrigin: '',
+    clientId: 'c',
+  });
+  assert.equal(environment.auth.authOrigin, 'https://auth.test');
+  assert.equal(environment.updateOrigin, null);
+  assert.equal(environment.clientMetadataUrl, null);
+  assert.equal(
+    resolveUpdateEndpoints('https://d.test').versionFeedUrl('1.2.3'),
+    'https://d.test/v1.2.3/',
+  );
+  assert.equal(
+    clientMetadataDocumentUrl('https://d.test/x'),
+    'https://d.test/oauth/client-metadata.json',
+  );
+  assert.equal(clientMetadataDocumentUrl('http://d.test'), null);
+});
+
+test('a page trusts only the first environment argument', () => {
+  const argv = [7, '--zavro-environment=qa', '--zavro-environment=staging'];
+  assert.equal(environmentFromArgv(argv), undefined);
+  assert.equal(productNameFromArgv(argv), 'Orvane AI');
+  assert.equal(productNameFromArgv(argv.slice(2)), 'Orvane AI Staging');
+});
+
+test('a page address in a log shows no query, and of a foreign page only its host', () => {
+  const cases: readonly (readonly [string, boolean, string])[] = [
+    ['http://127.0.0.1:43130/a?token=x#y', false, 'url=http://127.0.0.1:43130/a'],
+    ['file:///opt/splash.html?theme=dark', false, 'url=file:///opt/splash.html'],
+    ['about:blank', false, 'url=about:blank'],
+    ['about:blank', true, 'source=sidebar-browser scheme=about:'],
+    ['https://bank.test:8443/account?id=1', false, 'source=external host=bank.test'],
+    ['not an address', true, 'source=sidebar-browser url=[unparseable]'],
+    ['', false, ''],
+  ];
+  for (const [raw, guest, expected] of cases)
+    assert.equal(describePageUrl(raw, { guest }), expected);
+});

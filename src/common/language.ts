@@ -1,0 +1,17 @@
+/** The languages of the interface. Chinese is the default. */
+export type Language = 'zh' | 'en';
+
+/** One text that a person reads, in both languages side by side. */
+export type Bilingual = Readonly<Record<Language, string>>;
+
+/** A subsystem's texts in one language, from its table of both. */
+export function textsIn<Key extends string>(
+  table: Readonly<Record<Key, Bilingual>>,
+  language: Language,
+): Readonly<Record<Key, string>>;
+export function textsIn(
+  table: Readonly<Record<string, Bilingual>>,
+  language: Language,
+): Readonly<Record<string, string>> {
+  return Object.fromEntries(Object.entries(table).map(([key, text]) => [key, text[language]]));
+}

@@ -1,0 +1,31 @@
+export const UNPARSEABLE_URL = 'url=[unparseable]';
+const SIDEBAR_BROWSER_SOURCE = 'source=sidebar-browser ';
+const EXTERNAL_PAGE_SOURCE = 'source=external ';
+
+const DESKTOP_SCHEMES = ['file:', 'about:', 'devtools:', 'chrome:', 'chrome-error:'];
+const LOOPBACK_HOSTS = ['127.0.0.1', 'localhost', '[::1]'];
+
+/**
+ * One line that may stand in a log: never a query (the launch token is there), and of a page that
+ * is not ours only its host.
+ */
+export function describePageUrl(raw: unknown, { guest = false } = {}): string {
+  if (typeof raw !== 'string' || raw === '') return '';
+  if (!URL.canParse(raw))
+    return guest ? `${SIDEBAR_BROWSER_SOURCE}${UNPARSEABLE_URL}` : UNPARSEABLE_URL;
+  const address = new URL(raw);
+  if (guest) return `${SIDEBAR_BROWSER_SOURCE}${hostOnly(address)}`;
+  if (!isDesktopPage(address)) return `${EXTERNAL_PAGE_SOURCE}${hostOnly(address)}`;
+  const host = address.host || address.protocol === 'file:' ? `//${address.host}` : '';
+  return `url=${address.protocol}${host}${address.pathname}`;
+}
+
+function hostOnly(address: URL): string {
+  return address.hostname ? `host=${address.hostname}` : `scheme=${address.protocol}`;
+}
+
+function isDesktopPage(address: URL): boolean {
+  if (DESKTOP_SCHEMES.includes(address.protocol)) return true;
+  const web = address.protocol === 'http:' || address.protocol === 'https:';
+  return web && LOOPBACK_HOSTS.includes(address.hostname);
+}

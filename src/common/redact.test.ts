@@ -1,0 +1,20 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { redact } from './redact.ts';
+
+test('secrets and account names leave a text, the rest stays', () => {
+  const cases: readonly (readonly [string, string])[] = [
+    ['sent bearer  abc.def-1, then left', 'sent bearer  [REDACTED], then left'],
+    ['Authorization: Bearer abc', 'Authorization: [REDACTED] [REDACTED]'],
+    ['{"refresh_token":"a b","n":1}', '{"refresh_token":[REDACTED],"n":1}'],
+    ['{"password":"a\\"b c","n":1}', '{"password":[REDACTED],"n":1}'],
+    ["myApiKey = 'x y'; next", 'myApiKey = [REDACTED]; next'],
+    ['?launch_token=abc&x=1', '?launch_token=[REDACTED]'],
+    ['key sk-12345678_a- end', 'key [REDACTED]- end'],
+    ['ask-12345678 and sk-1234567', 'ask-12345678 and sk-1234567'],
+    ['HTTPS://me:pw@host/x', 'HTTPS://[REDACTED]@host/x'],
+    ['/Users/ann/file and c:\\users\\bob\\x', '/home/[USER]/file and C:\\Users\\[USER]\\x'],
+    ['a token of thanks', 'a token of thanks'],
+  ];
+  for (const [text, expected] of cases) assert.equal(redact(text), expected);
+});
