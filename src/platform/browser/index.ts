@@ -1,0 +1,1 @@
+export type { BrowserHost, BrowserHostOptions } from './browser-host.ts';
