@@ -3,7 +3,8 @@ const SIDEBAR_BROWSER_SOURCE = 'source=sidebar-browser ';
 const EXTERNAL_PAGE_SOURCE = 'source=external ';
 
 const DESKTOP_SCHEMES = ['file:', 'about:', 'devtools:', 'chrome:', 'chrome-error:'];
-const LOOPBACK_HOSTS = ['127.0.0.1', 'localhost', '[::1]'];
+const HARNESS_HOSTS = ['127.0.0.1', 'localhost'];
+const LOOPBACK_HOSTS = [...HARNESS_HOSTS, '[::1]'];
 
 /**
  * One line that may stand in a log: never a query (the launch token is there), and of a page that
@@ -28,4 +29,27 @@ function isDesktopPage(address: URL): boolean {
   if (DESKTOP_SCHEMES.includes(address.protocol)) return true;
   const web = address.protocol === 'http:' || address.protocol === 'https:';
   return web && LOOPBACK_HOSTS.includes(address.hostname);
+}
+
+/** The harness serves its pages unencrypted on this machine, on any port. */
+export function isHarnessUrl(raw: string): boolean {
+  const address = URL.parse(raw);
+  return address?.protocol === 'http:' && HARNESS_HOSTS.includes(address.hostname);
+}
+
+export function isSplashPage(raw: string): boolean {
+  return isOwnPage(raw, 'splash');
+}
+
+export function isLoginPage(raw: string): boolean {
+  return isOwnPage(raw, 'login');
+}
+
+function isOwnPage(raw: string, name: string): boolean {
+  const address = URL.parse(raw);
+  return address?.protocol === 'file:' && address.pathname.endsWith(`/${name}.html`);
+}
+
+export function isWebAddress(raw: string): boolean {
+  return /^https?:\/\//i.test(raw);
 }

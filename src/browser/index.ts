@@ -1,0 +1,1 @@
+export { originOf, secureWindow } from './window-security.ts';

@@ -1,0 +1,47 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { WindowStateManager } from './window-state.ts';
+
+const workArea = { x: 0, y: 25, width: 1920, height: 1055 };
+
+test('a stored window reopens as it was, unless it would be too small or out of sight', (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvane-window-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const open = (stored: string) => {
+    writeFileSync(join(folder, 'window-state.json'), stored);
+    const manager = new WindowStateManager(folder, () => [workArea]);
+    return manager.validateBounds(manager.getState());
+  };
+  const cases: readonly (readonly [stored: object, expected: object])[] = [
+    [
+      { width: 500, height: 700 },
+      { width: 1380, height: 700 },
+    ],
+    [
+      { width: 950, height: 639 },
+      { width: 950, height: 900 },
+    ],
+    [
+      { x: -40, y: 0 },
+      { width: 1380, height: 900, x: -40, y: 0 },
+    ],
+    [
+      { x: -60, y: 0 },
+      { width: 1380, height: 900 },
+    ],
+    [
+      { x: 1821, y: 100 },
+      { width: 1380, height: 900 },
+    ],
+    [{ x: 10 }, { width: 1380, height: 900 }],
+  ];
+  for (const [stored, expected] of cases) assert.deepEqual(open(JSON.stringify(stored)), expected);
+  assert.deepEqual(open('{"width": 1'), { width: 1380, height: 900 });
+
+  const manager = new WindowStateManager(folder, () => []);
+  manager.flushSync();
+  assert.equal(JSON.parse(readFileSync(join(folder, 'window-state.json'), 'utf8')).width, 1380);
+});
