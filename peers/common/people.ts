@@ -1,0 +1,38 @@
+/** The people that the stand-in servers know, one for each way in which a sign-in can end. */
+export interface Person {
+  readonly id: string;
+  readonly firstName: string;
+  readonly lastName: string;
+  readonly organizations: readonly Organization[];
+  /** Absent: invited to none. */
+  readonly workspace?: { readonly slug: string; readonly name: string };
+}
+
+export interface Organization {
+  readonly id: string;
+  readonly name: string;
+}
+
+const juniper: Organization = { id: 'org-juniper', name: 'Juniper Works' };
+const harbour: Organization = { id: 'org-harbour', name: 'Harbour Studio' };
+const workspace = { slug: 'juniper', name: 'Juniper Works' };
+
+export const PEOPLE: readonly Person[] = [
+  { id: 'mei', firstName: 'Mei', lastName: 'Lin', organizations: [juniper], workspace },
+  { id: 'jonas', firstName: 'Jonas', lastName: 'Berg', organizations: [juniper], workspace },
+  { id: 'tomas', firstName: 'Tomas', lastName: 'Rey', organizations: [juniper] },
+  { id: 'amara', firstName: 'Amara', lastName: 'Obi', organizations: [] },
+  { id: 'noor', firstName: 'Noor', lastName: 'Haddad', organizations: [juniper, harbour] },
+];
+
+export function findPerson(id: unknown): Person | undefined {
+  return PEOPLE.find((person) => person.id === id);
+}
+
+export function emailOf({ id }: Person): string {
+  return `${id}@orvane.example`;
+}
+
+export function fullName({ firstName, lastName }: Person): string {
+  return `${firstName} ${lastName}`;
+}

@@ -1,0 +1,196 @@
+import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'node:http';
+import { text } from 'node:stream/consumers';
+
+/**
+ * A server of the world outside, for development and tests. It answers from a table of routes, keeps
+ * a record of what it was asked, and plays scenarios: the faults that the app must survive.
+ *
+ * Beside its own routes, each stand-in answers:
+ *   GET  /__stand-in                 its name and its scenarios
+ *   POST /__scenarios/NAME?times=N   plays one for the next N requests, without N until N is 0
+ *   GET  /__requests                 the record
+ */
+export interface StandIn<ScenarioName extends string = string> {
+  readonly name: string;
+  readonly origin: string;
+  readonly requests: readonly RecordedRequest[];
+  /** For the next requests on the scenario's route; 0 ends it. */
+  play(scenario: ScenarioName, times?: number): void;
+  stop(): Promise<void>;
+}
+
+export interface RecordedRequest {
+  /** When it came, in milliseconds since 1970. */
+  readonly at: number;
+  readonly method: string;
+  /** With its query. */
+  readonly path: string;
+  readonly headers: IncomingHttpHeaders;
+  /** The members of a JSON object or of a form, else none. */
+  readonly body: Readonly<Record<string, unknown>>;
+}
+
+export interface StandInRequest extends RecordedRequest {
+  /** The server's own, as the caller knows it. */
+  readonly origin: string;
+  readonly parameters: Readonly<Record<string, string | undefined>>;
+  readonly bearer: string | undefined;
+}
+
+/** A text is sent as a web page unless the headers say otherwise, everything else as JSON. */
+export interface Answer {
+  readonly status?: number;
+  readonly headers?: Readonly<Record<string, string>>;
+  readonly body?: string | Readonly<Record<string, unknown>>;
+}
+
+/** From "METHOD /path/:parameter" to what answers there. */
+export type Routes = Readonly<Record<string, (request: StandInRequest) => Answer>>;
+
+export interface Scenario {
+  readonly about: string;
+  /** A key of the routes, or "*" for all of them. */
+  readonly on: string;
+  /** In place of the real answer, or made of it; with 'silence' the caller waits for ever. */
+  readonly answer: Answer | 'silence' | ((real: Answer) => Answer);
+}
+
+export interface StandInOptions<ScenarioName extends string> {
+  readonly name: string;
+  /** Absent: any free one. */
+  readonly port?: number | undefined;
+  readonly routes: Routes;
+  readonly scenarios: Readonly<Record<ScenarioName, Scenario>>;
+}
+
+export async function startStandIn<ScenarioName extends string>(
+  options: StandInOptions<ScenarioName>,
+): Promise<StandIn<ScenarioName>> {
+  const { name, routes } = options;
+  const scenarios: ReadonlyMap<string, Scenario> = new Map(Object.entries(options.scenarios));
+  const playing = new Map<string, number>();
+  const requests: RecordedRequest[] = [];
+
+  function play(scenario: string, times = Number.POSITIVE_INFINITY): void {
+    if (times > 0) playing.set(scenario, times);
+    else playing.delete(scenario);
+  }
+
+  /** The scenario that the route's next answer belongs to, counted as played. */
+  function nextScenario(route: string): Scenario | undefined {
+    for (const [key, times] of playing) {
+      const scenario = scenarios.get(key);
+      if (!scenario || (scenario.on !== '*' && scenario.on !== route)) continue;
+      play(key, times - 1);
+      return scenario;
+    }
+    return undefined;
+  }
+
+  const ownRoutes: Routes = {
+    'GET /__stand-in': () => ({
+      body: {
+        name,
+        scenarios: Object.fromEntries([...scenarios].map(([key, { about }]) => [key, about])),
+        playing: [...playing.keys()],
+      },
+    }),
+    'GET /__requests': () => ({ body: { requests } }),
+    'POST /__scenarios/:scenario': ({ path, parameters: { scenario = '' } }) => {
+      if (!scenarios.has(scenario)) return { status: 404, body: { unknown: scenario } };
+      const times = new URL(path, 'http://stand-in').searchParams.get('times');
+      play(scenario, times === null ? undefined : Number(times));
+      return { body: { playing: [...playing.keys()] } };
+    },
+  };
+  const ownTable = compile(ownRoutes);
+  const table = compile(routes);
+
+  const server = createServer(async (incoming, response) => {
+    const { method = 'GET', url: path = '/', headers } = incoming;
+    const recorded: RecordedRequest = {
+      at: Date.now(),
+      method,
+      path,
+      headers,
+      body: parseBody(await text(incoming).catch(() => ''), headers['content-type']),
+    };
+    const request = (parameters: StandInRequest['parameters']): StandInRequest => ({
+      ...recorded,
+      origin: `http://${headers.host}`,
+      parameters,
+      bearer: /^Bearer (.+)$/.exec(headers.authorization ?? '')?.[1],
+    });
+
+    const own = find(ownTable, method, path);
+    if (own) return send(response, own.answer(request(own.parameters)));
+
+    requests.push(recorded);
+    const found = find(table, method, path);
+    if (!found) return send(response, { status: 404, body: { error: { code: 'not_found' } } });
+    const scenario = nextScenario(found.route)?.answer;
+    if (scenario === 'silence') return;
+    if (typeof scenario === 'object') return send(response, scenario);
+    const real = found.answer(request(found.parameters));
+    send(response, scenario ? scenario(real) : real);
+  });
+
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject);
+    server.listen(options.port ?? 0, '127.0.0.1', resolve);
+  });
+  const address = server.address();
+  if (address === null || typeof address === 'string') throw new Error(`${name} has no port.`);
+
+  return Object.freeze({
+    name,
+    origin: `http://127.0.0.1:${address.port}`,
+    requests,
+    play,
+    async stop(): Promise<void> {
+      server.closeAllConnections();
+      await new Promise((resolve) => server.close(resolve));
+    },
+  });
+}
+
+interface Route {
+  readonly route: string;
+  readonly method: string;
+  readonly pattern: URLPattern;
+  readonly answer: Routes[string];
+}
+
+function compile(routes: Routes): readonly Route[] {
+  return Object.entries(routes).map(([route, answer]) => {
+    const [method = '', pathname = ''] = route.split(' ');
+    return { route, method, pattern: new URLPattern({ pathname }), answer };
+  });
+}
+
+function find(table: readonly Route[], method: string, path: string) {
+  for (const route of table) {
+    const match = route.method === method && route.pattern.exec(path, 'http://stand-in');
+    if (match) return { ...route, parameters: match.pathname.groups };
+  }
+  return undefined;
+}
+
+function parseBody(body: string, type = ''): RecordedRequest['body'] {
+  if (type.startsWith('application/x-www-form-urlencoded')) {
+    return Object.fromEntries(new URLSearchParams(body));
+  }
+  try {
+    const value: unknown = JSON.parse(body);
+    return typeof value === 'object' && value !== null ? { ...value } : {};
+  } catch {
+    return {};
+  }
+}
+
+function send(response: ServerResponse, { status = 200, headers, body }: Answer): void {
+  const page = typeof body === 'string';
+  const type = page ? 'text/html; charset=utf-8' : 'application/json';
+  response.writeHead(status, { 'content-type': type, ...headers });
+  response.end(page ? body : body && JSON.stringify(body));
+}
