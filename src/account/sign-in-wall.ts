@@ -1,0 +1,63 @@
+import type { Log } from '../common/log.ts';
+import { isOneOf } from '../common/records.ts';
+
+/** What a caller shows at a door of the wall, to be let through with nobody signed in. */
+export interface SignInWallPass {
+  readonly startupFailure: true;
+  readonly action?: string;
+}
+
+/** The pass of the start-up failure page. */
+export const STARTUP_FAILURE_PAGE: SignInWallPass = Object.freeze({ startupFailure: true });
+
+const STARTUP_FAILURE_ACTIONS = ['retry', 'export-diagnostics', 'quit'] as const;
+
+/** Keeps the app from showing the agent to nobody. */
+export interface SignInWall {
+  /** The wall is down: somebody is signed in. */
+  readonly admitted: boolean;
+  admit(): void;
+  raise(): void;
+  /** `door` says in a few words what the caller wants to do, such as "start Harness". */
+  allows(door: string, pass?: SignInWallPass): boolean;
+}
+
+export function createSignInWall(options: {
+  readonly admitted?: boolean;
+  readonly log: Log;
+}): SignInWall {
+  const { log } = options;
+  let admitted = options.admitted ?? true;
+  return Object.freeze<SignInWall>({
+    get admitted() {
+      return admitted;
+    },
+    admit() {
+      if (!admitted) log('the sign-in wall is down');
+      admitted = true;
+    },
+    raise() {
+      if (admitted) log('the sign-in wall is up');
+      admitted = false;
+    },
+    allows(door, pass) {
+      if (admitted) return true;
+      const action = pass?.action;
+      if (pass && (action === undefined || isOneOf(STARTUP_FAILURE_ACTIONS, action))) {
+        const what = action === undefined ? door : `${door} (${action})`;
+        log(
+          `allowed to ${what} with nobody signed in on this machine: the startup failure page exception, retry, export diagnostics and quit only`,
+        );
+        return true;
+      }
+      const what = action === undefined ? door : `${door} (${withoutArgument(action)})`;
+      log(`refused to ${what}: nobody is signed in on this machine`);
+      return false;
+    },
+  });
+}
+
+/** What follows an action's colon may be anything, a secret too. */
+function withoutArgument(action: string): string {
+  return action.replace(/:.*/s, ':…');
+}
