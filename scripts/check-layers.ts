@@ -1,0 +1,110 @@
+// Holds every import of a value against the layout of src/. Types may come from anywhere.
+import { globSync, readFileSync } from 'node:fs';
+import { dirname, join, sep } from 'node:path';
+
+interface Import {
+  /** "file:line", as editors open it. */
+  readonly at: string;
+  readonly from: Place;
+  readonly to: Place;
+}
+
+interface Place {
+  /** "src", "peers", "tests" … */
+  readonly area: string;
+  /** The folder in that area: "common", "harness" … */
+  readonly part: string;
+  /** The path within that folder. */
+  readonly file: string;
+}
+
+/** Values come from the same step or a lower one. What is not named here is a subsystem. */
+const STEPS: Readonly<Record<string, number>> = { common: 0, platform: 1, shell: 3, 'main.ts': 4 };
+const SUBSYSTEM = 2;
+const step = ({ part }: Place) => STEPS[part] ?? SUBSYSTEM;
+
+/** What a subsystem shares with code that runs in pages. */
+const PAGE_SIDE = ['channels.ts', 'page.ts'];
+/** The folders of src/ that run in pages. */
+const PAGES = ['page-bridge', 'pages'];
+
+const RULES: readonly (readonly [words: string, breaks: (entry: Import) => boolean])[] = [
+  [
+    'peers/ and tests/ take from src/ only types and wire constants (wire.ts).',
+    ({ from, to }) => from.area !== 'src' && to.area === 'src' && to.file !== 'wire.ts',
+  ],
+  [
+    'The product takes nothing from peers/ or tests/; only its own tests do.',
+    ({ at, from, to }) => from.area === 'src' && to.area !== 'src' && !at.includes('.test.ts:'),
+  ],
+  [
+    'What runs in pages takes from src/ only common/, channels.ts and page.ts.',
+    ({ from, to }) =>
+      within(from, to) &&
+      runsInPages(from) &&
+      to.part !== 'common' &&
+      !PAGE_SIDE.includes(to.file) &&
+      !(PAGES.includes(from.part) && from.part === to.part),
+  ],
+  [
+    'Values go one way: common <- platform <- subsystems <- shell.',
+    ({ from, to }) => within(from, to) && !runsInPages(from) && step(from) < step(to),
+  ],
+  [
+    'Another folder of src/ is reached through its index.ts.',
+    ({ from, to }) =>
+      within(from, to) &&
+      !runsInPages(from) &&
+      from.part !== to.part &&
+      to.part !== 'common' &&
+      to.file !== 'index.ts' &&
+      !(from.part === 'main.ts' && to.part === 'shell'),
+  ],
+];
+
+const imports = globSync('{src,peers,tests}/**/*.ts', { exclude: ['**/node_modules'] }).flatMap(
+  valueImports,
+);
+const problems = imports.flatMap((entry) => [
+  ...RULES.filter(([, breaks]) => breaks(entry)).map(([words]) => `${entry.at}  ${words}`),
+  ...(closesCircle(entry)
+    ? [`${entry.at}  ${entry.from.part}/ and ${entry.to.part}/ import each other in a circle.`]
+    : []),
+]);
+for (const problem of problems) console.error(problem);
+process.exitCode = problems.length > 0 ? 1 : 0;
+
+function within(from: Place, to: Place): boolean {
+  return from.area === 'src' && to.area === 'src';
+}
+
+function runsInPages({ part, file }: Place): boolean {
+  return PAGES.includes(part) || PAGE_SIDE.includes(file);
+}
+
+function valueImports(path: string): readonly Import[] {
+  const text = readFileSync(path, 'utf8');
+  const pattern = /^(?:import|export)\b(?! type\b)(?:[^'";]*?\bfrom)?\s*'(\.[^']+)'/gm;
+  return [...text.matchAll(pattern)].map((match) => ({
+    at: `${path}:${text.slice(0, match.index).split('\n').length}`,
+    from: placeOf(path),
+    to: placeOf(join(dirname(path), match[1] ?? '')),
+  }));
+}
+
+function placeOf(path: string): Place {
+  const [area = '', part = '', ...rest] = path.split(sep);
+  return { area, part, file: rest.join('/') };
+}
+
+/** Whether the imported subsystem leads back to the importing one. */
+function closesCircle({ from, to }: Import): boolean {
+  if (!within(from, to) || step(from) !== SUBSYSTEM || from.part === to.part) return false;
+  const reached = new Set([to.part]);
+  for (const part of reached) {
+    for (const entry of imports) {
+      if (within(entry.from, entry.to) && entry.from.part === part) reached.add(entry.to.part);
+    }
+  }
+  return reached.has(from.part);
+}
