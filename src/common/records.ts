@@ -7,3 +7,18 @@ export function isRecord(value: unknown): value is Record<string, unknown> {
 export function isOneOf<Text extends string>(list: readonly Text[], value: unknown): value is Text {
   return list.some((entry) => entry === value);
 }
+
+/** The JSON object that a text holds; null for anything else. */
+export function parseJsonObject(text: string): Record<string, unknown> | null {
+  try {
+    const value: unknown = JSON.parse(text);
+    return isRecord(value) ? value : null;
+  } catch {
+    return null;
+  }
+}
+
+/** The value when it is a text of at least one character; blanks count. */
+export function nonEmptyText(value: unknown): string | undefined {
+  return typeof value === 'string' && value !== '' ? value : undefined;
+}
