@@ -1,3 +1,4 @@
+import type { Acknowledgement } from '../account/channels.ts';
 import { pageRequest } from '../common/page-channel.ts';
 import type { StartupFailureViewModel } from './startup-failure.ts';
 
@@ -9,37 +10,29 @@ export type DesktopStorageAction =
   | { readonly type: 'remove'; readonly key: string }
   | { readonly type: 'clear' };
 
-export interface ActionResult {
-  readonly ok: boolean;
-}
-
 /** What the start-up failure page offers, in the order of its buttons. */
 export const STARTUP_FAILURE_ACTIONS = ['retry', 'quit'] as const;
 export type StartupFailureAction = (typeof STARTUP_FAILURE_ACTIONS)[number];
 
-export const CHANGE_STORAGE_CHANNEL = pageRequest<[change: DesktopStorageAction], void>(
-  'harness:change-storage',
-  'main-window',
-);
-export const RESTART_HARNESS_CHANNEL = pageRequest<[], ActionResult>(
-  'harness:restart',
-  'main-window-any-frame',
-);
-export const OPEN_PATH_CHANNEL = pageRequest<[path: string], ActionResult>(
-  'harness:open-path',
-  'main-window',
-);
-/** Null when the person cancelled. */
-export const PICK_DIRECTORY_CHANNEL = pageRequest<[], string | null>(
-  'harness:pick-directory',
-  'directory-picker',
-);
+export const desktopRequests = {
+  changeStorage: pageRequest<[change: DesktopStorageAction], void>(
+    'harness:change-storage',
+    'main-window',
+  ),
+  restartHarness: pageRequest<[], Acknowledgement>('harness:restart', 'main-window-any-frame'),
+  openPath: pageRequest<[path: string], Acknowledgement>('harness:open-path', 'main-window'),
+  /** Null when the person cancelled. */
+  pickDirectory: pageRequest<[], string | null>('harness:pick-directory', 'directory-picker'),
+} as const;
 
-export const STARTUP_FAILURE_MODEL_CHANNEL = pageRequest<[], StartupFailureViewModel | undefined>(
-  'startup-failure:model',
-  'splash-page',
-);
-export const STARTUP_FAILURE_ACTION_CHANNEL = pageRequest<
-  [action: StartupFailureAction],
-  ActionResult
->('startup-failure:action', 'splash-page', { ok: false });
+export const startupFailureRequests = {
+  model: pageRequest<[], StartupFailureViewModel | undefined>(
+    'startup-failure:model',
+    'splash-page',
+  ),
+  action: pageRequest<[action: StartupFailureAction], Acknowledgement>(
+    'startup-failure:action',
+    'splash-page',
+    { ok: false },
+  ),
+} as const;
