@@ -164,6 +164,6 @@ export function authRedirectUri(
   return `http://${AUTH_LOOPBACK_HOST}:${port}${callbackPath}`;
 }
 
-function withoutTrailingSlashes(address: string): string {
+export function withoutTrailingSlashes(address: string): string {
   return address.replace(/\/+$/, '');
 }

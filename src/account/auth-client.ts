@@ -1,0 +1,317 @@
+import type { Environment } from '../common/environment.ts';
+import type { Log } from '../common/log.ts';
+import { CODE_CHALLENGE_METHOD } from '../common/pkce.ts';
+import { isRecord, nonEmptyText, parseJsonObject } from '../common/records.ts';
+import { redact } from '../common/redact.ts';
+import type { NetworkRequest } from '../platform/platform.ts';
+import { OrvaneAuthError } from './auth-error.ts';
+import { type BoundedRequest, endpoint, sendBounded } from './server-requests.ts';
+
+/**
+ * Speaks to the auth server. Each operation answers its parsed result or throws an `OrvaneAuthError`,
+ * whose code is the server's own or one of: "timeout", "network_error", "invalid_response" (not the
+ * expected fields, or an error that is not the server's), "invalid_flow_state",
+ * "client_not_configured".
+ */
+export interface AuthClient {
+  startDesktopLogin(options: { readonly codeChallenge: string }): Promise<DesktopLoginFlow>;
+  pollDesktopLogin(
+    options: { readonly flowId: string; readonly pollToken: string } & Cancellation,
+  ): Promise<DesktopLoginPoll>;
+  exchangeCode(
+    options: {
+      readonly code: string;
+      readonly redirectUri: string;
+      readonly codeVerifier: string;
+    } & Cancellation,
+  ): Promise<TokenSet>;
+  refresh(options: { readonly refreshToken: string }): Promise<TokenSet>;
+  revoke(options: { readonly refreshToken: string }): Promise<void>;
+  getUserInfo(options: { readonly accessToken: string } & Cancellation): Promise<AuthUserInfo>;
+  listOrganizations(
+    options: { readonly accessToken: string } & Cancellation,
+  ): Promise<readonly AuthOrganization[]>;
+  /** Binds the session to the organization; the tokens given are used up. */
+  switchOrganization(
+    options: {
+      readonly accessToken: string;
+      readonly refreshToken: string;
+      readonly organizationId: string;
+    } & Cancellation,
+  ): Promise<TokenSet>;
+}
+
+interface Cancellation {
+  readonly signal?: AbortSignal;
+}
+
+export interface DesktopLoginFlow {
+  readonly flowId: string;
+  /** A web page, for the system browser. */
+  readonly authorizeUrl: string;
+  readonly pollToken: string;
+  readonly expiresAt: number | undefined;
+  readonly pollIntervalSec: number;
+}
+
+export type DesktopLoginPoll =
+  | { readonly status: 'pending' | 'slow_down' | 'expired' | 'consumed' | 'invalid_flow' }
+  | { readonly status: 'denied'; readonly error: string }
+  | {
+      readonly status: 'ready';
+      readonly code: string;
+      readonly redirectUri: string;
+      readonly state: string;
+    };
+
+export interface TokenSet {
+  readonly tokenType: string;
+  readonly accessToken: string;
+  /** In seconds. */
+  readonly expiresIn: number;
+  readonly refreshToken: string;
+}
+
+export interface AuthUserInfo {
+  readonly sub: string;
+  readonly email: string | null;
+  readonly name: string | null;
+  readonly firstName: string | null;
+  readonly lastName: string | null;
+}
+
+export interface AuthOrganization {
+  readonly id: string;
+  readonly name: string | null;
+  readonly role: string | null;
+}
+
+export interface AuthClientOptions {
+  readonly auth: Pick<Environment['auth'], 'authOrigin' | 'clientId'>;
+  readonly request: NetworkRequest;
+  readonly timeoutMs?: number;
+  /** Gets a line for each request; successful polls are left out. */
+  readonly log: Log;
+}
+
+const FLOWS_PATH = '/oauth/desktop-login/flows';
+const TOKEN_PATH = '/oauth/token';
+const DEFAULT_POLL_INTERVAL_SEC = 2;
+
+export function createOrvaneAuthClient(options: AuthClientOptions): AuthClient {
+  const { auth, request, timeoutMs } = options;
+  const log = (line: string) => options.log(`[auth] ${redact(line)}`);
+
+  async function send(
+    method: 'GET' | 'POST',
+    path: string,
+    parts: Pick<BoundedRequest, 'accessToken' | 'body' | 'signal'>,
+    logged: { readonly path: string; readonly successToo: boolean } = { path, successToo: true },
+  ): Promise<Answer> {
+    const url = endpoint(auth.authOrigin, path);
+    const answer = await sendBounded({ request, url, method, timeoutMs, ...parts });
+    const what = `${method} ${logged.path}`;
+    switch (answer.kind) {
+      case 'answered':
+        if (logged.successToo || !isSuccess(answer)) {
+          log(`${what} -> ${answer.status} in ${answer.durationMs}ms`);
+        }
+        return answer;
+      case 'timeout': {
+        const time = `${answer.timeoutMs}ms`;
+        log(`${what} -> no answer in ${time}`);
+        throw new OrvaneAuthError(0, 'timeout', `${what} got no answer in ${time}`, answer.cause);
+      }
+      case 'unreachable': {
+        log(`${what} -> failed (${answer.reason})`);
+        const message = `${what} could not reach orvane-auth`;
+        throw new OrvaneAuthError(0, 'network_error', message, answer.cause);
+      }
+    }
+  }
+
+  function clientId(): string {
+    if (auth.clientId) return auth.clientId;
+    const message = 'This build has no orvane-auth client id configured';
+    throw new OrvaneAuthError(0, 'client_not_configured', message);
+  }
+
+  return Object.freeze<AuthClient>({
+    async startDesktopLogin({ codeChallenge }) {
+      const body = {
+        client_id: clientId(),
+        code_challenge: codeChallenge,
+        code_challenge_method: CODE_CHALLENGE_METHOD,
+      };
+      return parseFlow(await send('POST', FLOWS_PATH, { body }));
+    },
+
+    async pollDesktopLogin({ flowId, pollToken, signal }) {
+      const path = `${FLOWS_PATH}/${encodeURIComponent(flowId)}`;
+      const logged = { path: `${FLOWS_PATH}/:flow_id`, successToo: false };
+      return parsePoll(await send('GET', path, { accessToken: pollToken, signal }, logged));
+    },
+
+    async exchangeCode({ code, redirectUri, codeVerifier, signal }) {
+      const grant = { grantType: 'authorization_code', clientId: clientId() };
+      const body = { ...grant, code, redirectUri, codeVerifier };
+      return parseTokens(await send('POST', TOKEN_PATH, { body, signal }));
+    },
+
+    async refresh({ refreshToken }) {
+      const body = { grantType: 'refresh_token', clientId: clientId(), refreshToken };
+      return parseTokens(await send('POST', TOKEN_PATH, { body }));
+    },
+
+    async revoke({ refreshToken }) {
+      const body = { clientId: clientId(), refreshToken };
+      membersOf(await send('POST', '/oauth/revoke', { body }));
+    },
+
+    async getUserInfo({ accessToken, signal }) {
+      return parseUserInfo(await send('GET', '/oauth/userinfo', { accessToken, signal }));
+    },
+
+    async listOrganizations({ accessToken, signal }) {
+      return parseOrganizations(await send('GET', '/oauth/organizations', { accessToken, signal }));
+    },
+
+    async switchOrganization({ accessToken, refreshToken, organizationId, signal }) {
+      const body = { refreshToken, organizationId };
+      const path = '/oauth/organizations/switch';
+      return parseTokens(await send('POST', path, { accessToken, body, signal }));
+    },
+  });
+}
+
+interface Answer {
+  readonly status: number;
+  readonly body: string;
+}
+
+function parseFlow(answer: Answer): DesktopLoginFlow {
+  const members = membersOf(answer);
+  const flowId = nonEmptyText(members.flow_id);
+  const authorizeUrl = nonEmptyText(members.authorize_url);
+  const pollToken = nonEmptyText(members.poll_token);
+  if (!flowId || !authorizeUrl || !pollToken) {
+    throw invalid(answer, 'The desktop login answer was missing its flow, URL or poll token');
+  }
+  if (!isBrowserUrl(authorizeUrl)) {
+    const message = 'The desktop login answer carried an authorize URL that is not a web page';
+    throw invalid(answer, message);
+  }
+  const expiresAt = Date.parse(nonEmptyText(members.expires_at) ?? '');
+  return {
+    flowId,
+    authorizeUrl,
+    pollToken,
+    expiresAt: Number.isNaN(expiresAt) ? undefined : expiresAt,
+    pollIntervalSec: positiveNumber(members.poll_interval_sec) ?? DEFAULT_POLL_INTERVAL_SEC,
+  };
+}
+
+/** The flow's state counts before the HTTP status: a 429 may well say "pending". */
+function parsePoll(answer: Answer): DesktopLoginPoll {
+  const members = parseJsonObject(answer.body) ?? {};
+  const { status } = members;
+  if (typeof status !== 'string') return pollWithoutState(answer);
+  switch (status) {
+    case 'pending':
+    case 'expired':
+    case 'consumed':
+      return { status };
+    case 'denied':
+      return { status, error: nonEmptyText(members.error) ?? 'access_denied' };
+    case 'ready': {
+      const code = nonEmptyText(members.code);
+      const redirectUri = nonEmptyText(members.redirect_uri);
+      const state = nonEmptyText(members.state);
+      if (code && redirectUri && state) return { status, code, redirectUri, state };
+    }
+  }
+  const message = 'The desktop login poll answered a state this build does not know';
+  throw new OrvaneAuthError(answer.status, 'invalid_flow_state', message);
+}
+
+function pollWithoutState(answer: Answer): DesktopLoginPoll {
+  if (answer.status === 429) return { status: 'slow_down' };
+  if (isSuccess(answer)) throw invalid(answer, 'The desktop login poll answered with no state');
+  const error = failure(answer);
+  if (error.status === 404 && error.code === 'invalid_flow') return { status: 'invalid_flow' };
+  throw error;
+}
+
+function parseTokens(answer: Answer): TokenSet {
+  const members = membersOf(answer);
+  const accessToken = nonEmptyText(members.access_token);
+  const refreshToken = nonEmptyText(members.refresh_token);
+  const expiresIn = positiveNumber(members.expires_in);
+  if (!accessToken || !refreshToken || !expiresIn) {
+    throw invalid(answer, 'The token response was missing a token or its lifetime');
+  }
+  const tokenType = nonEmptyText(members.token_type) ?? 'Bearer';
+  return { tokenType, accessToken, expiresIn, refreshToken };
+}
+
+function parseUserInfo(answer: Answer): AuthUserInfo {
+  const members = membersOf(answer);
+  const sub = nonEmptyText(members.sub);
+  if (!sub) throw invalid(answer, 'The userinfo response carried no subject');
+  return {
+    sub,
+    email: wireText(members.email),
+    name: wireText(members.name),
+    firstName: wireText(members.first_name),
+    lastName: wireText(members.last_name),
+  };
+}
+
+function parseOrganizations(answer: Answer): readonly AuthOrganization[] {
+  const { organizations } = membersOf(answer);
+  if (!Array.isArray(organizations)) {
+    throw invalid(answer, 'The organizations response carried no list');
+  }
+  return organizations.filter(isRecord).map((entry) => {
+    const id = nonEmptyText(entry.id);
+    if (!id) throw invalid(answer, 'An organization in the list had no id');
+    return { id, name: wireText(entry.name), role: wireText(entry.role) };
+  });
+}
+
+/** The members of a successful answer's JSON object; none when it is something else. */
+function membersOf(answer: Answer): Readonly<Record<string, unknown>> {
+  if (!isSuccess(answer)) throw failure(answer);
+  return parseJsonObject(answer.body) ?? {};
+}
+
+/** Without the server's own error form, something between here and the server may have answered. */
+function failure(answer: Answer): OrvaneAuthError {
+  const error = parseJsonObject(answer.body)?.error;
+  const code = isRecord(error) ? nonEmptyText(error.code) : undefined;
+  if (!isRecord(error) || !code) {
+    return invalid(answer, `orvane-auth answered ${answer.status} with no error envelope`);
+  }
+  const message = nonEmptyText(error.message);
+  return new OrvaneAuthError(answer.status, code, message ? redact(message) : code);
+}
+
+function invalid({ status }: Answer, message: string): OrvaneAuthError {
+  return new OrvaneAuthError(status, 'invalid_response', message);
+}
+
+function isSuccess({ status }: Answer): boolean {
+  return status >= 200 && status <= 299;
+}
+
+function wireText(value: unknown): string | null {
+  return nonEmptyText(value) ?? null;
+}
+
+function positiveNumber(value: unknown): number | undefined {
+  return typeof value === 'number' && Number.isFinite(value) && value > 0 ? value : undefined;
+}
+
+function isBrowserUrl(text: string): boolean {
+  return URL.canParse(text) && ['http:', 'https:'].includes(new URL(text).protocol);
+}
