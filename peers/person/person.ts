@@ -1,0 +1,115 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { openPage, type PageConnection } from './page-connection.ts';
+
+/**
+ * A person in front of the app: reads its window, clicks what is written there, types. Everything
+ * waits until it can be done, as people do, and fails with what was seen instead.
+ */
+export interface Person {
+  /** The text in front: of an open dialog, else of the page. */
+  text(): Promise<string>;
+  sees(text: string): Promise<void>;
+  /** A real mouse click on the middle of the control with this text or label. */
+  clicks(label: string): Promise<void>;
+  /** Into whatever has the focus. */
+  types(text: string): Promise<void>;
+  presses(key: keyof typeof KEYS): Promise<void>;
+  /** A PNG of the page. */
+  picture(): Promise<Buffer>;
+  /** Not a person's way: runs a script in the page, for its value. */
+  evaluate(expression: string): Promise<unknown>;
+}
+
+const KEYS = { Enter: 13, Escape: 27, Tab: 9 } as const;
+const PATIENCE_MS = 20_000;
+
+/** The app must have been started with the browser argument `--remote-debugging-port=0`. */
+export function createPerson(profileDirectory: string): Person {
+  /** Each act has a connection of its own, so a new page or a new browser needs no care. */
+  async function inFront<Result>(act: (page: PageConnection) => Promise<Result>): Promise<Result> {
+    const [port] = (await readFile(join(profileDirectory, 'DevToolsActivePort'), 'utf8')).split(
+      '\n',
+    );
+    const dialog = await openPage(Number(port), 'app');
+    if (await dialog.evaluate('Boolean(document.querySelector("dialog[open]"))')) {
+      return act(dialog).finally(dialog.close);
+    }
+    dialog.close();
+    const page = await openPage(Number(port), 'webview');
+    return act(page).finally(page.close);
+  }
+
+  const text = () =>
+    inFront(async (page) =>
+      String(
+        await page.evaluate('(document.querySelector("dialog[open]") ?? document.body).innerText'),
+      ),
+    );
+
+  /** Tries until it succeeds: the window may not be there yet, or be between two pages. */
+  async function patiently(wish: string, attempt: () => Promise<boolean>): Promise<void> {
+    const end = Date.now() + PATIENCE_MS;
+    let problem = '';
+    while (Date.now() < end) {
+      const done = await attempt().catch((error: unknown) => {
+        problem = String(error);
+        return false;
+      });
+      if (done) return;
+      await sleep(50);
+    }
+    const seen = await text().catch(() => problem);
+    throw new Error(`Could not ${wish} within ${PATIENCE_MS / 1000} s. In front:\n${seen}`);
+  }
+
+  return Object.freeze({
+    text,
+    sees: (wanted: string) =>
+      patiently(`see "${wanted}"`, async () => (await text()).includes(wanted)),
+    clicks: (label: string) =>
+      patiently(`click "${label}"`, () =>
+        inFront(async (page) => {
+          const middle = await page.evaluate(middleOf(label));
+          if (typeof middle !== 'object' || middle === null) return false;
+          const mouse = { ...middle, button: 'left', clickCount: 1 };
+          await page.send('Input.dispatchMouseEvent', { ...mouse, type: 'mousePressed' });
+          await page.send('Input.dispatchMouseEvent', { ...mouse, type: 'mouseReleased' });
+          return true;
+        }),
+      ),
+    types: (value: string) =>
+      inFront(async (page) => void (await page.send('Input.insertText', { text: value }))),
+    presses: (key: keyof typeof KEYS) =>
+      inFront(async (page) => {
+        const event = { key, code: key, windowsVirtualKeyCode: KEYS[key] };
+        const character = key === 'Enter' ? { text: '\r' } : {};
+        await page.send('Input.dispatchKeyEvent', { ...event, ...character, type: 'keyDown' });
+        await page.send('Input.dispatchKeyEvent', { ...event, type: 'keyUp' });
+      }),
+    picture: () =>
+      inFront(async (page) => {
+        const { data } = await page.send('Page.captureScreenshot', {});
+        return Buffer.from(String(data), 'base64');
+      }),
+    evaluate: (expression: string) => inFront((page) => page.evaluate(expression)),
+  });
+}
+
+/** Where a click on the control with this label lands, when nothing covers it. */
+function middleOf(label: string): string {
+  return `(() => {
+    const labelled = (element) => [element.ariaLabel, element.innerText, element.title]
+      .some((text) => text?.trim() === ${JSON.stringify(label)});
+    const element = [...document.querySelectorAll(
+      'a, button, input, select, textarea, summary, label, [role], [contenteditable]',
+    )].findLast((element) => labelled(element) && element.checkVisibility() && !element.disabled);
+    if (!element) return undefined;
+    element.scrollIntoView({ block: 'nearest', behavior: 'instant' });
+    const { x, y, width, height } = element.getBoundingClientRect();
+    const middle = { x: x + width / 2, y: y + height / 2 };
+    const top = document.elementFromPoint(middle.x, middle.y);
+    return element.contains(top) ? middle : undefined;
+  })()`;
+}
