@@ -55,7 +55,8 @@ export interface DesktopLoginFlow {
 }
 
 export type DesktopLoginPoll =
-  | { readonly status: 'pending' | 'slow_down' | 'expired' | 'consumed' | 'invalid_flow' }
+  | { readonly status: 'pending' | 'slow_down' }
+  | { readonly status: 'expired' | 'consumed' | 'invalid_flow' }
   | { readonly status: 'denied'; readonly error: string }
   | {
       readonly status: 'ready';

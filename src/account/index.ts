@@ -1,4 +1,20 @@
+export { createOrvaneAuthClient } from './auth-client.ts';
+export { type AuthStore, createAuthStore } from './auth-store.ts';
+export {
+  authorizedScope,
+  endpoint,
+  sendAuthorized,
+  sendBounded,
+} from './server-requests.ts';
+export type {
+  LoginOutcome,
+  SessionManager,
+  SessionState,
+  SessionUser,
+  SignedOutReason,
+} from './session.ts';
 export type { SessionGuard, SessionGuardOptions } from './session-guard.ts';
+export { createSessionManager } from './session-manager.ts';
 export type {
   LoginAction,
   OpenSignInGateOptions,

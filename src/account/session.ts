@@ -2,8 +2,8 @@ import type { Unsubscribe } from '../common/signal.ts';
 
 export interface SessionUser {
   readonly id: string;
-  readonly email?: string;
-  readonly displayName?: string;
+  readonly email?: string | undefined;
+  readonly displayName?: string | undefined;
 }
 
 export type SignedOutReason =

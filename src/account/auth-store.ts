@@ -1,0 +1,166 @@
+import { mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { atomic } from '../common/atomic.ts';
+import { errorCode } from '../common/errors.ts';
+import type { Log } from '../common/log.ts';
+import { isRecord, nonEmptyText, parseJsonObject } from '../common/records.ts';
+import type { SecretStore } from '../platform/platform.ts';
+import type { SessionUser } from './session.ts';
+
+/** The session as stored. Without any member nobody is signed in on this computer. */
+export interface AuthRecord {
+  readonly accessToken?: string | undefined;
+  readonly refreshToken?: string | undefined;
+  readonly accessTokenExpiresAt?: number | undefined;
+  readonly user?: SessionUser | undefined;
+  readonly workspaceSlug?: string | undefined;
+  readonly workspaceName?: string | undefined;
+  readonly organizationId?: string | undefined;
+  readonly organizationName?: string | undefined;
+}
+
+/** Keeps the session in one file, enciphered by the system's secret store. Holds no copy of it. */
+export interface AuthStore {
+  readonly path: string;
+  /**
+   * Nothing when there is a file that cannot be read now. The secret store may be locked, so that
+   * says nothing of who is signed in.
+   */
+  read(): AuthRecord | undefined;
+  /**
+   * Lays the changes over the stored record; a member named without a value is removed. Throws an
+   * `AuthStoreError` rather than store the session in the clear.
+   */
+  write(changes: AuthRecord): AuthRecord;
+  clear(): void;
+}
+
+export class AuthStoreError extends Error {
+  override readonly name = 'AuthStoreError';
+  readonly code = 'encryption-unavailable';
+
+  constructor() {
+    super(
+      'safeStorage encryption is unavailable on this machine; refusing to store the sign-in session',
+    );
+  }
+}
+
+export function createAuthStore(
+  userDataDirectory: string,
+  options: { readonly cipher: SecretStore; readonly log: Log },
+): AuthStore {
+  const { cipher } = options;
+  const path = join(userDataDirectory, 'auth.json');
+  const log = (line: string) => options.log(`[auth] ${line}`);
+  /** Problems that were logged and may last: the file is read at every request. */
+  const told = new Set<'read' | 'write' | 'migrate'>();
+
+  function logOnce(problem: 'read' | 'write' | 'migrate', line: string): void {
+    if (!told.has(problem)) log(line);
+    told.add(problem);
+  }
+
+  function read(): AuthRecord | undefined {
+    let text: string;
+    try {
+      text = readFileSync(path, 'utf8');
+    } catch (error) {
+      if (errorCode(error) === 'ENOENT') return {};
+      logOnce('read', `auth.json cannot be read (${reasonOf(error)})`);
+      return undefined;
+    }
+    const file = parseJsonObject(text);
+    if (!file) return {};
+    if (file.format !== 'safeStorage' && !('ciphertext' in file)) return readCleartext(file);
+    return typeof file.ciphertext === 'string' ? decipher(file.ciphertext) : {};
+  }
+
+  function decipher(ciphertext: string): AuthRecord | undefined {
+    let text: string;
+    try {
+      text = cipher.decryptString(Buffer.from(ciphertext, 'base64'));
+    } catch (error) {
+      const reason = reasonOf(error);
+      const line = `auth.json does not decrypt on this machine (${reason}); treating it as signed out`;
+      logOnce('read', line);
+      return undefined;
+    }
+    const record = parseJsonObject(text);
+    if (!record) {
+      logOnce(
+        'read',
+        'auth.json decrypted to something that is not JSON; treating it as signed out',
+      );
+    }
+    return parseAuthRecord(record ?? {});
+  }
+
+  /** Earlier versions wrote in the clear. Such a file is used as it is until it can be enciphered. */
+  function readCleartext(file: Readonly<Record<string, unknown>>): AuthRecord {
+    const record = parseAuthRecord(file);
+    const remedy = 'auth.json is still cleartext';
+    if (Object.values(record).every((value) => value === undefined)) return record;
+    if (!cipher.isEncryptionAvailable()) {
+      logOnce('migrate', `${remedy}: encryption is unavailable on this machine; will retry`);
+      return record;
+    }
+    try {
+      save(record);
+      told.delete('migrate');
+      log('auth.json migrated to encrypted storage');
+    } catch (error) {
+      logOnce('migrate', `${remedy}: migrating it failed (${reasonOf(error)}); will retry`);
+    }
+    return record;
+  }
+
+  function save(record: AuthRecord): void {
+    const ciphertext = Buffer.from(cipher.encryptString(JSON.stringify(record)));
+    mkdirSync(userDataDirectory, { recursive: true, mode: 0o700 });
+    atomic(path, { format: 'safeStorage', ciphertext: ciphertext.toString('base64') });
+  }
+
+  return Object.freeze<AuthStore>({
+    path,
+    read,
+    write(changes) {
+      if (!cipher.isEncryptionAvailable()) {
+        logOnce('write', 'refused to write auth.json: encryption is unavailable on this machine');
+        throw new AuthStoreError();
+      }
+      const record = { ...read(), ...changes };
+      save(record);
+      told.clear();
+      return record;
+    },
+    clear: () => rmSync(path, { force: true }),
+  });
+}
+
+function parseAuthRecord(value: Readonly<Record<string, unknown>>): AuthRecord {
+  const { accessTokenExpiresAt } = value;
+  return {
+    accessToken: nonEmptyText(value.accessToken),
+    refreshToken: nonEmptyText(value.refreshToken),
+    accessTokenExpiresAt:
+      typeof accessTokenExpiresAt === 'number' && Number.isFinite(accessTokenExpiresAt)
+        ? accessTokenExpiresAt
+        : undefined,
+    user: parseUser(value.user),
+    workspaceSlug: nonEmptyText(value.workspaceSlug),
+    workspaceName: nonEmptyText(value.workspaceName),
+    organizationId: nonEmptyText(value.organizationId),
+    organizationName: nonEmptyText(value.organizationName),
+  };
+}
+
+function parseUser(value: unknown): SessionUser | undefined {
+  const id = isRecord(value) ? nonEmptyText(value.id) : undefined;
+  if (!isRecord(value) || !id) return undefined;
+  return { id, email: nonEmptyText(value.email), displayName: nonEmptyText(value.displayName) };
+}
+
+function reasonOf(error: unknown): string {
+  return errorCode(error) ?? (error instanceof Error ? error.name : 'unknown error');
+}

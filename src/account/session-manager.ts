@@ -1,0 +1,287 @@
+import { isDeepStrictEqual } from 'node:util';
+import { describeError } from '../common/errors.ts';
+import type { Log } from '../common/log.ts';
+import { createCodeChallenge, createCodeVerifier } from '../common/pkce.ts';
+import { redact } from '../common/redact.ts';
+import { createSignal } from '../common/signal.ts';
+import { wait as realWait, type Wait } from '../common/wait.ts';
+import type { AuthClient, DesktopLoginFlow, TokenSet } from './auth-client.ts';
+import { describeAuthFailure, isRefreshRejected } from './auth-error.ts';
+import type { AuthRecord, AuthStore } from './auth-store.ts';
+import { completeLogin, discardTokens, type NewSession, storedTokens } from './browser-login.ts';
+import type {
+  LoginAttempt,
+  LoginOutcome,
+  SessionManager,
+  SessionState,
+  SignedOutReason,
+} from './session.ts';
+import { createSessionRecord } from './session-record.ts';
+
+export interface SessionManagerOptions {
+  readonly client: AuthClient;
+  readonly store: AuthStore;
+  /** Opens a web address in the system browser. */
+  readonly openExternal?: (address: string) => Promise<void>;
+  readonly log: Log;
+  readonly now?: () => number;
+  readonly wait?: Wait;
+}
+
+/** A token this close to its end is renewed before it is sent. */
+const REFRESH_SKEW_MS = 60_000;
+const LOGIN_TIMEOUT_MS = 15 * 60_000;
+
+/**
+ * A session begins and ends in one synchronous step, for every caller at once. Whatever waits for
+ * the network looks, when its answer comes, whether the sign-in or the session that it served still
+ * stands; if not, it revokes what it obtained and changes nothing.
+ */
+export function createSessionManager(options: SessionManagerOptions): SessionManager {
+  const { client, openExternal, now = Date.now, wait = realWait } = options;
+  const log = (line: string) => options.log(`[auth] ${redact(line)}`);
+  const record = createSessionRecord(options.store, log);
+  const changed = createSignal<[SessionState]>((error) =>
+    log(`session listener failed: ${describeError(error)}`),
+  );
+
+  let state: SessionState = { status: 'signed-out', reason: 'no-session' };
+  /** Raised whenever a session begins or ends. */
+  let generation = 0;
+  let renewal: Renewal | undefined;
+  let newestLogin: Login | undefined;
+
+  function setState(next: SessionState): void {
+    if (same(state, next)) return;
+    state = next;
+    changed.emit(next);
+  }
+
+  function beginSession(session: NewSession): void {
+    record.replace(session);
+    generation += 1;
+    setState(signedIn(session));
+  }
+
+  /** Answers what kept the stored session from being deleted, if anything did. */
+  function endSession(reason: SignedOutReason): unknown {
+    generation += 1;
+    let failure: unknown;
+    try {
+      record.clear();
+    } catch (error) {
+      failure = error;
+      log(`the stored session could not be deleted (${describeError(error)})`);
+    }
+    setState({ status: 'signed-out', reason });
+    return failure;
+  }
+
+  function restore(): SessionState {
+    const stored = record.read();
+    const { refreshToken, organizationId } = stored;
+    if (refreshToken && organizationId) setState(signedIn(stored));
+    else if (refreshToken) endSession('organization-required');
+    else if (stored.accessToken || stored.user || stored.workspaceSlug || stored.workspaceName) {
+      endSession('no-session');
+    }
+    return state;
+  }
+
+  async function startLogin(): Promise<LoginAttempt> {
+    const older = cancelLogin();
+    const abort = new AbortController();
+    const login: Login = { abort, completed: undefined };
+    newestLogin = login;
+    await older;
+
+    const codeVerifier = createCodeVerifier();
+    let flow: DesktopLoginFlow;
+    try {
+      if (!openExternal) throw new Error('This build cannot open a browser to sign in');
+      flow = await client.startDesktopLogin({ codeChallenge: createCodeChallenge(codeVerifier) });
+    } catch (error) {
+      loginEnded(login);
+      throw error;
+    }
+    const { authorizeUrl } = flow;
+    if (abort.signal.aborted) {
+      loginEnded(login);
+      return { authorizeUrl, expiresAt: now(), completed: Promise.resolve({ kind: 'cancelled' }) };
+    }
+
+    const expiresAt = Math.min(now() + LOGIN_TIMEOUT_MS, flow.expiresAt ?? Infinity);
+    setState({ status: 'awaiting-browser', authorizeUrl, expiresAt });
+    log(
+      `desktop login flow started; waiting for the browser (polling every ${flow.pollIntervalSec}s)`,
+    );
+    login.completed = settleLogin(login, flow, codeVerifier, expiresAt);
+    openExternal(authorizeUrl).catch((error) =>
+      log(`could not open the browser (${describeError(error)}); still waiting`),
+    );
+    return { authorizeUrl, expiresAt, completed: login.completed };
+  }
+
+  async function settleLogin(
+    login: Login,
+    flow: DesktopLoginFlow,
+    codeVerifier: string,
+    deadline: number,
+  ): Promise<LoginOutcome> {
+    const { signal } = login.abort;
+    try {
+      const steps = { client, flow, codeVerifier, deadline, signal, now, wait, log };
+      const result = await completeLogin(steps);
+      if (result.kind !== 'session') return result;
+      const { session } = result;
+      if (signal.aborted) {
+        await discardTokens({ client, log }, session.refreshToken);
+        return { kind: 'cancelled' };
+      }
+      beginSession(session);
+      return { kind: 'signed-in', user: session.user };
+    } catch (error) {
+      return { kind: 'failed', ...describeAuthFailure(error) };
+    } finally {
+      loginEnded(login);
+    }
+  }
+
+  /** An overtaken sign-in leaves the state to the newer one. */
+  function loginEnded(login: Login): void {
+    if (newestLogin !== login) return;
+    newestLogin = undefined;
+    if (state.status === 'awaiting-browser') {
+      setState({ status: 'signed-out', reason: 'no-session' });
+    }
+  }
+
+  async function cancelLogin(): Promise<void> {
+    newestLogin?.abort.abort();
+    await newestLogin?.completed;
+  }
+
+  /** What is stored for whoever is signed in. A session that vanished from the disk has ended. */
+  function liveSession(): (AuthRecord & { readonly refreshToken: string }) | undefined {
+    if (state.status !== 'signed-in') return undefined;
+    const stored = record.read();
+    const { refreshToken } = stored;
+    if (refreshToken) return { ...stored, refreshToken };
+    endSession('no-session');
+    return undefined;
+  }
+
+  async function getAccessToken(): Promise<string | null> {
+    const session = liveSession();
+    if (!session) return null;
+    const { accessToken, accessTokenExpiresAt = 0, refreshToken } = session;
+    const fresh = now() < accessTokenExpiresAt - REFRESH_SKEW_MS;
+    return accessToken && fresh ? accessToken : renewOnce(refreshToken);
+  }
+
+  /** One renewal for all who ask while it runs, but never across two sessions. */
+  function renewOnce(refreshToken: string): Promise<string | null> {
+    if (renewal?.generation !== generation) {
+      const token = renew(refreshToken).finally(() => {
+        if (renewal?.token === token) renewal = undefined;
+      });
+      renewal = { generation, token };
+    }
+    return renewal.token;
+  }
+
+  async function renew(refreshToken: string): Promise<string | null> {
+    const served = generation;
+    let tokens: TokenSet;
+    try {
+      tokens = await client.refresh({ refreshToken });
+    } catch (error) {
+      if (generation !== served) return null;
+      const { code } = describeAuthFailure(error);
+      if (isRefreshRejected(error)) {
+        log(`orvane-auth refused the refresh token (${error.status} ${code}); signing out`);
+        endSession('session-expired');
+        return null;
+      }
+      log(`refresh deferred (${code}); keeping the stored session`);
+      return record.read().accessToken ?? null;
+    }
+    if (generation !== served) {
+      await discardTokens({ client, log }, tokens.refreshToken);
+      return null;
+    }
+    record.change(storedTokens(tokens, now()));
+    log('refreshed the access token');
+    return tokens.accessToken;
+  }
+
+  async function revokeStored(): Promise<void> {
+    const { refreshToken } = record.read();
+    if (!refreshToken) return;
+    try {
+      await client.revoke({ refreshToken });
+    } catch (error) {
+      const { code } = describeAuthFailure(error);
+      log(`revoke failed (${code}); clearing local state anyway`);
+    }
+  }
+
+  return Object.freeze<SessionManager>({
+    getState: () => state,
+    getOrganizationId() {
+      return state.status === 'signed-in' ? (record.read().organizationId ?? null) : null;
+    },
+    subscribe: changed.subscribe,
+    restore,
+    startLogin,
+    cancelLogin,
+    getAccessToken,
+    async refreshAccessToken() {
+      const session = liveSession();
+      return session ? renewOnce(session.refreshToken) : null;
+    },
+
+    rememberWorkspace(workspaceSlug, workspaceName) {
+      if (state.status !== 'signed-in') return;
+      const stored = record.read();
+      if (stored.workspaceSlug !== workspaceSlug || stored.workspaceName !== workspaceName) {
+        record.change({ workspaceSlug, workspaceName });
+      }
+      setState({ ...state, workspaceSlug, workspaceName });
+    },
+
+    /** Here first: the server may take its time, and the app may be quit meanwhile. */
+    async signOut() {
+      const cancelled = cancelLogin();
+      const revoked = revokeStored();
+      const failure = endSession('signed-out');
+      await Promise.all([cancelled, revoked]);
+      if (failure) throw failure;
+    },
+  });
+}
+
+interface Login {
+  readonly abort: AbortController;
+  /** Absent until its page can be opened. */
+  completed: Promise<LoginOutcome> | undefined;
+}
+
+interface Renewal {
+  readonly generation: number;
+  readonly token: Promise<string | null>;
+}
+
+function signedIn(record: AuthRecord): SessionState {
+  const { user, workspaceSlug, workspaceName, organizationName } = record;
+  return { status: 'signed-in', user, workspaceSlug, workspaceName, organizationName };
+}
+
+/** Of the person only the id counts: nobody is told of a new e-mail address alone. */
+function same(first: SessionState, second: SessionState): boolean {
+  return isDeepStrictEqual(withUserId(first), withUserId(second));
+}
+
+function withUserId(state: SessionState): object {
+  return state.status === 'signed-in' ? { ...state, user: state.user?.id } : state;
+}
