@@ -51,7 +51,7 @@ const SCENARIOS = {
 } as const;
 
 interface Flow {
-  readonly clientId: unknown;
+  readonly clientId: string;
   readonly codeChallenge: unknown;
   readonly pollToken: string;
   readonly code: string;
@@ -61,39 +61,38 @@ interface Flow {
 
 interface Session {
   readonly person: Person;
-  readonly clientId: unknown;
+  readonly clientId: string;
 }
 
 export function startAuthServer({ port }: { readonly port?: number } = {}): Promise<AuthServer> {
   const flows = new Map<string, Flow>();
-  /** By refresh token; each is good for one use. */
-  const sessions = new Map<unknown, Session>();
+  /** Refresh tokens that were used or revoked. */
+  const spent = new Set<unknown>();
 
-  function issueTokens(session: Session): Answer {
-    const refreshToken = randomUUID();
-    sessions.set(refreshToken, session);
+  /** A refresh token names its session, so that a sign-in outlives this server. */
+  function issueTokens({ person, clientId }: Session): Answer {
     return {
       body: {
-        access_token: issueAccessToken(session.person, TOKEN_LIFETIME_SECONDS),
-        refresh_token: refreshToken,
+        access_token: issueAccessToken(person, TOKEN_LIFETIME_SECONDS),
+        refresh_token: [person.id, clientId, randomUUID()].join('.'),
         expires_in: TOKEN_LIFETIME_SECONDS,
         token_type: 'Bearer',
       },
     };
   }
 
-  function takeSession(refreshToken: unknown): Session | undefined {
-    const session = sessions.get(refreshToken);
-    sessions.delete(refreshToken);
-    return session;
+  function spend(refreshToken: unknown): Session | undefined {
+    const [id, clientId] = String(refreshToken).split('.');
+    const person = findPerson(id);
+    if (!person || !clientId || spent.has(refreshToken)) return undefined;
+    spent.add(refreshToken);
+    return { person, clientId };
   }
 
   function redeem(body: Readonly<Record<string, unknown>>, origin: string): Answer {
     const flow = [...flows.values()].find(({ code }) => code === body.code);
     const fits =
-      flow &&
-      typeof flow.decision === 'object' &&
-      flow.clientId === body.clientId &&
+      flow?.clientId === body.clientId &&
       flow.codeChallenge === challengeOf(body.codeVerifier) &&
       body.redirectUri === redirectUri(origin);
     if (!fits || typeof flow.decision !== 'object') return refusal(400, 'invalid_grant');
@@ -107,7 +106,7 @@ export function startAuthServer({ port }: { readonly port?: number } = {}): Prom
       if (body.code_challenge_method !== 'S256') return refusal(400, 'invalid_request');
       const id = randomUUID();
       const flow: Flow = {
-        clientId: body.client_id,
+        clientId: String(body.client_id),
         codeChallenge: body.code_challenge,
         pollToken: randomUUID(),
         code: randomUUID(),
@@ -142,14 +141,14 @@ export function startAuthServer({ port }: { readonly port?: number } = {}): Prom
 
     [TOKEN]: ({ body, origin }) => {
       if (body.grantType === 'authorization_code') return redeem(body, origin);
-      const session = takeSession(body.refreshToken);
+      const session = spend(body.refreshToken);
       return session && session.clientId === body.clientId
         ? issueTokens(session)
         : refusal(400, 'invalid_grant');
     },
 
     [REVOKE]: ({ body }) => {
-      sessions.delete(body.refreshToken);
+      spent.add(body.refreshToken);
       return { status: 204 };
     },
 
@@ -174,7 +173,7 @@ export function startAuthServer({ port }: { readonly port?: number } = {}): Prom
       if (!person.organizations.some(({ id }) => id === body.organizationId)) {
         return refusal(403, 'not_organization_member');
       }
-      const session = takeSession(body.refreshToken);
+      const session = spend(body.refreshToken);
       return session?.person === person ? issueTokens(session) : refusal(400, 'invalid_grant');
     },
 
