@@ -1,5 +1,6 @@
 export { createOrvaneAuthClient } from './auth-client.ts';
 export { type AuthStore, createAuthStore } from './auth-store.ts';
+export { registerAccountRequests } from './page-requests.ts';
 export {
   authorizedScope,
   endpoint,
@@ -13,15 +14,10 @@ export type {
   SessionUser,
   SignedOutReason,
 } from './session.ts';
-export type { SessionGuard, SessionGuardOptions } from './session-guard.ts';
+export { type SessionGuard, startSessionGuard, watchSessionDuringBoot } from './session-guard.ts';
 export { createSessionManager } from './session-manager.ts';
-export type {
-  LoginAction,
-  OpenSignInGateOptions,
-  SignInGate,
-  SignInGateOptions,
-} from './sign-in-gate.ts';
-export type { LoginStage, LoginViewModel } from './sign-in-page.ts';
+export { createSignInGate, type SignInGate } from './sign-in-gate.ts';
+export { type LoginViewModel, signedOutNotice } from './sign-in-page.ts';
 export { createSignInWall, type SignInWall, STARTUP_FAILURE_PAGE } from './sign-in-wall.ts';
-export type { SignOut, SignOutGesture, SignOutOptions } from './sign-out.ts';
-export type { WorkspaceCheck } from './workspace-check.ts';
+export { createSignOut, type SignOut } from './sign-out.ts';
+export { checkWorkspace } from './workspace-check.ts';

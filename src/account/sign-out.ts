@@ -1,9 +1,12 @@
-import type { Language } from '../common/language.ts';
+import { describeError } from '../common/errors.ts';
+import { type Language, textsIn } from '../common/language.ts';
 import type { Log } from '../common/log.ts';
 import type { MessageOptions } from '../platform/platform.ts';
+import { eraseHarnessData } from './erase-harness-data.ts';
 import type { SessionManager } from './session.ts';
 import type { OpenSignInGateOptions } from './sign-in-gate.ts';
 import type { SignInWall } from './sign-in-wall.ts';
+import { eraseFailedTexts, eraseTexts, signOutTexts } from './texts.ts';
 
 /** "erase" also deletes everything that the harness keeps on this computer. */
 export type SignOutGesture = 'sign-out' | 'erase';
@@ -20,7 +23,6 @@ export interface SignOutOptions {
   readonly wall: SignInWall;
   readonly locale: () => Language;
   readonly quitting: () => boolean;
-  /** Everything that the harness keeps; its backups lie beside it. */
   readonly harnessHome: string;
   readonly log: Log;
 
@@ -34,8 +36,139 @@ export interface SignOutOptions {
    * Forgets what the pages stored, and refuses their further changes until the next launch:
    * nothing may write into the home that is being deleted.
    */
-  readonly erasePageStorage: () => void | Promise<void>;
+  readonly erasePageStorage: () => void;
   readonly openSignInGate: (options: OpenSignInGateOptions) => Promise<void>;
   /** Called when `running` has become false; the session may have ended meanwhile. */
   readonly onFinished: () => void;
+}
+
+export function createSignOut(options: SignOutOptions): SignOut {
+  const { session, wall, locale, quitting, harnessHome, log } = options;
+  let running = false;
+
+  return Object.freeze<SignOut>({
+    get running() {
+      return running;
+    },
+    async signOutAndReturnToGate(gesture = 'sign-out') {
+      if (running || !wall.admitted || quitting()) return;
+      running = true;
+      try {
+        await signOutOnce(gesture);
+      } catch (error) {
+        options.showUnexpectedError(error);
+      } finally {
+        running = false;
+      }
+      options.onFinished();
+    },
+  });
+
+  async function signOutOnce(gesture: SignOutGesture): Promise<void> {
+    const { kind } = await runSignOut({
+      confirm: () => confirm(gesture),
+      raiseWall: options.raiseSignInWall,
+      stopHarness: options.stopHarnessBehindTheWall,
+      endSession: session.signOut,
+      eraseLocalData,
+      returnToGate: () => options.openSignInGate({ afterSignOut: true }),
+      log: (line) => log(`[desktop] sign-out: ${line}`),
+    });
+    if (kind === 'cancelled') log('[desktop] sign-out cancelled; still signed in');
+  }
+
+  async function confirm(gesture: SignOutGesture): Promise<SignOutGesture | 'cancel'> {
+    const question =
+      gesture === 'erase'
+        ? eraseLocalDataConfirmation(locale(), harnessHome)
+        : signOutConfirmation(locale());
+    return (await options.showMessage(question)) === CONFIRM ? gesture : 'cancel';
+  }
+
+  async function eraseLocalData(): Promise<void> {
+    options.erasePageStorage();
+    try {
+      await eraseHarnessData(harnessHome);
+    } catch (error) {
+      // The sign-in page that comes next would otherwise look as if everything were gone.
+      void options.showMessage(eraseFailedMessage(locale(), harnessHome)).catch(() => {});
+      throw error;
+    }
+    log(`[desktop] erased the local Harness data under ${harnessHome}`);
+  }
+}
+
+export interface SignOutSteps {
+  readonly confirm: () => Promise<SignOutGesture | 'cancel'>;
+  readonly raiseWall: () => void;
+  readonly stopHarness: () => Promise<void>;
+  readonly endSession: () => Promise<void>;
+  readonly eraseLocalData: () => Promise<void>;
+  readonly returnToGate: () => Promise<void>;
+  readonly log: Log;
+}
+
+export type SignOutResult =
+  { readonly kind: 'cancelled' } | { readonly kind: 'signed-out'; readonly erased: boolean };
+
+/** No step that fails keeps the next ones from running: the person wants to be gone. */
+export async function runSignOut(steps: SignOutSteps): Promise<SignOutResult> {
+  const request = await steps.confirm();
+  if (request === 'cancel') return { kind: 'cancelled' };
+
+  steps.raiseWall();
+  await attempt('stopping Harness', steps.stopHarness);
+  await attempt('ending the session', steps.endSession);
+  const erased =
+    request === 'erase' && (await attempt('erasing the local data', steps.eraseLocalData));
+  if (request === 'erase' && !erased) {
+    steps.log('the local data was NOT erased; it is still on this machine');
+  }
+  await steps.returnToGate();
+  return { kind: 'signed-out', erased };
+
+  async function attempt(what: string, step: () => Promise<void>): Promise<boolean> {
+    try {
+      await step();
+      return true;
+    } catch (error) {
+      steps.log(`${what} failed: ${describeError(error)}`);
+      return false;
+    }
+  }
+}
+
+const CANCEL = 0;
+const CONFIRM = 1;
+
+function signOutConfirmation(language: Language): MessageOptions {
+  const { title, message, detail, cancel, confirm } = textsIn(signOutTexts, language);
+  const buttons = [cancel, confirm];
+  return { title, message, detail, buttons, defaultIndex: CONFIRM, cancelIndex: CANCEL };
+}
+
+/** Here the Return key cancels: what is erased is gone. */
+function eraseLocalDataConfirmation(language: Language, harnessHome: string): MessageOptions {
+  const texts = textsIn(eraseTexts, language);
+  const paragraphs = [texts.whatIsDeleted, texts.noWayBack, texts.nextSignIn];
+  return {
+    title: texts.title,
+    message: texts.message,
+    detail: paragraphs.join('\n\n').replace('{home}', () => harnessHome),
+    buttons: [texts.cancel, texts.confirm],
+    defaultIndex: CANCEL,
+    cancelIndex: CANCEL,
+  };
+}
+
+function eraseFailedMessage(language: Language, harnessHome: string): MessageOptions {
+  const { title, message, detail, close } = textsIn(eraseFailedTexts, language);
+  return {
+    title,
+    message,
+    detail: detail.replace('{home}', () => harnessHome),
+    buttons: [close],
+    defaultIndex: 0,
+    cancelIndex: 0,
+  };
 }

@@ -1,3 +1,8 @@
+import { nonEmptyText, parseJsonObject } from '../common/records.ts';
+import { redact } from '../common/redact.ts';
+import type { NetworkRequest } from '../platform/platform.ts';
+import { endpoint, sendBounded } from './server-requests.ts';
+
 /** Whether the app server counts the account to a workspace. */
 export type WorkspaceCheck =
   | { readonly kind: 'ok'; readonly slug: string; readonly name: string }
@@ -9,3 +14,57 @@ export type WorkspaceCheck =
   | { readonly kind: 'refused'; readonly message: string }
   /** No usable answer: the server is unreachable, slow or broken. */
   | { readonly kind: 'failed'; readonly message: string };
+
+/** Never fails. */
+export async function checkWorkspace(options: {
+  readonly appOrigin: string;
+  readonly accessToken: string;
+  readonly request: NetworkRequest;
+  readonly timeoutMs?: number;
+}): Promise<WorkspaceCheck> {
+  const { appOrigin, accessToken, request, timeoutMs } = options;
+  const url = endpoint(appOrigin, '/api/workspace');
+  const answer = await sendBounded({ request, url, method: 'GET', accessToken, timeoutMs });
+  switch (answer.kind) {
+    case 'timeout':
+      return failed(`The workspace check got no answer in ${answer.timeoutMs}ms`);
+    case 'unreachable':
+      return failed(`The workspace check could not reach ${url}`);
+    case 'answered':
+      return parseAnswer(answer.status, answer.body, url);
+  }
+}
+
+/** The body's own word counts, whatever the status; the status alone only without one. */
+function parseAnswer(status: number, body: string, url: string): WorkspaceCheck {
+  const answer = parseJsonObject(body);
+  switch (answer?.kind) {
+    case 'ok': {
+      const slug = nonEmptyText(answer.slug);
+      if (!slug) return refused('The workspace answer carried no slug');
+      return { kind: 'ok', slug, name: nonEmptyText(answer.name) ?? slug };
+    }
+    case 'notInvited':
+      return { kind: 'not-invited' };
+    case 'profileRequired':
+      return { kind: 'profile-required' };
+    case 'unauthorized':
+      if (status === 401) return { kind: 'unauthorized' };
+      return refused(`The workspace check answered ${status} with an unauthorized body`);
+  }
+  if (status === 428) return { kind: 'profile-required' };
+  if (status === 401) return { kind: 'unauthorized' };
+  if (status === 404) {
+    return failed(`The workspace check answered ${status}: no such endpoint at ${url}`);
+  }
+  if (status >= 500) return failed(`The server answered ${status}`);
+  return refused(`The workspace check answered ${status} in an unexpected shape`);
+}
+
+function failed(message: string): WorkspaceCheck {
+  return { kind: 'failed', message: redact(message) };
+}
+
+function refused(message: string): WorkspaceCheck {
+  return { kind: 'refused', message: redact(message) };
+}

@@ -1,0 +1,193 @@
+import { describeError } from '../common/errors.ts';
+import type { Language } from '../common/language.ts';
+import type { Log } from '../common/log.ts';
+import type { LoginOutcome, SessionManager } from './session.ts';
+import { type LoginNotice, type LoginStage, loginNotice } from './sign-in-page.ts';
+import type { WorkspaceCheck } from './workspace-check.ts';
+
+/** What a person does on the sign-in page, or with its window. */
+export interface LoginAction {
+  readonly type: 'start' | 'cancel' | 'closed';
+}
+
+/** What the sign-in page shows now. A notice is shown once. */
+export interface GateView {
+  readonly stage: LoginStage;
+  readonly notice?: string | undefined;
+}
+
+export interface SignInLoopOptions {
+  readonly session: SessionManager;
+  /** Shows the page; answers what the person does next. */
+  readonly showGate: (view: GateView) => Promise<LoginAction>;
+  readonly checkWorkspace: (accessToken: string) => Promise<WorkspaceCheck>;
+  readonly prewarmHarness: () => void;
+  readonly locale: () => Language;
+  readonly summonWindow: () => void;
+  readonly notice: string | undefined;
+  readonly log: Log;
+}
+
+/** How a sign-in in the browser ended. */
+type Verdict =
+  | { readonly type: 'admitted'; readonly line: string; readonly workspace?: Workspace }
+  | { readonly type: 'refused'; readonly line: string; readonly notice?: LoginNotice };
+
+interface Workspace {
+  readonly slug: string;
+  readonly name: string;
+}
+
+/** Offers the sign-in until somebody may enter the app, or the window is closed. */
+export async function runSignInGate(
+  options: SignInLoopOptions,
+): Promise<{ readonly kind: 'signed-in' | 'quit' }> {
+  const { session, showGate, locale, log } = options;
+  options.prewarmHarness();
+  let view: GateView = { stage: 'start', notice: options.notice };
+  let signIn: Promise<Verdict | LoginAction> | undefined;
+  try {
+    for (;;) {
+      const page = showGate(view);
+      const event = await (signIn ? Promise.race([page, signIn]) : page);
+      switch (event.type) {
+        case 'start':
+          try {
+            const { completed } = await session.startLogin();
+            signIn = completed.then(judge);
+            view = { stage: 'waiting' };
+          } catch (error) {
+            log(`starting the browser sign-in failed: ${describeError(error)}`);
+            signIn = undefined;
+            view = { stage: 'start', notice: loginNotice('start-failed', locale()) };
+          }
+          break;
+        case 'cancel':
+          signIn = undefined;
+          await cancelLogin();
+          await endSession();
+          view = { stage: 'start' };
+          break;
+        case 'closed':
+          return { kind: 'quit' };
+        case 'refused':
+          signIn = undefined;
+          log(event.line);
+          await endSession();
+          view = { stage: 'failed', notice: event.notice && loginNotice(event.notice, locale()) };
+          break;
+        case 'admitted':
+          signIn = undefined;
+          log(event.line);
+          if (event.workspace) rememberWorkspace(event.workspace);
+          return { kind: 'signed-in' };
+      }
+    }
+  } finally {
+    if (signIn) await cancelLogin();
+  }
+
+  /** Changes nothing, so that a person can turn away while the server is still being asked. */
+  async function judge(outcome: LoginOutcome): Promise<Verdict | LoginAction> {
+    switch (outcome.kind) {
+      case 'cancelled':
+        return { type: 'cancel' };
+      case 'failed':
+        return refused(`sign-in failed (${outcome.code}): ${outcome.message}`);
+      case 'incomplete': {
+        const detail = outcome.detail ? `: ${outcome.detail}` : '';
+        return refused(`sign-in not completed (${outcome.reason})${detail}`);
+      }
+    }
+    options.summonWindow();
+    switch (outcome.kind) {
+      case 'no-organization':
+        return refused(
+          'sign-in refused: the account belongs to no organization',
+          'no-organization',
+        );
+      case 'multiple-organizations':
+        return refused(
+          'sign-in refused: the account belongs to several organizations',
+          'multiple-organizations',
+        );
+      case 'signed-in':
+        return judgeWorkspace();
+    }
+  }
+
+  async function judgeWorkspace(): Promise<Verdict> {
+    const check = await askForWorkspace();
+    if (!check || session.getState().status !== 'signed-in') {
+      return refused('the session was gone before the workspace check could run', 'session-lost');
+    }
+    switch (check.kind) {
+      case 'ok':
+        return { type: 'admitted', line: `workspace confirmed: ${check.slug}`, workspace: check };
+      case 'failed':
+        return {
+          type: 'admitted',
+          line: `workspace check unavailable, admitting anyway: ${check.message}`,
+        };
+      case 'not-invited':
+        return refused('signed in, but the account belongs to no workspace', 'not-invited');
+      case 'profile-required':
+        return refused('signed in, but the account has no completed profile', 'profile-required');
+      case 'unauthorized':
+        return refused(
+          'the server rejected this session at the workspace check',
+          'session-rejected',
+        );
+      case 'refused':
+        return refused(`the workspace check was refused: ${check.message}`, 'workspace-refused');
+    }
+  }
+
+  /** Nothing without a session. */
+  async function askForWorkspace(): Promise<WorkspaceCheck | undefined> {
+    let accessToken: string | null;
+    try {
+      accessToken = await session.getAccessToken();
+    } catch (error) {
+      log(`the new session could not be read: ${describeError(error)}`);
+      return undefined;
+    }
+    if (!accessToken) return undefined;
+    try {
+      return await options.checkWorkspace(accessToken);
+    } catch (error) {
+      return { kind: 'failed', message: describeError(error) };
+    }
+  }
+
+  /** Without it the person is let in all the same: a later check finds the workspace again. */
+  function rememberWorkspace({ slug, name }: Workspace): void {
+    try {
+      session.rememberWorkspace(slug, name);
+    } catch (error) {
+      log(`the workspace could not be stored: ${describeError(error)}`);
+    }
+  }
+
+  async function cancelLogin(): Promise<void> {
+    try {
+      await session.cancelLogin();
+    } catch (error) {
+      log(`could not stop the sign-in poll: ${describeError(error)}`);
+    }
+  }
+
+  /** Nobody stays signed in behind the sign-in page. */
+  async function endSession(): Promise<void> {
+    if (session.getState().status !== 'signed-in') return;
+    try {
+      await session.signOut();
+    } catch (error) {
+      log(`the refused session could not be ended: ${describeError(error)}`);
+    }
+  }
+}
+
+function refused(line: string, notice?: LoginNotice): Verdict {
+  return { type: 'refused', line, ...(notice && { notice }) };
+}
