@@ -1,0 +1,61 @@
+import { existsSync } from 'node:fs';
+import { chmod, mkdir, rm, writeFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+
+export interface CommandShimOptions {
+  readonly ravkHome: string;
+  /** The script runtime that the app ships. */
+  readonly nodeExecutablePath: string;
+  /** The package installer that the app ships. */
+  readonly pnpmEntryPath: string;
+  /** Stands before the installer and mends its lock; does without when the file is missing. */
+  readonly pnpmRunnerPath?: string;
+}
+
+/** In the harness home. It comes first in the harness's search path. */
+export const SHIM_FOLDER = '.desktop-bin';
+
+/** Gives the harness the commands "node" and "pnpm", which run what the app ships. */
+export async function ensureProfilePnpmShim(options: CommandShimOptions): Promise<string> {
+  const folder = join(options.ravkHome, SHIM_FOLDER);
+  await mkdir(folder, { recursive: true });
+  const leftovers = ['generations', basename(options.pnpmRunnerPath ?? '')].filter(Boolean);
+  for (const name of leftovers) await rm(join(folder, name), { recursive: true, force: true });
+
+  const commands = {
+    node: [options.nodeExecutablePath],
+    pnpm: [options.nodeExecutablePath, ...buildPnpmShimCommand(options)],
+  };
+  for (const [name, command] of Object.entries(commands)) {
+    const shim = commandShim(name, command, process.platform);
+    const path = join(folder, shim.file);
+    await writeFile(path, shim.script);
+    await chmod(path, 0o755);
+  }
+  return folder;
+}
+
+export function commandShim(
+  name: string,
+  command: readonly string[],
+  platform: NodeJS.Platform,
+): { readonly file: string; readonly script: string } {
+  if (platform !== 'win32') {
+    return { file: name, script: `#!/bin/sh\nexec ${command.map(shellQuote).join(' ')} "$@"\n` };
+  }
+  // The first line keeps paths whole that the console's own code page cannot write.
+  const line = command.map((part) => `"${part.replaceAll('%', '%%')}"`).join(' ');
+  return {
+    file: `${name}.cmd`,
+    script: `@chcp 65001 >nul\r\n@echo off\r\n${line} %*\r\n`,
+  };
+}
+
+function buildPnpmShimCommand(options: CommandShimOptions): readonly string[] {
+  const runner = options.pnpmRunnerPath;
+  return runner && existsSync(runner) ? [runner, options.pnpmEntryPath] : [options.pnpmEntryPath];
+}
+
+function shellQuote(text: string): string {
+  return `'${text.replaceAll("'", "'\\''")}'`;
+}

@@ -1,0 +1,57 @@
+const ERROR_OUTPUT = '[stderr] ';
+/** The harness repeats its own log records on standard error. They explain nothing. */
+const BRIDGED_LOG_PREFIX = `${ERROR_OUTPUT}[harness-log] `;
+const ATTEMPT_START = '[desktop] starting ';
+
+const ENTRY_FAILURE = /RAVK entry failed:\s*(\S.*)/;
+const FATAL_ERROR = /(?:uncaught exception|unhandled rejection):\s*(\S.*)/;
+const SIGN_OF_TROUBLE = /\b(?:error|Error|ERROR|failed|Failed|FAILED)\b/;
+/** A longer line is a dump, not a sentence that explains. */
+const CAUSE_LENGTH_LIMIT = 200;
+
+const CRASHPAD_UNAVAILABLE = 0xffff7003;
+
+/** Why the latest harness ended, in its own words: the best explanation that its output holds. */
+export function extractFailureCause(logLines: readonly string[]): string | undefined {
+  const output = errorOutput(logLines);
+  const explains = (text: string) => text !== '' && text.length < CAUSE_LENGTH_LIMIT;
+  return (
+    firstMatch(output, ENTRY_FAILURE) ??
+    firstMatch(output, FATAL_ERROR) ??
+    output.findLast((text) => explains(text) && SIGN_OF_TROUBLE.test(text)) ??
+    output.slice(-1).find(explains)
+  );
+}
+
+/** The harness's report that it could not start at all. */
+export function extractRavkEntryFailureCause(logLines: readonly string[]): string | undefined {
+  return firstMatch(errorOutput(logLines), ENTRY_FAILURE);
+}
+
+export function formatExitCode(code: number): string {
+  // Windows exit codes arrive signed or unsigned.
+  const unsigned = code >>> 0;
+  const hex = `0x${unsigned.toString(16).toUpperCase().padStart(8, '0')}`;
+  return unsigned === CRASHPAD_UNAVAILABLE
+    ? `exit code ${unsigned} (${hex}, Crashpad handler unavailable)`
+    : `exit code ${code} (${hex})`;
+}
+
+function errorOutput(logLines: readonly string[]): readonly string[] {
+  return latestHarnessAttemptLogs(logLines)
+    .filter((line) => line.startsWith(ERROR_OUTPUT))
+    .map((line) => line.slice(ERROR_OUTPUT.length).trim());
+}
+
+function latestHarnessAttemptLogs(logLines: readonly string[]): readonly string[] {
+  const start = logLines.findLastIndex((line) => line.trimStart().startsWith(ATTEMPT_START));
+  return logLines.slice(start + 1).filter((line) => !line.startsWith(BRIDGED_LOG_PREFIX));
+}
+
+function firstMatch(texts: readonly string[], pattern: RegExp): string | undefined {
+  for (const text of texts) {
+    const found = pattern.exec(text)?.[1];
+    if (found !== undefined) return found;
+  }
+  return undefined;
+}

@@ -1,0 +1,168 @@
+import { existsSync } from 'node:fs';
+import { posix, win32 } from 'node:path';
+import type { GatewayBrokerConnection } from '../account/gateway/connection.ts';
+import type { LoopbackConnection } from '../common/loopback.ts';
+import { SHIM_FOLDER } from './command-shims.ts';
+import type { Environment } from './shell-environment.ts';
+
+/** The app's own servers that the harness may call, and what else it is told. Absent: not there. */
+export interface HarnessServices {
+  readonly connectorsBridge?: { readonly port: number; readonly bridgeToken: string };
+  readonly agentBrowser?: LoopbackConnection;
+  readonly chromeMcp?: LoopbackConnection;
+  readonly feishuBot?: LoopbackConnection;
+  readonly workflowSources?: LoopbackConnection;
+  readonly myFiles?: LoopbackConnection;
+  readonly assistantMaterials?: AssistantMaterialsLaunch;
+  readonly builtinSkillsDir?: string;
+}
+
+/** With this secret the app proves to the harness which material paths the person picked. */
+export interface AssistantMaterialsLaunch {
+  readonly secret: string;
+  readonly userData: string;
+}
+
+export interface HarnessSpawnSettings extends HarnessServices {
+  readonly gatewayBroker: GatewayBrokerConnection | undefined;
+  readonly environment: Environment;
+  readonly platform?: NodeJS.Platform;
+}
+
+export interface HarnessSpawnOptions {
+  readonly cwd: string;
+  readonly env: Environment;
+  readonly stdio: ['pipe', 'pipe', 'pipe'];
+  readonly windowsHide: boolean;
+  readonly detached: boolean;
+}
+
+/** Makes the app's own executable run a script. */
+const RUN_AS_SCRIPT_SWITCH = 'ORVANE_RUN_AS_SCRIPT';
+
+export function harnessHostExecutable(
+  platform: NodeJS.Platform,
+  runtimePath: string,
+  appExecutablePath: string,
+): string {
+  return platform === 'darwin' ? appExecutablePath : runtimePath;
+}
+
+/** The overlays of this launch: the private one comes and goes with its file. */
+export function launchPatchOverlays(options: {
+  readonly ravkPatchPath: string;
+  readonly ravkPrivatePatchPath?: string;
+}): readonly string[] {
+  const { ravkPatchPath, ravkPrivatePatchPath } = options;
+  return ravkPrivatePatchPath && existsSync(ravkPrivatePatchPath)
+    ? [ravkPatchPath, ravkPrivatePatchPath]
+    : [ravkPatchPath];
+}
+
+export function buildNodeArguments(
+  nodeEntryPath: string,
+  ravkEntryPath: string,
+  port: number,
+  patchPaths: readonly string[],
+  profile: string,
+): readonly string[] {
+  return [
+    '--expose-internals',
+    nodeEntryPath,
+    ravkEntryPath,
+    ...buildHarnessArguments(port, patchPaths, profile),
+  ];
+}
+
+function buildHarnessArguments(
+  port: number,
+  patchPaths: readonly string[],
+  profile: string,
+): readonly string[] {
+  return [
+    ...(profile === 'web' ? ['web'] : ['--profile', profile]),
+    ...patchPaths.flatMap((path) => ['--patch', path]),
+    '--no-open',
+    '--host',
+    '127.0.0.1',
+    '--port',
+    String(port),
+  ];
+}
+
+export function buildHarnessSpawnOptions(
+  launchDirectory: string,
+  home: string,
+  settings: HarnessSpawnSettings,
+): HarnessSpawnOptions {
+  const platform = settings.platform ?? process.platform;
+  return {
+    cwd: launchDirectory,
+    env: childEnvironment(home, settings, platform),
+    stdio: ['pipe', 'pipe', 'pipe'],
+    windowsHide: true,
+    detached: platform === 'win32',
+  };
+}
+
+/**
+ * What is inherited, and over it what this launch says. A name without a value is kept from the
+ * harness: an inherited one would lead it to a server of another run.
+ */
+function childEnvironment(
+  home: string,
+  settings: HarnessSpawnSettings,
+  platform: NodeJS.Platform,
+): Environment {
+  const { environment, connectorsBridge, gatewayBroker, agentBrowser, chromeMcp } = settings;
+  const { feishuBot, myFiles, workflowSources, assistantMaterials } = settings;
+  const { join, delimiter } = platform === 'win32' ? win32 : posix;
+  const searchPath = [join(home, SHIM_FOLDER), resolveEnvironmentPath(environment, platform)];
+  const own: Environment = {
+    RAVK_HOME: home,
+    NO_COLOR: '1',
+    [RUN_AS_SCRIPT_SWITCH]: platform === 'darwin' ? '1' : undefined,
+    npm_config_side_effects_cache: 'false',
+    PNPM_CONFIG_SIDE_EFFECTS_CACHE: 'false',
+    NODE_COMPILE_CACHE: environment.NODE_COMPILE_CACHE || join(home, 'cache', 'compile-cache'),
+    RAVK_TELEMETRY_DISABLED: '1',
+    // Nothing is ever put there, so that the harness finds no skills and prompts of other programs.
+    RAVK_AGENTS_HOME: join(home, '.agents'),
+    [platform === 'win32' ? 'Path' : 'PATH']: searchPath.filter(Boolean).join(delimiter),
+    ...endpoint('RAVK_CONNECTORS_BRIDGE', connectorsBridge?.port, connectorsBridge?.bridgeToken),
+    ...endpoint('RAVK_GATEWAY_BROKER', gatewayBroker?.port, gatewayBroker?.localToken),
+    RAVK_GATEWAY_BROKER_MODELS: gatewayBroker && JSON.stringify(gatewayBroker.models),
+    ...endpoint('RAVK_BROWSER_USE', agentBrowser?.port, agentBrowser?.token),
+    ...endpoint('RAVK_CHROME_MCP', chromeMcp?.port, chromeMcp?.token),
+    ...endpoint('RAVK_FEISHU_BOT', feishuBot?.port, feishuBot?.token),
+    ...endpoint('RAVK_MY_FILES', myFiles?.port, myFiles?.token),
+    ...endpoint('RAVK_WORKFLOW_SOURCES', workflowSources?.port, workflowSources?.token),
+    RAVK_WORKFLOW_SOURCES_REQUIRED: '1',
+    RAVK_DESKTOP_MATERIALS_SECRET: assistantMaterials?.secret,
+    RAVK_DESKTOP_USER_DATA: assistantMaterials?.userData,
+    RAVK_BUNDLED_SKILL_DIR: settings.builtinSkillsDir,
+    // Set by old builds only.
+    RAVK_DESKTOP_HOST_PORT: undefined,
+    RAVK_DESKTOP_HOST_RESOLVED: undefined,
+  };
+  // Windows takes "Path" and "PATH" for one name.
+  const sameName = (name: string) => (platform === 'win32' ? name.toUpperCase() : name);
+  const ownNames = new Set(Object.keys(own).map(sameName));
+  const inherited = Object.entries(environment).filter(([name]) => !ownNames.has(sameName(name)));
+  return { ...Object.fromEntries(inherited), ...own };
+}
+
+function endpoint(name: string, port: number | undefined, token: string | undefined): Environment {
+  return {
+    [`${name}_PORT`]: port === undefined ? undefined : String(port),
+    [`${name}_TOKEN`]: token,
+  };
+}
+
+function resolveEnvironmentPath(environment: Environment, platform: NodeJS.Platform): string {
+  if (platform !== 'win32') return environment.PATH ?? '';
+  const anyCase = Object.keys(environment).find(
+    (name) => name.toLowerCase() === 'path' && environment[name],
+  );
+  return environment.Path ?? environment.PATH ?? environment[anyCase ?? ''] ?? '';
+}

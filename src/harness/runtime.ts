@@ -1,0 +1,397 @@
+import type { ChildProcessByStdio } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
+import type { Readable, Writable } from 'node:stream';
+import { setTimeout as delay } from 'node:timers/promises';
+import type { GatewayBrokerConnection } from '../account/gateway/connection.ts';
+import { describeError } from '../common/errors.ts';
+import { reserveLoopbackPort } from '../common/loopback.ts';
+import { onChildEnd } from './child-end.ts';
+import {
+  extractFailureCause,
+  extractRavkEntryFailureCause,
+  formatExitCode,
+} from './failure-cause.ts';
+import {
+  buildHarnessSpawnOptions,
+  buildNodeArguments,
+  type HarnessServices,
+  type HarnessSpawnOptions,
+  launchPatchOverlays,
+} from './launch.ts';
+import { extractLaunchToken } from './launch-line.ts';
+import { createLineReader } from './line-reader.ts';
+import { createHarnessLog, type HarnessLog } from './log.ts';
+import { parsePluginStartupFailures } from './plugin-failures.ts';
+import { waitUntilReady } from './readiness.ts';
+import type { Environment } from './shell-environment.ts';
+import type {
+  HarnessFailureReason,
+  HarnessPhase,
+  HarnessSnapshot,
+  PluginStartupFailure,
+} from './snapshot.ts';
+import { removeStaleWriterLocks } from './writer-locks.ts';
+
+export type HarnessProcess = ChildProcessByStdio<Writable, Readable, Readable>;
+
+/** How long the harness gets for each thing. */
+const LIMITS = {
+  startupTimeoutMs: process.platform === 'win32' ? 180_000 : 45_000,
+  /** From its launch line on, however late that came. */
+  launchedTimeoutMs: 30_000,
+  terminateTimeoutMs: 4_000,
+  killTimeoutMs: 2_000,
+};
+
+const PROGRESS_INTERVAL_MS = 5_000;
+const NOT_RUNNING = 'Harness is not running.';
+
+export interface HarnessRuntimeOptions extends HarnessServices, Readonly<Partial<typeof LIMITS>> {
+  readonly ravkEntryPath: string;
+  readonly hostExecutablePath: string;
+  /** Runs first in the child, and reports what keeps the harness from starting. */
+  readonly nodeEntryPath: string;
+  readonly ravkPatchPath: string;
+  readonly ravkPrivatePatchPath?: string;
+  readonly ravkHome: string;
+  readonly logPath: string;
+  readonly echoLogs: boolean;
+  readonly preferredPort: number;
+  /** Asked at every spawn: the models are those of whoever is signed in then. */
+  readonly gatewayBroker?: () => GatewayBrokerConnection | undefined;
+  readonly shellEnvironment: () => Promise<Environment>;
+  /** Asked immediately before every spawn. False once the app is on its way out. */
+  readonly mayStart: () => boolean;
+  readonly launchProcess: (
+    executable: string,
+    args: readonly string[],
+    options: HarnessSpawnOptions,
+  ) => HarnessProcess;
+  readonly onChanged: (snapshot: HarnessSnapshot) => void;
+}
+
+interface Child {
+  readonly process: HarnessProcess;
+  /** Settles when the process is gone and its last line is logged. */
+  readonly ended: Promise<void>;
+}
+
+/** Owns the one harness process, from its launch to its end, and the log. */
+export class HarnessRuntime {
+  private readonly options: typeof LIMITS & HarnessRuntimeOptions;
+  private readonly log: HarnessLog;
+  private phase: HarnessPhase = 'idle';
+  private message = NOT_RUNNING;
+  private failureReason: HarnessFailureReason | undefined;
+  private launchDirectory: string | undefined;
+  private url: string | undefined;
+  private launchToken: string | undefined;
+  private pluginFailures: readonly PluginStartupFailure[] = [];
+  private launchAttempts = 0;
+
+  /** The harness whose end would be a crash. */
+  private child: Child | undefined;
+  /** The end of the last harness that was told to go. There is never more than one. */
+  private ending = Promise.resolve();
+  /** Belongs to the latest start or stop; aborted when a newer one comes or its harness fails. */
+  private turn = new AbortController();
+
+  constructor(options: HarnessRuntimeOptions) {
+    this.options = { ...LIMITS, ...options };
+    this.log = createHarnessLog(options.logPath, options.echoLogs);
+    const secrets = [
+      options.connectorsBridge?.bridgeToken,
+      options.agentBrowser?.token,
+      options.chromeMcp?.token,
+      options.feishuBot?.token,
+      options.myFiles?.token,
+      options.workflowSources?.token,
+      options.assistantMaterials?.secret,
+    ];
+    for (const secret of secrets) this.log.hide(secret);
+  }
+
+  snapshot(): HarnessSnapshot {
+    return {
+      phase: this.phase,
+      message: this.message,
+      launchDirectory: this.launchDirectory,
+      url: this.url,
+      authToken: this.launchToken,
+      pluginFailures: this.pluginFailures,
+      failureReason: this.failureReason,
+      logs: this.log.tail(),
+    };
+  }
+
+  /** How many starts there were, this one included. */
+  get launchAttemptId(): number {
+    return this.launchAttempts;
+  }
+
+  /**
+   * Ends the earlier harness and starts a new one. Settles when that is ready or has failed, or when
+   * a `stop` or a newer `start` took over; rejects only when there is no home or no port for it.
+   */
+  async start(launchDirectory: string, profile = 'web'): Promise<void> {
+    const turn = this.takeTurn();
+    await this.endEarlier(turn);
+    if (turn.aborted) return;
+    this.launchAttempts += 1;
+    this.launchDirectory = launchDirectory;
+    this.pluginFailures = [];
+    this.forgetAddress();
+    const missingFile = this.findMissingFile();
+    if (missingFile) {
+      this.setState('failed', missingFile);
+      return;
+    }
+
+    const { ravkHome, preferredPort } = this.options;
+    await mkdir(ravkHome, { recursive: true });
+    for (const path of await removeStaleWriterLocks(ravkHome)) {
+      this.note(`[desktop] removed stale writer lock ${path}`);
+    }
+    const { port, usedPreferredPort } = await reserveLoopbackPort(preferredPort);
+    if (turn.aborted) return;
+
+    const url = `http://127.0.0.1:${port}`;
+    const overlays = launchPatchOverlays(this.options);
+    this.note(`[desktop] starting ${new Date().toISOString()}`);
+    this.note(`[desktop] launch directory ${launchDirectory}`);
+    this.note(`[desktop] profile ${profile}`);
+    for (const overlay of overlays) this.note(`[desktop] patch ${overlay}`);
+    if (!usedPreferredPort) {
+      const preferred = `http://127.0.0.1:${preferredPort}`;
+      this.note(`[desktop] preferred endpoint ${preferred} is unavailable; using a temporary port`);
+    }
+    this.note(`[desktop] endpoint ${url}`);
+    this.setState('starting', 'Starting Kestrova Harness…');
+
+    const environment = await Promise.race([
+      this.options.shellEnvironment(),
+      once(turn, 'abort').then(() => undefined),
+    ]);
+    if (!environment || turn.aborted) return;
+    if (!this.options.mayStart()) return this.stop();
+    const { nodeEntryPath, ravkEntryPath } = this.options;
+    const args = buildNodeArguments(nodeEntryPath, ravkEntryPath, port, overlays, profile);
+    const child = this.spawn(args, launchDirectory, environment);
+    if (child) await this.awaitReadiness(child, url, turn);
+  }
+
+  /** Settles when no harness runs any more. None is started afterwards until the next `start`. */
+  async stop(): Promise<void> {
+    await this.endEarlier(this.takeTurn());
+  }
+
+  /** A launch that must not happen, and why. */
+  refuseLaunch(message: string): void {
+    this.note(`[desktop] launch refused before Harness was started: ${message}`);
+    this.setState('failed', message, 'backup-refused');
+  }
+
+  /** Comes before any work of a launch, so that the log counts its time from here. */
+  beginLaunch(reason: string): void {
+    this.log.startClock();
+    this.note(`\n[desktop] launch requested (${reason})`);
+  }
+
+  /** The log of the whole app. */
+  note(line: string): void {
+    this.log.write(line);
+  }
+
+  /** Settles when every line so far is in the log file; rejects when it could not be written. */
+  flushLog(): Promise<void> {
+    return this.log.flush();
+  }
+
+  private takeTurn(): AbortSignal {
+    this.turn.abort();
+    this.turn = new AbortController();
+    return this.turn.signal;
+  }
+
+  private async endEarlier(turn: AbortSignal): Promise<void> {
+    if (this.child) {
+      this.end(this.child);
+      this.setState('stopping', 'Stopping Harness…');
+    }
+    await this.ending;
+    await this.log.flush().catch(() => undefined);
+    // A failure stays to be read until something new happens.
+    if (turn.aborted || this.phase === 'failed') return;
+    this.forgetAddress();
+    this.setState('idle', NOT_RUNNING);
+  }
+
+  private findMissingFile(): string | undefined {
+    const { ravkEntryPath, hostExecutablePath, nodeEntryPath, ravkPatchPath } = this.options;
+    const files = {
+      'Harness entry': ravkEntryPath,
+      'Harness host executable': hostExecutablePath,
+      'Harness diagnostic entry': nodeEntryPath,
+      'Desktop patch': ravkPatchPath,
+    };
+    const missing = Object.entries(files).find(([, path]) => !existsSync(path));
+    return missing && `${missing[0]} was not found: ${missing[1]}`;
+  }
+
+  private spawn(
+    args: readonly string[],
+    launchDirectory: string,
+    environment: Environment,
+  ): Child | undefined {
+    const gatewayBroker = this.options.gatewayBroker?.();
+    this.log.hide(gatewayBroker?.localToken);
+    try {
+      const process = this.options.launchProcess(
+        this.options.hostExecutablePath,
+        args,
+        buildHarnessSpawnOptions(launchDirectory, this.options.ravkHome, {
+          ...this.options,
+          gatewayBroker,
+          environment,
+        }),
+      );
+      this.child = { process, ended: this.watch(process) };
+      return this.child;
+    } catch (error) {
+      this.note(`[desktop] launch failed: ${describeError(error)}`);
+      this.fail(`Harness could not start: ${describeError(error)}`);
+      return undefined;
+    }
+  }
+
+  private async awaitReadiness(child: Child, url: string, turn: AbortSignal): Promise<void> {
+    const { startupTimeoutMs, launchedTimeoutMs } = this.options;
+    const began = performance.now();
+    const progress = setInterval(() => {
+      const seconds = Math.round((performance.now() - began) / 1000);
+      this.note(`[desktop] waiting for Harness (${seconds}s)`);
+    }, PROGRESS_INTERVAL_MS);
+    const ready = await waitUntilReady({
+      url,
+      launched: () => this.launchToken !== undefined,
+      startupTimeoutMs,
+      launchedTimeoutMs,
+      signal: turn,
+    });
+    clearInterval(progress);
+    if (turn.aborted) return;
+    if (ready) {
+      this.url = url;
+      this.note('[desktop] Harness is ready');
+      this.setState('ready', 'Harness is ready.');
+      return;
+    }
+    await this.end(child);
+    // While it took its time to go, a stop or a newer start may have come.
+    if (turn.aborted) return;
+    const seconds = Math.round(startupTimeoutMs / 1000);
+    this.setState(
+      'failed',
+      `Harness did not become ready within ${seconds} seconds.`,
+      'startup-timeout',
+    );
+  }
+
+  /** Follows a process to its end. Only the current one changes the state. */
+  private watch(process: HarnessProcess): Promise<void> {
+    const isCurrent = () => this.child?.process === process;
+    const output = createLineReader((line) => this.readLine('stdout', line));
+    const errors = createLineReader((line) => this.readLine('stderr', line));
+    process.stdout.on('data', (chunk: Buffer) => {
+      if (isCurrent()) output.write(chunk);
+    });
+    process.stderr.on('data', (chunk: Buffer) => {
+      if (!isCurrent()) return;
+      errors.write(chunk);
+      if (this.phase === 'starting') this.rejectFailedEntry();
+    });
+    process.once('spawn', () => this.note('[desktop] Harness process started'));
+    process.on('error', (error) => {
+      this.note(`[node] ${error.stack ?? error.message}`);
+      if (isCurrent()) this.fail(`Harness could not start: ${error.message}`);
+    });
+    return new Promise((resolve) => {
+      onChildEnd(process, (code, signal) => {
+        for (const [stream, reader] of Object.entries({ stdout: output, stderr: errors })) {
+          const rest = reader.rest();
+          if (rest !== '') this.note(`[${stream}] ${rest}`);
+        }
+        const detail = signal ? `signal ${signal}` : formatExitCode(code ?? -1);
+        this.note(`[node] Harness process exited (${detail})`);
+        if (isCurrent()) {
+          const cause = extractFailureCause(this.log.tail());
+          this.fail(`Harness stopped unexpectedly (${detail}).${cause ? `\n${cause}` : ''}`);
+        }
+        resolve();
+      });
+    });
+  }
+
+  private readLine(stream: 'stdout' | 'stderr', line: string): void {
+    if (stream === 'stderr') {
+      const failures = parsePluginStartupFailures(line) ?? [];
+      this.pluginFailures = [...this.pluginFailures, ...failures];
+    }
+    // Before the line is logged, so that the log can hide the token.
+    const token = this.launchToken === undefined ? extractLaunchToken(line) : undefined;
+    this.log.hide(token);
+    this.note(`[${stream}] ${line}`);
+    if (token === undefined) return;
+    this.launchToken = token;
+    this.note('[desktop] Harness announced its endpoint; probing until it answers');
+  }
+
+  /** A harness that could not start may still stay alive, and would keep the person waiting. */
+  private rejectFailedEntry(): void {
+    const cause = extractRavkEntryFailureCause(this.log.tail());
+    if (!this.child || cause === undefined) return;
+    this.note('[desktop] Harness entry failed during startup; stopping immediately');
+    this.end(this.child);
+    this.forgetAddress();
+    this.fail(`Harness could not start.\n${cause}`);
+  }
+
+  private fail(message: string): void {
+    this.child = undefined;
+    this.turn.abort();
+    this.setState('failed', message, 'harness-exit');
+  }
+
+  private end(child: Child): Promise<void> {
+    this.child = undefined;
+    this.ending = this.stopChild(child);
+    return this.ending;
+  }
+
+  private async stopChild({ process, ended }: Child): Promise<void> {
+    const endsWithin = (limit: number) =>
+      Promise.race([ended.then(() => true), delay(limit, false, { ref: false })]);
+    process.kill('SIGTERM');
+    if (await endsWithin(this.options.terminateTimeoutMs)) return;
+    process.kill('SIGKILL');
+    await endsWithin(this.options.killTimeoutMs);
+  }
+
+  private forgetAddress(): void {
+    this.url = undefined;
+    this.launchToken = undefined;
+  }
+
+  private setState(
+    phase: HarnessPhase,
+    message: string,
+    failureReason?: HarnessFailureReason,
+  ): void {
+    this.phase = phase;
+    this.message = message;
+    this.failureReason = failureReason;
+    this.options.onChanged(this.snapshot());
+  }
+}

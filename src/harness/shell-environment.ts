@@ -1,0 +1,117 @@
+import { type ChildProcess, type ChildProcessByStdio, spawn } from 'node:child_process';
+import type { Readable } from 'node:stream';
+import { onChildEnd } from './child-end.ts';
+
+export type Environment = Readonly<Record<string, string | undefined>>;
+
+export interface ShellCapture {
+  readonly file: string;
+  readonly args: readonly string[];
+  readonly timeout: number;
+  parse(output: string): Environment;
+}
+
+const OUTPUT_LIMIT = 16 * 1024 * 1024;
+const REPLACEMENT_CHARACTER = '\ufffd';
+
+let resolvedShellEnvironment: Promise<Environment> | undefined;
+
+/**
+ * The environment of the person's login shell: an app that the desktop started lacks what their
+ * profile sets, above all where their tools are. Captured once in a process, and never fails.
+ */
+export function prewarmShellEnvironment(): Promise<Environment> {
+  resolvedShellEnvironment ??= captureEnvironment(shellCapture()).catch(() => process.env);
+  return resolvedShellEnvironment;
+}
+
+export function shellCapture(
+  platform: NodeJS.Platform = process.platform,
+  own: Environment = process.env,
+): ShellCapture {
+  if (platform !== 'win32') {
+    return {
+      file: own.SHELL || '/bin/sh',
+      args: ['-l', '-i', '-c', 'env'],
+      timeout: 10_000,
+      parse: (output) => parseEnvOutput(output, '\n'),
+    };
+  }
+  const command = [
+    '[Console]::OutputEncoding = [System.Text.Encoding]::UTF8',
+    '. $PROFILE 2>$null',
+    'Get-ChildItem Env: | ForEach-Object { "$($_.Name)=$($_.Value)" }',
+  ].join('; ');
+  return {
+    file: 'powershell',
+    args: ['-NoLogo', '-NonInteractive', '-OutputFormat', 'Text', '-Command', command],
+    timeout: 15_000,
+    parse: (output) => withoutUndecodableValues(parseEnvOutput(output, /\r?\n/), own),
+  };
+}
+
+/** Rejects when the shell fails, says too much or takes too long. */
+export async function captureEnvironment(capture: ShellCapture): Promise<Environment> {
+  const shell = spawn(capture.file, capture.args, {
+    stdio: ['ignore', 'pipe', 'ignore'],
+    windowsHide: true,
+    // An interactive shell would take the terminal that the app was started from.
+    detached: process.platform !== 'win32',
+  });
+  const end = () => killWithChildren(shell);
+  process.once('exit', end);
+  try {
+    return capture.parse(await readOutput(shell, capture.timeout));
+  } finally {
+    end();
+    shell.stdout.destroy();
+    process.off('exit', end);
+  }
+}
+
+function readOutput(
+  shell: ChildProcessByStdio<null, Readable, null>,
+  timeout: number,
+): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const chunks: Buffer[] = [];
+    let size = 0;
+    shell.stdout.on('data', (chunk: Buffer) => {
+      chunks.push(chunk);
+      size += chunk.length;
+      if (size > OUTPUT_LIMIT) reject(new Error('The shell printed too much.'));
+    });
+    setTimeout(() => reject(new Error('The shell took too long.')), timeout).unref();
+    shell.once('error', reject);
+    onChildEnd(shell, (code) => {
+      if (code === 0) resolve(Buffer.concat(chunks).toString('utf8'));
+      else reject(new Error('The shell failed.'));
+    });
+  });
+}
+
+/** Hard, because an interactive shell ignores every polite signal. */
+function killWithChildren(shell: ChildProcess): void {
+  if (shell.pid === undefined || shell.exitCode !== null || shell.signalCode !== null) return;
+  try {
+    if (process.platform === 'win32') shell.kill();
+    else process.kill(-shell.pid, 'SIGKILL');
+  } catch {
+    // It ended in this very moment.
+  }
+}
+
+/** A later line of the same name wins; a line without a name belongs to a value of several lines. */
+export function parseEnvOutput(output: string, lineEnd: string | RegExp): Environment {
+  const lines = output.split(lineEnd).map((line) => /^([^=]+)=(.*)$/s.exec(line));
+  return Object.fromEntries(lines.flatMap((line) => (line ? [[line[1], line[2]]] : [])));
+}
+
+/** The console garbles letters that its code page lacks. The app's own copy of such a value is whole. */
+export function withoutUndecodableValues(captured: Environment, own: Environment): Environment {
+  return Object.fromEntries(
+    Object.entries(captured)
+      .map(([name, value]) => [name, value?.includes(REPLACEMENT_CHARACTER) ? own[name] : value])
+      .filter(([, value]) => value !== undefined),
+  );
+}

@@ -1,0 +1,46 @@
+import { readdir, readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { errorCode } from '../common/errors.ts';
+import { LOCK_CONTENT, MAX_LOCK_BYTES } from './wire.ts';
+
+/**
+ * Deletes the lock files of writers that no longer run: a crash leaves them behind, and the next
+ * harness would wait for them. Answers what it deleted; whatever it cannot read or delete stays.
+ */
+export async function removeStaleWriterLocks(
+  home: string,
+  isAlive: (processId: number) => boolean = isProcessAlive,
+): Promise<readonly string[]> {
+  const removed: string[] = [];
+  for (const folder of [home, join(home, 'profiles')]) {
+    const names = await readdir(folder).catch(() => []);
+    for (const path of names
+      .filter((name) => name.endsWith('.lock'))
+      .map((name) => join(folder, name))) {
+      try {
+        const writer = parseWriter(await readFile(path, 'utf8'));
+        if (writer === undefined || writer === process.pid || isAlive(writer)) continue;
+        await rm(path, { force: true });
+        removed.push(path);
+      } catch {
+        // A folder of such a name, or no rights: not ours to judge.
+      }
+    }
+  }
+  return removed;
+}
+
+function parseWriter(content: string): number | undefined {
+  const id = content.length <= MAX_LOCK_BYTES ? LOCK_CONTENT.exec(content)?.[1] : undefined;
+  return id === undefined ? undefined : Number(id);
+}
+
+function isProcessAlive(processId: number): boolean {
+  try {
+    process.kill(processId, 0);
+    return true;
+  } catch (error) {
+    // Anything else, such as missing rights, means that there is one.
+    return errorCode(error) !== 'ESRCH';
+  }
+}
