@@ -64,6 +64,9 @@ export function isZavroEnvironment(value: unknown): value is EnvironmentName {
 
 export const ENVIRONMENT_ARGUMENT_PREFIX = '--zavro-environment=';
 
+/** Tells the pages that the app runs from its sources. */
+export const DEVELOPMENT_MODE_ARGUMENT = '--ravk-desktop-development-mode';
+
 /** How a page of the app learns which environment it belongs to. */
 export function environmentArguments(name: EnvironmentName): readonly string[] {
   return [`${ENVIRONMENT_ARGUMENT_PREFIX}${name}`];

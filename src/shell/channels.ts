@@ -10,6 +10,16 @@ export type DesktopStorageAction =
   | { readonly type: 'remove'; readonly key: string }
   | { readonly type: 'clear' };
 
+export const STARTUP_FAILURE_KINDS = [
+  'backup-refused',
+  'startup-timeout',
+  'harness-exit',
+  'renderer-crash',
+  'frontend-boot',
+  'profile-config',
+  'unknown',
+] as const;
+
 /** What the start-up failure page offers, in the order of its buttons. */
 export const STARTUP_FAILURE_ACTIONS = ['retry', 'quit'] as const;
 export type StartupFailureAction = (typeof STARTUP_FAILURE_ACTIONS)[number];

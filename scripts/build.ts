@@ -1,0 +1,71 @@
+import { randomUUID } from 'node:crypto';
+import { globSync, statSync } from 'node:fs';
+import { mkdir, readFile, rename, stat, writeFile } from 'node:fs/promises';
+import { dirname, join, relative } from 'node:path';
+
+const root = dirname(import.meta.dirname);
+const output = join(root, 'build');
+/** When the folder was filled, and from which files. */
+const stamp = join(output, '.stamp.json');
+
+const pageCode = {
+  'page-bridge': 'src/page-bridge/main.ts',
+  splash: 'src/pages/splash.ts',
+  login: 'src/pages/login.ts',
+  pages: 'src/pages/pages.css',
+};
+const copied = ['src/pages/*.html', 'resources/**'];
+
+/**
+ * Fills build/ with what the running app reads beside its code. Several apps may start at once, so
+ * every file is replaced whole, and only when something has changed.
+ */
+export async function build(): Promise<void> {
+  if (await isUpToDate()) return;
+  const builtAt = Date.now();
+  const { build: bundle } = await import('esbuild');
+  const { outputFiles, metafile } = await bundle({
+    absWorkingDir: root,
+    entryPoints: pageCode,
+    outdir: output,
+    bundle: true,
+    format: 'iife',
+    metafile: true,
+    write: false,
+  });
+  await Promise.all(outputFiles.map(({ path, contents }) => replaceFile(path, contents)));
+
+  const sources = copied.flatMap((pattern) => globSync(pattern, { cwd: root }));
+  await Promise.all(sources.map(copyIntoOutput));
+  const inputs = [
+    ...Object.keys(metafile.inputs),
+    ...sources,
+    relative(root, import.meta.filename),
+  ];
+  await replaceFile(stamp, JSON.stringify({ builtAt, inputs }));
+}
+
+async function isUpToDate(): Promise<boolean> {
+  try {
+    const { builtAt, inputs } = JSON.parse(await readFile(stamp, 'utf8'));
+    // A folder changes when a file in it comes or goes.
+    return inputs.every((path: string) => statSync(join(root, path)).ctimeMs < builtAt);
+  } catch {
+    return false;
+  }
+}
+
+async function copyIntoOutput(source: string): Promise<void> {
+  const path = join(root, source);
+  if ((await stat(path)).isDirectory()) return;
+  // What lies in resources/ or src/pages/ lies at the top of the output.
+  const name = source.replace(/^(src.pages|resources)./, '');
+  await replaceFile(join(output, name), await readFile(path));
+}
+
+async function replaceFile(path: string, content: string | Uint8Array): Promise<void> {
+  await mkdir(dirname(path), { recursive: true });
+  const temporary = `${path}.${randomUUID()}.tmp`;
+  await writeFile(temporary, content);
+  await rename(temporary, path);
+}

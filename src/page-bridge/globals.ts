@@ -1,0 +1,28 @@
+import { createLoginBridge, createSessionBridge } from '../account/page.ts';
+import { DEVELOPMENT_MODE_ARGUMENT } from '../common/brand.ts';
+import { isHarnessUrl } from '../common/page-address.ts';
+import type { PageChannel } from '../common/page-channel.ts';
+import type { PageBridgeHost } from '../platform/platform.ts';
+import { desktopRequests } from '../shell/channels.ts';
+import { createStartupFailureBridge } from './startup-failure.ts';
+
+/** What a page finds on its window. The harness's page and the app's own get members that others lack. */
+export function createPageGlobals(
+  { address, arguments: argv }: Pick<PageBridgeHost, 'address' | 'arguments'>,
+  channel: PageChannel,
+) {
+  return {
+    __RAVK_DIRECTORY_PICKER__: Object.freeze({
+      pick: () => channel.request(desktopRequests.pickDirectory),
+    }),
+    ravkDesktop: Object.freeze({
+      restartHarness: () => channel.request(desktopRequests.restartHarness),
+      openInFinder: (path: string) => channel.request(desktopRequests.openPath, path),
+      ...(isHarnessUrl(address) && { protocolVersion: 1 }),
+    }),
+    ...(address.startsWith('file:') && { ravkStartupFailure: createStartupFailureBridge(channel) }),
+    ravkLogin: createLoginBridge(channel),
+    ravkSession: createSessionBridge(channel),
+    ravkDesktopMode: Object.freeze({ development: argv.includes(DEVELOPMENT_MODE_ARGUMENT) }),
+  };
+}

@@ -1,0 +1,18 @@
+import type { PageChannel, PagePush, PageRequest } from '../common/page-channel.ts';
+import type { PageBridgeHost } from '../platform/platform.ts';
+
+/** The declarations' types over the platform's plain requests: both sides are built from them. */
+export function createPageChannel(
+  host: Pick<PageBridgeHost, 'request' | 'subscribe'>,
+): PageChannel {
+  return Object.freeze({
+    request: <Arguments extends readonly unknown[], Answer>(
+      { channel }: PageRequest<Arguments, Answer>,
+      ...values: Arguments
+    ) => host.request(channel, values) as Promise<Answer>,
+    subscribe: <Values extends readonly unknown[]>(
+      { channel }: PagePush<Values>,
+      listener: (...values: Values) => void,
+    ) => host.subscribe(channel, listener as (...values: readonly unknown[]) => void),
+  });
+}

@@ -1,0 +1,72 @@
+import type { Acknowledgement } from '../account/channels.ts';
+import type { PageChannel } from '../common/page-channel.ts';
+import { isOneOf, isRecord } from '../common/records.ts';
+import {
+  STARTUP_FAILURE_ACTIONS,
+  STARTUP_FAILURE_KINDS,
+  startupFailureRequests,
+} from '../shell/channels.ts';
+import type {
+  StartupFailureActionLabel,
+  StartupFailureViewModel,
+} from '../shell/startup-failure.ts';
+
+/** The page global `ravkStartupFailure`. */
+export function createStartupFailureBridge(channel: PageChannel) {
+  return Object.freeze({
+    model: async () => parseViewModel(await channel.request(startupFailureRequests.model)),
+    async action(action: unknown): Promise<Acknowledgement> {
+      if (!isOneOf(STARTUP_FAILURE_ACTIONS, action)) return { ok: false };
+      const answer: unknown = await channel.request(startupFailureRequests.action, action);
+      return { ok: isRecord(answer) && answer.ok === true };
+    },
+  });
+}
+
+/** A page that cannot draw everything must not draw half of it: one wrong member, and there is no model. */
+function parseViewModel(value: unknown): StartupFailureViewModel | undefined {
+  if (!isRecord(value) || !isRecord(value.details) || !isRecord(value.actions)) return undefined;
+  const { locale, kind, title, summary, hint, retriedNotice, detailsLabel } = value;
+  const { actionFailedNotice } = value;
+  const { message, logTail } = value.details;
+  const retry = parseActionLabel(value.actions.retry);
+  const quit = parseActionLabel(value.actions.quit);
+  if (
+    !isOneOf(['zh', 'en'], locale) ||
+    !isOneOf(STARTUP_FAILURE_KINDS, kind) ||
+    !isText(title) ||
+    !isText(summary) ||
+    !(hint === undefined || isText(hint)) ||
+    !(retriedNotice === undefined || isText(retriedNotice)) ||
+    !isText(detailsLabel) ||
+    !isText(message) ||
+    !(Array.isArray(logTail) && logTail.every(isText)) ||
+    !retry ||
+    !quit ||
+    !isText(actionFailedNotice)
+  ) {
+    return undefined;
+  }
+  return {
+    locale,
+    kind,
+    title,
+    summary,
+    ...(hint !== undefined && { hint }),
+    ...(retriedNotice !== undefined && { retriedNotice }),
+    detailsLabel,
+    details: { message, logTail },
+    actions: { retry, quit },
+    actionFailedNotice,
+  };
+}
+
+function parseActionLabel(value: unknown): StartupFailureActionLabel | undefined {
+  if (!isRecord(value)) return undefined;
+  const { label, busyLabel } = value;
+  return isText(label) && isText(busyLabel) ? { label, busyLabel } : undefined;
+}
+
+function isText(value: unknown): value is string {
+  return typeof value === 'string';
+}

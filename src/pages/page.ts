@@ -1,0 +1,58 @@
+import type { createPageGlobals } from '../page-bridge/globals.ts';
+
+declare global {
+  /** A page that runs without the bridge still has to say so. */
+  interface Window extends Partial<ReturnType<typeof createPageGlobals>> {}
+}
+
+/** What the app tells a page in its address. */
+export const query = new URLSearchParams(location.search);
+
+const theme = query.get('theme');
+if (theme === 'light' || theme === 'dark') document.documentElement.style.colorScheme = theme;
+
+/** The element of that id in the page's own markup. */
+export function element<Kind extends Element>(id: string, kind: new () => Kind): Kind {
+  const found = document.getElementById(id);
+  if (found instanceof kind) return found;
+  throw new Error(`The page has no ${kind.name} "${id}".`);
+}
+
+/** Says a text, or takes its element out of the page when there is none. */
+export function say(id: string, text: string | undefined): void {
+  const place = element(id, HTMLElement);
+  place.textContent = text ?? '';
+  place.hidden = !text;
+}
+
+export function showIcon(): void {
+  element('icon', HTMLImageElement).src = query.get('icon') ?? '';
+}
+
+/**
+ * A button that is busy while its work runs, and for good when the work answers true: the app then
+ * draws another page. It is never disabled meanwhile, which would take the keyboard's place away.
+ */
+export function offer(
+  id: string,
+  { label, busyLabel }: { readonly label: string; readonly busyLabel: string },
+  work: () => Promise<boolean>,
+): void {
+  const button = element(id, HTMLButtonElement);
+  const show = (busy: boolean) => {
+    button.textContent = busy ? busyLabel : label;
+    button.ariaDisabled = String(busy);
+  };
+  show(false);
+  button.addEventListener('click', async () => {
+    if (button.ariaDisabled === 'true') return;
+    show(true);
+    show(await work());
+  });
+}
+
+/** Whether the app began what the page asked for. */
+export async function began(answer: Promise<{ readonly ok: boolean }>): Promise<boolean> {
+  const { ok } = await answer.catch(() => ({ ok: false }));
+  return ok;
+}

@@ -1,0 +1,47 @@
+import { textsIn } from '../common/language.ts';
+import { STARTUP_FAILURE_ACTIONS } from '../shell/channels.ts';
+import { began, element, offer, query, say, showIcon } from './page.ts';
+import { splashTexts } from './texts.ts';
+
+const STILL_STARTING_AFTER_MS = 12_000;
+
+const locale = query.get('locale') === 'en' ? 'en' : 'zh';
+const texts = textsIn(splashTexts, locale);
+document.documentElement.lang = locale;
+
+if (query.get('view') === 'failure') void showFailure();
+else showProgress();
+
+function showProgress(): void {
+  element('splash', HTMLElement).hidden = false;
+  say('progress', texts.starting);
+  setTimeout(() => say('progress', texts.stillStarting), STILL_STARTING_AFTER_MS);
+}
+
+async function showFailure(): Promise<void> {
+  const bridge = window.ravkStartupFailure;
+  const model = await bridge?.model().catch(() => undefined);
+  if (!bridge || !model) {
+    element('splash', HTMLElement).hidden = false;
+    say('progress', texts.failed);
+    return;
+  }
+  document.title = model.title;
+  showIcon();
+  say('title', model.title);
+  say('summary', model.summary);
+  say('hint', model.hint);
+  say('notice', model.retriedNotice);
+  say('details-label', model.detailsLabel);
+  say('message', model.details.message);
+  say('log', model.details.logTail.join('\n'));
+  for (const action of STARTUP_FAILURE_ACTIONS) {
+    offer(action, model.actions[action], async () => {
+      const begun = await began(bridge.action(action));
+      say('notice', begun ? undefined : model.actionFailedNotice);
+      return begun && action === 'quit';
+    });
+  }
+  element('failure', HTMLElement).hidden = false;
+  element('retry', HTMLElement).focus();
+}

@@ -1,0 +1,10 @@
+import type { Bilingual } from '../common/language.ts';
+
+export const splashTexts = {
+  starting: { zh: '正在启动…', en: 'Starting…' },
+  stillStarting: { zh: '启动比平时慢一些，请稍候…', en: 'This is taking longer than usual…' },
+  failed: {
+    zh: '没能启动。请退出后重新打开。',
+    en: 'Starting did not work. Quit the app and open it again.',
+  },
+} as const satisfies Readonly<Record<string, Bilingual>>;
