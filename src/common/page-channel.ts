@@ -9,7 +9,7 @@ export type PageSenderRule =
   | 'main-window-any-frame'
   /** As 'main-window', refused in the directory picker's own words. */
   | 'directory-picker'
-  /** As 'main-window', and its top frame shows the page of the running harness. */
+  /** As 'main-window', while it shows the page of the running harness. */
   | 'harness-page'
   /** As 'main-window', and that very page of the app's own is shown. */
   | 'splash-page'

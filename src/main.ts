@@ -1,0 +1,4 @@
+import { createPlatform } from './platform/index.ts';
+import { runApp } from './shell/index.ts';
+
+runApp(createPlatform());

@@ -1,0 +1,81 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { describeError, errorCode } from '../common/errors.ts';
+import type { Log } from '../common/log.ts';
+import { isHarnessUrl } from '../common/page-address.ts';
+import type { Page, SystemName } from '../platform/index.ts';
+
+/** The strip on top of the window that the system's caption buttons share with the page. */
+export const WINDOWS_TITLEBAR_HEIGHT = 36;
+
+const HARNESS_COOKIE_PREFIX = 'ravk-auth-';
+
+/** The address that the window loads: the harness's own, with its launch token and our layout. */
+export function desktopHarnessUrl(
+  url: string,
+  platform: SystemName,
+  authToken: string | undefined,
+): string {
+  const address = URL.parse(url);
+  if (!address || (platform !== 'win32' && authToken === undefined)) return url;
+  if (authToken !== undefined) address.searchParams.set('token', authToken);
+  if (platform === 'win32') {
+    address.searchParams.set('ravk-desktop-mode', 'advanced');
+    address.searchParams.set('ravk-desktop-platform', platform);
+    address.searchParams.set('ravk-desktop-titlebar-inset', String(WINDOWS_TITLEBAR_HEIGHT));
+  }
+  return address.href;
+}
+
+/**
+ * A window that shows a page of the same origin is left as it is, whatever its path. A new launch
+ * token takes effect all the same, because the splash was drawn in between.
+ */
+export function shouldLoadHarnessUrl(currentUrl: string, targetUrl: string): boolean {
+  const current = URL.parse(currentUrl);
+  const target = URL.parse(targetUrl);
+  return !current || !target || current.origin !== target.origin;
+}
+
+/** Pages of an earlier harness on another port must not be answered from the page's cache. */
+export async function clearStaleLoopbackHttpCache(
+  page: Pick<Page, 'clearHttpCache'>,
+  markerPath: string,
+  nextOrigin: string,
+  log: Log,
+): Promise<'unchanged' | 'cleared' | 'failed'> {
+  const failed = (what: string, error: unknown) =>
+    log(`[desktop] ${what} failed: ${describeError(error)}`);
+  try {
+    if (readFileSync(markerPath, 'utf8').trim() === nextOrigin) return 'unchanged';
+  } catch (error) {
+    if (errorCode(error) !== 'ENOENT') failed('loopback HTTP cache origin state read', error);
+  }
+  try {
+    await page.clearHttpCache();
+  } catch (error) {
+    failed('stale loopback HTTP cache cleanup', error);
+    return 'failed';
+  }
+  try {
+    mkdirSync(dirname(markerPath), { recursive: true });
+    writeFileSync(markerPath, `${nextOrigin}\n`);
+  } catch (error) {
+    failed('loopback HTTP cache origin state write', error);
+  }
+  return 'cleared';
+}
+
+/** Only the current launch token counts, so what an earlier one left goes. Answers how many went. */
+export async function clearStaleHarnessAuthCookies(
+  page: Pick<Page, 'cookies' | 'removeCookie'>,
+  pageUrl: string,
+  authToken: string | undefined,
+): Promise<number> {
+  if (authToken === undefined || !isHarnessUrl(pageUrl)) return 0;
+  const root = `${new URL(pageUrl).origin}/`;
+  const cookies = await page.cookies(root);
+  const stale = cookies.filter(({ name }) => name.startsWith(HARNESS_COOKIE_PREFIX));
+  await Promise.all(stale.map(({ name }) => page.removeCookie(root, name)));
+  return stale.length;
+}

@@ -1,0 +1,61 @@
+import { isLoginPage, isSplashPage } from '../common/page-address.ts';
+import type { PageRequestRegistry, PageSenderRule } from '../common/page-channel.ts';
+import type { PageSender } from '../platform/index.ts';
+import type { AppContext } from './context.ts';
+import { isRunningHarness } from './main-window.ts';
+
+interface SenderTest {
+  passes(app: AppContext, sender: PageSender): boolean;
+  /** What the refused page is told; {product} is the environment's product name. */
+  readonly refusal: string;
+  /** The page of the app's own that the request belongs to; another is answered, not refused. */
+  readonly belongsTo?: (address: string) => boolean;
+}
+
+const mainWindow: SenderTest = {
+  passes: (app, sender) => sender.mainFrame && isMainWindowPage(app, sender),
+  refusal: 'This action is only available from the main {product} window.',
+};
+
+/** From the word in a request's declaration to its test and its refusal. */
+const SENDER_TESTS: Readonly<Record<PageSenderRule, SenderTest>> = {
+  'main-window': mainWindow,
+  'main-window-any-frame': {
+    passes: isMainWindowPage,
+    refusal: 'Harness restart is only available from the {product} window.',
+  },
+  'directory-picker': {
+    ...mainWindow,
+    refusal: 'Directory picker requests are only allowed from the main Harness window',
+  },
+  'harness-page': {
+    passes: (app, sender) =>
+      mainWindow.passes(app, sender) && isRunningHarness(app, sender.address),
+    refusal: 'desktop browser: rejected IPC from a non-product document',
+  },
+  'splash-page': { ...mainWindow, belongsTo: isSplashPage },
+  'login-page': { ...mainWindow, belongsTo: isLoginPage },
+};
+
+/** The main window's page, while it shows the running harness or a page of the app's own. */
+function isMainWindowPage(app: AppContext, { page }: PageSender): boolean {
+  const ours = page.address.startsWith('file:') || isRunningHarness(app, page.address);
+  return app.mainWindow !== undefined && app.mainWindow.page === page && ours;
+}
+
+/** Refuses a wrong sender before any handler runs. */
+export function createPageRequestRegistry(app: AppContext): PageRequestRegistry {
+  return Object.freeze<PageRequestRegistry>({
+    handle(declaration, handler) {
+      const test = SENDER_TESTS[declaration.sender];
+      app.platform.pageRequests.handle(declaration.channel, (sender, values) => {
+        if (!test.passes(app, sender)) {
+          const product = app.environment.identity.productName;
+          throw new Error(test.refusal.replace('{product}', product));
+        }
+        if (test.belongsTo && !test.belongsTo(sender.address)) return declaration.elsewhere;
+        return handler(...values);
+      });
+    },
+  });
+}

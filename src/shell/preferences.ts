@@ -1,0 +1,24 @@
+import { join } from 'node:path';
+import type { Language } from '../common/language.ts';
+import {
+  readHarnessPreference,
+  resolveHarnessLocale,
+  resolveHarnessThemePreference,
+} from '../harness/index.ts';
+import type { AppContext } from './context.ts';
+
+/** The harness's own folder: its profiles, sessions and settings. */
+export function ravkHomePath({ platform }: Pick<AppContext, 'platform'>): string {
+  return join(platform.application.path('userData'), 'harness');
+}
+
+/** Read anew at each call: the person chooses the language in the harness's pages. */
+export function harnessLocale(app: Pick<AppContext, 'platform'>): Language {
+  return resolveHarnessLocale(readHarnessPreference(ravkHomePath(app), 'locale'));
+}
+
+export function harnessThemePreference(
+  app: Pick<AppContext, 'platform'>,
+): 'light' | 'dark' | 'system' {
+  return resolveHarnessThemePreference(readHarnessPreference(ravkHomePath(app), 'ui-theme'));
+}

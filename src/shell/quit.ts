@@ -1,0 +1,41 @@
+import { describeError } from '../common/errors.ts';
+import type { AppContext } from './context.ts';
+
+/** What quitting ends, in the order in which it was started. */
+export interface QuitSteps {
+  /** Ended first, at once, one after the other. */
+  readonly atOnce: (() => void)[];
+  /** Ended together; the quit waits until the last has settled. */
+  readonly together: (() => Promise<unknown>)[];
+}
+
+/**
+ * The first quit request is held back until everything has stopped, later ones meanwhile too: a
+ * quit that went ahead would leave the harness behind. Without a runtime there is nothing to stop.
+ */
+export function installQuitSequence(app: AppContext, steps: QuitSteps): void {
+  let stopped = false;
+  app.platform.application.onQuitRequested((event) => {
+    if (stopped || !app.runtime) return;
+    event.preventDefault();
+    if (app.quitting) return;
+    app.quitting = true;
+    void stopEverything().then(() => {
+      stopped = true;
+      app.platform.application.quit();
+    });
+  });
+
+  async function stopEverything(): Promise<void> {
+    const failed = (error: unknown) =>
+      console.warn(`[desktop] a service did not stop cleanly: ${describeError(error)}`);
+    for (const stop of steps.atOnce) {
+      try {
+        stop();
+      } catch (error) {
+        failed(error);
+      }
+    }
+    await Promise.all(steps.together.map((stop) => stop().catch(failed)));
+  }
+}

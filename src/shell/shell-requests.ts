@@ -1,0 +1,40 @@
+import type { PageRequestRegistry } from '../common/page-channel.ts';
+import { nonEmptyText } from '../common/records.ts';
+import { desktopRequests, startupFailureRequests } from './channels.ts';
+import type { AppContext } from './context.ts';
+import { restartHarness } from './launch.ts';
+import { runningHarnessUrl } from './main-window.ts';
+import { parseStorageAction } from './page-storage.ts';
+import { harnessLocale } from './preferences.ts';
+
+const PICK_DIRECTORY = { zh: '选择工作区目录', en: 'Select Workspace Directory' };
+
+/** Answers what pages ask of the shell itself. */
+export function registerShellRequests(app: AppContext, requests: PageRequestRegistry): void {
+  const { platform } = app;
+
+  requests.handle(desktopRequests.changeStorage, (value) => {
+    const action = parseStorageAction(value);
+    if (action) app.desktopStorageManager.applyAction(action);
+  });
+  requests.handle(desktopRequests.restartHarness, async () => {
+    if (!runningHarnessUrl(app)) throw new Error('Harness is not ready to restart.');
+    await restartHarness(app);
+    return { ok: runningHarnessUrl(app) !== undefined };
+  });
+  requests.handle(desktopRequests.openPath, async (value) => {
+    const path = nonEmptyText(value);
+    if (path === undefined) throw new Error('A directory path is required.');
+    const failure = await platform.openPath(path);
+    if (failure) throw new Error(failure);
+    return { ok: true };
+  });
+  requests.handle(desktopRequests.pickDirectory, async () => {
+    if (!app.mainWindow) return null;
+    const title = PICK_DIRECTORY[harnessLocale(app)];
+    return (await platform.dialogs.pickFolder(title, app.mainWindow)) ?? null;
+  });
+
+  requests.handle(startupFailureRequests.model, () => app.startupFailurePage.model);
+  requests.handle(startupFailureRequests.action, (action) => app.startupFailurePage.act(action));
+}
