@@ -1,0 +1,100 @@
+import { randomUUID } from 'node:crypto';
+import type { ServerResponse } from 'node:http';
+import { AnswerError, askModel, type GatewayBroker } from './gateway.ts';
+import type { Home } from './home.ts';
+import packageDescription from './package.json' with { type: 'json' };
+import type { AnswerPart, Message, Start } from './page/protocol.ts';
+import type { Scenarios } from './scenarios.ts';
+
+/** Answers the request's JSON, by itself or by what it returns. Nothing means a bad request. */
+export type Handler = (
+  body: Readonly<Record<string, unknown>>,
+  response: ServerResponse,
+) => unknown | Promise<unknown>;
+
+export interface ApiOptions {
+  readonly home: Home;
+  readonly broker: GatewayBroker | undefined;
+  readonly scenarios: Scenarios;
+}
+
+const PREFERENCES: Readonly<Record<string, readonly unknown[]>> = {
+  locale: ['zh', 'en'],
+  'ui-theme': ['light', 'dark', 'system'],
+};
+
+/** What the page asks of the agent, by path. */
+export function createApi({ home, broker, scenarios }: ApiOptions): ReadonlyMap<string, Handler> {
+  function start(_: unknown, response: ServerResponse): Start {
+    const exitCode = scenarios.get('exit-after-page');
+    if (exitCode !== undefined) response.on('finish', () => process.exit(exitCode));
+    return {
+      version: packageDescription.version,
+      models: broker?.models ?? [],
+      sessions: home.sessions().map(({ id, title }) => ({ id, title })),
+      failedPlugins: scenarios.has('boot-failure') ? ['quiet-notes', 'team-calendar'] : [],
+    };
+  }
+
+  const ask: Handler = async ({ session: id, model, text }, response) => {
+    const known = typeof id === 'string' ? home.session(id) : undefined;
+    const messages = withQuestion(known?.messages ?? [], text);
+    if (!broker || typeof model !== 'string' || messages.length === 0) return undefined;
+
+    const session = { id: known?.id ?? randomUUID(), title: known?.title ?? titleOf(messages) };
+    const save = (whole: readonly Message[]) =>
+      home.saveSession({ ...session, changed: Date.now(), messages: whole });
+    const say = (part: AnswerPart) => response.write(`${JSON.stringify(part)}\n`);
+    save(messages);
+
+    response.writeHead(200, {
+      'content-type': 'application/x-ndjson',
+      'cache-control': 'no-store',
+    });
+    say({ kind: 'session', session });
+    const stopped = new AbortController();
+    response.on('close', () => stopped.abort());
+
+    let answer: Message = { role: 'assistant', content: '' };
+    try {
+      for await (const piece of askModel(broker, model, messages, stopped.signal)) {
+        answer = { ...answer, content: answer.content + piece };
+        say({ kind: 'text', text: piece });
+      }
+    } catch (error) {
+      if (!stopped.signal.aborted) {
+        const failure = error instanceof AnswerError ? error.message : '';
+        answer = { ...answer, failure };
+        say({ kind: 'failure', message: failure });
+      }
+    }
+    if (answer.content || answer.failure !== undefined) {
+      save([...messages, answer]);
+    }
+    response.end();
+  };
+
+  return new Map<string, Handler>([
+    ['/api/start', start],
+    ['/api/session/read', ({ id }) => home.session(String(id)) ?? null],
+    ['/api/session/ask', ask],
+    [
+      '/api/preferences/save',
+      ({ id, preference }) => {
+        if (!PREFERENCES[String(id)]?.includes(preference)) return undefined;
+        home.savePreference(String(id), String(preference));
+        return {};
+      },
+    ],
+  ]);
+}
+
+/** Without a new question the last one is asked again, and its answer forgotten. */
+function withQuestion(messages: readonly Message[], text: unknown): readonly Message[] {
+  if (typeof text === 'string') return [...messages, { role: 'user', content: text }];
+  return messages.slice(0, messages.findLastIndex(({ role }) => role === 'user') + 1);
+}
+
+function titleOf([question]: readonly Message[]): string {
+  return question?.content.trim().split('\n')[0]?.slice(0, 80) ?? '';
+}

@@ -1,0 +1,116 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Handler } from './api.ts';
+import { LAUNCHES_FILE, type Launch } from './home.ts';
+
+/** What a test can make the running stand-in do. */
+export type ControlRequest =
+  | { readonly kind: 'print'; readonly stream: 'stdout' | 'stderr'; readonly line: string }
+  | { readonly kind: 'exit'; readonly code: number }
+  | ({ readonly kind: 'call' } & AppServerCall);
+
+/** A request to one of the app's own servers, which the stand-in knows from its environment. */
+export interface AppServerCall {
+  /** The middle of its variables' names, such as "GATEWAY_BROKER". */
+  readonly server: string;
+  readonly method: string;
+  readonly path: string;
+  readonly body?: unknown;
+  /** Closes the connection once that many events of an event stream have come. */
+  readonly hangUpAfter?: number;
+}
+
+export interface AppServerAnswer {
+  readonly status: number;
+  readonly headers: Readonly<Record<string, string>>;
+  /** The body as it came: when, in milliseconds since 1970, and what. */
+  readonly chunks: readonly { readonly at: number; readonly text: string }[];
+  /** Why the body broke off. */
+  readonly failure?: string;
+}
+
+export interface HarnessControl {
+  print(stream: 'stdout' | 'stderr', line: string): Promise<void>;
+  call(request: AppServerCall): Promise<AppServerAnswer>;
+  exit(code: number): Promise<void>;
+}
+
+/** Every start of the stand-in with the scenario "record", the latest last. */
+export function readLaunches(home: string): readonly Launch[] {
+  try {
+    const lines = readFileSync(join(home, LAUNCHES_FILE), 'utf8').trimEnd().split('\n');
+    return lines.map((line) => JSON.parse(line));
+  } catch {
+    return [];
+  }
+}
+
+export function createHarnessControl(launch: Launch): HarnessControl {
+  const port = launch.arguments[launch.arguments.indexOf('--port') + 1];
+  const origin = `http://127.0.0.1:${port}`;
+
+  async function send(request: ControlRequest): Promise<string> {
+    const entrance = await fetch(`${origin}/?token=${launch.token}`, { redirect: 'manual' });
+    const cookie = entrance.headers.getSetCookie()[0]?.split(';')[0] ?? '';
+    const body = JSON.stringify(request);
+    const response = await fetch(`${origin}/__control`, {
+      method: 'POST',
+      headers: { cookie },
+      body,
+    });
+    if (!response.ok) throw new Error(await response.text());
+    return response.text();
+  }
+
+  return Object.freeze({
+    async print(stream: 'stdout' | 'stderr', line: string): Promise<void> {
+      await send({ kind: 'print', stream, line });
+    },
+    async call(request: AppServerCall): Promise<AppServerAnswer> {
+      return JSON.parse(await send({ kind: 'call', ...request }));
+    },
+    async exit(code: number): Promise<void> {
+      await send({ kind: 'exit', code });
+    },
+  });
+}
+
+/** The stand-in's side. */
+export const obey: Handler = (body, response) => {
+  const request = body as unknown as ControlRequest;
+  switch (request.kind) {
+    case 'print':
+      process[request.stream].write(`${request.line}\n`);
+      return {};
+    case 'exit':
+      response.on('finish', () => process.exit(request.code));
+      return {};
+    case 'call':
+      return callAppServer(request);
+  }
+};
+
+async function callAppServer(request: AppServerCall): Promise<AppServerAnswer> {
+  const { server, method, path, body, hangUpAfter = Number.POSITIVE_INFINITY } = request;
+  const port = process.env[`RAVK_${server}_PORT`];
+  const token = process.env[`RAVK_${server}_TOKEN`];
+  const response = await fetch(`http://127.0.0.1:${port}${path}`, {
+    method,
+    headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json' },
+    ...(body === undefined ? {} : { body: JSON.stringify(body) }),
+  });
+
+  const chunks: { at: number; text: string }[] = [];
+  const answer = { status: response.status, headers: Object.fromEntries(response.headers), chunks };
+  try {
+    let events = 0;
+    for await (const text of response.body?.pipeThrough(new TextDecoderStream()) ?? []) {
+      chunks.push({ at: Date.now(), text });
+      events += text.split('\n\n').length - 1;
+      if (events >= hangUpAfter) break;
+    }
+    return answer;
+  } catch (error) {
+    return { ...answer, failure: String(error) };
+  }
+}

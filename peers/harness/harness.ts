@@ -1,0 +1,103 @@
+import { randomBytes } from 'node:crypto';
+import { once } from 'node:events';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { parseArgs } from 'node:util';
+import {
+  PLUGIN_FAILURE_PREFIX,
+  PLUGIN_FAILURE_VERSION,
+  PLUGIN_STARTUP_PHASES,
+} from '../../src/harness/wire.ts';
+import { readGatewayBroker } from './gateway.ts';
+import { openHome } from './home.ts';
+import { parseScenarios, type Scenarios } from './scenarios.ts';
+import { createHarnessServer } from './server.ts';
+
+/**
+ * The agent runtime's stand-in. The app starts it as a child process; by itself:
+ * `node peers/harness/bin/ravk.js web`, then open the address that it prints.
+ */
+export async function runHarness(): Promise<void> {
+  // Node's notes about itself would stand in the app's log, and look like the cause of a failure.
+  process.removeAllListeners('warning');
+  const { host, port } = parseCommandLine();
+  const scenarios = parseScenarios(process.env.STANDIN_SCENARIO);
+  const home = openHome(
+    process.env.RAVK_HOME ?? join(import.meta.dirname, '../../.cache/harness-home'),
+  );
+  const token = randomBytes(24).toString('base64url');
+
+  if (scenarios.has('record')) home.recordLaunch(token);
+  if (scenarios.has('ignore-sigterm')) process.on('SIGTERM', () => {});
+  if (scenarios.has('port-taken')) throw new Error(`listen EADDRINUSE ${host}:${port}`);
+  if (scenarios.has('entry-failure')) {
+    leaveWithTheApp();
+    console.error('RAVK entry failed: boom');
+    return;
+  }
+
+  let unavailableUntil = 0;
+  const server = createHarnessServer({
+    home,
+    token,
+    broker: readGatewayBroker(process.env, home),
+    scenarios,
+    available: () => Date.now() >= unavailableUntil,
+  });
+  server.listen(port, host);
+  await once(server, 'listening');
+  leaveWithTheApp();
+
+  if (scenarios.has('plugin-failure')) console.error(pluginFailureReport());
+  if (scenarios.has('no-launch-line')) return;
+  await wait(scenarios.get('late-launch-line') ?? 0);
+  unavailableUntil = Date.now() + (scenarios.get('unavailable') ?? 0);
+  await sayWhereItListens(`ravk web: http://${host}:${port}/?token=${token}\n`, scenarios);
+}
+
+function parseCommandLine(): { readonly host: string; readonly port: number } {
+  const { values } = parseArgs({
+    allowPositionals: true,
+    options: {
+      host: { type: 'string', default: '127.0.0.1' },
+      port: { type: 'string', default: '43130' },
+      profile: { type: 'string' },
+      patch: { type: 'string', multiple: true },
+      'no-open': { type: 'boolean' },
+    },
+  });
+  return { host: values.host, port: Number(values.port) };
+}
+
+/** The app sends nothing on stdin. Its end means that the app is gone, however it went. */
+function leaveWithTheApp(): void {
+  process.stdin.on('end', () => process.exit()).resume();
+}
+
+async function sayWhereItListens(line: string, scenarios: Scenarios): Promise<void> {
+  const stream = scenarios.has('launch-line-on-stderr') ? process.stderr : process.stdout;
+  if (!scenarios.has('split-output')) return void stream.write(line);
+  const bytes = Buffer.from(`准备好了\r\n${line}`);
+  for (const [from, to] of [
+    [0, 4],
+    [4, 40],
+    [40, bytes.length],
+  ]) {
+    stream.write(bytes.subarray(from, to));
+    await wait(100);
+  }
+}
+
+function pluginFailureReport(): string {
+  const failure = {
+    phase: PLUGIN_STARTUP_PHASES[2],
+    entryId: 'quiet-notes',
+    module: 'quiet-notes/index.js',
+    package: { name: 'quiet-notes', version: '1.0.0' },
+    chain: ['root', 'quiet-notes'],
+    missingServices: ['notes'],
+    message: 'The service "notes" is missing.',
+  };
+  const report = { version: PLUGIN_FAILURE_VERSION, failures: [failure] };
+  return PLUGIN_FAILURE_PREFIX + JSON.stringify(report);
+}

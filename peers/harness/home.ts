@@ -1,0 +1,113 @@
+import { randomUUID } from 'node:crypto';
+import {
+  appendFileSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import type { Language } from '../../src/common/language.ts';
+import type { Session, ThemePreference } from './page/protocol.ts';
+
+export interface Preferences {
+  readonly locale: Language;
+  readonly theme: ThemePreference;
+}
+
+/** One start of the stand-in, as a test finds it in the home. */
+export interface Launch {
+  readonly token: string;
+  readonly processId: number;
+  readonly arguments: readonly string[];
+  readonly folder: string;
+  readonly environment: Readonly<Record<string, string | undefined>>;
+}
+
+export type Home = ReturnType<typeof openHome>;
+
+export const LAUNCHES_FILE = 'standin-launches.jsonl';
+
+/** The files that the agent keeps between its runs, some of which the app reads. */
+export function openHome(folder: string) {
+  const sessions = join(folder, 'sessions');
+  const patch = join(folder, 'cordis.patch.yml');
+  mkdirSync(sessions, { recursive: true, mode: 0o700 });
+
+  return Object.freeze({
+    recordLaunch(token: string): void {
+      const launch: Launch = {
+        token,
+        processId: process.pid,
+        arguments: process.argv,
+        folder: process.cwd(),
+        environment: process.env,
+      };
+      const line = `${JSON.stringify(launch)}\n`;
+      appendFileSync(join(folder, LAUNCHES_FILE), line, { mode: 0o600 });
+    },
+
+    /** A secret by its name, from ".credentials.yaml". */
+    credential(name: string): string | undefined {
+      const line = new RegExp(`^ *${name}: *(?:"(.+)"|'(.+)'|(\\S+))`, 'm');
+      return line
+        .exec(read(join(folder, '.credentials.yaml')))
+        ?.slice(1)
+        .find(Boolean);
+    },
+
+    preferences(): Preferences {
+      const rows = read(patch).matchAll(/^- id: (\S+)\s+config:[\s{]+preference: (\w+)/gm);
+      const values = new Map([...rows].map(([, id, preference]) => [id, preference]));
+      const theme = values.get('ui-theme');
+      return {
+        locale: values.get('locale') === 'en' ? 'en' : 'zh',
+        theme: theme === 'light' || theme === 'dark' ? theme : 'system',
+      };
+    },
+
+    /** The last row of an id counts, so a changed one goes to the end and the others stay as they are. */
+    savePreference(id: string, preference: string): void {
+      const own = new RegExp(`^- id: ${id}\\n {2}config: \\{ preference: \\w+ \\}\\n`, 'gm');
+      const others = read(patch)
+        .replace(own, '')
+        .replace(/^\[\]\s*$/, '');
+      const gap = others === '' || others.endsWith('\n') ? '' : '\n';
+      replace(patch, `${others}${gap}- id: ${id}\n  config: { preference: ${preference} }\n`);
+    },
+
+    sessions(): readonly Session[] {
+      return readdirSync(sessions)
+        .filter((name) => name.endsWith('.json'))
+        .map((name) => parseSession(read(join(sessions, name))))
+        .sort((one, other) => other.changed - one.changed);
+    },
+    session(id: string): Session | undefined {
+      const text = /^[\w-]+$/.test(id) ? read(join(sessions, `${id}.json`)) : '';
+      return text === '' ? undefined : parseSession(text);
+    },
+    saveSession(session: Session): void {
+      replace(join(sessions, `${session.id}.json`), JSON.stringify(session));
+    },
+  });
+}
+
+/** Only the stand-in writes these files, and always whole. */
+function parseSession(text: string): Session {
+  return JSON.parse(text);
+}
+
+function read(path: string): string {
+  try {
+    return readFileSync(path, 'utf8');
+  } catch {
+    return '';
+  }
+}
+
+function replace(path: string, text: string): void {
+  const temporary = `${path}.${randomUUID()}.tmp`;
+  writeFileSync(temporary, text, { mode: 0o600 });
+  renameSync(temporary, path);
+}

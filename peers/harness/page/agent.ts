@@ -1,0 +1,31 @@
+import type { AnswerPart, Question, Session, Start } from './protocol.ts';
+
+/** What the page asks of the program that serves it. */
+export const agent = {
+  start: (): Promise<Start> => ask('start', {}),
+  readSession: (id: string): Promise<Session | null> => ask('session/read', { id }),
+  savePreference: (id: string, preference: string): Promise<void> =>
+    ask('preferences/save', { id, preference }),
+
+  /** The answer, part by part as it comes. */
+  async *answer(question: Question, signal: AbortSignal): AsyncGenerator<AnswerPart> {
+    const response = await post('session/ask', question, signal);
+    let rest = '';
+    for await (const text of response.body?.pipeThrough(new TextDecoderStream()) ?? []) {
+      const lines = (rest + text).split('\n');
+      rest = lines.pop() ?? '';
+      for (const line of lines) yield JSON.parse(line);
+    }
+  },
+};
+
+async function ask<Answer>(path: string, body: object): Promise<Answer> {
+  return (await post(path, body)).json();
+}
+
+async function post(path: string, body: object, signal: AbortSignal | null = null) {
+  const request = { method: 'POST', body: JSON.stringify(body), signal };
+  const response = await fetch(`/api/${path}`, request);
+  if (!response.ok) throw new Error(`${path} answered ${response.status}`);
+  return response;
+}

@@ -1,0 +1,28 @@
+import type { createSessionBridge } from '../../../src/account/page.ts';
+import type { createPageGlobals } from '../../../src/page-bridge/globals.ts';
+
+interface PendingSessions {
+  takePendingSession(): Promise<string | null>;
+  onOpenSession(listener: () => void): () => void;
+}
+interface Shortcut {
+  onToggle(listener: () => void): () => void;
+}
+
+/**
+ * What this page uses of the globals that the desktop app gives it. Opened in a browser of its own
+ * it has none of them.
+ */
+declare global {
+  var ravkDesktop: ReturnType<typeof createPageGlobals>['ravkDesktop'] | undefined;
+  var ravkSession: ReturnType<typeof createSessionBridge> | undefined;
+  var __RAVK_LOCALE__:
+    | { read(): Promise<{ readonly languages: readonly string[] }>; onChange(locale: string): void }
+    | undefined;
+  var ravkAutomation: PendingSessions | undefined;
+  var ravkQuestionNotifications: PendingSessions | undefined;
+  var ravkSettingsShortcut: Shortcut | undefined;
+  var ravkSidebarShortcut: Shortcut | undefined;
+  /** The other way round: what the app's menu finds on this page. */
+  var __orvaneAiSessionExport: { open(): void } | undefined;
+}

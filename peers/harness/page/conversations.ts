@@ -1,0 +1,108 @@
+import { agent } from './agent.ts';
+import { type Conversation, createConversation } from './conversation.ts';
+import { create, find } from './dom.ts';
+import type { Model, Session, SessionTitle } from './protocol.ts';
+
+export interface ConversationsOptions {
+  readonly models: readonly Model[];
+  readonly onBegun: (session: SessionTitle) => void;
+  readonly onChanged: () => void;
+}
+
+export interface Conversations {
+  /** Without an id, a new one. */
+  show(id?: string): Promise<void>;
+  /** Of the shown conversation; empty until it has begun. */
+  title(): string;
+  /** The shown conversation as plain text. */
+  transcript(): string;
+}
+
+/** The section in which a person talks with the agent. */
+export function createConversations(options: ConversationsOptions): Conversations {
+  const { models, onBegun, onChanged } = options;
+  const section = find('#conversation', HTMLElement);
+  const scroll = find('.scroll', HTMLElement, section);
+  const composer = find('#composer', HTMLFormElement);
+  const question = find('textarea', HTMLTextAreaElement, composer);
+  const model = find('select', HTMLSelectElement, composer);
+  const send = find('#send', HTMLButtonElement);
+  const stop = find('#stop', HTMLButtonElement);
+
+  const known = new Map<string, Conversation>();
+  let shown = open();
+
+  function open(session?: Session): Conversation {
+    const conversation = createConversation({
+      session,
+      chosenModel: () => model.value,
+      onBegun(begun) {
+        known.set(begun.id, conversation);
+        if (conversation === shown) history.replaceState(null, '', `#/session/${begun.id}`);
+        onBegun(begun);
+      },
+      onChanged: draw,
+    });
+    return conversation;
+  }
+
+  function draw(): void {
+    if (scroll.firstElementChild !== shown.element) scroll.replaceChildren(shown.element);
+    section.classList.toggle('fresh', shown.empty);
+    send.hidden = shown.answering;
+    stop.hidden = !shown.answering;
+    send.disabled = models.length === 0 || question.value.trim() === '';
+    onChanged();
+  }
+
+  model.append(
+    ...models.map(({ id, name = id }) => create('option', { value: id, textContent: name })),
+  );
+  model.value = localStorage.getItem('model') ?? '';
+  if (model.selectedIndex < 0) model.selectedIndex = 0;
+  model.hidden = models.length === 0;
+  model.onchange = () => localStorage.setItem('model', model.value);
+
+  question.value = localStorage.getItem('draft') ?? '';
+  question.oninput = () => {
+    localStorage.setItem('draft', question.value);
+    draw();
+  };
+  question.onkeydown = (event) => {
+    // While an input method composes, Enter picks its word.
+    if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
+    event.preventDefault();
+    composer.requestSubmit();
+  };
+  composer.onsubmit = (event) => {
+    event.preventDefault();
+    const text = question.value.trim();
+    if (send.disabled || shown.answering) return;
+    question.value = '';
+    localStorage.removeItem('draft');
+    shown.ask(text);
+  };
+  stop.onclick = () => {
+    shown.stop();
+    question.focus();
+  };
+
+  return {
+    async show(id) {
+      if (id === undefined) {
+        if (!shown.empty) shown = open();
+      } else {
+        const unknown = { id, title: id, changed: 0, messages: [] };
+        shown = known.get(id) ?? open((await agent.readSession(id)) ?? unknown);
+        known.set(id, shown);
+      }
+      draw();
+      question.focus();
+    },
+    title: () => shown.title,
+    transcript: () =>
+      [...shown.element.querySelectorAll('article')]
+        .map(({ textContent }) => textContent)
+        .join('\n\n'),
+  };
+}

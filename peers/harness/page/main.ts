@@ -1,0 +1,16 @@
+import { agent } from './agent.ts';
+import { find } from './dom.ts';
+import { applyTheme } from './settings.ts';
+import { say } from './texts.ts';
+import { openWorkspace } from './workspace.ts';
+
+applyTheme();
+// The app's own cards on this page learn their language by this question.
+globalThis.__RAVK_LOCALE__?.read();
+
+const start = await agent.start().catch(() => undefined);
+const boot = find('[data-ravk-boot]', HTMLElement);
+if (!start) boot.textContent = say('noAnswer');
+else if (start.failedPlugins.length === 0) openWorkspace(start);
+// The app looks for this title, whatever the language.
+else boot.textContent = ['Failed to load plugins', ...start.failedPlugins].join('\n');

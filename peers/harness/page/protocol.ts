@@ -1,0 +1,45 @@
+/** What the page and the program that serves it say to each other. */
+export interface Start {
+  readonly version: string;
+  readonly models: readonly Model[];
+  /** The latest first. */
+  readonly sessions: readonly SessionTitle[];
+  readonly failedPlugins: readonly string[];
+}
+
+export interface Model {
+  readonly id: string;
+  readonly name?: string;
+}
+
+export type ThemePreference = 'light' | 'dark' | 'system';
+export interface SessionTitle {
+  readonly id: string;
+  readonly title: string;
+}
+
+/** A conversation with the agent. */
+export interface Session extends SessionTitle {
+  readonly changed: number;
+  readonly messages: readonly Message[];
+}
+
+export interface Message {
+  readonly role: 'user' | 'assistant';
+  readonly content: string;
+  /** Why an answer is not whole; empty when nobody said why. */
+  readonly failure?: string;
+}
+
+/** Without a session it begins one; without a text it repeats the session's last question. */
+export interface Question {
+  readonly session?: string;
+  readonly model: string;
+  readonly text?: string;
+}
+
+/** An answer comes as lines of JSON, each one of these. */
+export type AnswerPart =
+  | { readonly kind: 'session'; readonly session: SessionTitle }
+  | { readonly kind: 'text'; readonly text: string }
+  | { readonly kind: 'failure'; readonly message: string };

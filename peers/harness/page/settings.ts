@@ -1,0 +1,43 @@
+import { agent } from './agent.ts';
+import { find } from './dom.ts';
+import { language, setLanguage } from './texts.ts';
+
+const root = document.documentElement;
+const systemIsDark = matchMedia('(prefers-color-scheme: dark)');
+
+/** The two settings that the whole app follows. They take effect at once and are kept in the home. */
+export function showSettings(version: string): void {
+  const form = find('#settings form', HTMLFormElement);
+  const notSaved = find('#not-saved', HTMLElement);
+  find('#version', HTMLElement).textContent = version;
+  choose(form, 'locale', language());
+  choose(form, 'ui-theme', root.dataset.theme ?? 'system');
+
+  form.onchange = async ({ target }) => {
+    if (!(target instanceof HTMLInputElement)) return;
+    const { name, value } = target;
+    if (name === 'ui-theme') applyTheme(value);
+    else applyLanguage(value);
+    notSaved.hidden = true;
+    await agent.savePreference(name, value).catch(() => {
+      notSaved.hidden = false;
+    });
+  };
+}
+
+function choose(form: HTMLFormElement, name: string, value: string): void {
+  find(`[name="${name}"][value="${value}"]`, HTMLInputElement, form).checked = true;
+}
+
+function applyLanguage(value: string): void {
+  setLanguage(value === 'en' ? 'en' : 'zh');
+  globalThis.__RAVK_LOCALE__?.onChange(value);
+}
+
+/** The app reads from the body's mark whether the page looks dark. */
+export function applyTheme(theme = root.dataset.theme): void {
+  root.dataset.theme = theme ?? 'system';
+  const dark = theme === 'dark' || (theme !== 'light' && systemIsDark.matches);
+  document.body.toggleAttribute('data-kv-dark-theme', dark);
+}
+systemIsDark.addEventListener('change', () => applyTheme());

@@ -1,0 +1,93 @@
+import type { Bilingual, Language } from '../../../src/common/language.ts';
+
+const TEXTS = {
+  noAnswer: { zh: '智能体没有回应。', en: 'The agent does not answer.' },
+
+  newConversation: { zh: '新对话', en: 'New conversation' },
+  conversations: { zh: '对话', en: 'Conversations' },
+  desktop: { zh: '桌面接口', en: 'Desktop' },
+  settings: { zh: '设置', en: 'Settings' },
+  signOut: { zh: '退出登录', en: 'Sign out' },
+  showSidebar: { zh: '显示边栏', en: 'Show sidebar' },
+  hideSidebar: { zh: '隐藏边栏', en: 'Hide sidebar' },
+
+  greeting: { zh: '今天想做些什么？', en: 'What would you like to work on?' },
+  ask: { zh: '问点什么，或交代一件事', en: 'Ask a question, or hand over a task' },
+  model: { zh: '模型', en: 'Model' },
+  send: { zh: '发送', en: 'Send' },
+  stop: { zh: '停止', en: 'Stop' },
+  thinking: { zh: '正在思考', en: 'Thinking' },
+  cutShort: { zh: '回答没有完整送达。', en: 'The answer did not arrive whole.' },
+  askAgain: { zh: '再问一次', en: 'Ask again' },
+  noModels: {
+    zh: '目前没有可用的模型，智能体还无法回答。',
+    en: 'The agent has no model to answer with right now.',
+  },
+  restartAgent: { zh: '重新启动智能体', en: 'Restart the agent' },
+  exportSession: { zh: '导出对话', en: 'Export conversation' },
+  copy: { zh: '复制', en: 'Copy' },
+  close: { zh: '关闭', en: 'Close' },
+
+  language: { zh: '语言', en: 'Language' },
+  appearance: { zh: '外观', en: 'Appearance' },
+  light: { zh: '浅色', en: 'Light' },
+  dark: { zh: '深色', en: 'Dark' },
+  system: { zh: '跟随系统', en: 'System' },
+  notSaved: {
+    zh: '这项设置没有保存下来，请再试一次。',
+    en: 'This setting was not saved. Please try again.',
+  },
+  version: { zh: '智能体版本', en: 'Agent version' },
+
+  desktopAbout: {
+    zh: '桌面应用向本页提供的接口。选择一项即可调用；以 on 开头的会持续收听。',
+    en: 'What the desktop app offers to this page. Choose one to call it; those that begin with “on” keep listening.',
+  },
+  missing: { zh: '本页没有：', en: 'Not on this page:' },
+  arguments: { zh: '参数（JSON，以逗号分隔）', en: 'Arguments, as JSON with commas' },
+  call: { zh: '调用', en: 'Call' },
+} as const satisfies Record<string, Bilingual>;
+
+export type TextKey = keyof typeof TEXTS;
+
+/** The document's language is the page's. */
+export function language(): Language {
+  return document.documentElement.lang === 'en' ? 'en' : 'zh';
+}
+
+export function say(key: TextKey): string {
+  return TEXTS[key][language()];
+}
+
+/** An element whose text follows the language. */
+export function speak(element: HTMLElement, key: TextKey): void {
+  element.dataset.text = key;
+  element.textContent = say(key);
+}
+
+export function setLanguage(chosen: Language): void {
+  document.documentElement.lang = chosen;
+  translate(document);
+}
+
+/** Fills in the texts that the elements name: their own, their label, their placeholder. */
+export function translate(root: ParentNode): void {
+  for (const element of root.querySelectorAll<HTMLElement>('[data-text]')) {
+    element.textContent = textOf(element.dataset.text);
+  }
+  for (const element of root.querySelectorAll<HTMLElement>('[data-label]')) {
+    element.title = textOf(element.dataset.label);
+    element.ariaLabel = element.title;
+  }
+  for (const element of root.querySelectorAll<HTMLElement>('[data-placeholder]')) {
+    element.setAttribute('placeholder', textOf(element.dataset.placeholder));
+  }
+}
+
+function textOf(key = ''): string {
+  return isTextKey(key) ? say(key) : '';
+}
+
+function isTextKey(key: string): key is TextKey {
+  return Object.hasOwn(TEXTS, key);
+}

@@ -1,0 +1,116 @@
+import { showAccount } from './account.ts';
+import { createConversations } from './conversations.ts';
+import { showDesktop } from './desktop.ts';
+import { create, find } from './dom.ts';
+import type { SessionTitle, Start } from './protocol.ts';
+import { showSettings } from './settings.ts';
+import { speak, translate } from './texts.ts';
+
+/** The whole page once the agent has started: the sidebar, and beside it what the address names. */
+export function openWorkspace(start: Start): void {
+  const root = find('#root', HTMLElement);
+  root.replaceChildren(find('#workspace', HTMLTemplateElement).content);
+  translate(document);
+
+  const title = find('#title', HTMLElement);
+  const sessions = find('#sessions', HTMLElement);
+  let section: 'conversation' | 'settings' | 'desktop' = 'conversation';
+
+  const entry = ({ id, title }: SessionTitle) =>
+    create('li', {}, create('a', { href: `#/session/${id}`, textContent: title, title }));
+  sessions.append(...start.sessions.map(entry));
+
+  const conversations = createConversations({
+    models: start.models,
+    onBegun(session) {
+      sessions.prepend(entry(session));
+      markCurrent();
+    },
+    onChanged: drawTitle,
+  });
+
+  async function follow(): Promise<void> {
+    const [, page, id] = location.hash.split('/');
+    section = page === 'settings' || page === 'desktop' ? page : 'conversation';
+    for (const element of root.querySelectorAll<HTMLElement>('main > section')) {
+      element.hidden = element.id !== section;
+    }
+    markCurrent();
+    if (section === 'conversation') await conversations.show(id);
+    drawTitle();
+  }
+
+  function markCurrent(): void {
+    for (const link of root.querySelectorAll<HTMLAnchorElement>('nav a')) {
+      link.ariaCurrent = link.hash === location.hash ? 'page' : null;
+    }
+  }
+
+  function drawTitle(): void {
+    if (section === 'conversation') {
+      delete title.dataset.text;
+      title.textContent = conversations.title();
+    } else speak(title, section);
+  }
+
+  showSettings(start.version);
+  showDesktop();
+  showAccount();
+  listenToTheApp();
+  installSidebarToggle(root);
+  installExport(() => conversations.transcript());
+  addEventListener('hashchange', follow);
+  follow();
+}
+
+function listenToTheApp(): void {
+  globalThis.ravkSettingsShortcut?.onToggle(() => {
+    if (location.hash === '#/settings') history.back();
+    else location.hash = '/settings';
+  });
+  for (const pending of [globalThis.ravkAutomation, globalThis.ravkQuestionNotifications]) {
+    pending?.onOpenSession(async () => {
+      const id = await pending.takePendingSession();
+      if (id !== null) location.hash = `/session/${id}`;
+    });
+  }
+}
+
+function installSidebarToggle(root: HTMLElement): void {
+  const sidebar = find('[data-ravk-sidebar-root]', HTMLElement);
+
+  function draw(): void {
+    const wide = localStorage.getItem('sidebar') !== 'hidden';
+    root.classList.toggle('without-sidebar', !wide);
+    sidebar.dataset.ravkSidebarWide = String(wide);
+  }
+  function toggle(): void {
+    const hidden = root.classList.contains('without-sidebar');
+    localStorage.setItem('sidebar', hidden ? 'shown' : 'hidden');
+    draw();
+  }
+
+  for (const button of root.querySelectorAll<HTMLElement>('[data-toggle-sidebar]')) {
+    button.onclick = toggle;
+  }
+  globalThis.ravkSidebarShortcut?.onToggle(toggle);
+  draw();
+}
+
+/** The app's menu opens it too. */
+function installExport(transcript: () => string): void {
+  const dialog = find('#export-dialog', HTMLDialogElement);
+  const text = find('textarea', HTMLTextAreaElement, dialog);
+
+  function open(): void {
+    text.value = transcript();
+    dialog.showModal();
+    text.select();
+  }
+  find('[data-text="copy"]', HTMLButtonElement, dialog).onclick = async () => {
+    await navigator.clipboard.writeText(text.value);
+    dialog.close();
+  };
+  find('#export', HTMLButtonElement).onclick = open;
+  globalThis.__orvaneAiSessionExport = { open };
+}

@@ -1,0 +1,98 @@
+import { randomBytes } from 'node:crypto';
+import { readdirSync, readFileSync } from 'node:fs';
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import { stripTypeScriptTypes } from 'node:module';
+import { extname, join } from 'node:path';
+import { json } from 'node:stream/consumers';
+import { createApi } from './api.ts';
+import { obey } from './control.ts';
+import type { GatewayBroker } from './gateway.ts';
+import type { Home } from './home.ts';
+import type { Scenarios } from './scenarios.ts';
+
+export interface HarnessServerOptions {
+  readonly home: Home;
+  /** Opens the page and the API, by way of a cookie. */
+  readonly token: string;
+  readonly broker: GatewayBroker | undefined;
+  readonly scenarios: Scenarios;
+  readonly available: () => boolean;
+}
+
+const PAGE_FOLDER = join(import.meta.dirname, 'page');
+const CONTENT_TYPES: Readonly<Record<string, string>> = {
+  '.html': 'text/html; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.ts': 'text/javascript; charset=utf-8',
+  '.svg': 'image/svg+xml',
+};
+
+export function createHarnessServer(options: HarnessServerOptions): Server {
+  const { home, token, scenarios, available } = options;
+  const cookie = `ravk-auth-s=${randomBytes(24).toString('base64url')}`;
+  const api = createApi(options);
+  const pageFiles = new Set(readdirSync(PAGE_FOLDER));
+  let cookieForgotten = scenarios.has('stale-cookie');
+
+  function isSignedIn({ headers, url }: IncomingMessage): boolean {
+    if (!headers.cookie?.split('; ').includes(cookie)) return false;
+    // Only a browser sends this header: the page never runs into the scenario.
+    const fromProgram = headers['sec-fetch-site'] === undefined;
+    if (!cookieForgotten || !fromProgram || !url?.startsWith('/api/')) return true;
+    cookieForgotten = false;
+    return false;
+  }
+
+  async function answerTo(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const address = new URL(request.url ?? '/', 'http://harness');
+    const { pathname: path, searchParams } = address;
+    if (!available()) return send(response, 503, 'text/plain', 'Starting');
+
+    if (path === '/' && searchParams.get('token') === token) {
+      // The token does not stay in the page's address, where a copied link would carry it.
+      searchParams.delete('token');
+      const headers = { 'set-cookie': `${cookie}; Path=/; HttpOnly; SameSite=Strict` };
+      return void response.writeHead(302, { ...headers, location: `/${address.search}` }).end();
+    }
+    if (searchParams.has('token') || !isSignedIn(request)) {
+      return send(
+        response,
+        401,
+        'text/plain; charset=utf-8',
+        '请从应用中打开。Open it in the app.',
+      );
+    }
+
+    const file = path === '/' ? 'index.html' : path.slice(1);
+    if (pageFiles.has(file)) {
+      return send(response, 200, CONTENT_TYPES[extname(file)] ?? '', readPageFile(file, home));
+    }
+    const handle = path === '/__control' ? obey : api.get(path);
+    if (!handle || request.method !== 'POST') return send(response, 404, 'text/plain', 'Not found');
+    const answer = await handle(Object(await json(request).catch(() => undefined)), response);
+    if (response.headersSent) return;
+    if (answer === undefined) return send(response, 400, 'text/plain', 'Bad request');
+    send(response, 200, 'application/json', JSON.stringify(answer));
+  }
+
+  return createServer((request, response) => {
+    answerTo(request, response).catch((error) => {
+      if (response.headersSent) response.destroy();
+      else send(response, 500, 'text/plain', String(error));
+    });
+  });
+}
+
+/** Read at each request, so that a reload shows what was just written. */
+function readPageFile(file: string, home: Home): string {
+  const text = readFileSync(join(PAGE_FOLDER, file), 'utf8');
+  if (file === 'index.html') {
+    const { locale, theme } = home.preferences();
+    return text.replace('"zh"', `"${locale}"`).replace('"system"', `"${theme}"`);
+  }
+  return extname(file) === '.ts' ? stripTypeScriptTypes(text) : text;
+}
+
+function send(response: ServerResponse, status: number, type: string, body: string): void {
+  response.writeHead(status, { 'content-type': type, 'cache-control': 'no-store' }).end(body);
+}
