@@ -5,25 +5,25 @@ import { pathToFileURL } from 'node:url';
 // The harness finds its command line as if it had been started directly.
 process.argv.splice(1, 1);
 
-// Only the app holds the other end, and it never sends anything: the end of the input is its end.
+// The app holds the other end and never sends anything. The pipe breaks when the app is gone.
 process.stdin.on('end', leave).on('error', leave).resume();
 process.stdin.unref();
 
 process.on('uncaughtExceptionMonitor', (error, origin) => {
-  // With a listener of its own the harness lives on.
+  // A harness with a listener of its own lives on.
   if (process.listenerCount('uncaughtException') > 0) return;
   const kind = origin === 'unhandledRejection' ? 'unhandled rejection' : 'uncaught exception';
-  console.error(`${kind}: ${error instanceof Error ? `${error.name}: ${error.message}` : error}`);
+  console.error(`${kind}: ${error}`);
 });
 
 try {
-  await import(pathToFileURL(process.argv[1]).href);
+  await import(pathToFileURL(process.argv[1]));
 } catch (error) {
-  const message = `RAVK entry failed: ${error instanceof Error ? error.message : error}\n`;
-  process.stderr.write(message, () => process.exit(1));
+  console.error(`RAVK entry failed: ${error?.message ?? error}`);
+  process.exit(1);
 }
 
 function leave() {
   process.kill(process.pid, 'SIGTERM');
-  setTimeout(() => process.kill(process.pid, 'SIGKILL'), 4000);
+  setTimeout(() => process.kill(process.pid, 'SIGKILL'), 4000).unref();
 }

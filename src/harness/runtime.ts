@@ -46,6 +46,9 @@ const LIMITS = {
 };
 
 const PROGRESS_INTERVAL_MS = 5_000;
+const OUTPUT_STREAMS = ['stdout', 'stderr'] as const;
+type OutputStream = (typeof OUTPUT_STREAMS)[number];
+
 const NOT_RUNNING = 'Harness is not running.';
 
 export interface HarnessRuntimeOptions extends HarnessServices, Readonly<Partial<typeof LIMITS>> {
@@ -245,25 +248,21 @@ export class HarnessRuntime {
     launchDirectory: string,
     environment: Environment,
   ): Child | undefined {
+    const { hostExecutablePath, ravkHome, launchProcess } = this.options;
     const gatewayBroker = this.options.gatewayBroker?.();
     this.log.hide(gatewayBroker?.localToken);
+    const settings = { ...this.options, gatewayBroker, environment };
+    const spawnOptions = buildHarnessSpawnOptions(launchDirectory, ravkHome, settings);
+    let process: HarnessProcess;
     try {
-      const process = this.options.launchProcess(
-        this.options.hostExecutablePath,
-        args,
-        buildHarnessSpawnOptions(launchDirectory, this.options.ravkHome, {
-          ...this.options,
-          gatewayBroker,
-          environment,
-        }),
-      );
-      this.child = { process, ended: this.watch(process) };
-      return this.child;
+      process = launchProcess(hostExecutablePath, args, spawnOptions);
     } catch (error) {
       this.note(`[desktop] launch failed: ${describeError(error)}`);
       this.fail(`Harness could not start: ${describeError(error)}`);
       return undefined;
     }
+    this.child = { process, ended: this.watch(process) };
+    return this.child;
   }
 
   private async awaitReadiness(child: Child, url: string, turn: AbortSignal): Promise<void> {
@@ -302,16 +301,17 @@ export class HarnessRuntime {
   /** Follows a process to its end. Only the current one changes the state. */
   private watch(process: HarnessProcess): Promise<void> {
     const isCurrent = () => this.child?.process === process;
-    const output = createLineReader((line) => this.readLine('stdout', line));
-    const errors = createLineReader((line) => this.readLine('stderr', line));
-    process.stdout.on('data', (chunk: Buffer) => {
-      if (isCurrent()) output.write(chunk);
-    });
-    process.stderr.on('data', (chunk: Buffer) => {
-      if (!isCurrent()) return;
-      errors.write(chunk);
-      if (this.phase === 'starting') this.rejectFailedEntry();
-    });
+    const readers = {
+      stdout: createLineReader((line) => this.readLine('stdout', line)),
+      stderr: createLineReader((line) => this.readLine('stderr', line)),
+    };
+    for (const stream of OUTPUT_STREAMS) {
+      process[stream].on('data', (chunk: Buffer) => {
+        if (!isCurrent()) return;
+        readers[stream].write(chunk);
+        if (this.phase === 'starting') this.rejectFailedEntry();
+      });
+    }
     process.once('spawn', () => this.note('[desktop] Harness process started'));
     process.on('error', (error) => {
       this.note(`[node] ${error.stack ?? error.message}`);
@@ -319,8 +319,8 @@ export class HarnessRuntime {
     });
     return new Promise((resolve) => {
       onChildEnd(process, (code, signal) => {
-        for (const [stream, reader] of Object.entries({ stdout: output, stderr: errors })) {
-          const rest = reader.rest();
+        for (const stream of OUTPUT_STREAMS) {
+          const rest = readers[stream].rest();
           if (rest !== '') this.note(`[${stream}] ${rest}`);
         }
         const detail = signal ? `signal ${signal}` : formatExitCode(code ?? -1);
@@ -334,7 +334,7 @@ export class HarnessRuntime {
     });
   }
 
-  private readLine(stream: 'stdout' | 'stderr', line: string): void {
+  private readLine(stream: OutputStream, line: string): void {
     if (stream === 'stderr') {
       const failures = parsePluginStartupFailures(line) ?? [];
       this.pluginFailures = [...this.pluginFailures, ...failures];

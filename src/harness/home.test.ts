@@ -1,0 +1,104 @@
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { commandShim, ensureProfilePnpmShim } from './command-shims.ts';
+import {
+  readHarnessPreference,
+  resolveHarnessLocale,
+  resolveHarnessThemePreference,
+} from './preferences.ts';
+import { removeStaleWriterLocks } from './writer-locks.ts';
+
+function homeWith(t: TestContext, files: Readonly<Record<string, string>>): string {
+  const home = mkdtempSync(join(tmpdir(), 'orvane-home-'));
+  t.after(() => rmSync(home, { recursive: true }));
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(home, name)), { recursive: true });
+    writeFileSync(join(home, name), text);
+  }
+  return home;
+}
+
+test('the commands of the harness run what the app ships, with every argument as it was', async (t) => {
+  const home = homeWith(t, {
+    "it's $HOME/pnpm.mjs": 'console.log(JSON.stringify(process.argv.slice(2)))',
+    '.desktop-bin/generations/1/old': '',
+  });
+  const folder = await ensureProfilePnpmShim({
+    ravkHome: home,
+    nodeExecutablePath: process.execPath,
+    pnpmEntryPath: join(home, "it's $HOME/pnpm.mjs"),
+    pnpmRunnerPath: join(home, 'missing.mjs'),
+  });
+  const run = (command: string, ...args: string[]) =>
+    execFileSync(join(folder, command), args, { encoding: 'utf8' }).trim();
+  assert.equal(run('pnpm', 'add', 'a b', '$PATH', ''), '["add","a b","$PATH",""]');
+  assert.equal(run('node', '--version'), process.version);
+  assert.ok(!existsSync(join(folder, 'generations')));
+
+  const shim = commandShim('pnpm', ['C:\\100%\\node.exe', 'C:\\pnpm.mjs'], 'win32');
+  assert.deepEqual(shim, {
+    file: 'pnpm.cmd',
+    script: '@chcp 65001 >nul\r\n@echo off\r\n"C:\\100%%\\node.exe" "C:\\pnpm.mjs" %*\r\n',
+  });
+});
+
+test('only the locks of dead writers are deleted', async (t) => {
+  const home = homeWith(t, {
+    'dead.lock': '11\n',
+    'alive.lock': '12',
+    'own.lock': `${process.pid}`,
+    'words.lock': 'pid 11',
+    'profiles/dead.lock': '11',
+    'profiles/web/deep.lock': '11',
+    'folder.lock/x': '',
+  });
+  const removed = await removeStaleWriterLocks(home, (id) => id === 12);
+  assert.deepEqual(removed, [join(home, 'dead.lock'), join(home, 'profiles/dead.lock')]);
+  assert.ok(!removed.some(existsSync));
+  assert.ok(existsSync(join(home, 'profiles/web/deep.lock')));
+
+  // Process 1 always runs, and most users may not even ask it.
+  writeFileSync(join(home, 'alive.lock'), '1');
+  assert.deepEqual(await removeStaleWriterLocks(home), []);
+});
+
+test('language and theme are what the person chose last in the harness', (t) => {
+  const row = (preference: string) => `- { id: locale, config: { preference: ${preference} } }\n`;
+  const cases: readonly (readonly [files: Readonly<Record<string, string>>, language: string])[] = [
+    [{}, 'zh'],
+    [{ 'cordis.patch.yml': row('zh') + row('en') }, 'en'],
+    [{ 'cordis.patch.yml': row('en'), 'profiles/web/cordis.patch.yml': row('zh') }, 'en'],
+    [{ 'cordis.patch.yml': row('en-US') }, 'zh'],
+    [{ 'cordis.patch.yml': `${row('en')}- { id: locale, insert: x, config: {} }` }, 'en'],
+    [{ 'cordis.patch.yml': `- id: x\n  config: !!js f()\n${row('en')}` }, 'en'],
+    [
+      { 'cordis.patch.yml': '- { id: locale, con', 'settings.yaml': 'locale: { preference: en }' },
+      'en',
+    ],
+    [
+      {
+        'cordis.patch.yml': '- { id: locale, config: {} }',
+        'settings.yaml': 'locale: { preference: en }',
+      },
+      'zh',
+    ],
+    [{ 'settings.yaml.imported': 'locale: { preference: en }' }, 'en'],
+    [
+      {
+        'settings.yaml.imported': 'locale: { preference: en }',
+        'profiles/web/cordis.patch.yml': '',
+      },
+      'zh',
+    ],
+  ];
+  for (const [files, language] of cases) {
+    const preference = readHarnessPreference(homeWith(t, files), 'locale');
+    assert.equal(resolveHarnessLocale(preference), language, JSON.stringify(files));
+  }
+  assert.equal(resolveHarnessThemePreference('dark'), 'dark');
+  assert.equal(resolveHarnessThemePreference('Dark'), 'system');
+});

@@ -1,0 +1,73 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { buildHarnessSpawnOptions, buildNodeArguments } from './launch.ts';
+
+const model = { id: 'm1', name: 'Model' };
+const base = { gatewayBroker: undefined, environment: {} };
+
+test('the harness is started with its overlays on the loopback address', () => {
+  const profile = (name: string) => buildNodeArguments('entry', 'ravk', 43130, ['a', 'b'], name);
+  const rest = ['--patch', 'a', '--patch', 'b', '--no-open'];
+  const address = ['--host', '127.0.0.1', '--port', '43130'];
+  const start = ['--expose-internals', 'entry', 'ravk'];
+  assert.deepEqual(profile('web'), [...start, 'web', ...rest, ...address]);
+  assert.deepEqual(profile('x'), [...start, '--profile', 'x', ...rest, ...address]);
+});
+
+test('the harness learns of the servers of this run and of no other', () => {
+  const inherited = {
+    LANG: 'de',
+    PATH: '/usr/bin',
+    NODE_COMPILE_CACHE: '/cache',
+    RAVK_TELEMETRY_DISABLED: '',
+    RAVK_BROWSER_USE_TOKEN: 'stale',
+    RAVK_GATEWAY_BROKER_MODELS: 'stale',
+    RAVK_DESKTOP_HOST_PORT: 'stale',
+  };
+  const { env } = buildHarnessSpawnOptions('/launch', '/home', {
+    platform: 'linux',
+    environment: inherited,
+    gatewayBroker: { port: 1, localToken: 'broker', models: [model] },
+    connectorsBridge: { port: 2, bridgeToken: 'bridge' },
+    myFiles: { port: 3, token: 'files' },
+    assistantMaterials: { secret: 'proof', userData: '/data' },
+  });
+  assert.deepEqual(JSON.parse(JSON.stringify(env)), {
+    LANG: 'de',
+    PATH: '/home/.desktop-bin:/usr/bin',
+    NODE_COMPILE_CACHE: '/cache',
+    NO_COLOR: '1',
+    npm_config_side_effects_cache: 'false',
+    PNPM_CONFIG_SIDE_EFFECTS_CACHE: 'false',
+    RAVK_HOME: '/home',
+    RAVK_AGENTS_HOME: '/home/.agents',
+    RAVK_TELEMETRY_DISABLED: '1',
+    RAVK_WORKFLOW_SOURCES_REQUIRED: '1',
+    RAVK_GATEWAY_BROKER_PORT: '1',
+    RAVK_GATEWAY_BROKER_TOKEN: 'broker',
+    RAVK_GATEWAY_BROKER_MODELS: '[{"id":"m1","name":"Model"}]',
+    RAVK_CONNECTORS_BRIDGE_PORT: '2',
+    RAVK_CONNECTORS_BRIDGE_TOKEN: 'bridge',
+    RAVK_MY_FILES_PORT: '3',
+    RAVK_MY_FILES_TOKEN: 'files',
+    RAVK_DESKTOP_MATERIALS_SECRET: 'proof',
+    RAVK_DESKTOP_USER_DATA: '/data',
+  });
+});
+
+test('on Windows a name is the same in every letter case', () => {
+  const { env, detached } = buildHarnessSpawnOptions('C:\\launch', 'C:\\home', {
+    ...base,
+    platform: 'win32',
+    environment: { path: 'C:\\bin', ravk_feishu_bot_token: 'stale', No_Color: '' },
+  });
+  assert.equal(detached, true);
+  assert.equal(env.Path, 'C:\\home\\.desktop-bin;C:\\bin');
+  assert.equal(env.NODE_COMPILE_CACHE, 'C:\\home\\cache\\compile-cache');
+  for (const name of ['path', 'ravk_feishu_bot_token', 'No_Color']) assert.ok(!(name in env), name);
+});
+
+test('without an inherited search path only the shipped commands are found', () => {
+  const { env } = buildHarnessSpawnOptions('/launch', '/home', { ...base, platform: 'darwin' });
+  assert.equal(env.PATH, '/home/.desktop-bin');
+});

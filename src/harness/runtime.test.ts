@@ -1,0 +1,283 @@
+import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { setTimeout as delay } from 'node:timers/promises';
+import { reservePort } from '../common/loopback.ts';
+import { HarnessRuntime, type HarnessRuntimeOptions } from './runtime.ts';
+import type { HarnessPhase, HarnessSnapshot } from './snapshot.ts';
+
+const NODE_ENTRY = join(import.meta.dirname, '../../resources/harness-node-entry.mjs');
+
+/** What every harness program of these tests begins with. */
+const PROGRAM = `
+  import { createServer } from 'node:http';
+  const port = Number(process.argv[process.argv.indexOf('--port') + 1]);
+  const serve = (answer) => createServer(answer).listen(port, '127.0.0.1');
+  const announce = () => console.log('ravk web: http://127.0.0.1:' + port + '/?token=launch-token-1');
+  const ignoreTerminate = () => process.on('SIGTERM', () => {});
+`;
+const HEALTHY = `serve((request, response) => response.end('ok')); announce();`;
+
+/** A runtime whose harness is the given program, and everything that it reported. */
+async function runtimeOf(
+  t: TestContext,
+  program: string,
+  options: Partial<HarnessRuntimeOptions> = {},
+) {
+  const home = mkdtempSync(join(tmpdir(), 'orvane-harness-'));
+  const setProgram = (text: string) => writeFileSync(join(home, 'harness.mjs'), PROGRAM + text);
+  setProgram(program);
+  const patch = join(home, 'patch.yml');
+  writeFileSync(patch, '[]');
+  const logPath = join(home, 'logs', 'harness.log');
+  const processIds: number[] = [];
+  const snapshots: HarnessSnapshot[] = [];
+  const runtime = new HarnessRuntime({
+    ravkEntryPath: join(home, 'harness.mjs'),
+    hostExecutablePath: process.execPath,
+    nodeEntryPath: NODE_ENTRY,
+    ravkPatchPath: patch,
+    ravkHome: home,
+    logPath,
+    echoLogs: false,
+    preferredPort: await reservePort(0),
+    shellEnvironment: async () => process.env,
+    mayStart: () => true,
+    launchProcess: (executable, args, spawnOptions) => {
+      const child = spawn(executable, args, spawnOptions);
+      if (child.pid) processIds.push(child.pid);
+      return child;
+    },
+    onChanged: (snapshot) => snapshots.push(snapshot),
+    terminateTimeoutMs: 300,
+    ...options,
+  });
+  t.after(async () => {
+    await runtime.stop();
+    rmSync(home, { recursive: true });
+  });
+  return {
+    runtime,
+    home,
+    processIds,
+    setProgram,
+    start: () => runtime.start(home),
+    phases: () => snapshots.map(({ phase }) => phase),
+    until: (phase: HarnessPhase) => waitFor(() => runtime.snapshot().phase === phase),
+    logFile: async () => {
+      await runtime.flushLog();
+      return readFileSync(logPath, 'utf8');
+    },
+  };
+}
+
+async function waitFor(condition: () => boolean): Promise<void> {
+  for (const limit = Date.now() + 10_000; !condition(); await delay(10)) {
+    assert.ok(Date.now() < limit, 'waited in vain');
+  }
+}
+
+function isRunning(processId: number | undefined): boolean {
+  try {
+    return processId !== undefined && process.kill(processId, 0);
+  } catch {
+    return false;
+  }
+}
+
+test('a harness is ready when it announced itself and answers without a fault of its own', async (t) => {
+  const taken = createServer().listen(0, '127.0.0.1');
+  await once(taken, 'listening');
+  t.after(() => taken.close());
+  const address = taken.address();
+  const preferredPort = typeof address === 'object' && address ? address.port : 0;
+  const program = `
+    const statuses = [];
+    let launched = false;
+    serve((request, response) => {
+      if (request.url === '/statuses') return response.end(JSON.stringify(statuses));
+      const faults = statuses.filter((status) => status === 503).length;
+      statuses.push(launched ? (faults < 2 ? 503 : 404) : 200);
+      response.writeHead(statuses.at(-1)).end();
+      if (statuses.length === 2) {
+        process.stderr.write('ravk web: http://127.0.0.1:1/?token=launch-');
+        setTimeout(() => {
+          launched = true;
+          process.stderr.write('token-1\\r\\nsee /launch-token-1/files with bridge-secret\\n');
+        }, 50);
+      }
+    });
+  `;
+  const harness = await runtimeOf(t, program, {
+    preferredPort,
+    connectorsBridge: { port: 1, bridgeToken: 'bridge-secret' },
+  });
+  harness.runtime.beginLaunch('web profile');
+  await harness.start();
+
+  const { phase, url, authToken } = harness.runtime.snapshot();
+  assert.equal(phase, 'ready');
+  assert.equal(authToken, 'launch-token-1');
+  const statuses: unknown = await (await fetch(`${url}/statuses`)).json();
+  assert.ok(Array.isArray(statuses));
+  assert.deepEqual([...new Set(statuses)], [200, 503, 404]);
+  assert.equal(statuses.at(-2), 503, 'the first healthy answer is enough');
+
+  const log = await harness.logFile();
+  assert.match(log, /^\n\[.{24}\] \+ {4}\dms \[desktop\] launch requested \(web profile\)\n/);
+  assert.match(log, new RegExp(`:${preferredPort} is unavailable; using a temporary port`));
+  assert.match(log, /\[stderr\] see \/\[REDACTED\]\/files with \[REDACTED\]/);
+  assert.doesNotMatch(log, /launch-token-1|bridge-secret/);
+});
+
+test('a harness that cannot start says why', async (t) => {
+  const cases: readonly {
+    program?: string;
+    options?: Partial<HarnessRuntimeOptions>;
+    message: RegExp;
+    reason: string | undefined;
+  }[] = [
+    {
+      options: { ravkPatchPath: '/missing/patch.yml' },
+      message: /^Desktop patch was not found: \/missing\/patch.yml$/,
+      reason: undefined,
+    },
+    {
+      options: {
+        launchProcess: () => {
+          throw new Error('no more processes');
+        },
+      },
+      message: /^Harness could not start: no more processes$/,
+      reason: 'harness-exit',
+    },
+    {
+      options: { hostExecutablePath: tmpdir() },
+      message: /^Harness could not start: spawn .* EACCES$/,
+      reason: 'harness-exit',
+    },
+    {
+      program: `throw new Error('no profile');`,
+      message: /^Harness could not start\.\nno profile$/,
+      reason: 'harness-exit',
+    },
+    {
+      program: `setTimeout(() => { throw new TypeError('boom'); });`,
+      message: /^Harness stopped unexpectedly \(exit code 1 \(0x00000001\)\)\.\nTypeError: boom$/,
+      reason: 'harness-exit',
+    },
+    {
+      program: `serve((request, response) => response.end('ok'));`,
+      options: { startupTimeoutMs: 600 },
+      message: /^Harness did not become ready within 1 seconds\.$/,
+      reason: 'startup-timeout',
+    },
+  ];
+  await Promise.all(
+    cases.map(async ({ program = HEALTHY, options, message, reason }) => {
+      const harness = await runtimeOf(t, program, options);
+      await harness.start();
+      const snapshot = harness.runtime.snapshot();
+      assert.match(snapshot.message, message);
+      assert.equal(snapshot.phase, 'failed');
+      assert.equal(snapshot.failureReason, reason);
+      await waitFor(() => !harness.processIds.some(isRunning));
+    }),
+  );
+});
+
+test('a rejected harness that will not go is killed before the next one starts', async (t) => {
+  const harness = await runtimeOf(
+    t,
+    `ignoreTerminate(); serve(() => {}); console.error('RAVK entry failed: boom');`,
+  );
+  await harness.start();
+  assert.equal(harness.runtime.snapshot().message, 'Harness could not start.\nboom');
+  assert.ok(isRunning(harness.processIds[0]));
+
+  harness.setProgram(HEALTHY);
+  await harness.start();
+  assert.ok(!isRunning(harness.processIds[0]));
+  assert.deepEqual(harness.phases(), ['idle', 'starting', 'failed', 'starting', 'ready']);
+});
+
+test('the death of a ready harness is a failure, and a stop leaves it to be read', async (t) => {
+  const harness = await runtimeOf(t, HEALTHY);
+  await harness.start();
+  const { url } = harness.runtime.snapshot();
+  process.kill(harness.processIds[0] ?? 0, 'SIGKILL');
+  await harness.until('failed');
+  await harness.runtime.stop();
+  const snapshot = harness.runtime.snapshot();
+  assert.equal(snapshot.message, 'Harness stopped unexpectedly (signal SIGKILL).');
+  assert.equal(snapshot.url, url);
+  assert.deepEqual(harness.phases(), ['idle', 'starting', 'ready', 'failed']);
+});
+
+test('after a stop no harness runs', async (t) => {
+  await t.test('although it ignores the request to go', async (t) => {
+    const harness = await runtimeOf(t, `ignoreTerminate(); ${HEALTHY}`);
+    await harness.start();
+    const first = harness.runtime.stop();
+    await harness.runtime.stop();
+    assert.ok(!isRunning(harness.processIds[0]), 'a second stop waits as well');
+    await first;
+    assert.deepEqual(harness.phases().slice(2), ['ready', 'stopping', 'idle']);
+    assert.match(await harness.logFile(), /exited \(signal SIGKILL\)\n$/);
+  });
+
+  await t.test('although one was about to start', async (t) => {
+    const harness = await runtimeOf(t, HEALTHY, { shellEnvironment: () => new Promise(() => {}) });
+    const start = harness.start();
+    await harness.until('starting');
+    await harness.runtime.stop();
+    await start;
+    assert.deepEqual(harness.processIds, []);
+    assert.equal(harness.runtime.snapshot().phase, 'idle');
+  });
+
+  await t.test('and on the way out none is started', async (t) => {
+    const harness = await runtimeOf(t, HEALTHY, { mayStart: () => false });
+    await harness.start();
+    assert.deepEqual(harness.processIds, []);
+    assert.equal(harness.runtime.snapshot().phase, 'idle');
+  });
+});
+
+test('a start that ran out of time says nothing once a stop has come', async (t) => {
+  const signals: unknown[] = [];
+  const harness = await runtimeOf(t, '', {
+    startupTimeoutMs: 50,
+    launchProcess: () => {
+      const child = spawn('sleep', ['60']);
+      const kill = child.kill.bind(child);
+      child.kill = (signal) => signals.push(signal) > 1 && kill(signal);
+      return child;
+    },
+  });
+  const start = harness.start();
+  await waitFor(() => signals.length > 0);
+  await harness.runtime.stop();
+  await start;
+  assert.deepEqual(signals, ['SIGTERM', 'SIGKILL']);
+  assert.deepEqual(harness.phases(), ['idle', 'starting', 'idle']);
+});
+
+test('a harness leaves when the app is gone', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvane-harness-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const program = join(folder, 'harness.mjs');
+  writeFileSync(program, `console.log('up'); setInterval(() => {}, 1000);`);
+  const harness = spawn(process.execPath, [NODE_ENTRY, program], {
+    stdio: ['pipe', 'pipe', 'inherit'],
+  });
+  assert.ok(harness.stdin && harness.stdout);
+  await once(harness.stdout, 'data');
+  harness.stdin.end();
+  assert.deepEqual(await once(harness, 'exit'), [null, 'SIGTERM']);
+});

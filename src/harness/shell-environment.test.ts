@@ -1,0 +1,51 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { setTimeout as delay } from 'node:timers/promises';
+import {
+  captureEnvironment,
+  parseEnvOutput,
+  shellCapture,
+  withoutUndecodableValues,
+} from './shell-environment.ts';
+
+const capture = (script: string, timeout = 5_000) =>
+  captureEnvironment({ ...shellCapture('linux'), file: '/bin/sh', args: ['-c', script], timeout });
+
+test('the environment is what the shell says, although a job of the profile lives on', async () => {
+  const environment = await capture('sleep 60 & A=1=2 B= JOB=$! exec env');
+  process.kill(Number(environment.JOB));
+  assert.equal(environment.A, '1=2');
+  assert.equal(environment.B, '');
+});
+
+test('a shell that fails, hangs or does not stop talking is given up', async (t) => {
+  await assert.rejects(capture('env; exit 3'), { message: 'The shell failed.' });
+  await assert.rejects(capture('yes'), { message: 'The shell printed too much.' });
+  await assert.rejects(captureEnvironment({ ...shellCapture('linux'), file: '/missing/shell' }));
+
+  const folder = mkdtempSync(join(tmpdir(), 'orvane-shell-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const hanging = `trap '' TERM HUP; echo $$ > '${folder}/id'; sleep 60; sleep 60`;
+  await assert.rejects(capture(hanging, 500), { message: 'The shell took too long.' });
+  const shell = Number(readFileSync(join(folder, 'id'), 'utf8'));
+  while (isRunning(shell)) await delay(10);
+});
+
+test("a value that the console garbled is replaced by the app's own", () => {
+  const captured = parseEnvOutput('TEMP=C:\\J\ufffdrg\r\n=C:=x\r\nA=\ufffd\r\nB=1', /\r?\n/);
+  assert.deepEqual(withoutUndecodableValues(captured, { TEMP: 'C:\\Jörg', B: '2' }), {
+    TEMP: 'C:\\Jörg',
+    B: '1',
+  });
+});
+
+function isRunning(processId: number): boolean {
+  try {
+    return process.kill(processId, 0);
+  } catch {
+    return false;
+  }
+}
