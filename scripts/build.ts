@@ -30,6 +30,7 @@ export async function build(): Promise<void> {
     outdir: output,
     bundle: true,
     format: 'iife',
+    loader: { '.svg': 'dataurl' },
     metafile: true,
     write: false,
   });

@@ -36,7 +36,7 @@ export function showIcon(): void {
 export function offer(
   id: string,
   { label, busyLabel }: { readonly label: string; readonly busyLabel: string },
-  work: () => Promise<boolean>,
+  work: (() => Promise<boolean>) | undefined,
 ): void {
   const button = element(id, HTMLButtonElement);
   const show = (busy: boolean) => {
@@ -44,10 +44,19 @@ export function offer(
     button.ariaDisabled = String(busy);
   };
   show(false);
+  button.disabled = !work;
   button.addEventListener('click', async () => {
-    if (button.ariaDisabled === 'true') return;
+    if (!work || button.ariaDisabled === 'true') return;
     show(true);
     show(await work());
+  });
+}
+
+/** Return presses the page's main button, as in a dialog, unless something else has the keyboard. */
+export function pressOnReturn(id: string): void {
+  addEventListener('keydown', ({ key, repeat }) => {
+    const idle = document.activeElement === document.body;
+    if (key === 'Enter' && !repeat && idle) element(id, HTMLButtonElement).click();
   });
 }
 

@@ -1,6 +1,6 @@
 import { textsIn } from '../common/language.ts';
 import { STARTUP_FAILURE_ACTIONS } from '../shell/channels.ts';
-import { began, element, offer, query, say, showIcon } from './page.ts';
+import { began, element, offer, pressOnReturn, query, say, showIcon } from './page.ts';
 import { splashTexts } from './texts.ts';
 
 const STILL_STARTING_AFTER_MS = 12_000;
@@ -13,19 +13,15 @@ if (query.get('view') === 'failure') void showFailure();
 else showProgress();
 
 function showProgress(): void {
-  element('splash', HTMLElement).hidden = false;
-  say('progress', texts.starting);
+  showSplash(texts.starting);
+  element('splash', HTMLElement).ariaBusy = 'true';
   setTimeout(() => say('progress', texts.stillStarting), STILL_STARTING_AFTER_MS);
 }
 
 async function showFailure(): Promise<void> {
   const bridge = window.ravkStartupFailure;
   const model = await bridge?.model().catch(() => undefined);
-  if (!bridge || !model) {
-    element('splash', HTMLElement).hidden = false;
-    say('progress', texts.failed);
-    return;
-  }
+  if (!bridge || !model) return showSplash(texts.failed);
   document.title = model.title;
   showIcon();
   say('title', model.title);
@@ -43,5 +39,10 @@ async function showFailure(): Promise<void> {
     });
   }
   element('failure', HTMLElement).hidden = false;
-  element('retry', HTMLElement).focus();
+  pressOnReturn('retry');
+}
+
+function showSplash(text: string): void {
+  element('splash', HTMLElement).hidden = false;
+  say('progress', text);
 }
