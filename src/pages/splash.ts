@@ -14,7 +14,7 @@ else showProgress();
 
 function showProgress(): void {
   showSplash(texts.starting);
-  element('splash', HTMLElement).ariaBusy = 'true';
+  element('mark', HTMLElement).classList.add('turning');
   setTimeout(() => say('progress', texts.stillStarting), STILL_STARTING_AFTER_MS);
 }
 

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { originOf, secureWindow } from '../browser/index.ts';
-import { environmentArguments } from '../common/brand.ts';
+import { DEVELOPMENT_MODE_ARGUMENT, environmentArguments } from '../common/brand.ts';
 import { describeError } from '../common/errors.ts';
 import { type DesktopWindow, NavigationError, type Page } from '../platform/index.ts';
 import type { AppContext } from './context.ts';
@@ -47,7 +47,7 @@ export function createWindow(app: AppContext): DesktopWindow {
       script: readFileSync(join(platform.application.resourcesDirectory, 'page-bridge.js'), 'utf8'),
       arguments: [
         ...environmentArguments(app.environment.name),
-        ...(platform.application.packaged ? [] : ['--ravk-desktop-development-mode']),
+        ...(platform.application.packaged ? [] : [DEVELOPMENT_MODE_ARGUMENT]),
       ],
       initialData: () => app.desktopStorageManager.entries(),
     },
