@@ -1,0 +1,27 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { createHarnessLog } from './log.ts';
+
+test('a log that cannot be written keeps its latest lines, and goes on once it can', async (t) => {
+  const warnings = t.mock.method(console, 'warn', () => {});
+  const home = mkdtempSync(join(tmpdir(), 'orvane-log-'));
+  t.after(() => rmSync(home, { recursive: true }));
+  const folder = join(home, 'logs');
+  writeFileSync(folder, 'in the way');
+  const log = createHarnessLog(join(folder, 'harness.log'), false);
+  for (let number = 0; number <= 200; number += 1) log.write(`[desktop] ${number}`);
+  await assert.rejects(log.flush());
+  assert.equal(warnings.mock.callCount(), 1);
+  assert.equal(log.tail().length, 200);
+  assert.equal(log.tail()[0], '[desktop] 1');
+
+  rmSync(folder);
+  log.write('[auth] password=hunter2');
+  log.write('[desktop] last');
+  await log.flush();
+  const written = readFileSync(join(folder, 'harness.log'), 'utf8');
+  assert.match(written, /^\[\S+Z\] \[auth\] password=\[REDACTED\]\n\[\S+Z\] \[desktop\] last\n$/);
+});
