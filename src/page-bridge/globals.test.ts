@@ -1,0 +1,78 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { PageBridgeHost } from '../platform/platform.ts';
+import { createPageGlobals } from './globals.ts';
+import { createPageChannel } from './page-channel.ts';
+
+/** The globals of a page at that address, and what its main process is asked and answers. */
+function openPage(address: string, answers: Readonly<Record<string, unknown>> = {}) {
+  const asked: unknown[] = [];
+  const host: PageBridgeHost = {
+    address,
+    arguments: [],
+    initialData: [],
+    request: async (channel, values) => {
+      asked.push([channel, ...values]);
+      return answers[channel];
+    },
+    subscribe: () => () => {},
+  };
+  return { globals: createPageGlobals(host, createPageChannel(host)), asked };
+}
+
+test('a page finds the globals of its kind', () => {
+  const everywhere = 'restartHarness openInFinder';
+  const cases: readonly (readonly [address: string, desktop: string, failureBridge: boolean])[] = [
+    ['file:///app/login.html?state={}', everywhere, true],
+    ['http://127.0.0.1:43130/?token=x', `${everywhere} protocolVersion`, false],
+    ['http://localhost:9/', `${everywhere} protocolVersion`, false],
+    ['https://localhost/', everywhere, false],
+    ['http://127.0.0.1.example/', everywhere, false],
+  ];
+  for (const [address, desktop, failureBridge] of cases) {
+    const { globals } = openPage(address);
+    assert.equal(Object.keys(globals.ravkDesktop).join(' '), desktop, address);
+    assert.equal('ravkStartupFailure' in globals, failureBridge, address);
+    assert.ok(Object.values(globals).every(Object.isFrozen), address);
+  }
+});
+
+const button = { label: 'Do', busyLabel: 'Doing…' };
+const model = {
+  locale: 'en',
+  kind: 'harness-exit',
+  title: 'It stopped',
+  summary: 'Try again.',
+  detailsLabel: 'Details',
+  details: { message: 'exit 1', logTail: ['a', 'b'] },
+  actions: { retry: button, quit: button },
+  actionFailedNotice: 'It did not start.',
+};
+
+test('the failure page gets a whole model or none', async () => {
+  const cases: readonly (readonly [answer: unknown, model: unknown])[] = [
+    [model, model],
+    [
+      { ...model, hint: 'Disk full', secret: 1 },
+      { ...model, hint: 'Disk full' },
+    ],
+    [undefined, undefined],
+    [{ ...model, kind: 'other' }, undefined],
+    [{ ...model, hint: 3 }, undefined],
+    [{ ...model, details: { message: '', logTail: ['a', 1] } }, undefined],
+    [{ ...model, actions: { retry: button } }, undefined],
+  ];
+  for (const [answer, expected] of cases) {
+    const { globals } = openPage('file:///app/splash.html', { 'startup-failure:model': answer });
+    assert.deepEqual(await globals.ravkStartupFailure?.model(), expected);
+  }
+});
+
+test('only actions that the failure page has reach the app', async () => {
+  const { globals, asked } = openPage('file:///app/splash.html', {
+    'startup-failure:action': { ok: true, more: 1 },
+  });
+  assert.deepEqual(await globals.ravkStartupFailure?.action('erase'), { ok: false });
+  assert.deepEqual(await globals.ravkStartupFailure?.action('retry'), { ok: true });
+  assert.deepEqual(asked, [['startup-failure:action', 'retry']]);
+});
