@@ -2,7 +2,7 @@ import type { LoginViewModel } from '../account/sign-in-page.ts';
 import { began, element, offer, pressOnReturn, query, say, showIcon } from './page.ts';
 
 /** Built by the app for this very page. */
-const model: LoginViewModel = JSON.parse(query.get('state') ?? '{}');
+const model: LoginViewModel = JSON.parse(query.get('state') ?? '');
 const waiting = model.stage === 'waiting';
 
 document.documentElement.lang = model.locale;
