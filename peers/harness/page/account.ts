@@ -10,8 +10,8 @@ export function showAccount(): void {
     const state = await session?.state();
     const name = state?.account?.displayName ?? state?.account?.email ?? '';
     find('.initials', HTMLElement, row).textContent = initialsOf(name);
-    find('strong', HTMLElement, row).textContent = name;
-    find('small', HTMLElement, row).textContent =
+    find('#person', HTMLElement).textContent = name;
+    find('#workspace-name', HTMLElement).textContent =
       state?.workspaceName ?? state?.organizationName ?? '';
     row.hidden = state?.status !== 'signed-in';
   }

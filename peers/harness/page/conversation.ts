@@ -23,7 +23,7 @@ export interface ConversationOptions {
 
 export function createConversation(options: ConversationOptions): Conversation {
   const { chosenModel, onBegun, onChanged } = options;
-  const element = create('div', { className: 'messages', role: 'log' });
+  const element = create('div', { className: 'messages column', role: 'log' });
   let session: SessionTitle | undefined = options.session;
   let arriving: AbortController | undefined;
 

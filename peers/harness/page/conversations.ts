@@ -22,12 +22,12 @@ export interface Conversations {
 export function createConversations(options: ConversationsOptions): Conversations {
   const { models, onBegun, onChanged } = options;
   const section = find('#conversation', HTMLElement);
-  const scroll = find('.scroll', HTMLElement, section);
+  const scroll = find('#talk', HTMLElement);
   const composer = find('#composer', HTMLFormElement);
   const question = find('textarea', HTMLTextAreaElement, composer);
   const model = find('select', HTMLSelectElement, composer);
-  const send = find('#send', HTMLButtonElement);
-  const stop = find('#stop', HTMLButtonElement);
+  const send = find('[data-label="send"]', HTMLButtonElement);
+  const stop = find('[data-label="stop"]', HTMLButtonElement);
 
   const known = new Map<string, Conversation>();
   let shown = open();
@@ -62,6 +62,12 @@ export function createConversations(options: ConversationsOptions): Conversation
   if (model.selectedIndex < 0) model.selectedIndex = 0;
   model.hidden = models.length === 0;
   model.onchange = () => localStorage.setItem('model', model.value);
+
+  const noModels = find('#no-models', HTMLElement);
+  noModels.hidden = models.length > 0;
+  const restart = find('button', HTMLButtonElement, noModels);
+  restart.hidden = globalThis.ravkDesktop === undefined;
+  restart.onclick = () => globalThis.ravkDesktop?.restartHarness();
 
   question.value = localStorage.getItem('draft') ?? '';
   question.oninput = () => {

@@ -33,80 +33,89 @@ const GLOBALS = [
 
 /** The section in which a person, or a test, tries what the desktop app offers to the page. */
 export function showDesktop(): void {
+  const globals = find('#globals', HTMLElement);
   const form = find('#call', HTMLFormElement);
-  const chosen = find('#member', HTMLElement);
-  const values = find('[name="arguments"]', HTMLInputElement, form);
+  const given = find('[name="arguments"]', HTMLInputElement, form);
   const answers = find('#answers', HTMLElement);
-  const members = new Map<string, unknown>();
+  let chosen: Member = { path: '', value: undefined };
 
-  const missing: string[] = [];
-  for (const name of GLOBALS) {
-    const value: unknown = Reflect.get(globalThis, name);
-    if (value === undefined) {
-      missing.push(name);
-      continue;
-    }
-    const buttons = [...membersOf(value, name)].map(([path, member]) => {
-      members.set(path, member);
-      const button = create('button', { type: 'button', value: path });
-      button.textContent = path.slice(name.length + 1);
-      return button;
-    });
-    find('#globals', HTMLElement).append(
-      create('section', {}, create('h2', { textContent: name }), ...buttons),
+  const [present, missing] = [
+    GLOBALS.filter(isPresent),
+    GLOBALS.filter((name) => !isPresent(name)),
+  ];
+  for (const name of present) {
+    const buttons = [...membersOf({ path: name, value: Reflect.get(globalThis, name) })].map(
+      button,
+    );
+    globals.append(
+      create(
+        'section',
+        {},
+        create('h2', { textContent: name }),
+        create('div', { className: 'members' }, ...buttons),
+      ),
     );
   }
-  const absent = find('#missing', HTMLElement);
-  absent.hidden = missing.length === 0;
-  find('code', HTMLElement, absent).textContent = missing.join('  ');
+  find('#missing code', HTMLElement).textContent = missing.join('  ');
 
-  find('#globals', HTMLElement).onclick = ({ target }) => {
-    if (!(target instanceof HTMLButtonElement)) return;
-    chosen.textContent = target.value;
-    form.hidden = false;
-    values.focus();
-  };
+  function button(member: Member): HTMLElement {
+    const text = member.path.slice(member.path.indexOf('.') + 1);
+    const element = create('button', { className: 'member', type: 'button', textContent: text });
+    element.value = member.path;
+    element.onclick = () => {
+      chosen = member;
+      find('label code', HTMLElement, form).textContent = `${member.path}(`;
+      form.hidden = false;
+      given.focus();
+    };
+    return element;
+  }
 
   form.onsubmit = async (event) => {
     event.preventDefault();
-    const path = chosen.textContent ?? '';
-    const given = values.value.trim();
-    const answer = create('output', { textContent: '…' });
-    answers.prepend(create('li', {}, create('code', { textContent: `${path}(${given})` }), answer));
+    const { path } = chosen;
+    const answer = note(`${path}(${given.value})`);
     try {
-      answer.textContent = show(await call(path, given));
+      const hear = (...values: readonly unknown[]) => {
+        note(path).textContent = show(values);
+      };
+      answer.textContent = show(await call(chosen, given.value, hear));
     } catch (error) {
       answer.className = 'failed';
       answer.textContent = error instanceof Error ? error.message : String(error);
     }
   };
 
-  function call(path: string, given: string): unknown {
-    const member = members.get(path);
-    if (typeof member !== 'function') return member;
-    const listens = /\.on[A-Z]\w*$/.test(path) && given === '';
-    return listens ? member(hear(path)) : member(...JSON.parse(`[${given}]`));
-  }
-
-  /** A listener that adds what it hears to the answers. */
-  function hear(path: string) {
-    return (...heard: readonly unknown[]) =>
-      answers.prepend(
-        create(
-          'li',
-          {},
-          create('code', { textContent: path }),
-          create('output', { textContent: `→ ${show(heard)}` }),
-        ),
-      );
+  /** Answers where the text of a new entry goes, above the earlier ones. */
+  function note(title: string): HTMLElement {
+    const text = create('output', { textContent: '…' });
+    answers.prepend(create('li', {}, create('code', { textContent: title }), text));
+    return text;
   }
 }
 
-/** Each function and value of a global, those of its inner records too, by its path. */
-function* membersOf(value: unknown, path: string): Generator<readonly [string, unknown]> {
-  if (typeof value !== 'object' || value === null) yield [path, value];
-  else
-    for (const [key, member] of Object.entries(value)) yield* membersOf(member, `${path}.${key}`);
+interface Member {
+  readonly path: string;
+  readonly value: unknown;
+}
+
+function isPresent(name: string): boolean {
+  return Reflect.get(globalThis, name) !== undefined;
+}
+
+/** Each function and value of a global, those of its inner records too. */
+function* membersOf({ path, value }: Member): Generator<Member> {
+  if (typeof value !== 'object' || value === null) return yield { path, value };
+  for (const [key, inner] of Object.entries(value)) {
+    yield* membersOf({ path: `${path}.${key}`, value: inner });
+  }
+}
+
+/** The arguments are JSON with commas. A subscription without any gets the listener. */
+function call({ path, value }: Member, given: string, listener: () => void): unknown {
+  if (typeof value !== 'function') return value;
+  const subscribes = /\.on[A-Z]\w*$/.test(path) && given.trim() === '';
+  return subscribes ? value(listener) : value(...JSON.parse(`[${given}]`));
 }
 
 function show(value: unknown): string {

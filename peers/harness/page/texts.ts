@@ -16,7 +16,6 @@ const TEXTS = {
   model: { zh: '模型', en: 'Model' },
   send: { zh: '发送', en: 'Send' },
   stop: { zh: '停止', en: 'Stop' },
-  thinking: { zh: '正在思考', en: 'Thinking' },
   cutShort: { zh: '回答没有完整送达。', en: 'The answer did not arrive whole.' },
   askAgain: { zh: '再问一次', en: 'Ask again' },
   noModels: {

@@ -17,7 +17,11 @@ export function openWorkspace(start: Start): void {
   let section: 'conversation' | 'settings' | 'desktop' = 'conversation';
 
   const entry = ({ id, title }: SessionTitle) =>
-    create('li', {}, create('a', { href: `#/session/${id}`, textContent: title, title }));
+    create(
+      'li',
+      {},
+      create('a', { className: 'one-line', href: `#/session/${id}`, textContent: title, title }),
+    );
   sessions.append(...start.sessions.map(entry));
 
   const conversations = createConversations({
