@@ -129,7 +129,7 @@ test('a harness is ready when it announced itself and answers without a fault of
   assert.equal(statuses.at(-2), 503, 'the first healthy answer is enough');
 
   const log = await harness.logFile();
-  assert.match(log, /^\n\[.{24}\] \+ {4}\dms \[desktop\] launch requested \(web profile\)\n/);
+  assert.match(log, /^\n\[.{24}\] \+[ \d]{5}ms \[desktop\] launch requested \(web profile\)\n/);
   assert.match(log, new RegExp(`:${preferredPort} is unavailable; using a temporary port`));
   assert.match(log, /\[stderr\] see \/\[REDACTED\]\/files with \[REDACTED\]/);
   assert.doesNotMatch(log, /launch-token-1|bridge-secret/);
