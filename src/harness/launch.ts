@@ -37,7 +37,7 @@ export interface HarnessSpawnOptions {
   readonly detached: boolean;
 }
 
-/** Makes the app's own executable run a script. */
+/** On macOS the app's own executable hosts the harness; with this variable it only runs a script. */
 const RUN_AS_SCRIPT_SWITCH = 'ORVANE_RUN_AS_SCRIPT';
 
 export function harnessHostExecutable(
@@ -161,8 +161,7 @@ function endpoint(name: string, port: number | undefined, token: string | undefi
 
 function resolveEnvironmentPath(environment: Environment, platform: NodeJS.Platform): string {
   if (platform !== 'win32') return environment.PATH ?? '';
-  const anyCase = Object.keys(environment).find(
-    (name) => name.toLowerCase() === 'path' && environment[name],
-  );
-  return environment.Path ?? environment.PATH ?? environment[anyCase ?? ''] ?? '';
+  const anyCase = Object.keys(environment).filter((name) => name.toLowerCase() === 'path');
+  const found = ['Path', 'PATH', ...anyCase].find((name) => environment[name]);
+  return (found && environment[found]) ?? '';
 }

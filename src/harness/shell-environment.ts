@@ -55,7 +55,7 @@ export async function captureEnvironment(capture: ShellCapture): Promise<Environ
   const shell = spawn(capture.file, capture.args, {
     stdio: ['ignore', 'pipe', 'ignore'],
     windowsHide: true,
-    // An interactive shell would take the terminal that the app was started from.
+    // In our own session an interactive shell would take the terminal that the app was started from.
     detached: process.platform !== 'win32',
   });
   const end = () => killWithChildren(shell);
