@@ -1,7 +1,6 @@
-import { type ChildProcessByStdio, spawn } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { Readable, Writable } from 'node:stream';
 import {
   registerAccountRequests,
   signedOutNotice,
@@ -111,8 +110,7 @@ function buildRuntime(app: AppContext): HarnessRuntime {
     preferredPort: environment.identity.ports.harness,
     shellEnvironment: prewarmShellEnvironment,
     mayStart: () => !app.quitting,
-    launchProcess: (executable, args, options): ChildProcessByStdio<Writable, Readable, Readable> =>
-      spawn(executable, args, options),
+    launchProcess: spawn,
     onChanged: (snapshot) => {
       void followRuntime(app, snapshot).catch((error) => showUnexpectedError(app, error));
     },

@@ -37,5 +37,6 @@ export function installQuitSequence(app: AppContext, steps: QuitSteps): void {
       }
     }
     await Promise.all(steps.together.map((stop) => stop().catch(failed)));
+    await app.runtime?.flushLog().catch(() => {});
   }
 }
