@@ -10,7 +10,7 @@ import type { Scenarios } from './scenarios.ts';
 export type Handler = (
   body: Readonly<Record<string, unknown>>,
   response: ServerResponse,
-) => unknown | Promise<unknown>;
+) => unknown;
 
 export interface ApiOptions {
   readonly home: Home;
@@ -68,9 +68,7 @@ export function createApi({ home, broker, scenarios }: ApiOptions): ReadonlyMap<
         say({ kind: 'failure', message: failure });
       }
     }
-    if (answer.content || answer.failure !== undefined) {
-      save([...messages, answer]);
-    }
+    if (answer.content || answer.failure !== undefined) save([...messages, answer]);
     response.end();
   };
 

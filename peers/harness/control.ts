@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
+import type { ServerResponse } from 'node:http';
 import { join } from 'node:path';
-import type { Handler } from './api.ts';
 import { LAUNCHES_FILE, type Launch } from './home.ts';
 
 /** What a test can make the running stand-in do. */
@@ -76,8 +76,7 @@ export function createHarnessControl(launch: Launch): HarnessControl {
 }
 
 /** The stand-in's side. */
-export const obey: Handler = (body, response) => {
-  const request = body as unknown as ControlRequest;
+export function obey(request: ControlRequest, response: ServerResponse): unknown {
   switch (request.kind) {
     case 'print':
       process[request.stream].write(`${request.line}\n`);
@@ -88,7 +87,7 @@ export const obey: Handler = (body, response) => {
     case 'call':
       return callAppServer(request);
   }
-};
+}
 
 async function callAppServer(request: AppServerCall): Promise<AppServerAnswer> {
   const { server, method, path, body, hangUpAfter = Number.POSITIVE_INFINITY } = request;

@@ -51,7 +51,8 @@ export async function* askModel(
       if (!line.startsWith('data:')) continue;
       const data = line.slice('data:'.length).trim();
       if (data === '[DONE]') return;
-      yield JSON.parse(data).choices?.[0]?.delta?.content ?? '';
+      const piece = JSON.parse(data).choices?.[0]?.delta?.content;
+      if (piece) yield piece;
     }
   }
   throw new AnswerError();

@@ -72,6 +72,7 @@ function parseCommandLine(): { readonly host: string; readonly port: number } {
 /** The app sends nothing on stdin. Its end means that the app is gone, however it went. */
 function leaveWithTheApp(): void {
   process.stdin.on('end', () => process.exit()).resume();
+  process.stdin.ref();
 }
 
 async function sayWhereItListens(line: string, scenarios: Scenarios): Promise<void> {

@@ -4,27 +4,24 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import { stripTypeScriptTypes } from 'node:module';
 import { extname, join } from 'node:path';
 import { json } from 'node:stream/consumers';
-import { createApi } from './api.ts';
+import { type ApiOptions, createApi } from './api.ts';
 import { obey } from './control.ts';
-import type { GatewayBroker } from './gateway.ts';
 import type { Home } from './home.ts';
-import type { Scenarios } from './scenarios.ts';
 
-export interface HarnessServerOptions {
-  readonly home: Home;
+export interface HarnessServerOptions extends ApiOptions {
   /** Opens the page and the API, by way of a cookie. */
   readonly token: string;
-  readonly broker: GatewayBroker | undefined;
-  readonly scenarios: Scenarios;
   readonly available: () => boolean;
 }
+
+/** For a person who opens the bare address in a browser. */
+const CLOSED = '请从应用中打开。Open it in the app.';
 
 const PAGE_FOLDER = join(import.meta.dirname, 'page');
 const CONTENT_TYPES: Readonly<Record<string, string>> = {
   '.html': 'text/html; charset=utf-8',
   '.css': 'text/css; charset=utf-8',
   '.ts': 'text/javascript; charset=utf-8',
-  '.svg': 'image/svg+xml',
 };
 
 export function createHarnessServer(options: HarnessServerOptions): Server {
@@ -55,12 +52,7 @@ export function createHarnessServer(options: HarnessServerOptions): Server {
       return void response.writeHead(302, { ...headers, location: `/${address.search}` }).end();
     }
     if (searchParams.has('token') || !isSignedIn(request)) {
-      return send(
-        response,
-        401,
-        'text/plain; charset=utf-8',
-        '请从应用中打开。Open it in the app.',
-      );
+      return send(response, 401, 'text/plain; charset=utf-8', CLOSED);
     }
 
     const file = path === '/' ? 'index.html' : path.slice(1);

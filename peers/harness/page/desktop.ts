@@ -61,7 +61,7 @@ export function showDesktop(): void {
   function button(member: Member): HTMLElement {
     const text = member.path.slice(member.path.indexOf('.') + 1);
     const element = create('button', { className: 'member', type: 'button', textContent: text });
-    element.value = member.path;
+    element.ariaLabel = member.path;
     element.onclick = () => {
       chosen = member;
       find('label code', HTMLElement, form).textContent = `${member.path}(`;

@@ -79,7 +79,8 @@ export function translate(root: ParentNode): void {
     element.ariaLabel = element.title;
   }
   for (const element of root.querySelectorAll<HTMLElement>('[data-placeholder]')) {
-    element.setAttribute('placeholder', textOf(element.dataset.placeholder));
+    element.ariaLabel = textOf(element.dataset.placeholder);
+    element.setAttribute('placeholder', element.ariaLabel);
   }
 }
 

@@ -1,0 +1,251 @@
+import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer, type RequestListener, type Server } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { createHarnessControl, readLaunches } from './control.ts';
+import type { AnswerPart } from './page/protocol.ts';
+
+const ROOT = join(import.meta.dirname, '../..');
+
+test('it starts as the app starts it, lets in who has the token, and leaves with the app', async (t) => {
+  const harness = await startHarness(t);
+  const { origin, launch } = harness;
+  assert.equal((await fetch(origin)).status, 401);
+  assert.equal((await fetch(`${origin}/?token=wrong`)).status, 401);
+  assert.equal((await fetch(`${origin}/api/start`, { method: 'POST' })).status, 401);
+
+  const entrance = await fetch(`${origin}/?token=${launch.token}&ravk-desktop-platform=win32`, {
+    redirect: 'manual',
+  });
+  assert.match(entrance.headers.getSetCookie()[0] ?? '', /^ravk-auth-s=[\w-]+; Path=\/; HttpOnly/);
+  assert.equal(entrance.headers.get('location'), '/?ravk-desktop-platform=win32');
+  assert.match(await (await harness.request('/')).text(), /<div id="root">/);
+  assert.match(await (await harness.request('/main.ts')).text(), /openWorkspace\(start\)/);
+
+  harness.process.stdin?.end();
+  await harness.ended;
+});
+
+test('an answer arrives word by word, and the conversation stays in the home', async (t) => {
+  let goOn = () => {};
+  const broker = await startBroker(t, async (request, response) => {
+    if (request.headers.authorization !== 'Bearer from the file') response.destroy();
+    response.write('data: {"choices":[{"delta":{"content":"Good "}}]}\n\n');
+    await new Promise<void>((resolve) => {
+      goOn = resolve;
+    });
+    response.end('data: {"choices":[{"delta":{"content":"morning"}}]}\n\ndata: [DONE]\n\n');
+  });
+  const harness = await startHarness(t, {
+    environment: broker,
+    home: { '.credentials.yaml': 'refs:\n  RAVK_GATEWAY_BROKER_TOKEN: "from the file"\n' },
+  });
+
+  const answer = await harness.request('/api/session/ask', { model: 'm', text: 'Hello\nyou' });
+  const parts: AnswerPart[] = [];
+  for await (const lines of answer.body?.pipeThrough(new TextDecoderStream()) ?? []) {
+    parts.push(
+      ...lines
+        .trim()
+        .split('\n')
+        .map((line) => JSON.parse(line)),
+    );
+    if (parts.length === 2) goOn();
+  }
+  const [first, ...rest] = parts;
+  assert.ok(first?.kind === 'session');
+  assert.equal(first.session.title, 'Hello');
+  assert.deepEqual(rest, [
+    { kind: 'text', text: 'Good ' },
+    { kind: 'text', text: 'morning' },
+  ]);
+
+  const start = await harness.request('/api/start', {});
+  assert.deepEqual(Object(await start.json()).sessions, [first.session]);
+  const kept = await harness.request('/api/session/read', first.session);
+  assert.deepEqual(Object(await kept.json()).messages, [
+    { role: 'user', content: 'Hello\nyou' },
+    { role: 'assistant', content: 'Good morning' },
+  ]);
+});
+
+test('a broken answer says why, as far as anybody knows', async (t) => {
+  const cases: readonly (readonly [RequestListener, readonly AnswerPart[]])[] = [
+    [
+      (_, response) =>
+        response.writeHead(502, { 'x-zavro-error-code': 'upstream_error' }).end('Please wait.'),
+      [{ kind: 'failure', message: 'Please wait.' }],
+    ],
+    [
+      (_, response) => response.end('data: {"choices":[{"delta":{"content":"Half"}}]}\n\n'),
+      [
+        { kind: 'text', text: 'Half' },
+        { kind: 'failure', message: '' },
+      ],
+    ],
+    [(_, response) => response.destroy(), [{ kind: 'failure', message: '' }]],
+  ];
+  for (const [listener, expected] of cases) {
+    const harness = await startHarness(t, { environment: await startBroker(t, listener) });
+    const answer = await harness.request('/api/session/ask', { model: 'm', text: 'Hello' });
+    const lines = (await answer.text()).trim().split('\n');
+    assert.deepEqual(
+      lines.slice(1).map((line) => JSON.parse(line)),
+      expected,
+    );
+  }
+});
+
+test('a chosen language or theme joins what others wrote into the same file', async (t) => {
+  const others = '- id: db\n  config: { size: 3 }\n';
+  const harness = await startHarness(t, {
+    home: { 'cordis.patch.yml': `- id: locale\n  config: { preference: zh }\n${others}` },
+  });
+  const save = (id: string, preference: string) =>
+    harness.request('/api/preferences/save', { id, preference });
+  assert.equal((await save('locale', 'fr')).status, 400);
+  await save('ui-theme', 'dark');
+  await save('locale', 'en');
+  assert.equal(
+    readFileSync(join(harness.home, 'cordis.patch.yml'), 'utf8'),
+    `${others}- id: ui-theme\n  config: { preference: dark }\n- id: locale\n  config: { preference: en }\n`,
+  );
+  assert.match(await (await harness.request('/')).text(), /<html lang="en" data-theme="dark">/);
+});
+
+test('a test makes it print, call the app, hang up on it, and leave', async (t) => {
+  let hungUp: Promise<unknown> | undefined;
+  const broker = await startBroker(t, (_, response) => {
+    hungUp = once(response, 'close');
+    for (const event of [1, 2]) response.write(`data: ${event}\n\n`);
+  });
+  const harness = await startHarness(t, { environment: broker });
+  const control = createHarnessControl(harness.launch);
+
+  const answer = await control.call({
+    server: 'GATEWAY_BROKER',
+    method: 'POST',
+    path: '/v1/messages',
+    body: {},
+    hangUpAfter: 2,
+  });
+  assert.equal(answer.chunks.map(({ text }) => text).join(''), 'data: 1\n\ndata: 2\n\n');
+  await hungUp;
+
+  await control.print('stderr', 'a line');
+  await harness.printed('a line\n');
+  await control.exit(7);
+  assert.deepEqual(await harness.ended, [7, null]);
+});
+
+test('it fails to start, or will not leave, when it is told so', async (t) => {
+  const taken = await startHarness(t, { scenario: 'port-taken' });
+  await taken.printed('RAVK entry failed: listen EADDRINUSE');
+  assert.deepEqual(await taken.ended, [1, null]);
+
+  const stubborn = await startHarness(t, { scenario: 'ignore-sigterm split-output' });
+  await stubborn.printed(
+    `准备好了\r\nravk web: ${stubborn.origin}/?token=${stubborn.launch.token}\n`,
+  );
+  stubborn.process.kill('SIGTERM');
+  assert.equal((await stubborn.request('/')).status, 200);
+});
+
+interface HarnessOptions {
+  readonly scenario?: string;
+  readonly environment?: Readonly<Record<string, string>>;
+  /** Files that it finds in its home. */
+  readonly home?: Readonly<Record<string, string>>;
+}
+
+/** Runs until the test ends. With a scenario, the test itself waits for what it prints. */
+async function startHarness(t: TestContext, options: HarnessOptions = {}) {
+  const home = mkdtempSync(join(tmpdir(), 'orvane-harness-'));
+  for (const [name, text] of Object.entries(options.home ?? {})) {
+    writeFileSync(join(home, name), text);
+  }
+  const port = String(await freePort());
+  const origin = `http://127.0.0.1:${port}`;
+  const child = spawn(
+    process.execPath,
+    [
+      '--expose-internals',
+      join(ROOT, 'resources/harness-node-entry.mjs'),
+      join(ROOT, 'node_modules/@kestrova-ai/ravk/bin/ravk.js'),
+      ...['web', '--patch', 'overlay.yml', '--no-open', '--host', '127.0.0.1', '--port', port],
+    ],
+    {
+      env: {
+        ...process.env,
+        RAVK_HOME: home,
+        STANDIN_SCENARIO: `record ${options.scenario ?? ''}`,
+        ...options.environment,
+      },
+    },
+  );
+  const ended = once(child, 'exit');
+  t.after(async () => {
+    child.kill('SIGKILL');
+    await ended;
+    rmSync(home, { recursive: true });
+  });
+
+  let output = '';
+  for (const stream of [child.stdout, child.stderr]) {
+    stream.setEncoding('utf8').on('data', (text) => {
+      output += text;
+      child.emit('printed');
+    });
+  }
+  async function printed(text: string): Promise<void> {
+    while (!output.includes(text)) await once(child, 'printed', { signal: t.signal });
+  }
+  await printed('\n');
+  const [launch] = readLaunches(home);
+  assert.ok(launch);
+
+  /** As the page sends it, once the token has opened the door. */
+  async function request(path: string, body?: object): Promise<Response> {
+    const entrance = await fetch(`${origin}/?token=${launch?.token}`, { redirect: 'manual' });
+    const cookie = entrance.headers.getSetCookie()[0]?.split(';')[0] ?? '';
+    const method = body ? 'POST' : 'GET';
+    return fetch(origin + path, {
+      method,
+      headers: { cookie },
+      body: JSON.stringify(body) ?? null,
+    });
+  }
+  return { origin, home, launch, process: child, ended, printed, request };
+}
+
+/** The app's relay to the models, as the listener plays it; answers what the harness is told of it. */
+async function startBroker(t: TestContext, listener: RequestListener) {
+  const server = createServer(listener).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  t.after(() => {
+    server.closeAllConnections();
+    server.close();
+  });
+  return {
+    RAVK_GATEWAY_BROKER_PORT: String(portOf(server)),
+    RAVK_GATEWAY_BROKER_TOKEN: 'from the environment',
+    RAVK_GATEWAY_BROKER_MODELS: '[{"id":"m"}]',
+  };
+}
+
+async function freePort(): Promise<number> {
+  const server = createServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const port = portOf(server);
+  server.close();
+  return port;
+}
+
+function portOf(server: Server): number {
+  const address = server.address();
+  return typeof address === 'object' && address ? address.port : 0;
+}
