@@ -36,7 +36,9 @@ export async function* askModel(
     body: JSON.stringify({
       model,
       stream: true,
-      messages: messages.map(({ role, content }) => ({ role, content })),
+      messages: messages
+        .filter(({ content }) => content !== '')
+        .map(({ role, content }) => ({ role, content })),
     }),
     signal,
   }).catch(() => undefined);

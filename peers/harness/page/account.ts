@@ -6,15 +6,14 @@ export function showAccount(): void {
   if (!session) return;
   const row = find('#account', HTMLElement);
 
-  async function draw(): Promise<void> {
-    const state = await session?.state();
-    const name = state?.account?.displayName ?? state?.account?.email ?? '';
+  const draw = async () => {
+    const { status, account, workspaceName, organizationName } = await session.state();
+    const name = account?.displayName ?? account?.email ?? '';
     find('.initials', HTMLElement, row).textContent = initialsOf(name);
     find('#person', HTMLElement).textContent = name;
-    find('#workspace-name', HTMLElement).textContent =
-      state?.workspaceName ?? state?.organizationName ?? '';
-    row.hidden = state?.status !== 'signed-in';
-  }
+    find('#workspace-name', HTMLElement).textContent = workspaceName ?? organizationName;
+    row.hidden = status !== 'signed-in';
+  };
 
   find('button', HTMLButtonElement, row).onclick = () => session.signOut();
   session.onChanged(draw);
@@ -22,9 +21,6 @@ export function showAccount(): void {
 }
 
 function initialsOf(name: string): string {
-  const words = name.split(/[\s@]+/);
-  return words
-    .slice(0, 2)
-    .map(([first = '']) => first.toUpperCase())
-    .join('');
+  const [first = '', second = ''] = name.split(/[\s@]+/);
+  return (first.slice(0, 1) + second.slice(0, 1)).toUpperCase();
 }

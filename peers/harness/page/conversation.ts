@@ -29,9 +29,9 @@ export function createConversation(options: ConversationOptions): Conversation {
 
   for (const { role, content, failure } of options.session?.messages ?? []) {
     element.append(createMessage(role, content));
-    if (failure !== undefined) offerToAskAgain(failure);
+    if (failure !== undefined) addNotice(failure);
   }
-  if (options.session?.messages.at(-1)?.role === 'user') offerToAskAgain();
+  if (element.lastElementChild?.matches('.user')) addNotice();
 
   /** Without a text, the last question again. */
   async function ask(text?: string): Promise<void> {
@@ -65,24 +65,21 @@ export function createConversation(options: ConversationOptions): Conversation {
 
     answer.ariaBusy = null;
     if (words.length === 0) answer.remove();
-    if (failure !== undefined) offerToAskAgain(failure);
-    else if (words.length === 0) offerToAskAgain();
+    if (failure !== undefined || words.length === 0) addNotice(failure);
     arriving = undefined;
     onChanged();
   }
 
-  /** The reason is for the person; empty when there is none to give. */
-  function offerToAskAgain(reason?: string): void {
+  /**
+   * Under a question without a whole answer: the reason, empty when nobody gave one, and the way to
+   * ask again, which shows only at the conversation's end.
+   */
+  function addNotice(reason?: string): void {
     const again = create('button', { type: 'button', className: 'link' });
     speak(again, 'askAgain');
-    const notice = create('p', { className: 'notice' });
-    if (reason !== undefined) {
-      const text = create('span', { textContent: reason });
-      if (reason === '') speak(text, 'cutShort');
-      notice.append(text);
-    }
-    notice.append(again);
-    element.append(notice);
+    const text = create('span', { textContent: reason ?? '' });
+    if (reason === '') speak(text, 'cutShort');
+    element.append(create('p', { className: 'notice' }, text, again));
     again.onclick = () => {
       while (!element.lastElementChild?.matches('.user')) element.lastElementChild?.remove();
       ask();
