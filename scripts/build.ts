@@ -13,6 +13,9 @@ const pageCode = {
   splash: 'src/pages/splash.ts',
   login: 'src/pages/login.ts',
   pages: 'src/pages/pages.css',
+  'platform/shell': 'src/platform/browser/page/shell.ts',
+  'platform/private-world': 'src/platform/browser/page/private-world.ts',
+  'platform/page-world': 'src/platform/browser/page/page-world.ts',
 };
 const copied = ['src/pages/*.html', 'resources/**'];
 

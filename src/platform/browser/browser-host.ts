@@ -1,15 +1,30 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
-import type { Unsubscribe } from '../../common/signal.ts';
+import { createSignal, type Unsubscribe } from '../../common/signal.ts';
 import type {
   Bounds,
   DesktopWindow,
   MessageOptions,
+  PageRequestHandler,
   PageRequests,
   Platform,
   SystemName,
   Theme,
   WindowOptions,
 } from '../platform.ts';
+import { type BrowserProcess, startBrowserProcess } from './browser-process.ts';
+import {
+  SHELL_ORIGIN,
+  SHELL_PERMISSIONS,
+  type ShellServer,
+  startShellServer,
+} from './shell-server.ts';
+import { createShellWindows, type ShellWindow } from './shell-window.ts';
+import { followTargets } from './targets.ts';
+import { createTheme } from './theme.ts';
+import { createWindow, type OwnedWindow } from './window.ts';
 
 export interface BrowserHostOptions {
   readonly executable: string;
@@ -48,4 +63,162 @@ export interface BrowserHost {
   readonly clipboard: Platform['clipboard'];
   /** Answers the chosen button's index. */
   showMessage(options: MessageOptions, owner?: DesktopWindow): Promise<number>;
+}
+
+/** What exists between a start of the browser and its end. */
+interface Run {
+  readonly process: BrowserProcess;
+  readonly open: () => Promise<ShellWindow>;
+  /** Opened ahead, for the first window or for a message without one. */
+  spare: Promise<ShellWindow> | undefined;
+}
+
+export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
+  const { log } = options;
+  const onListenerError = (error: unknown) =>
+    log(`[platform] a listener failed: ${describeError(error)}`);
+  const { theme, learnSystem } = createTheme(onListenerError);
+  const lost = createSignal<[]>(onListenerError);
+  const allClosed = createSignal<[]>(onListenerError);
+  const handlers = new Map<string, PageRequestHandler>();
+  const windows = new Set<OwnedWindow>();
+  const titleBar = options.presentedSystem === 'linux';
+  const script = (name: string) =>
+    readFileSync(join(options.ownPagesDirectory, 'platform', `${name}.js`), 'utf8');
+  const scripts = { privateWorld: script('private-world'), pageWorld: script('page-world') };
+  const shellScript = script('shell');
+
+  let server: ShellServer | undefined;
+  let run: Run | undefined;
+  let workAreas: readonly Bounds[] = [];
+
+  async function start(): Promise<void> {
+    server ??= await startShellServer(options.name, options.iconPath);
+    const process = await startBrowserProcess({ ...options, shellPort: server.port });
+    const { browser } = process.connection;
+    process.ended.addEventListener('abort', () => {
+      if (run?.process !== process) return;
+      endRun();
+      lost.emit();
+    });
+    for (const name of SHELL_PERMISSIONS) {
+      browser.tell('Browser.setPermission', {
+        permission: { name },
+        setting: 'granted',
+        origin: SHELL_ORIGIN,
+      });
+    }
+    const targets = await followTargets(browser);
+    const { name } = options;
+    const shellWindows = createShellWindows({ process, targets, shellScript, name, titleBar });
+    const open = async () => {
+      const window = await shellWindows.open();
+      // The page of a window without its shell has nowhere to be.
+      window.shell.on('Inspector.targetCrashed', () => void process.stop());
+      window.onEvent((event) => {
+        if (event.type === 'system-theme') learnSystem(event.dark);
+        else if (event.type === 'work-areas') workAreas = event.areas;
+      });
+      return window;
+    };
+    const spare = open();
+    run = { process, open, spare };
+    const window = await spare;
+    learnSystem(window.systemDark());
+    workAreas = await window.call('workAreas');
+  }
+
+  function endRun(): void {
+    run = undefined;
+    const ended = [...windows];
+    windows.clear();
+    for (const window of ended) window.end();
+  }
+
+  function requireRun(): Run {
+    if (run) return run;
+    throw new Error('The browser is not running.');
+  }
+
+  function takeWindow(): Promise<ShellWindow> {
+    const current = requireRun();
+    const opening = current.spare ?? current.open();
+    current.spare = undefined;
+    return opening;
+  }
+
+  async function showMessage(message: MessageOptions, owner?: DesktopWindow): Promise<number> {
+    const owned = [...windows].find(({ window }) => (owner ? window === owner : window.visible));
+    if (!owned) return showMessageAlone(message);
+    // A message that nobody sees is never answered.
+    owned.window.show();
+    const shell = await owned.opening;
+    return shell.call('showMessage', message).catch(() => message.cancelIndex);
+  }
+
+  async function showMessageAlone(message: MessageOptions): Promise<number> {
+    const { browser } = requireRun().process.connection;
+    const shell = await takeWindow();
+    const { windowId, targetId } = shell;
+    try {
+      await shell.call('standAlone', theme.dark);
+      browser.tell('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
+      return await shell.call('showMessage', message);
+    } catch {
+      return message.cancelIndex;
+    } finally {
+      browser.tell('Target.closeTarget', { targetId });
+    }
+  }
+
+  return Object.freeze({
+    start,
+    async stop() {
+      const process = run?.process;
+      endRun();
+      server?.close();
+      server = undefined;
+      await process?.stop();
+    },
+    onLost: lost.subscribe,
+
+    createWindow(windowOptions: WindowOptions): DesktopWindow {
+      const { browser } = requireRun().process.connection;
+      const owned = createWindow({
+        opening: takeWindow(),
+        browser,
+        theme,
+        options: windowOptions,
+        scripts,
+        movesWindow: !titleBar,
+        ownPagesDirectory: options.ownPagesDirectory,
+        handlerOf: (channel) => handlers.get(channel),
+        onClosed() {
+          windows.delete(owned);
+          if (windows.size === 0) allClosed.emit();
+        },
+        log,
+      });
+      windows.add(owned);
+      return owned.window;
+    },
+    windows: () => [...windows].map(({ window }) => window),
+    onAllWindowsClosed: allClosed.subscribe,
+
+    workAreas: () => workAreas,
+    theme,
+    pageRequests: Object.freeze({
+      handle: (channel: string, handler: PageRequestHandler) => void handlers.set(channel, handler),
+    }),
+    clipboard: Object.freeze({
+      async writeText(text: string) {
+        const current = requireRun();
+        const [owned] = windows;
+        current.spare ??= owned ? undefined : current.open();
+        const shell = await (owned?.opening ?? current.spare);
+        await shell?.call('writeClipboard', text);
+      },
+    }),
+    showMessage,
+  });
 }

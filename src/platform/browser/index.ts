@@ -1,1 +1,1 @@
-export type { BrowserHost, BrowserHostOptions } from './browser-host.ts';
+export { type BrowserHost, type BrowserHostOptions, createBrowserHost } from './browser-host.ts';

@@ -1,0 +1,38 @@
+import type { Bounds } from '../platform.ts';
+
+/**
+ * What the process and the private world of a page say to each other, as plain data. The private
+ * world is the only script of a page that can reach the process; the page's own world, where the
+ * app's bridge script runs, speaks to it over a message port.
+ */
+export type PageMessage =
+  | {
+      readonly type: 'request';
+      readonly id: number;
+      readonly channel: string;
+      readonly values: readonly unknown[];
+    }
+  | { readonly type: 'focus'; readonly focused: boolean }
+  | { readonly type: 'controls'; readonly boxes: readonly Bounds[] };
+
+export type ProcessMessage =
+  | { readonly type: 'answer'; readonly id: number; readonly value: unknown }
+  | { readonly type: 'refusal'; readonly id: number; readonly message: string }
+  | { readonly type: 'push'; readonly channel: string; readonly values: readonly unknown[] };
+
+/** The answer to the one request for which a page waits, before any script of its own. */
+export interface PageBeginning {
+  readonly address: string;
+  readonly arguments: readonly string[];
+  readonly initialData: unknown;
+}
+
+/** Given to the private world's script. */
+export interface PrivateWorldOptions {
+  /** The text by which the process knows the one synchronous request. */
+  readonly beginning: string;
+  /** The name of the event that hands over the message port. */
+  readonly handOver: string;
+  /** The window has no title bar, and is moved by the top of its page. */
+  readonly movesWindow: boolean;
+}

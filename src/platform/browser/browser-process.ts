@@ -1,0 +1,150 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdirSync, symlinkSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { describeError } from '../../common/errors.ts';
+import type { Log } from '../../common/log.ts';
+import { ProtocolConnection } from './protocol.ts';
+import { SHELL_HOST } from './shell-server.ts';
+
+export interface BrowserProcessOptions {
+  readonly executable: string;
+  readonly profileDirectory: string;
+  readonly headless: boolean;
+  readonly extraArguments: readonly string[];
+  readonly shellPort: number;
+  readonly log: Log;
+}
+
+export interface BrowserProcess {
+  readonly connection: ProtocolConnection;
+  /** Fires when the process has ended, whoever ended it. */
+  readonly ended: AbortSignal;
+  stop(): Promise<void>;
+}
+
+const STOP_LIMIT = 3000;
+const HAND_OVER_LIMIT = 10_000;
+
+/** Starts the browser and waits until it answers. */
+export async function startBrowserProcess(options: BrowserProcessOptions): Promise<BrowserProcess> {
+  const giveUpAt = Date.now() + HAND_OVER_LIMIT;
+  for (;;) {
+    const attempt = launch(options);
+    try {
+      await attempt.connection.browser.send('Browser.getVersion');
+      return attempt;
+    } catch (error) {
+      // The browser of a run that crashed can hold the profile a moment longer. A second one hands
+      // over to it and ends well.
+      if (attempt.exitCode() !== 0 || Date.now() > giveUpAt) {
+        const reason = attempt.lastWords() || describeError(error);
+        throw new Error(`The browser did not start: ${reason}`);
+      }
+      await sleep(200);
+    }
+  }
+}
+
+function launch(options: BrowserProcessOptions) {
+  // A process group of its own: Ctrl+C in a terminal reaches only the app.
+  const child = spawn(options.executable, browserArguments(options), {
+    detached: process.platform !== 'win32',
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    env: browserEnvironment(options.profileDirectory),
+  });
+  const [, , , output, input] = child.stdio as unknown as [
+    null,
+    null,
+    Readable,
+    Writable,
+    Readable,
+  ];
+  const connection = new ProtocolConnection(input, output, (error) =>
+    options.log(`[platform] a listener failed: ${describeError(error)}`),
+  );
+
+  let lastWords = '';
+  child.stderr?.setEncoding('utf8').on('data', (text: string) => {
+    lastWords = (lastWords + text).slice(-1000);
+  });
+  const end = new AbortController();
+  const finish = () => {
+    killGroup(child);
+    end.abort(new Error('The browser is gone.'));
+    connection.close();
+  };
+  child.once('exit', finish);
+  child.once('error', (error) => {
+    lastWords = error.message;
+    finish();
+  });
+
+  return {
+    connection,
+    ended: end.signal,
+    exitCode: () => child.exitCode,
+    lastWords: () => lastWords.trim(),
+    async stop() {
+      if (end.signal.aborted) return;
+      const ended = once(end.signal, 'abort');
+      connection.browser.tell('Browser.close');
+      const limit = setTimeout(() => killGroup(child), STOP_LIMIT);
+      await ended;
+      clearTimeout(limit);
+    },
+  };
+}
+
+function killGroup(child: ChildProcess): void {
+  if (child.pid === undefined) return;
+  try {
+    if (process.platform === 'win32') child.kill('SIGKILL');
+    else process.kill(-child.pid, 'SIGKILL');
+  } catch {
+    // The whole group has ended already.
+  }
+}
+
+function browserArguments(options: BrowserProcessOptions): readonly string[] {
+  const root = process.getuid?.() === 0;
+  return [
+    '--remote-debugging-pipe',
+    `--user-data-dir=${options.profileDirectory}`,
+    `--host-resolver-rules=MAP ${SHELL_HOST}:80 127.0.0.1:${options.shellPort}`,
+    // Isolated apps may hold views; the last two tell their page of the window's state and place.
+    '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,DesktopPWAsAdditionalWindowingControls,DesktopPWAsAdditionalWindowingControlsOnMove',
+    '--no-startup-window',
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--disable-background-networking',
+    '--disable-breakpad',
+    '--disable-component-update',
+    '--disable-default-apps',
+    '--disable-quic',
+    '--disable-sync',
+    '--hide-crash-restore-bubble',
+    // The browser's sandbox refuses root; the second flag keeps its warning off the window.
+    ...(root ? ['--no-sandbox', '--test-type'] : []),
+    ...(options.headless ? ['--headless=new', '--screen-info={1920x1080}'] : []),
+    ...options.extraArguments,
+  ];
+}
+
+/**
+ * The browser enters every installed app into the person's application menu, where ours would start
+ * without its process. With a data folder of its own that entry stays out of sight; the person's
+ * fonts lie in the same folder and are still needed.
+ */
+function browserEnvironment(profileDirectory: string): NodeJS.ProcessEnv {
+  if (process.platform !== 'linux') return process.env;
+  const dataHome = join(profileDirectory, 'xdg');
+  mkdirSync(dataHome, { recursive: true });
+  const fonts = join(process.env.XDG_DATA_HOME || join(homedir(), '.local/share'), 'fonts');
+  const linked = join(dataHome, 'fonts');
+  if (existsSync(fonts) && !existsSync(linked)) symlinkSync(fonts, linked);
+  return { ...process.env, XDG_DATA_HOME: dataHome };
+}

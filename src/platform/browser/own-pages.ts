@@ -1,0 +1,68 @@
+import { randomUUID } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import { extname, join, relative, sep } from 'node:path';
+import { fileURLToPath, pathToFileURL } from 'node:url';
+
+/** No server stands behind this origin; its requests are answered on their way out. */
+export const OWN_PAGE_ORIGIN = 'http://app.localhost';
+
+const TYPES: Readonly<Record<string, string>> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+};
+
+export interface OwnFile {
+  readonly type: string;
+  readonly content: Buffer;
+}
+
+/**
+ * The app's own pages, which a view cannot load as files. Only a load that the program starts gets
+ * a ticket, and the address of an earlier one opens nothing: else any page could show our sign-in
+ * page with a text of its choice.
+ */
+export interface OwnPages {
+  /** The address under which the file can be loaded once; nothing for a file that is not ours. */
+  admit(fileAddress: string): string | undefined;
+  /** The file behind a request of the page that was admitted last. */
+  read(address: string): Promise<OwnFile | undefined>;
+  /** The "file:" form of an own page's address; any other address as it is. */
+  publicAddress(address: string): string;
+}
+
+export function createOwnPages(directory: string): OwnPages {
+  let ticket: string | undefined;
+  const pathOf = (address: string) => {
+    const [, , ...path] = new URL(address).pathname.split('/');
+    return path.join('/');
+  };
+  return {
+    admit(fileAddress) {
+      const { pathname, search, hash, href } = new URL(fileAddress);
+      const path = relative(directory, fileURLToPath(new URL(pathname, href)));
+      if (path.startsWith('..') || path === '') return undefined;
+      ticket = randomUUID();
+      const name = path.split(sep).map(encodeURIComponent).join('/');
+      return `${OWN_PAGE_ORIGIN}/${ticket}/${name}${search}${hash}`;
+    },
+    async read(address) {
+      if (!ticket || !address.startsWith(`${OWN_PAGE_ORIGIN}/${ticket}/`)) return undefined;
+      const path = join(directory, decodeURIComponent(pathOf(address)));
+      if (relative(directory, path).startsWith('..')) return undefined;
+      const type = TYPES[extname(path)] ?? 'application/octet-stream';
+      return readFile(path).then(
+        (content) => ({ type, content }),
+        () => undefined,
+      );
+    },
+    publicAddress(address) {
+      if (!address.startsWith(`${OWN_PAGE_ORIGIN}/`)) return address;
+      const { search, hash } = new URL(address);
+      const file = pathToFileURL(join(directory, decodeURIComponent(pathOf(address))));
+      return `${file.href}${search}${hash}`;
+    },
+  };
+}

@@ -1,0 +1,123 @@
+import { randomUUID } from 'node:crypto';
+import { describeError } from '../../common/errors.ts';
+import type { Log } from '../../common/log.ts';
+import type { Page, PageBridgeOptions, PageRequestHandler } from '../platform.ts';
+import type {
+  PageBeginning,
+  PageMessage,
+  PrivateWorldOptions,
+  ProcessMessage,
+} from './bridge-channel.ts';
+import { decodePlainData, encodePlainData } from './plain-data.ts';
+import type { ProtocolSession } from './protocol.ts';
+
+/** The isolated world of our private script in a page. */
+const WORLD = 'bridge';
+
+export interface PageBridgeParts {
+  readonly view: ProtocolSession;
+  readonly frameId: string;
+  readonly page: Page;
+  readonly options: PageBridgeOptions;
+  readonly scripts: { readonly privateWorld: string; readonly pageWorld: string };
+  /** The window is moved by the top of its page. */
+  readonly movesWindow: boolean;
+  readonly handlerOf: (channel: string) => PageRequestHandler | undefined;
+  readonly onMessage: (message: Exclude<PageMessage, { readonly type: 'request' }>) => void;
+  readonly log: Log;
+}
+
+export interface PageBridge {
+  push(channel: string, values: readonly unknown[]): void;
+  /** Answers the one question for which a page waits; false when the dialog is another. */
+  begin(dialog: { readonly frameId: string; readonly message: string }): boolean;
+}
+
+/** Connects every page that the view will show with the process, before the page's own scripts. */
+export function installPageBridge(parts: PageBridgeParts): PageBridge {
+  const { view, frameId, page, options, scripts, log } = parts;
+  // Words that only the two scripts know, and the page's own world only until the page begins.
+  const beginning = randomUUID();
+  const handOver = randomUUID();
+  let context: number | undefined;
+
+  const privateOptions: PrivateWorldOptions = {
+    beginning,
+    handOver,
+    movesWindow: parts.movesWindow,
+  };
+  view.tell('Runtime.addBinding', { name: 'tellProcess', executionContextName: WORLD });
+  view.tell('Page.addScriptToEvaluateOnNewDocument', {
+    worldName: WORLD,
+    source: `((options) => {${scripts.privateWorld}})(${JSON.stringify(privateOptions)})`,
+  });
+  view.tell('Page.addScriptToEvaluateOnNewDocument', {
+    source: `((handOver, runBridgeScript) => {${scripts.pageWorld}})('${handOver}', function (host) {${options.script}\n})`,
+  });
+
+  view.on('Runtime.executionContextsCleared', () => {
+    context = undefined;
+  });
+  view.on('Runtime.executionContextCreated', ({ context: created }) => {
+    if (created.name === WORLD && created.auxData?.frameId === frameId) context = created.id;
+  });
+  view.on('Runtime.bindingCalled', ({ executionContextId, payload }) => {
+    // The browser says which document speaks. One that has been left is not answered any more.
+    if (executionContextId !== context) return;
+    const message = parsePageMessage(payload);
+    if (message.type === 'request') void answer(message, executionContextId);
+    else parts.onMessage(message);
+  });
+
+  async function answer(
+    { id, channel, values }: Extract<PageMessage, { readonly type: 'request' }>,
+    contextId: number,
+  ): Promise<void> {
+    try {
+      const handler = parts.handlerOf(channel);
+      if (!handler) throw new Error(`Nobody answers "${channel}".`);
+      const value = await handler({ page, mainFrame: true, address: page.address }, values);
+      tell({ type: 'answer', id, value }, contextId);
+    } catch (error) {
+      tell({ type: 'refusal', id, message: describeError(error) }, contextId);
+    }
+  }
+
+  function tell(message: ProcessMessage, contextId: number): void {
+    const text = JSON.stringify(encodePlainData(message));
+    view.tell('Runtime.evaluate', { contextId, expression: `receive(${text})`, silent: true });
+  }
+
+  function initialData(): unknown {
+    try {
+      return options.initialData(page);
+    } catch (error) {
+      log(`[platform] a page begins without its data: ${describeError(error)}`);
+      return null;
+    }
+  }
+
+  return {
+    push(channel, values) {
+      if (context !== undefined) tell({ type: 'push', channel, values }, context);
+    },
+    begin(dialog) {
+      if (dialog.message !== beginning || dialog.frameId !== frameId) return false;
+      const answer: PageBeginning = {
+        address: page.address,
+        arguments: options.arguments,
+        initialData: initialData(),
+      };
+      view.tell('Page.handleJavaScriptDialog', {
+        accept: true,
+        promptText: encodePlainData(answer),
+      });
+      return true;
+    },
+  };
+}
+
+/** Only our private script can send here, and it keeps to the type. */
+function parsePageMessage(text: string): PageMessage {
+  return decodePlainData(text) as PageMessage;
+}

@@ -1,0 +1,51 @@
+const MAC = navigator.platform.startsWith('Mac');
+
+/** What the command key does to a text; with any other key it is a command to the browser. */
+const EDITING =
+  'a c v x y z insert delete backspace enter home end arrowleft arrowright arrowup arrowdown';
+const EDITING_WITH_SHIFT = 'v z backspace enter home end arrowleft arrowright arrowup arrowdown';
+const FORMATTING = 'b i u';
+const COMMANDS_WITH_ALT = 'arrowleft arrowright home d e f';
+
+/** Keeps the browser's own shortcuts and its context menu out of our window. */
+export function refuseBrowserCommands(): void {
+  haveTheLastWord('keydown', isBrowserShortcut);
+  haveTheLastWord('contextmenu', () => true);
+}
+
+/**
+ * The page hears the event first and can use it for itself. So it is refused only where nobody
+ * hears it any more: at the window, or where a listener of the page kept it from going on.
+ */
+function haveTheLastWord<Name extends 'keydown' | 'contextmenu'>(
+  name: Name,
+  refuses: (event: WindowEventMap[Name]) => boolean,
+): void {
+  const begin = (event: WindowEventMap[Name]) => {
+    if (!refuses(event)) return;
+    const over = new AbortController();
+    const refuseAtEnd = (passing: Event) => {
+      if (passing.currentTarget === window || passing.cancelBubble) passing.preventDefault();
+    };
+    for (const target of event.composedPath()) {
+      target.addEventListener(name, refuseAtEnd, { signal: over.signal });
+    }
+    setTimeout(() => over.abort());
+  };
+  addEventListener(name, begin, { capture: true });
+}
+
+function isBrowserShortcut(event: KeyboardEvent): boolean {
+  // AltGr types characters, and on Windows it looks like Control with Alt.
+  if (event.isComposing || event.getModifierState('AltGraph')) return false;
+  const key = event.key.toLowerCase();
+  const among = (keys: string) => keys.split(' ').includes(key);
+  if (MAC ? event.metaKey : event.ctrlKey) {
+    const { target } = event;
+    if (target instanceof HTMLElement && target.isContentEditable && among(FORMATTING))
+      return false;
+    return !among(event.shiftKey ? EDITING_WITH_SHIFT : EDITING);
+  }
+  if (event.altKey) return !MAC && among(COMMANDS_WITH_ALT);
+  return /^(f\d+|browser.*)$/.test(key) || (key === 'escape' && event.shiftKey);
+}

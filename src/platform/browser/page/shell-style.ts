@@ -1,0 +1,68 @@
+export const shellStyle = `
+:root {
+  color-scheme: light dark;
+  font: 14px/1.55 -apple-system, "Segoe UI", "PingFang SC", "Microsoft YaHei UI",
+    "Noto Sans CJK SC", system-ui, sans-serif;
+  color: light-dark(#1b1d1b, #f1f0ec);
+  user-select: none;
+}
+html, body { height: 100%; margin: 0; overflow: hidden; }
+controlledframe { position: absolute; inset: 0; border: 0; }
+
+.drag-strip {
+  position: absolute;
+  inset: 0 0 auto;
+  display: grid;
+  place-items: center;
+  font-size: 13px;
+  font-weight: 600;
+  color: light-dark(#5d615c, #a8a9a4);
+  app-region: drag;
+}
+.page-control { position: absolute; app-region: no-drag; }
+
+dialog {
+  box-sizing: border-box;
+  width: min(440px, calc(100vw - 48px));
+  max-height: calc(100vh - 96px);
+  padding: 26px 28px 22px;
+  overflow: auto;
+  border: 1px solid light-dark(#d8d8d1, #3a3a3f);
+  border-radius: 16px;
+  background: light-dark(#ffffff, #202023);
+  color: inherit;
+  box-shadow: 0 18px 60px rgb(0 0 0 / 28%);
+  app-region: no-drag;
+}
+dialog::backdrop { background: rgb(0 0 0 / 32%); }
+dialog h1, dialog p { margin: 0; overflow-wrap: anywhere; white-space: pre-line; }
+dialog .title { margin-bottom: 6px; font-size: 12px; color: light-dark(#5d615c, #a8a9a4); }
+dialog h1 { font-size: 17px; font-weight: 600; line-height: 1.4; text-wrap: balance; }
+dialog .detail { margin-top: 8px; color: light-dark(#5d615c, #a8a9a4); text-wrap: pretty; }
+dialog .buttons {
+  display: flex;
+  flex-wrap: wrap;
+  justify-content: flex-end;
+  gap: 8px;
+  margin-top: 24px;
+}
+dialog button {
+  min-width: 84px;
+  min-height: 36px;
+  padding: 6px 16px;
+  border: 1px solid light-dark(#d8d8d1, #3a3a3f);
+  border-radius: 10px;
+  background: light-dark(#ffffff, #2a2a2e);
+  color: inherit;
+  font: inherit;
+  font-weight: 500;
+}
+dialog button:hover { background: light-dark(#f1f1ed, #333338); }
+dialog button.default {
+  border-color: transparent;
+  background: light-dark(#1f5c4e, #9bd6c5);
+  color: light-dark(#ffffff, #0b2620);
+}
+dialog button.default:hover { background: light-dark(#184a3f, #b0e2d3); }
+dialog button:focus-visible { outline: 2px solid light-dark(#1f5c4e, #9bd6c5); outline-offset: 2px; }
+`;

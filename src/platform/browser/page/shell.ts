@@ -1,0 +1,219 @@
+import type { Bounds } from '../../platform.ts';
+import type {
+  Placement,
+  ShellEvent,
+  ShellLook,
+  ShellOperations,
+  ShellOptions,
+  WindowState,
+} from '../shell-channel.ts';
+import { createMessageDialog } from './message-dialog.ts';
+import { shellStyle } from './shell-style.ts';
+
+/** Given by the process, as this script's surroundings. */
+declare const options: ShellOptions;
+/** The way to the process. */
+declare const tellProcess: (text: string) => void;
+
+/** Missing in the library of types. */
+declare const getScreenDetails: () => Promise<
+  EventTarget & {
+    readonly screens: readonly (Screen & {
+      readonly availLeft: number;
+      readonly availTop: number;
+    })[];
+  }
+>;
+
+/** The browser's element for an embedded view; it has no types of its own yet. */
+interface ControlledFrame extends HTMLElement {
+  src: string;
+  setZoom(factor: number): Promise<void>;
+}
+interface PermissionRequest {
+  allow(): void;
+  deny(): void;
+}
+interface ControlledFrameEvents {
+  readonly newwindow: {
+    readonly targetUrl: string;
+    readonly window: { discard(): void };
+  };
+  readonly permissionrequest: {
+    readonly permission: string;
+    readonly request: PermissionRequest & { readonly url?: string; readonly origin?: string };
+  };
+  readonly zoomchange: { readonly newZoomFactor: number };
+  readonly dialog: unknown;
+}
+
+const STATES: readonly WindowState[] = ['normal', 'minimized', 'maximized', 'fullscreen'];
+/** Moves the window where the page has no controls. */
+const DRAG_HEIGHT = 36;
+
+function tell(event: ShellEvent): void {
+  tellProcess(JSON.stringify(event));
+}
+
+function element<Name extends keyof HTMLElementTagNameMap>(
+  name: Name,
+  className: string,
+): HTMLElementTagNameMap[Name] {
+  const made = document.createElement(name);
+  made.className = className;
+  return made;
+}
+
+document.title = options.name;
+const themeColor = document.createElement('meta');
+themeColor.name = 'theme-color';
+const style = document.createElement('style');
+style.textContent = shellStyle;
+document.head.append(themeColor, style);
+
+const dragStrip = element('div', 'drag-strip');
+dragStrip.style.height = `${DRAG_HEIGHT}px`;
+const pageControls = element('div', 'page-controls');
+const view = document.createElement('controlledframe') as ControlledFrame;
+view.setAttribute('partition', 'persist:main');
+view.src = options.viewAddress;
+if (options.titleBar) {
+  dragStrip.textContent = options.name;
+  view.style.top = `${DRAG_HEIGHT}px`;
+}
+document.body.replaceChildren(dragStrip, pageControls, view);
+
+function onView<Name extends keyof ControlledFrameEvents>(
+  name: Name,
+  listener: (event: Event & ControlledFrameEvents[Name]) => void,
+): void {
+  view.addEventListener(name, (event) => listener(event as Event & ControlledFrameEvents[Name]));
+}
+
+const permissionRequests = new Map<number, PermissionRequest>();
+let permissionQuestions = 0;
+
+// Without this the element answers the page's dialogs by itself, and the process's answer is lost.
+onView('dialog', (event) => event.preventDefault());
+onView('newwindow', (event) => {
+  event.preventDefault();
+  tell({ type: 'new-window', address: event.targetUrl });
+  event.window.discard();
+});
+onView('permissionrequest', (event) => {
+  event.preventDefault();
+  permissionQuestions += 1;
+  permissionRequests.set(permissionQuestions, event.request);
+  tell({
+    type: 'permission',
+    question: permissionQuestions,
+    permission: event.permission,
+    address: event.request.url ?? event.request.origin ?? '',
+  });
+});
+onView('zoomchange', ({ newZoomFactor }) => tell({ type: 'zoom', factor: newZoomFactor }));
+
+function tellWindow(): void {
+  const state = STATES.find((name) => matchMedia(`(display-state: ${name})`).matches) ?? 'normal';
+  // A minimised window says that it has no size.
+  const bounds =
+    outerWidth === 0
+      ? undefined
+      : { x: screenX, y: screenY, width: outerWidth, height: outerHeight };
+  tell({ type: 'window', state, bounds, focused: document.hasFocus() });
+}
+
+let minimum = { width: 0, height: 0 };
+let settling: ReturnType<typeof setTimeout> | undefined;
+
+/** The system lets a person make the window as small as they like. */
+function keepMinimum(): void {
+  clearTimeout(settling);
+  settling = setTimeout(() => {
+    if (outerWidth === 0 || (outerWidth >= minimum.width && outerHeight >= minimum.height)) return;
+    resizeTo(Math.max(outerWidth, minimum.width), Math.max(outerHeight, minimum.height));
+  }, 300);
+}
+
+for (const name of ['move', 'resize', 'focus', 'blur']) addEventListener(name, tellWindow);
+addEventListener('resize', keepMinimum);
+for (const name of STATES) {
+  matchMedia(`(display-state: ${name})`).addEventListener('change', ({ matches }) => {
+    if (matches) tellWindow();
+  });
+}
+// The keyboard belongs to the page, also when the window comes forward.
+addEventListener('focus', () => {
+  if (!document.querySelector('dialog[open]')) view.focus();
+});
+// None of the browser's own shortcuts has a meaning in this window.
+addEventListener('keydown', (event) => {
+  const typing = event.key === 'Tab' || event.key === 'Enter' || event.key === 'Escape';
+  if (!typing && event.key !== ' ') event.preventDefault();
+});
+addEventListener('contextmenu', (event) => event.preventDefault());
+
+const darkSystem = matchMedia('(prefers-color-scheme: dark)');
+darkSystem.addEventListener('change', () =>
+  tell({ type: 'system-theme', dark: darkSystem.matches }),
+);
+tell({ type: 'system-theme', dark: darkSystem.matches });
+tellWindow();
+
+const operations: ShellOperations = {
+  place({ width, height, position, minimumWidth, minimumHeight }: Placement) {
+    minimum = { width: minimumWidth, height: minimumHeight };
+    resizeTo(width, height);
+    if (position) moveTo(position.x, position.y);
+  },
+  setLook({ dark, background }: ShellLook) {
+    document.documentElement.style.colorScheme = dark ? 'dark' : 'light';
+    document.documentElement.style.background = background;
+    // The browser takes the colour of its window buttons from it.
+    themeColor.content = background;
+  },
+  standAlone(dark) {
+    view.remove();
+    document.documentElement.style.colorScheme = dark ? 'dark' : 'light';
+    resizeTo(520, 320);
+  },
+  setZoom: (factor) => view.setZoom(factor),
+  focusPage: () => view.focus(),
+  setPageControls(boxes: readonly Bounds[]) {
+    pageControls.replaceChildren(
+      ...boxes.map(({ x, y, width, height }) => {
+        const box = element('div', 'page-control');
+        box.style.cssText = `left:${x}px;top:${y}px;width:${width}px;height:${height}px`;
+        return box;
+      }),
+    );
+  },
+  answerPermission(question, allowed) {
+    const request = permissionRequests.get(question);
+    permissionRequests.delete(question);
+    if (allowed) request?.allow();
+    else request?.deny();
+  },
+  async showMessage(message) {
+    const dialog = createMessageDialog(message);
+    document.body.append(dialog.element);
+    const answer = await dialog.ask();
+    dialog.element.remove();
+    view.focus();
+    return answer;
+  },
+  writeClipboard: (text) => navigator.clipboard.writeText(text),
+  async workAreas() {
+    const details = await getScreenDetails();
+    const areas = () =>
+      details.screens.map((screen) => ({
+        x: screen.availLeft,
+        y: screen.availTop,
+        width: screen.availWidth,
+        height: screen.availHeight,
+      }));
+    details.addEventListener('screenschange', () => tell({ type: 'work-areas', areas: areas() }));
+    return areas();
+  },
+};
+Object.assign(globalThis, { shell: operations });

@@ -1,0 +1,69 @@
+import type { Bounds, MessageOptions } from '../platform.ts';
+
+/**
+ * What the process and the shell page say to each other. The shell page fills the window: it holds
+ * the view of the app's page, and whatever belongs to the window and not to the page.
+ */
+export interface ShellOptions {
+  /** Of the window. */
+  readonly name: string;
+  /** The address under which the view first appears, by which it is found. */
+  readonly viewAddress: string;
+  /** A title bar of its own above the page; without one the page fills the window. */
+  readonly titleBar: boolean;
+}
+
+export interface Placement {
+  readonly width: number;
+  readonly height: number;
+  readonly position: { readonly x: number; readonly y: number } | undefined;
+  readonly minimumWidth: number;
+  readonly minimumHeight: number;
+}
+
+export interface ShellLook {
+  readonly dark: boolean;
+  readonly background: string;
+}
+
+export interface ShellOperations {
+  place(placement: Placement): void;
+  setLook(look: ShellLook): void;
+  /** The window is there for a message and nothing else. */
+  standAlone(dark: boolean): void;
+  setZoom(factor: number): Promise<void>;
+  focusPage(): void;
+  /** Where the page has controls, which the window is not moved by. */
+  setPageControls(boxes: readonly Bounds[]): void;
+  answerPermission(question: number, allowed: boolean): void;
+  showMessage(options: MessageOptions): Promise<number>;
+  writeClipboard(text: string): Promise<void>;
+  workAreas(): Promise<readonly Bounds[]>;
+}
+
+export type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
+
+export type ShellEvent =
+  | {
+      readonly type: 'window';
+      readonly state: WindowState;
+      /** Absent while the window is minimised. */
+      readonly bounds: Bounds | undefined;
+      /** The shell page itself has the keyboard, not the view in it. */
+      readonly focused: boolean;
+    }
+  | { readonly type: 'system-theme'; readonly dark: boolean }
+  | { readonly type: 'work-areas'; readonly areas: readonly Bounds[] }
+  | { readonly type: 'zoom'; readonly factor: number }
+  | { readonly type: 'new-window'; readonly address: string }
+  | {
+      readonly type: 'permission';
+      readonly question: number;
+      readonly permission: string;
+      readonly address: string;
+    };
+
+/** The shell page is ours alone, and its script keeps to the type. */
+export function parseShellEvent(text: string): ShellEvent {
+  return JSON.parse(text) as ShellEvent;
+}

@@ -1,0 +1,78 @@
+import { createHash } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+
+/** The browser resolves this name to the server's port of this run, so the installed address stays. */
+export const SHELL_HOST = 'shell.localhost';
+
+/**
+ * The shell page is an isolated app, the only kind of page that may hold embedded views. Its
+ * address is made of a key that never changes and the ending of an app that is served, not signed.
+ */
+const SERVED_APP = Buffer.from([0, 0, 2]);
+export const SHELL_ORIGIN = `isolated-app://${base32(
+  Buffer.concat([createHash('sha256').update('orvane-desk').digest(), SERVED_APP]),
+)}/`;
+
+/**
+ * What the shell page may do, and so what a page in it can be allowed. Without a camera here the
+ * browser refuses every request for one by itself.
+ */
+export const SHELL_PERMISSIONS = ['window-management', 'clipboard-write', 'microphone'] as const;
+
+export interface ShellServer {
+  readonly port: number;
+  close(): void;
+}
+
+/** Serves the shell page's empty document. Its script comes from the process, not from here. */
+export async function startShellServer(name: string, iconPath: string): Promise<ShellServer> {
+  const policies = ['controlled-frame', 'cross-origin-isolated', ...SHELL_PERMISSIONS];
+  const manifest = {
+    name,
+    short_name: name,
+    version: '1.0.0',
+    id: '/',
+    start_url: '/',
+    scope: '/',
+    display: 'standalone',
+    // Without a frame the page fills the window. A later change would erase every page's data.
+    display_override: ['unframed'],
+    icons: [{ src: '/icon.png', sizes: '256x256', type: 'image/png' }],
+    permissions_policy: Object.fromEntries(policies.map((policy) => [policy, ['*']])),
+  };
+  const files: Readonly<Record<string, readonly [type: string, content: string | Buffer]>> = {
+    '/': ['text/html', '<!doctype html><meta charset="utf-8"><body>'],
+    '/.well-known/manifest.webmanifest': ['application/manifest+json', JSON.stringify(manifest)],
+    '/icon.png': ['image/png', await readFile(iconPath)],
+  };
+  const server = createServer((request, response) => {
+    const file = files[request.url ?? ''];
+    if (request.headers.host !== SHELL_HOST || !file) {
+      response.writeHead(404).end();
+      return;
+    }
+    const [type, content] = file;
+    response.writeHead(200, { 'content-type': type, 'x-frame-options': 'DENY' }).end(content);
+  });
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject);
+    server.listen(0, '127.0.0.1', resolve);
+  });
+  return {
+    port: (server.address() as AddressInfo).port,
+    close() {
+      server.close();
+      server.closeAllConnections();
+    },
+  };
+}
+
+function base32(bytes: Uint8Array): string {
+  const bits = [...bytes].map((byte) => byte.toString(2).padStart(8, '0')).join('');
+  const groups = bits.match(/.{1,5}/g) ?? [];
+  return groups
+    .map((group) => 'abcdefghijklmnopqrstuvwxyz234567'[Number.parseInt(group.padEnd(5, '0'), 2)])
+    .join('');
+}

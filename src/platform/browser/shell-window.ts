@@ -1,0 +1,153 @@
+import { randomUUID } from 'node:crypto';
+import { createSignal, type Unsubscribe } from '../../common/signal.ts';
+import type { BrowserProcess } from './browser-process.ts';
+import type { ProtocolSession } from './protocol.ts';
+import {
+  parseShellEvent,
+  type ShellEvent,
+  type ShellOperations,
+  type ShellOptions,
+} from './shell-channel.ts';
+import { SHELL_ORIGIN } from './shell-server.ts';
+import type { Targets } from './targets.ts';
+
+type WindowEvent = Extract<ShellEvent, { readonly type: 'window' }>;
+
+/** A window of the browser with the shell page in it, and the view that the shell page holds. */
+export interface ShellWindow {
+  readonly windowId: number;
+  readonly targetId: string;
+  readonly shell: ProtocolSession;
+  readonly view: ProtocolSession;
+  /** The view's main frame. */
+  readonly viewFrameId: string;
+  /** What the shell page last said of its window. */
+  status(): WindowEvent;
+  systemDark(): boolean;
+  onEvent(listener: (event: ShellEvent) => void): Unsubscribe;
+  call<Name extends keyof ShellOperations>(
+    name: Name,
+    ...values: Parameters<ShellOperations[Name]>
+  ): Promise<Awaited<ReturnType<ShellOperations[Name]>>>;
+}
+
+export interface ShellWindowsOptions {
+  readonly process: BrowserProcess;
+  readonly targets: Targets;
+  readonly shellScript: string;
+  readonly name: string;
+  readonly titleBar: boolean;
+}
+
+/** Opens windows, minimised: the app shows them when there is something to see. */
+export function createShellWindows(options: ShellWindowsOptions) {
+  const { process, targets } = options;
+  const { connection, ended } = process;
+  const { browser } = connection;
+  const opened = new Set<string>();
+  let latest: Promise<unknown> = Promise.resolve();
+
+  async function open(): Promise<ShellWindow> {
+    const target = await launch();
+    const shell = await connection.attach(target);
+    const viewAddress = `about:blank#${randomUUID()}`;
+    const { name, titleBar } = options;
+    const shellOptions: ShellOptions = { name, titleBar, viewAddress };
+
+    const events = createSignal<[ShellEvent]>(() => {});
+    let status: WindowEvent | undefined;
+    let systemDark = false;
+    shell.on('Runtime.bindingCalled', ({ payload }) => {
+      const event = parseShellEvent(payload);
+      if (event.type === 'window') status = event;
+      else if (event.type === 'system-theme') systemDark = event.dark;
+      events.emit(event);
+    });
+    const placed = browser.send('Browser.getWindowForTarget', { targetId: target });
+    shell.tell('Page.enable');
+    shell.tell('Runtime.enable');
+    shell.tell('Runtime.addBinding', { name: 'tellProcess' });
+    shell.tell('Page.addScriptToEvaluateOnNewDocument', {
+      source: whenShellStands(options.shellScript, shellOptions),
+      runImmediately: true,
+    });
+    const view = await targets.find(({ url }) => url === viewAddress, ended);
+    const viewSession = await connection.attach(view.targetId);
+    const { windowId } = await placed;
+    if (!status) throw new Error('The shell page did not say how its window stands.');
+
+    return {
+      windowId,
+      targetId: target,
+      shell,
+      view: viewSession,
+      viewFrameId: view.targetId,
+      status: () => status as WindowEvent,
+      systemDark: () => systemDark,
+      onEvent: events.subscribe,
+      async call(operation, ...values) {
+        const written = values.map((value) => JSON.stringify(value));
+        const { result, exceptionDetails } = await shell.send('Runtime.evaluate', {
+          expression: `shell.${operation}(${written.join()})`,
+          awaitPromise: true,
+          returnByValue: true,
+          userGesture: true,
+        });
+        if (!exceptionDetails) return result.value;
+        throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+      },
+    };
+  }
+
+  /** Answers the new shell page's target. */
+  async function launch(): Promise<string> {
+    const stopHiding = browser.on('Target.targetCreated', ({ targetInfo }) => {
+      if (targetInfo.type === 'tab') void minimize(targetInfo.targetId);
+    });
+    try {
+      const app = { manifestId: SHELL_ORIGIN };
+      await browser.send('PWA.launch', app).catch(async () => {
+        // Once in a profile's life.
+        await browser.send('PWA.install', {
+          ...app,
+          installUrlOrBundleUrl: 'http://shell.localhost',
+        });
+        await browser.send('PWA.launch', app);
+      });
+      const { targetId } = await targets.find(
+        (target) =>
+          target.url.startsWith(SHELL_ORIGIN) &&
+          target.type !== 'tab' &&
+          !opened.has(target.targetId),
+        ended,
+      );
+      opened.add(targetId);
+      return targetId;
+    } finally {
+      stopHiding();
+    }
+  }
+
+  async function minimize(targetId: string): Promise<void> {
+    const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId });
+    browser.tell('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } });
+  }
+
+  return {
+    /** One after the other: a new window is known only by being new. */
+    open(): Promise<ShellWindow> {
+      const opening = latest.then(open);
+      latest = opening.catch(() => undefined);
+      return opening;
+    },
+  };
+}
+
+/** The window's first document is an empty one, and the shell page itself may be half read. */
+function whenShellStands(script: string, options: ShellOptions): string {
+  return `if (location.protocol === 'isolated-app:') {
+    const run = () => ((options) => {${script}})(${JSON.stringify(options)});
+    if (document.body) run();
+    else document.addEventListener('DOMContentLoaded', run);
+  }`;
+}

@@ -1,0 +1,239 @@
+import { describeError } from '../../common/errors.ts';
+import type { Log } from '../../common/log.ts';
+import { createSignal } from '../../common/signal.ts';
+import type { Bounds, Cancellable, DesktopWindow, Theme, WindowOptions } from '../platform.ts';
+import { createPage, type PageOptions } from './page.ts';
+import type { ProtocolSession } from './protocol.ts';
+import type { ShellEvent, WindowState } from './shell-channel.ts';
+import type { ShellWindow } from './shell-window.ts';
+
+/** The keyboard passes from the page to the window's own parts and back; that is no loss of focus. */
+const FOCUS_PASSES = 60;
+
+export interface WindowParts
+  extends Pick<PageOptions, 'scripts' | 'movesWindow' | 'ownPagesDirectory' | 'handlerOf'> {
+  readonly opening: Promise<ShellWindow>;
+  readonly browser: ProtocolSession;
+  readonly theme: Theme;
+  readonly options: WindowOptions;
+  readonly onClosed: () => void;
+  readonly log: Log;
+}
+
+export interface OwnedWindow {
+  readonly window: DesktopWindow;
+  readonly opening: Promise<ShellWindow>;
+  /** The browser is gone: the window was not closed, there is no window any more. */
+  end(): void;
+}
+
+export function createWindow(parts: WindowParts): OwnedWindow {
+  const { opening, browser, theme, options, log } = parts;
+  const onListenerError = (error: unknown) =>
+    log(`[platform] a window listener failed: ${describeError(error)}`);
+  const closeRequests = createSignal<[Cancellable]>(onListenerError);
+  const closed = createSignal<[]>(onListenerError);
+  const focusGained = createSignal<[]>(onListenerError);
+  const boundsChanged = createSignal<[]>(onListenerError);
+
+  let destroyed = false;
+  let closing = false;
+  /** Whether the app has brought the window up. One that is down lies minimised. */
+  let shown = false;
+  let state: WindowState = 'minimized';
+  let maximized = false;
+  let bounds: Bounds = {
+    x: 0,
+    y: 0,
+    ...options.position,
+    width: options.width,
+    height: options.height,
+  };
+  let shellFocused = false;
+  let pageFocused = false;
+  let focused = false;
+  let focusTimer: NodeJS.Timeout | undefined;
+  /** Commands on their way: what is heard meanwhile is not the person's doing. */
+  let underway = 0;
+
+  const withWindow = (work: (window: ShellWindow) => void) =>
+    void opening.then(
+      (window) => {
+        if (!destroyed) work(window);
+      },
+      () => {},
+    );
+
+  const { page, end: endPage } = createPage({
+    ...parts,
+    withWindow,
+    opened: opening,
+    bridge: options.bridge,
+    onMessage(message) {
+      if (message.type === 'controls') {
+        withWindow((window) => void window.call('setPageControls', message.boxes).catch(() => {}));
+      } else {
+        pageFocused = message.focused;
+        followFocus();
+      }
+    },
+  });
+
+  withWindow((window) => {
+    const { shell } = window;
+    shell.on('Page.javascriptDialogOpening', ({ type }) => {
+      // The browser shows a question of its own unless it is answered at once.
+      shell.tell('Page.handleJavaScriptDialog', { accept: closing });
+      if (type === 'beforeunload' && !closing) setImmediate(requestClose);
+    });
+    // Only a page that a person has used may ask before it is left.
+    shell.tell('Runtime.evaluate', {
+      expression: 'addEventListener("beforeunload", (event) => event.preventDefault())',
+      userGesture: true,
+    });
+    browser.on('Target.targetDestroyed', ({ targetId }) => {
+      if (targetId === window.targetId) finish(true);
+    });
+    window.onEvent(hear);
+    const { width, height, position, minimumWidth, minimumHeight } = options;
+    void window
+      .call('place', { width, height, position, minimumWidth, minimumHeight })
+      .catch(() => {});
+  });
+  const stopFollowingTheme = theme.onChanged(applyTheme);
+  applyTheme();
+
+  function applyTheme(): void {
+    withWindow((window) => {
+      const { dark } = theme;
+      void window.call('setLook', { dark, background: options.backgroundColor }).catch(() => {});
+      window.view.tell('Emulation.setEmulatedMedia', {
+        features: [{ name: 'prefers-color-scheme', value: dark ? 'dark' : 'light' }],
+      });
+    });
+  }
+
+  function hear(event: ShellEvent): void {
+    if (event.type !== 'window') return;
+    shellFocused = event.focused;
+    followFocus();
+    const before = { bounds, maximized };
+    state = event.state;
+    if (state === 'minimized') return;
+    // A person brought it back from the task bar.
+    if (!underway) shown = true;
+    maximized = state === 'maximized';
+    bounds = event.bounds ?? bounds;
+    const moved = JSON.stringify({ bounds, maximized }) !== JSON.stringify(before);
+    if (shown && moved) boundsChanged.emit();
+  }
+
+  function followFocus(): void {
+    clearTimeout(focusTimer);
+    if (shellFocused || pageFocused) {
+      if (focused) return;
+      focused = true;
+      focusGained.emit();
+    } else {
+      focusTimer = setTimeout(() => {
+        focused = false;
+      }, FOCUS_PASSES);
+    }
+  }
+
+  function setState(windowState: WindowState): void {
+    withWindow((window) => {
+      underway += 1;
+      const over = () => {
+        underway -= 1;
+      };
+      browser
+        .send('Browser.setWindowBounds', { windowId: window.windowId, bounds: { windowState } })
+        .then(over, over);
+    });
+  }
+
+  function requestClose(): void {
+    if (destroyed) return;
+    let prevented = false;
+    closeRequests.emit({
+      preventDefault() {
+        prevented = true;
+      },
+    });
+    if (prevented) return;
+    closing = true;
+    withWindow(({ targetId }) => browser.tell('Target.closeTarget', { targetId }));
+  }
+
+  function finish(byClosing: boolean): void {
+    if (destroyed) return;
+    destroyed = true;
+    clearTimeout(focusTimer);
+    stopFollowingTheme();
+    endPage();
+    if (!byClosing) return;
+    closed.emit();
+    parts.onClosed();
+  }
+
+  function show(): void {
+    if (shown) return;
+    shown = true;
+    setState('normal');
+    if (maximized) setState('maximized');
+  }
+
+  const window: DesktopWindow = Object.freeze({
+    page,
+    get destroyed() {
+      return destroyed;
+    },
+    get visible() {
+      return shown && !destroyed;
+    },
+    get minimized() {
+      return shown && state === 'minimized';
+    },
+    get maximized() {
+      return maximized;
+    },
+    get fullScreen() {
+      return state === 'fullscreen';
+    },
+    get focused() {
+      return focused;
+    },
+    get bounds() {
+      return bounds;
+    },
+    show() {
+      show();
+      window.focus();
+    },
+    showInactive: show,
+    hide() {
+      shown = false;
+      setState('minimized');
+    },
+    restore() {
+      if (state === 'minimized') setState('normal');
+    },
+    focus() {
+      withWindow((shell) => {
+        browser.tell('Target.activateTarget', { targetId: shell.targetId });
+        void shell.call('focusPage').catch(() => {});
+      });
+    },
+    maximize() {
+      maximized = true;
+      if (shown) setState('maximized');
+    },
+    close: requestClose,
+    onClose: closeRequests.subscribe,
+    onClosed: closed.subscribe,
+    onFocus: focusGained.subscribe,
+    onBoundsChanged: boundsChanged.subscribe,
+  });
+  return { window, opening, end: () => finish(false) };
+}
