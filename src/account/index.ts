@@ -1,5 +1,11 @@
 export { createOrvaneAuthClient } from './auth-client.ts';
 export { type AuthStore, createAuthStore } from './auth-store.ts';
+export type { GatewayBroker } from './gateway/broker.ts';
+export {
+  gatewayBrokerConnection,
+  startGatewayBroker,
+  syncGatewayCatalogAfterSignIn,
+} from './gateway/start.ts';
 export { registerAccountRequests } from './page-requests.ts';
 export {
   authorizedScope,

@@ -6,6 +6,7 @@ import {
   createSignInGate,
   createSignInWall,
   createSignOut,
+  syncGatewayCatalogAfterSignIn,
 } from '../account/index.ts';
 import type { Environment } from '../common/environment.ts';
 import type { Platform } from '../platform/index.ts';
@@ -108,7 +109,7 @@ export function createApp(platform: Platform, environment: Environment): AppCont
     startupFailurePageVisible: () => startupFailurePage.visible,
     prewarmHarness: () => void prewarmHarness(app).catch(reportError),
     takePrewarm: () => takePrewarm(app),
-    syncGatewayCatalogAfterSignIn: async () => false,
+    syncGatewayCatalogAfterSignIn: () => syncGatewayCatalogAfterSignIn(app.gatewayBroker),
     launchHarness: () => launchHarness(app),
     harnessSnapshot: () => requireRuntime(app).snapshot(),
     openHarness: (url) => openHarness(app, url),
@@ -149,6 +150,7 @@ export function createApp(platform: Platform, environment: Environment): AppCont
     windowState: new WindowStateManager(userData, platform.workAreas),
     runtime: undefined,
     sessionGuard: undefined,
+    gatewayBroker: undefined,
     mainWindow: undefined,
     mainWindowNavigationVersion: 0,
     harnessLaunchOperation: undefined,

@@ -2,8 +2,10 @@ import { spawn } from 'node:child_process';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import {
+  gatewayBrokerConnection,
   registerAccountRequests,
   signedOutNotice,
+  startGatewayBroker,
   startSessionGuard,
   watchSessionDuringBoot,
 } from '../account/index.ts';
@@ -71,6 +73,15 @@ export async function bootstrap(app: AppContext, quitSteps: QuitSteps): Promise<
     log,
   });
 
+  app.gatewayBroker = await startGatewayBroker({
+    session,
+    environment: app.environment,
+    chosenGatewayUrl: process.env.ZAVRO_GATEWAY_URL,
+    locale: () => harnessLocale(app),
+    log,
+  });
+  quitSteps.together.push(async () => app.gatewayBroker?.stop());
+
   endBootWatch();
   const guard = startSessionGuard({
     session,
@@ -108,6 +119,7 @@ function buildRuntime(app: AppContext): HarnessRuntime {
     logPath: join(application.path('logs'), 'harness.log'),
     echoLogs: !application.packaged,
     preferredPort: environment.identity.ports.harness,
+    gatewayBroker: () => gatewayBrokerConnection(app.gatewayBroker),
     shellEnvironment: prewarmShellEnvironment,
     mayStart: () => !app.quitting,
     launchProcess: spawn,

@@ -1,4 +1,5 @@
 import type {
+  GatewayBroker,
   SessionGuard,
   SessionManager,
   SignInGate,
@@ -31,6 +32,8 @@ export interface AppContext {
   /** Absent until its connections are known, late in the start. */
   runtime: HarnessRuntime | undefined;
   sessionGuard: SessionGuard | undefined;
+  /** Absent when it could not start; a harness then has no models. */
+  gatewayBroker: GatewayBroker | undefined;
 
   /** The one main window; absent while none is open. */
   mainWindow: DesktopWindow | undefined;

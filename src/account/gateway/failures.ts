@@ -1,0 +1,90 @@
+import type { OutgoingHttpHeaders, ServerResponse } from 'node:http';
+import type { Language } from '../../common/language.ts';
+import { isOneOf, isRecord, parseJsonObject } from '../../common/records.ts';
+import { BROKER_COPY, GATEWAY_COPY } from './texts.ts';
+
+export type BrokerErrorCode = keyof typeof BROKER_COPY;
+
+const BROKER_ERROR_STATUS: Readonly<Record<BrokerErrorCode, number>> = {
+  gateway_unreachable: 502,
+  broker_not_running: 503,
+  not_signed_in: 401,
+  invalid_broker_token: 401,
+  forbidden_address: 403,
+  unknown_route: 404,
+  request_too_large: 413,
+  internal_error: 500,
+};
+
+const PROVIDER_FAILURE_CODES = [
+  'upstream_unavailable',
+  'upstream_error',
+  'upstream_invalid_response',
+  'upstream_stream_interrupted',
+] as const;
+/** The provider refused the platform's own account. The person's sign-in is not at fault. */
+const UPSTREAM_KEY_REJECTED_CODE = 'upstream_key_rejected';
+const GATEWAY_REFUSAL_CODES = [
+  'policy_snapshot_unavailable',
+  'policy_snapshot_expired',
+  'auth_service_unavailable',
+] as const;
+
+/** Answers with a refusal of the relay's own. The detail completes the sentence, if it needs one. */
+export function sendBrokerError(
+  response: ServerResponse,
+  code: BrokerErrorCode,
+  locale: Language,
+  detail = '',
+): void {
+  const sentence = BROKER_COPY[code][locale].replace(/\{\w+\}/, () => detail);
+  sendSentence(response, BROKER_ERROR_STATUS[code], code, sentence);
+}
+
+/** A text for the person, with a code for the program that shows it. */
+export function sendSentence(
+  response: ServerResponse,
+  status: number,
+  code: string,
+  sentence: string,
+  headers: OutgoingHttpHeaders = {},
+): void {
+  response.writeHead(status, {
+    ...headers,
+    'content-type': 'text/plain; charset=utf-8',
+    'content-length': Buffer.byteLength(sentence),
+    'x-zavro-error-code': code,
+  });
+  response.end(sentence);
+}
+
+export function isRewordCandidate(status: number): boolean {
+  return [429, 502, 503, 504].includes(status);
+}
+
+/** What a person is told of a candidate; nothing when the gateway's own answer says it best. */
+export function gatewayFailureSentence(
+  status: number,
+  code: string | undefined,
+  locale: Language,
+): string | undefined {
+  const meaning = meaningOf(status, code);
+  return meaning && GATEWAY_COPY[meaning][locale].replace('{code}', code ?? `HTTP ${status}`);
+}
+
+function meaningOf(
+  status: number,
+  code: string | undefined,
+): keyof typeof GATEWAY_COPY | undefined {
+  if (status === 429) return code === 'rate_limit_exceeded' ? 'rateLimited' : undefined;
+  if (code === UPSTREAM_KEY_REJECTED_CODE) return 'keyRejected';
+  if (isOneOf(PROVIDER_FAILURE_CODES, code)) return 'provider';
+  return isOneOf(GATEWAY_REFUSAL_CODES, code) ? 'gateway' : 'unknown';
+}
+
+/** The code in an error answer of the gateway, when the body is one. */
+export function gatewayErrorCode(body: string): string | undefined {
+  const error = parseJsonObject(body)?.error;
+  const code = isRecord(error) ? error.code : undefined;
+  return typeof code === 'string' && /^[a-z0-9_]{1,64}$/.test(code) ? code : undefined;
+}

@@ -1,0 +1,197 @@
+import type {
+  IncomingHttpHeaders,
+  IncomingMessage,
+  OutgoingHttpHeaders,
+  ServerResponse,
+} from 'node:http';
+import { buffer } from 'node:stream/consumers';
+import { pipeline } from 'node:stream/promises';
+import type { Language } from '../../common/language.ts';
+import type { Log } from '../../common/log.ts';
+import {
+  type BrokerErrorCode,
+  gatewayErrorCode,
+  gatewayFailureSentence,
+  isRewordCandidate,
+  sendBrokerError,
+  sendSentence,
+} from './failures.ts';
+import type { Route } from './routes.ts';
+import { askGateway, describeUpstreamFailure } from './upstream.ts';
+
+export interface RelayOptions {
+  readonly gatewayBaseUrl: string;
+  /** Null or empty while nobody is signed in. */
+  readonly getAccessToken: () => Promise<string | null>;
+  readonly locale: () => Language;
+  readonly log: Log;
+}
+
+export interface RelayedRequest {
+  readonly request: IncomingMessage;
+  readonly response: ServerResponse;
+  readonly path: string;
+  /** With its "?", or empty. */
+  readonly query: string;
+  readonly route: Route;
+}
+
+const PASSED_RESPONSE_HEADERS = ['x-request-id', 'retry-after', 'x-zavro-charged-microcredits'];
+/** The gateway bills by this id, so it gets only what it would take for one. */
+const REQUEST_ID = /^[a-zA-Z0-9][a-zA-Z0-9._:-]{0,127}$/;
+const GATEWAY_REQUEST_ID = /^[\w.:-]{1,128}$/;
+const RECOGNITION_ID = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i;
+
+/**
+ * Passes a request on in the name of whoever is signed in, and the answer back as it comes. Only the
+ * caller decides how long that may take.
+ */
+export async function forward(options: RelayOptions, relayed: RelayedRequest): Promise<void> {
+  const { gatewayBaseUrl, locale, log } = options;
+  const { request, response, path, query, route } = relayed;
+  const { method = '' } = request;
+  const startedAt = performance.now();
+  const caller = signalOfLeaving(response);
+  const recognition = label(
+    'recognitionId',
+    request.headers['x-zavro-recognition-id'],
+    RECOGNITION_ID,
+  );
+
+  const note = (text: string, trace = recognition) =>
+    log(`[broker] ${method} ${path} ${text}${trace}`);
+  const noteEnd = (outcome: unknown, trace?: string) => {
+    const duration = Math.round(performance.now() - startedAt);
+    note(`${caller.aborted ? 'cancelled by caller' : outcome} in ${duration}ms`, trace);
+  };
+  const refuse = (code: BrokerErrorCode, detail?: string): undefined => {
+    sendBrokerError(response, code, locale(), detail);
+  };
+
+  /** Apart, so that the body is forgotten while the answer goes on. */
+  async function ask(): Promise<IncomingMessage | undefined> {
+    const body = method === 'POST' ? await readBody(request, route.maxBodyBytes) : [];
+    if (!body) return refuse('request_too_large');
+    const token = await accessToken(options);
+    if (caller.aborted) return undefined;
+    if (!token) return refuse('not_signed_in');
+
+    if (recognition) note('started');
+    const url = `${gatewayBaseUrl}${path}${route.keepQuery ? query : ''}`;
+    const headers = gatewayHeaders(request, token, body);
+    try {
+      return await askGateway(url, { method, headers, body, signal: caller });
+    } catch (error) {
+      if (caller.aborted) {
+        noteEnd(undefined);
+        return undefined;
+      }
+      const reason = describeUpstreamFailure(error);
+      note(`could not reach the Gateway at ${gatewayBaseUrl} (${reason})`);
+      return refuse('gateway_unreachable', reason);
+    }
+  }
+
+  const answer = await ask();
+  if (!answer) return;
+  const { statusCode: status = 0, headers } = answer;
+  const trace =
+    recognition &&
+    recognition + label('gatewayRequestId', headers['x-request-id'], GATEWAY_REQUEST_ID);
+
+  if (route.reword && isRewordCandidate(status)) {
+    const body = await buffer(answer).catch(() => Buffer.alloc(0));
+    const code = gatewayErrorCode(body.toString());
+    noteEnd(`${status} (${code ?? 'no Gateway code'})`, trace);
+    const sentence = gatewayFailureSentence(status, code, locale());
+    if (sentence) {
+      sendSentence(response, status, code ?? `http_${status}`, sentence, passedHeaders(headers));
+    } else {
+      response.writeHead(status, passedHeaders(headers, 'content-type')).end(body);
+    }
+    return;
+  }
+
+  response.writeHead(status, {
+    ...passedHeaders(headers, 'content-type'),
+    ...(headers['content-type']?.includes('text/event-stream') && { 'cache-control': 'no-store' }),
+  });
+  // A model may think before its first word.
+  response.flushHeaders();
+  try {
+    await pipeline(answer, response);
+  } catch (error) {
+    // The caller's connection has broken too, or it would take half an answer for the whole.
+    if (!caller.aborted) note(`stream ended early (${describeUpstreamFailure(error)})`, trace);
+  }
+  noteEnd(status, trace);
+}
+
+/** Fires when the caller hangs up before it has its whole answer. */
+function signalOfLeaving(response: ServerResponse): AbortSignal {
+  const leaving = new AbortController();
+  response.once('close', () => {
+    if (!response.writableEnded) leaving.abort();
+  });
+  return leaving.signal;
+}
+
+/** Nothing when the body is too large, or did not come whole. */
+async function readBody(
+  request: IncomingMessage,
+  maxBytes: number,
+): Promise<readonly Buffer[] | undefined> {
+  const chunks: Buffer[] = [];
+  let size = 0;
+  try {
+    for await (const chunk of request.iterator({ destroyOnReturn: false })) {
+      size += chunk.length;
+      if (size > maxBytes) {
+        // Runs out unread, so that the caller gets to hear of it.
+        request.resume();
+        return undefined;
+      }
+      chunks.push(chunk);
+    }
+    return chunks;
+  } catch {
+    return undefined;
+  }
+}
+
+async function accessToken({ getAccessToken, log }: RelayOptions): Promise<string | null> {
+  try {
+    return await getAccessToken();
+  } catch {
+    log('[broker] the session could not provide an access token');
+    return null;
+  }
+}
+
+/** All that the gateway gets to see of the caller's headers. */
+function gatewayHeaders(
+  { method, headers }: IncomingMessage,
+  token: string,
+  body: readonly Buffer[],
+): OutgoingHttpHeaders {
+  const id = headers['x-request-id'];
+  return {
+    authorization: `Bearer ${token}`,
+    accept: headers.accept ?? 'application/json',
+    ...(typeof id === 'string' && REQUEST_ID.test(id) && { 'x-request-id': id }),
+    ...(method === 'POST' && {
+      'content-type': headers['content-type'] ?? 'application/json',
+      'content-length': body.reduce((size, chunk) => size + chunk.length, 0),
+    }),
+  };
+}
+
+function passedHeaders(answer: IncomingHttpHeaders, ...more: string[]): OutgoingHttpHeaders {
+  const names = [...PASSED_RESPONSE_HEADERS, ...more].filter((name) => answer[name] !== undefined);
+  return Object.fromEntries(names.map((name) => [name, answer[name]]));
+}
+
+/** Words at the end of a log line; none for an id that is missing or may not stand there. */
+function label(name: string, id: unknown, pattern: RegExp): string {
+  return typeof id === 'string' && pattern.test(id) ? ` ${name}=${id}` : '';
+}

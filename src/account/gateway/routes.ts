@@ -1,0 +1,35 @@
+/** What the relay must know of one of the requests that it passes on. */
+export interface Route {
+  /** Larger bodies are refused. A GET has none. */
+  readonly maxBodyBytes: number;
+  /** Failures of the gateway reach the person, as sentences; elsewhere the agent reads them. */
+  readonly reword: boolean;
+  readonly keepQuery: boolean;
+}
+
+const MIB = 1024 * 1024;
+const MAX_BODY_BYTES = 24 * MIB;
+const OCR_MAX_BODY_BYTES = 100 * MIB;
+const ASR_MAX_BODY_BYTES = 8 * MIB;
+
+const MODEL_ROUTE: Route = { maxBodyBytes: MAX_BODY_BYTES, reword: true, keepQuery: false };
+const USAGE_BREAKDOWN_ROUTE: Route = { maxBodyBytes: 0, reword: false, keepQuery: true };
+const toolRoute = (maxBodyBytes: number): Route => ({
+  maxBodyBytes,
+  reword: false,
+  keepQuery: false,
+});
+
+/** All that the relay passes on, by method and path. */
+export const ROUTES: ReadonlyMap<string, Route> = new Map([
+  ['POST /v1/chat/completions', MODEL_ROUTE],
+  ['POST /v1/me/charges', MODEL_ROUTE],
+  ['GET /v1/models', MODEL_ROUTE],
+  ['POST /v1/messages', MODEL_ROUTE],
+  ['POST /v1/tools/search', toolRoute(MAX_BODY_BYTES)],
+  ['POST /v1/tools/fetch', toolRoute(MAX_BODY_BYTES)],
+  ['POST /v1/tools/ocr', toolRoute(OCR_MAX_BODY_BYTES)],
+  ['POST /v1/tools/asr', toolRoute(ASR_MAX_BODY_BYTES)],
+  ['POST /v1/tools/tts', toolRoute(MAX_BODY_BYTES)],
+  ['GET /v1/me/usage/breakdown', USAGE_BREAKDOWN_ROUTE],
+]);

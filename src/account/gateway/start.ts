@@ -1,0 +1,70 @@
+import { type Environment, withoutTrailingSlashes } from '../../common/environment.ts';
+import { isWebAddress } from '../../common/page-address.ts';
+import type { SessionManager } from '../session.ts';
+import { createGatewayBroker, type GatewayBroker, type GatewayBrokerOptions } from './broker.ts';
+import type { GatewayBrokerConnection } from './connection.ts';
+
+export interface StartGatewayBrokerOptions extends Pick<GatewayBrokerOptions, 'locale' | 'log'> {
+  readonly session: Pick<SessionManager, 'getAccessToken'>;
+  readonly environment: Pick<Environment, 'gatewayUrl' | 'identity'>;
+  /** `ZAVRO_GATEWAY_URL`. */
+  readonly chosenGatewayUrl: string | undefined;
+}
+
+const DEFAULT_GATEWAY_BASE_URL = 'http://127.0.0.1:3100';
+
+/** Starts the app's one broker and gets its first models. Nothing when it cannot start. */
+export async function startGatewayBroker(
+  options: StartGatewayBrokerOptions,
+): Promise<GatewayBroker | undefined> {
+  const { session, environment, chosenGatewayUrl, locale, log } = options;
+  try {
+    const broker = createGatewayBroker({
+      gatewayBaseUrl: gatewayBaseUrl(chosenGatewayUrl, environment.gatewayUrl),
+      preferredPort: environment.identity.ports.broker,
+      getAccessToken: session.getAccessToken,
+      locale,
+      log,
+    });
+    await broker.start();
+    const models = await broker.refreshModelCatalog();
+    if (models.length === 0) {
+      console.warn(
+        '[broker] no models for this session yet; the Gateway route is unavailable until there are',
+      );
+    }
+    return broker;
+  } catch (error) {
+    console.warn(
+      '[broker] could not start; the Gateway route will be unavailable this launch',
+      error,
+    );
+    return undefined;
+  }
+}
+
+/** The person's tokens go there, so an address that cannot be meant is refused, not guessed at. */
+export function gatewayBaseUrl(chosen: string | undefined, deployed: string | null): string {
+  if (chosen !== undefined && !isWebAddress(chosen)) {
+    throw new Error(`ZAVRO_GATEWAY_URL is "${chosen}", which is no http or https address.`);
+  }
+  return withoutTrailingSlashes(chosen ?? deployed ?? DEFAULT_GATEWAY_BASE_URL);
+}
+
+/** What a harness that starts now gets; nothing when it could not use any model. */
+export function gatewayBrokerConnection(
+  broker: GatewayBroker | undefined,
+): GatewayBrokerConnection | undefined {
+  if (!broker?.info || broker.models.length === 0) return undefined;
+  const { port, localToken } = broker.info;
+  return { port, localToken, models: broker.models };
+}
+
+/** Gets the models of whoever has just signed in. True when they are others than before. */
+export async function syncGatewayCatalogAfterSignIn(
+  broker: GatewayBroker | undefined,
+): Promise<boolean> {
+  if (!broker) return false;
+  const before = JSON.stringify(broker.models);
+  return JSON.stringify(await broker.refreshModelCatalog()) !== before;
+}

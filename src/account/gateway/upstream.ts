@@ -1,0 +1,42 @@
+import http, { type IncomingMessage, type OutgoingHttpHeaders } from 'node:http';
+import https from 'node:https';
+import { addAbortSignal } from 'node:stream';
+import { describeError, errorCode } from '../../common/errors.ts';
+
+export interface GatewayRequest {
+  readonly method: string;
+  readonly headers: OutgoingHttpHeaders;
+  readonly body?: readonly Buffer[];
+  /** Ends the request, and its answer too while that is being read. */
+  readonly signal: AbortSignal;
+}
+
+/**
+ * Settles when the head of the answer is there. This is not `fetch`, because that gives up on a
+ * server that says nothing for five minutes, and a model may think for longer.
+ */
+export function askGateway(url: string, request: GatewayRequest): Promise<IncomingMessage> {
+  const { method, headers, body = [], signal } = request;
+  const address = new URL(url);
+  const client = address.protocol === 'https:' ? https : http;
+  return new Promise((resolve, reject) => {
+    const outgoing = client.request(address, { method, headers, signal });
+    outgoing.on('response', (answer) => resolve(addAbortSignal(signal, answer)));
+    // A connection that breaks later breaks the answer, and is told here as well.
+    outgoing.on('error', reject);
+    if (body) {
+      outgoing.setHeader(
+        'content-length',
+        body.reduce((sum, { length }) => sum + length, 0),
+      );
+      for (const chunk of body) outgoing.write(chunk);
+    }
+    outgoing.end();
+  });
+}
+
+/** A few words that say why the gateway could not be asked. */
+export function describeUpstreamFailure(error: unknown): string {
+  if (error instanceof Error && error.name === 'AbortError') return 'timed out';
+  return errorCode(error) ?? describeError(error);
+}
