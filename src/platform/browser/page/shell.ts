@@ -113,6 +113,9 @@ onView('permissionrequest', (event) => {
 });
 onView('zoomchange', ({ newZoomFactor }) => tell({ type: 'zoom', factor: newZoomFactor }));
 
+let told = '';
+let following: ReturnType<typeof setTimeout> | undefined;
+
 function tellWindow(): void {
   const state = STATES.find((name) => matchMedia(`(display-state: ${name})`).matches) ?? 'normal';
   // A minimised window says that it has no size.
@@ -120,7 +123,17 @@ function tellWindow(): void {
     outerWidth === 0
       ? undefined
       : { x: screenX, y: screenY, width: outerWidth, height: outerHeight };
-  tell({ type: 'window', state, bounds, focused: document.hasFocus() });
+  const focused = document.hasFocus();
+  const text = JSON.stringify({ state, bounds, focused });
+  if (text !== told) tell({ type: 'window', state, bounds, focused });
+  told = text;
+}
+
+/** The last event of a change can come before the window has its new size. */
+function followWindow(): void {
+  tellWindow();
+  clearTimeout(following);
+  following = setTimeout(tellWindow, 150);
 }
 
 let minimum = { width: 0, height: 0 };
@@ -135,11 +148,11 @@ function keepMinimum(): void {
   }, 300);
 }
 
-for (const name of ['move', 'resize', 'focus', 'blur']) addEventListener(name, tellWindow);
+for (const name of ['move', 'resize', 'focus', 'blur']) addEventListener(name, followWindow);
 addEventListener('resize', keepMinimum);
 for (const name of STATES) {
   matchMedia(`(display-state: ${name})`).addEventListener('change', ({ matches }) => {
-    if (matches) tellWindow();
+    if (matches) followWindow();
   });
 }
 // The keyboard belongs to the page, also when the window comes forward.
