@@ -1,1 +1,96 @@
+import { basename, dirname, join } from 'node:path';
+import type { Log } from '../common/log.ts';
+import { type BrowserHost, createBrowserHost } from './browser/index.ts';
+import { createApplication } from './desktop/application.ts';
+import { installedBrowsers } from './desktop/browsers.mjs';
+import { createIdentity, installedResources } from './desktop/identity.ts';
+import { createFileKeys, createSystemKeys } from './desktop/key-stores.ts';
+import { createNetworkRequest } from './desktop/network-request.ts';
+import { createSecretStore } from './desktop/secret-store.ts';
+import { parseSettings } from './desktop/settings.ts';
+import { createSystemProxy } from './desktop/system-proxy.ts';
+import { createTools } from './desktop/tools.ts';
+import type { Platform, SystemName } from './platform.ts';
+
 export * from './platform.ts';
+
+/** Called once, when the program loads. Looks at nothing of the machine before it is asked to. */
+export function createPlatform(log: Log = (line) => console.error(line)): Platform {
+  const realSystem = systemName();
+  const directory = dirname(dirname(import.meta.dirname));
+  const resources = installedResources(directory);
+  const settings = parseSettings(resources === undefined ? process.env : {});
+  const presentedSystem = settings.presentedSystem ?? realSystem;
+  const identity = createIdentity({
+    system: realSystem,
+    environment: process.env,
+    directory,
+    installed: resources ?? settings.installed,
+    appData: settings.appData,
+  });
+
+  let host: BrowserHost | undefined;
+  /** Only made when it is needed: name and folders must be known by then. */
+  function browser(): BrowserHost {
+    host ??= createBrowserHost({
+      executable: requireBrowser(settings.browser),
+      profileDirectory: join(identity.path('userData'), 'browser'),
+      headless: settings.headless,
+      extraArguments: settings.browserArguments,
+      presentedSystem,
+      name: identity.name,
+      iconPath: identity.icon,
+      ownPagesDirectory: identity.resourcesDirectory,
+      log,
+    });
+    return host;
+  }
+
+  const tools = createTools({ system: realSystem, standIn: settings.desktopTools });
+  const keys =
+    settings.secretStore === 'data-directory'
+      ? createFileKeys(() => join(identity.path('userData'), 'secret-key'))
+      : createSystemKeys(() => ({
+          service: identity.name,
+          account: basename(identity.path('userData')),
+        }));
+
+  const platform: Platform = {
+    presentedSystem,
+    realSystem,
+    application: createApplication({ identity, browser, log }),
+    get theme() {
+      return browser().theme;
+    },
+    get pageRequests() {
+      return browser().pageRequests;
+    },
+    get clipboard() {
+      return browser().clipboard;
+    },
+    dialogs: {
+      showError: tools.showError,
+      showMessage: (message, owner) => browser().showMessage(message, owner),
+      pickFolder: tools.pickFolder,
+    },
+    secretStore: createSecretStore(keys),
+    request: createNetworkRequest(createSystemProxy(realSystem, process.env)),
+    openExternal: tools.openExternal,
+    openPath: tools.openPath,
+    revealFile: tools.revealFile,
+    workAreas: () => browser().workAreas(),
+    createWindow: (options) => browser().createWindow(options),
+  };
+  return Object.freeze(platform);
+}
+
+function systemName(): SystemName {
+  const { platform } = process;
+  return platform === 'darwin' || platform === 'win32' ? platform : 'linux';
+}
+
+function requireBrowser(chosen: string | undefined): string {
+  const executable = chosen ?? installedBrowsers()[0];
+  if (executable) return executable;
+  throw new Error('Orvane AI needs Chromium, Google Chrome or Microsoft Edge, and found none.');
+}

@@ -1,0 +1,95 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { describeError } from '../../common/errors.ts';
+import type { Log } from '../../common/log.ts';
+import { createSignal } from '../../common/signal.ts';
+import type { BrowserHost } from '../browser/index.ts';
+import type { Application, Cancellable } from '../platform.ts';
+import type { Identity } from './identity.ts';
+import { createSingleInstance } from './single-instance.ts';
+
+/** The browser ends well within this; one that hangs must not keep the process. */
+const ENDING_LIMIT = 5000;
+
+/** The life of the process, from the lock to the last window. */
+export function createApplication(options: {
+  readonly identity: Identity;
+  /** Asked for at the first start, when name, icon and folders are known. */
+  readonly browser: () => BrowserHost;
+  readonly log: Log;
+}): Application {
+  const { identity, log } = options;
+  const onListenerError = (error: unknown) =>
+    log(`[platform] a listener failed: ${describeError(error)}`);
+  const quitRequested = createSignal<[event: Cancellable]>(onListenerError);
+  const secondInstance = createSignal<[commandLine: readonly string[]]>(onListenerError);
+  const browserLost = createSignal<[]>(onListenerError);
+  const allWindowsClosed = createSignal<[]>(onListenerError);
+  const instance = createSingleInstance({
+    commandLine: process.argv,
+    onSecondInstance: secondInstance.emit,
+    log,
+  });
+  let browser: BrowserHost | undefined;
+  let ending = false;
+
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, quit);
+
+  async function start(): Promise<void> {
+    if (!browser) {
+      browser = options.browser();
+      browser.onLost(browserLost.emit);
+      browser.onAllWindowsClosed(allWindowsClosed.emit);
+    }
+    await browser.start();
+  }
+
+  function quit(): void {
+    if (ending) return;
+    let held = false;
+    quitRequested.emit({
+      preventDefault() {
+        held = true;
+      },
+    });
+    if (held) return;
+    ending = true;
+    void Promise.race([endBrowser(), sleep(ENDING_LIMIT)])
+      .catch((error) => log(`[platform] the browser did not end well: ${describeError(error)}`))
+      .then(() => exit(0));
+  }
+
+  async function endBrowser(): Promise<void> {
+    for (const window of browser?.windows() ?? []) window.close();
+    await browser?.stop();
+  }
+
+  /** The browser, if it still runs, ends with our end of its pipe. */
+  function exit(code: number): void {
+    void instance.toldOther().then(() => process.exit(code));
+  }
+
+  return Object.freeze({
+    packaged: identity.packaged,
+    directory: identity.directory,
+    resourcesDirectory: identity.resourcesDirectory,
+    executablePath: process.execPath,
+    arguments: process.argv,
+    get version() {
+      return identity.version;
+    },
+    setName: identity.setName,
+    setIcon: identity.setIcon,
+    // The browser names its windows to Windows by itself.
+    setAppUserModelId() {},
+    setUserDataDirectory: identity.setUserDataDirectory,
+    path: identity.path,
+    requestSingleInstanceLock: () => instance.request(identity.path('userData')),
+    onSecondInstance: secondInstance.subscribe,
+    start,
+    onBrowserLost: browserLost.subscribe,
+    quit,
+    exit,
+    onQuitRequested: quitRequested.subscribe,
+    onAllWindowsClosed: allWindowsClosed.subscribe,
+  });
+}

@@ -1,0 +1,4 @@
+export function installedBrowsers(
+  system?: NodeJS.Platform,
+  environment?: NodeJS.ProcessEnv,
+): readonly string[];

@@ -1,0 +1,47 @@
+// Plain JavaScript, because the set-up step asks here too, before any package is installed.
+import { accessSync, constants } from 'node:fs';
+import { delimiter, join } from 'node:path';
+
+const COMMANDS = [
+  'chromium',
+  'chromium-browser',
+  'google-chrome',
+  'google-chrome-stable',
+  'microsoft-edge',
+  'microsoft-edge-stable',
+];
+
+const USUAL_PLACES = {
+  win32: ({ ProgramFiles, 'ProgramFiles(x86)': ProgramFiles32, LOCALAPPDATA }) =>
+    [
+      'Chromium/Application/chrome',
+      'Google/Chrome/Application/chrome',
+      'Microsoft/Edge/Application/msedge',
+    ].flatMap((program) =>
+      [ProgramFiles, ProgramFiles32, LOCALAPPDATA].map(
+        (folder) => folder && join(folder, `${program}.exe`),
+      ),
+    ),
+  darwin: ({ HOME }) =>
+    ['Chromium', 'Google Chrome', 'Microsoft Edge'].flatMap((name) =>
+      ['', HOME].map((folder) => `${folder}/Applications/${name}.app/Contents/MacOS/${name}`),
+    ),
+  linux: () => COMMANDS.flatMap((name) => [`/usr/bin/${name}`, `/snap/bin/${name}`]),
+};
+
+/** The browsers of this machine that the app can stand on, the first choice first. */
+export function installedBrowsers(system = process.platform, environment = process.env) {
+  const searchPath = (environment.PATH ?? '').split(delimiter).filter(Boolean);
+  const onThePath = COMMANDS.flatMap((name) => searchPath.map((folder) => join(folder, name)));
+  const usual = USUAL_PLACES[system]?.(environment) ?? [];
+  return [...new Set([...onThePath, ...usual])].filter((path) => path && isExecutable(path));
+}
+
+function isExecutable(path) {
+  try {
+    accessSync(path, constants.X_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}

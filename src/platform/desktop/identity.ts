@@ -1,0 +1,103 @@
+import { readFileSync } from 'node:fs';
+import { homedir, tmpdir } from 'node:os';
+import { basename, dirname, join } from 'node:path';
+import { parseJsonObject } from '../../common/records.ts';
+import type { Application, SystemName } from '../platform.ts';
+
+/** What the app is called, where it lies, and where its data belongs. */
+export interface Identity
+  extends Pick<
+    Application,
+    | 'packaged'
+    | 'version'
+    | 'directory'
+    | 'resourcesDirectory'
+    | 'setName'
+    | 'setIcon'
+    | 'setUserDataDirectory'
+    | 'path'
+  > {
+  readonly name: string;
+  readonly icon: string;
+}
+
+/** The resources folder of the installed build whose code lies in the directory, if it is one. */
+export function installedResources(directory: string): string | undefined {
+  const parent = dirname(directory);
+  return basename(directory) === 'app' && /^resources$/i.test(basename(parent))
+    ? parent
+    : undefined;
+}
+
+export function createIdentity(options: {
+  readonly system: SystemName;
+  readonly environment: NodeJS.ProcessEnv;
+  /** Where the running code lies. */
+  readonly directory: string;
+  /** The resources folder of an installed build. */
+  readonly installed: string | undefined;
+  /** Takes the place of the person's application-data folder. */
+  readonly appData: string | undefined;
+}): Identity {
+  const { system, environment, installed } = options;
+  const directory = installed === undefined ? options.directory : join(installed, 'app');
+  let name = '';
+  let icon = '';
+  let userData: string | undefined;
+
+  const places: Readonly<Record<Parameters<Application['path']>[0], () => string>> = {
+    home: homedir,
+    temp: tmpdir,
+    appData: () => options.appData ?? systemAppData(system, environment),
+    userData() {
+      // A guess could open the data of another environment.
+      if (userData === undefined) throw new Error('The user-data directory is not set yet.');
+      return userData;
+    },
+    logs: () =>
+      system === 'darwin' && options.appData === undefined
+        ? join(homedir(), 'Library', 'Logs', name)
+        : join(places.userData(), 'logs'),
+  };
+
+  return Object.freeze({
+    packaged: installed !== undefined,
+    get version() {
+      return readVersion(directory);
+    },
+    directory,
+    resourcesDirectory: installed ?? join(directory, 'build'),
+    get name() {
+      return name;
+    },
+    get icon() {
+      return icon;
+    },
+    setName(value: string) {
+      name = value;
+    },
+    setIcon(path: string) {
+      icon = path;
+    },
+    setUserDataDirectory(path: string) {
+      userData = path;
+    },
+    path: (place: keyof typeof places) => places[place](),
+  });
+}
+
+function systemAppData(system: SystemName, environment: NodeJS.ProcessEnv): string {
+  if (system === 'darwin') return join(homedir(), 'Library', 'Application Support');
+  if (system === 'win32') return environment.APPDATA || join(homedir(), 'AppData', 'Roaming');
+  return environment.XDG_CONFIG_HOME || join(homedir(), '.config');
+}
+
+/** An app whose description is damaged still starts. */
+function readVersion(directory: string): string {
+  try {
+    const description = parseJsonObject(readFileSync(join(directory, 'package.json'), 'utf8'));
+    return String(description?.version ?? '0.0.0');
+  } catch {
+    return '0.0.0';
+  }
+}

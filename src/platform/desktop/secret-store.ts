@@ -1,0 +1,70 @@
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { errorCode } from '../../common/errors.ts';
+import type { SecretStore } from '../platform.ts';
+import type { KeyStore } from './key-stores.ts';
+
+const CIPHER = 'aes-256-gcm';
+const KEY_BYTES = 32;
+const NONCE_BYTES = 12;
+const TAG_BYTES = 16;
+
+/** Somebody who closed the system's "unlock" question is not asked again at every request. */
+const ASK_AGAIN = 5 * 60_000;
+
+/** Seals texts with one random key, which the key store keeps. The bytes: nonce, tag, text. */
+export function createSecretStore(
+  keys: KeyStore,
+  now: () => number = () => performance.now(),
+): SecretStore {
+  let known: Buffer | undefined;
+  let refused: { readonly until: number; readonly error: unknown } | undefined;
+
+  /** Throws while the key store is locked or absent. */
+  function key(): Buffer {
+    if (known) return known;
+    if (refused && now() < refused.until) throw refused.error;
+    try {
+      known = readKey(keys);
+      return known;
+    } catch (error) {
+      if (errorCode(error) === 'NoStorageAccess') refused = { until: now() + ASK_AGAIN, error };
+      throw error;
+    }
+  }
+
+  return Object.freeze({
+    isEncryptionAvailable() {
+      try {
+        return key().length === KEY_BYTES;
+      } catch {
+        return false;
+      }
+    },
+    encryptString(text: string) {
+      const nonce = randomBytes(NONCE_BYTES);
+      const cipher = createCipheriv(CIPHER, key(), nonce);
+      const sealed = [cipher.update(text, 'utf8'), cipher.final()];
+      return Buffer.concat([nonce, cipher.getAuthTag(), ...sealed]);
+    },
+    decryptString(bytes: Uint8Array) {
+      const nonce = bytes.subarray(0, NONCE_BYTES);
+      const tag = bytes.subarray(NONCE_BYTES, NONCE_BYTES + TAG_BYTES);
+      const decipher = createDecipheriv(CIPHER, key(), nonce, { authTagLength: TAG_BYTES });
+      decipher.setAuthTag(tag);
+      const text = decipher.update(bytes.subarray(NONCE_BYTES + TAG_BYTES));
+      return Buffer.concat([text, decipher.final()]).toString('utf8');
+    },
+  });
+}
+
+function readKey(keys: KeyStore): Buffer {
+  const stored = keys.read();
+  if (stored !== undefined) {
+    const key = Buffer.from(stored, 'base64');
+    if (key.length !== KEY_BYTES) throw new Error('The stored key is damaged.');
+    return key;
+  }
+  const key = randomBytes(KEY_BYTES);
+  keys.write(key.toString('base64'));
+  return key;
+}

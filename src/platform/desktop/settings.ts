@@ -1,0 +1,50 @@
+import type { SystemName } from '../platform.ts';
+
+/** How an unpackaged run is steered: by developers, by `npm start` and by tests. */
+export interface Settings {
+  readonly browser: string | undefined;
+  readonly browserArguments: readonly string[];
+  readonly headless: boolean;
+  readonly presentedSystem: SystemName | undefined;
+  /** Takes the place of the person's application-data folder; logs land below it too. */
+  readonly appData: string | undefined;
+  readonly secretStore: 'system' | 'data-directory';
+  /** A program that is asked in place of the system's own tools. */
+  readonly desktopTools: string | undefined;
+  /** The resources folder of an installed build that this run passes for. */
+  readonly installed: string | undefined;
+}
+
+const SYSTEMS = ['darwin', 'win32', 'linux'] as const;
+
+/** An installed build passes no environment: nothing there may steer it. */
+export function parseSettings(environment: NodeJS.ProcessEnv): Settings {
+  return {
+    browser: environment.ORVANE_BROWSER || undefined,
+    browserArguments: parseArguments(environment.ORVANE_BROWSER_ARGUMENTS || '[]'),
+    headless: Boolean(environment.ORVANE_HEADLESS),
+    presentedSystem: choice(environment, 'ORVANE_PRESENTED_SYSTEM', SYSTEMS),
+    appData: environment.ORVANE_APP_DATA || undefined,
+    secretStore: choice(environment, 'ORVANE_SECRET_STORE', ['data-directory']) ?? 'system',
+    desktopTools: environment.ORVANE_DESKTOP_TOOLS || undefined,
+    installed: environment.ORVANE_INSTALLED || undefined,
+  };
+}
+
+function choice<Value extends string>(
+  environment: NodeJS.ProcessEnv,
+  name: string,
+  values: readonly Value[],
+): Value | undefined {
+  const value = environment[name];
+  if (!value) return undefined;
+  const known = values.find((entry) => entry === value);
+  if (!known) throw new Error(`${name} is "${value}". Use one of: ${values.join(', ')}.`);
+  return known;
+}
+
+function parseArguments(text: string): readonly string[] {
+  const list: unknown = JSON.parse(text);
+  if (Array.isArray(list) && list.every((entry) => typeof entry === 'string')) return list;
+  throw new Error('ORVANE_BROWSER_ARGUMENTS is not a JSON list of texts.');
+}

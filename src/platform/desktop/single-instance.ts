@@ -1,0 +1,142 @@
+import { randomBytes } from 'node:crypto';
+import { mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { connect, createServer, type Server } from 'node:net';
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { atomic } from '../../common/atomic.ts';
+import { describeError } from '../../common/errors.ts';
+import type { Log } from '../../common/log.ts';
+import type { LoopbackConnection } from '../../common/loopback.ts';
+import { verifyState } from '../../common/pkce.ts';
+import { isRecord, parseJsonObject } from '../../common/records.ts';
+
+/** One running app for each user-data directory. */
+export interface SingleInstance {
+  /** False when another instance runs; that one is then told of this start. */
+  request(directory: string): boolean;
+  /** Settles when the other instance knows, or seems not to listen. */
+  toldOther(): Promise<void>;
+}
+
+/** The other instance may have begun this very moment, and not listen yet. */
+const TELLING_LIMIT = 3000;
+const TELLING_PAUSE = 50;
+const LONGEST_MESSAGE = 1_000_000;
+const SQLITE_BUSY = 5;
+
+export function createSingleInstance(options: {
+  readonly commandLine: readonly string[];
+  readonly onSecondInstance: (commandLine: readonly string[]) => void;
+  readonly log: Log;
+}): SingleInstance {
+  let told = Promise.resolve();
+
+  return Object.freeze({
+    request(directory: string) {
+      mkdirSync(directory, { recursive: true, mode: 0o700 });
+      const addressFile = join(directory, 'instance.json');
+      const lock = takeLock(join(directory, 'instance.lock'));
+      if (!lock) {
+        told = tellOther(addressFile, options.commandLine);
+        return false;
+      }
+      rmSync(addressFile, { force: true });
+      listen(addressFile, options);
+      process.once('exit', () => {
+        rmSync(addressFile, { force: true });
+        lock.close();
+      });
+      return true;
+    },
+    toldOther: () => told,
+  });
+}
+
+/**
+ * A database's write lock is the operating system's own: it ends with its process, however that
+ * ends, and of two that ask at the same instant one gets it. The file stays, and stays empty.
+ */
+function takeLock(path: string): DatabaseSync | undefined {
+  const database = new DatabaseSync(path, { timeout: 0 });
+  try {
+    database.exec('BEGIN IMMEDIATE');
+    return database;
+  } catch (error) {
+    database.close();
+    if (isRecord(error) && error.errcode === SQLITE_BUSY) return undefined;
+    throw error;
+  }
+}
+
+function listen(
+  addressFile: string,
+  { onSecondInstance, log }: Parameters<typeof createSingleInstance>[0],
+): void {
+  const failed = (error: unknown) =>
+    log(`[desktop] later starts cannot reach this instance: ${describeError(error)}`);
+  const token = randomBytes(32).toString('hex');
+  const server: Server = createServer((socket) => {
+    let message = '';
+    socket.setEncoding('utf8');
+    socket.setTimeout(TELLING_LIMIT, () => socket.destroy());
+    socket.on('error', () => socket.destroy());
+    socket.on('data', (part) => {
+      message += part;
+      if (message.length > LONGEST_MESSAGE) socket.destroy();
+      if (!message.endsWith('\n')) return;
+      const start = parseStart(message);
+      if (!start || !verifyState(token, start.token)) return void socket.destroy();
+      socket.end('told');
+      onSecondInstance(start.commandLine);
+    });
+  });
+  server.unref();
+  server.on('error', failed);
+  server.listen(0, '127.0.0.1', () => {
+    const address = server.address();
+    try {
+      if (isRecord(address)) atomic(addressFile, { port: address.port, token });
+    } catch (error) {
+      failed(error);
+    }
+  });
+}
+
+async function tellOther(addressFile: string, commandLine: readonly string[]): Promise<void> {
+  const end = performance.now() + TELLING_LIMIT;
+  while (performance.now() < end) {
+    const address = readAddress(addressFile);
+    if (address && (await send(address, commandLine))) return;
+    await sleep(TELLING_PAUSE);
+  }
+}
+
+function send({ port, token }: LoopbackConnection, commandLine: readonly string[]) {
+  return new Promise<boolean>((resolve) => {
+    const socket = connect(port, '127.0.0.1');
+    socket.setTimeout(TELLING_LIMIT, () => socket.destroy());
+    socket.on('data', () => resolve(true));
+    socket.on('error', () => socket.destroy());
+    socket.on('close', () => resolve(false));
+    socket.write(`${JSON.stringify({ token, commandLine })}\n`);
+  });
+}
+
+function readAddress(path: string): LoopbackConnection | undefined {
+  try {
+    const address = parseJsonObject(readFileSync(path, 'utf8'));
+    return typeof address?.port === 'number' && typeof address.token === 'string'
+      ? { port: address.port, token: address.token }
+      : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function parseStart(message: string) {
+  const start = parseJsonObject(message);
+  return typeof start?.token === 'string' && Array.isArray(start.commandLine)
+    ? { token: start.token, commandLine: start.commandLine.map(String) }
+    : undefined;
+}
