@@ -91,11 +91,14 @@ export function startAuthServer({ port }: { readonly port?: number } = {}): Prom
 
   function redeem(body: Readonly<Record<string, unknown>>, origin: string): Answer {
     const flow = [...flows.values()].find(({ code }) => code === body.code);
-    const fits =
-      flow?.clientId === body.clientId &&
-      flow.codeChallenge === challengeOf(body.codeVerifier) &&
-      body.redirectUri === redirectUri(origin);
-    if (!fits || typeof flow.decision !== 'object') return refusal(400, 'invalid_grant');
+    if (
+      typeof flow?.decision !== 'object' ||
+      flow.clientId !== body.clientId ||
+      flow.codeChallenge !== challengeOf(body.codeVerifier) ||
+      body.redirectUri !== redirectUri(origin)
+    ) {
+      return refusal(400, 'invalid_grant');
+    }
     const person = flow.decision;
     flow.decision = 'consumed';
     return issueTokens({ person, clientId: flow.clientId });

@@ -1,0 +1,14 @@
+// Uses a running app from the terminal, where there is no display to use it on:
+//   node peers/person/main.ts DATA_FOLDER text
+//   node peers/person/main.ts DATA_FOLDER clicks LABEL
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { createPerson } from './person.ts';
+
+const [, , folder = '', act, value = ''] = process.argv;
+const person = createPerson(join(folder, 'browser'));
+
+if (act === 'clicks') await person.clicks(value);
+else if (act === 'types') await person.types(value);
+else if (act === 'picture') writeFileSync(value, await person.picture());
+else console.log(await person.text());
