@@ -160,10 +160,11 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     const { browser } = requireRun().process.connection;
     const shell = await takeWindow();
     const { windowId, targetId } = shell;
+    const { dark } = theme;
     try {
-      await shell.call('standAlone', theme.dark);
       browser.tell('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
-      return await shell.call('showMessage', message);
+      const look = { dark, background: dark ? '#202023' : '#ffffff' };
+      return await shell.call('showMessageAlone', message, look);
     } catch {
       return message.cancelIndex;
     } finally {

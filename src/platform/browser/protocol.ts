@@ -1,4 +1,5 @@
 import type { Readable, Writable } from 'node:stream';
+import type { Protocol } from 'devtools-protocol';
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
 import { createSignal, type Signal, type Unsubscribe } from '../../common/signal.ts';
 
@@ -24,6 +25,7 @@ interface Message {
 }
 
 interface Pending {
+  readonly sessionId: string | undefined;
   readonly method: string;
   readonly resolve: (result: unknown) => void;
   readonly reject: (error: ProtocolError) => void;
@@ -71,16 +73,15 @@ export class ProtocolConnection {
   /** Nothing more will come: fails what waits and whatever is sent later. */
   close(): void {
     this.#closed = true;
-    for (const { method, reject } of this.#pending.values()) reject(browserGone(method));
-    this.#pending.clear();
+    for (const sessionId of this.#sessions.keys()) this.#end(sessionId);
   }
 
   send(sessionId: string | undefined, method: string, params: unknown): Promise<unknown> {
-    if (this.#closed) return Promise.reject(browserGone(method));
+    if (this.#closed || !this.#sessions.has(sessionId)) return Promise.reject(gone(method));
     this.#lastId += 1;
     const id = this.#lastId;
     return new Promise((resolve, reject) => {
-      this.#pending.set(id, { method, resolve, reject });
+      this.#pending.set(id, { sessionId, method, resolve, reject });
       this.#output.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
     });
   }
@@ -101,13 +102,17 @@ export class ProtocolConnection {
       } else pending?.resolve(message.result);
     } else if (message.method) {
       this.#sessions.get(message.sessionId)?.receive(message.method, message.params);
-      if (message.method === 'Target.detachedFromTarget') this.#forget(message.params);
+      if (message.method === 'Target.detachedFromTarget') this.#end(detachedSession(message));
     }
   }
 
-  #forget(params: unknown): void {
-    if (typeof params === 'object' && params && 'sessionId' in params) {
-      this.#sessions.delete(String(params.sessionId));
+  /** A page that closes answers nothing any more. */
+  #end(sessionId: string | undefined): void {
+    this.#sessions.delete(sessionId);
+    for (const [id, pending] of this.#pending) {
+      if (pending.sessionId !== sessionId) continue;
+      this.#pending.delete(id);
+      pending.reject(gone(pending.method));
     }
   }
 }
@@ -154,8 +159,13 @@ export class ProtocolSession {
   }
 }
 
-function browserGone(method: string): ProtocolError {
-  return new ProtocolError(`${method}: the browser is gone`);
+function gone(method: string): ProtocolError {
+  return new ProtocolError(`${method}: the page or the browser is gone`);
+}
+
+function detachedSession(message: Message): string {
+  const params = message.params as Protocol.Target.DetachedFromTargetEvent;
+  return params.sessionId;
 }
 
 /** The browser keeps to its protocol, whose types hold from here on. */

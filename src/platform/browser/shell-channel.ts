@@ -29,14 +29,14 @@ export interface ShellLook {
 export interface ShellOperations {
   place(placement: Placement): void;
   setLook(look: ShellLook): void;
-  /** The window is there for a message and nothing else. */
-  standAlone(dark: boolean): void;
   setZoom(factor: number): Promise<void>;
   focusPage(): void;
   /** Where the page has controls, which the window is not moved by. */
   setPageControls(boxes: readonly Bounds[]): void;
   answerPermission(question: number, allowed: boolean): void;
   showMessage(options: MessageOptions): Promise<number>;
+  /** In a window that is there for the message and nothing else. */
+  showMessageAlone(options: MessageOptions, look: ShellLook): Promise<number>;
   writeClipboard(text: string): Promise<void>;
   workAreas(): Promise<readonly Bounds[]>;
 }

@@ -12,10 +12,10 @@ controlledframe { position: absolute; inset: 0; border: 0; }
 .drag-strip {
   position: absolute;
   inset: 0 0 auto;
-  display: grid;
-  place-items: center;
-  font-size: 13px;
+  font-size: 12.5px;
   font-weight: 600;
+  line-height: 22px;
+  text-align: center;
   color: light-dark(#5d615c, #a8a9a4);
   app-region: drag;
 }
@@ -34,7 +34,7 @@ dialog {
   box-shadow: 0 18px 60px rgb(0 0 0 / 28%);
   app-region: no-drag;
 }
-dialog::backdrop { background: rgb(0 0 0 / 32%); }
+dialog::backdrop { background: rgb(0 0 0 / 30%); }
 dialog h1, dialog p { margin: 0; overflow-wrap: anywhere; white-space: pre-line; }
 dialog .title { margin-bottom: 6px; font-size: 12px; color: light-dark(#5d615c, #a8a9a4); }
 dialog h1 { font-size: 17px; font-weight: 600; line-height: 1.4; text-wrap: balance; }
@@ -65,4 +65,17 @@ dialog button.default {
 }
 dialog button.default:hover { background: light-dark(#184a3f, #b0e2d3); }
 dialog button:focus-visible { outline: 2px solid light-dark(#1f5c4e, #9bd6c5); outline-offset: 2px; }
+
+.alone dialog {
+  width: 100%;
+  max-width: none;
+  max-height: none;
+  margin: 0;
+  padding-top: 44px;
+  border: 0;
+  border-radius: 0;
+  background: none;
+  box-shadow: none;
+}
+.alone dialog::backdrop { background: none; }
 `;

@@ -48,8 +48,11 @@ interface ControlledFrameEvents {
 }
 
 const STATES: readonly WindowState[] = ['normal', 'minimized', 'maximized', 'fullscreen'];
+const ALONE_WIDTH = 480;
 /** Moves the window where the page has no controls. */
 const DRAG_HEIGHT = 36;
+/** As high as the window's buttons, which the browser draws. */
+const TITLE_BAR_HEIGHT = 28;
 
 function tell(event: ShellEvent): void {
   tellProcess(JSON.stringify(event));
@@ -72,14 +75,14 @@ style.textContent = shellStyle;
 document.head.append(themeColor, style);
 
 const dragStrip = element('div', 'drag-strip');
-dragStrip.style.height = `${DRAG_HEIGHT}px`;
+dragStrip.style.height = `${options.titleBar ? TITLE_BAR_HEIGHT : DRAG_HEIGHT}px`;
 const pageControls = element('div', 'page-controls');
 const view = document.createElement('controlledframe') as ControlledFrame;
 view.setAttribute('partition', 'persist:main');
 view.src = options.viewAddress;
 if (options.titleBar) {
   dragStrip.textContent = options.name;
-  view.style.top = `${DRAG_HEIGHT}px`;
+  view.style.top = `${TITLE_BAR_HEIGHT}px`;
 }
 document.body.replaceChildren(dragStrip, pageControls, view);
 
@@ -173,22 +176,39 @@ darkSystem.addEventListener('change', () =>
 tell({ type: 'system-theme', dark: darkSystem.matches });
 tellWindow();
 
+function setLook({ dark, background }: ShellLook): void {
+  document.documentElement.style.colorScheme = dark ? 'dark' : 'light';
+  document.documentElement.style.background = background;
+  // The browser takes the colour of the window's edge and buttons from it.
+  themeColor.content = background;
+}
+
+/** A colour as it looks behind a message. */
+function dimmed(color: string): string {
+  return color.replace(/[\da-f]{2}/gi, (part) =>
+    Math.round(Number.parseInt(part, 16) * 0.7)
+      .toString(16)
+      .padStart(2, '0'),
+  );
+}
+
 const operations: ShellOperations = {
   place({ width, height, position, minimumWidth, minimumHeight }: Placement) {
     minimum = { width: minimumWidth, height: minimumHeight };
     resizeTo(width, height);
     if (position) moveTo(position.x, position.y);
   },
-  setLook({ dark, background }: ShellLook) {
-    document.documentElement.style.colorScheme = dark ? 'dark' : 'light';
-    document.documentElement.style.background = background;
-    // The browser takes the colour of its window buttons from it.
-    themeColor.content = background;
-  },
-  standAlone(dark) {
-    view.remove();
-    document.documentElement.style.colorScheme = dark ? 'dark' : 'light';
-    resizeTo(520, 320);
+  setLook,
+  async showMessageAlone(message, look) {
+    setLook(look);
+    document.body.className = 'alone';
+    const dialog = createMessageDialog(message);
+    document.body.replaceChildren(dragStrip, dialog.element);
+    const answer = dialog.ask();
+    const { scrollHeight } = dialog.element;
+    resizeTo(ALONE_WIDTH, scrollHeight + outerHeight - innerHeight);
+    moveTo((screen.availWidth - ALONE_WIDTH) / 2, (screen.availHeight - scrollHeight) / 3);
+    return answer;
   },
   setZoom: (factor) => view.setZoom(factor),
   focusPage: () => view.focus(),
@@ -210,7 +230,10 @@ const operations: ShellOperations = {
   async showMessage(message) {
     const dialog = createMessageDialog(message);
     document.body.append(dialog.element);
+    const { content } = themeColor;
+    themeColor.content = dimmed(content);
     const answer = await dialog.ask();
+    themeColor.content = content;
     dialog.element.remove();
     view.focus();
     return answer;
