@@ -1,0 +1,79 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { type AuthRecord, createAuthStore } from './auth-store.ts';
+
+/** A store in a folder of its own, under a key that a test can take away. */
+function start(t: TestContext) {
+  const folder = mkdtempSync(join(tmpdir(), 'orvane-auth-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const log: string[] = [];
+  const keyring = { key: 'k1', available: true };
+  const store = createAuthStore(join(folder, 'user data'), {
+    cipher: {
+      isEncryptionAvailable: () => keyring.available,
+      encryptString: (text) => Buffer.from(`${keyring.key}${text}`),
+      decryptString(bytes) {
+        const text = Buffer.from(bytes).toString();
+        if (!text.startsWith(keyring.key)) throw new Error('another key');
+        return text.slice(keyring.key.length);
+      },
+    },
+    log: (line) => log.push(line),
+  });
+  return { store, keyring, log };
+}
+
+const SESSION: AuthRecord = { refreshToken: 'secret', organizationId: 'o', organizationName: 'O' };
+const plain = (record: AuthRecord | undefined) => record && JSON.parse(JSON.stringify(record));
+
+test('a session is stored enciphered, changed by member, and gone when cleared', (t) => {
+  const { store } = start(t);
+  assert.deepEqual(store.read(), {});
+  store.write(SESSION);
+  const file = readFileSync(store.path, 'utf8');
+  assert.match(file, /^\{"format":"safeStorage","ciphertext":"[\w+/=]+"\}$/);
+  assert.ok(!file.includes('secret'));
+  store.write({ organizationId: 'o2', organizationName: undefined });
+  assert.deepEqual(plain(store.read()), { refreshToken: 'secret', organizationId: 'o2' });
+  store.clear();
+  store.clear();
+  assert.deepEqual(store.read(), {});
+});
+
+test("a file that cannot be opened now is left alone, a damaged one is nobody's session", (t) => {
+  const { store, keyring, log } = start(t);
+  store.write(SESSION);
+  keyring.key = 'k2';
+  assert.equal(store.read(), undefined);
+  assert.equal(store.read(), undefined);
+  assert.equal(log.length, 1);
+  keyring.key = 'k1';
+  assert.deepEqual(plain(store.read()), SESSION);
+
+  for (const damaged of ['', '[]', 'null', '{"format":"safeStorage"}', '{"ciphertext":7}']) {
+    writeFileSync(store.path, damaged);
+    assert.deepEqual(store.read(), {}, damaged);
+  }
+});
+
+test('without encryption nothing is written, and a clear-text file serves until there is some', (t) => {
+  const { store, keyring, log } = start(t);
+  store.write({});
+  const cleartext = JSON.stringify({ ...SESSION, extra: 1, user: { id: 'u', email: '' } });
+  writeFileSync(store.path, cleartext);
+  keyring.available = false;
+  const expected = { ...SESSION, user: { id: 'u' } };
+  assert.deepEqual(plain(store.read()), expected);
+  assert.deepEqual(plain(store.read()), expected);
+  assert.equal(log.length, 1);
+  assert.throws(() => store.write({ accessToken: 'a' }), { code: 'encryption-unavailable' });
+  assert.equal(readFileSync(store.path, 'utf8'), cleartext);
+
+  keyring.available = true;
+  assert.deepEqual(plain(store.read()), expected);
+  assert.ok(!readFileSync(store.path, 'utf8').includes('secret'));
+  assert.deepEqual(plain(store.read()), expected);
+});
