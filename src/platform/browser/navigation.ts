@@ -49,6 +49,7 @@ export function createNavigation(options: {
   /** What the program's own load will ask for next: its address, later the request to be redirected. */
   let expected: string | undefined;
   let crashes: readonly number[] = [];
+  let ended = false;
 
   withView((view, frameId) => {
     view.on('Page.frameNavigated', ({ frame }) => {
@@ -88,6 +89,7 @@ export function createNavigation(options: {
   function begin(next: Load): void {
     current?.fail(ABORTED);
     current = next;
+    if (ended) return fail(next, ABORTED);
     withView((view) => void navigate(view, next));
   }
 
@@ -193,6 +195,7 @@ export function createNavigation(options: {
       withView((view) => view.tell('Page.stopLoading'));
     },
     end() {
+      ended = true;
       if (current) fail(current, ABORTED);
     },
     onFinished: finished.subscribe,

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { extname, join, relative, sep } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
@@ -43,7 +44,7 @@ export function createOwnPages(directory: string): OwnPages {
     admit(fileAddress) {
       const { pathname, search, hash, href } = new URL(fileAddress);
       const path = relative(directory, fileURLToPath(new URL(pathname, href)));
-      if (path.startsWith('..') || path === '') return undefined;
+      if (path.startsWith('..') || !existsSync(join(directory, path))) return undefined;
       ticket = randomUUID();
       const name = path.split(sep).map(encodeURIComponent).join('/');
       return `${OWN_PAGE_ORIGIN}/${ticket}/${name}${search}${hash}`;
