@@ -32,13 +32,11 @@ export function isRefreshRejected(error: unknown): error is OrvaneAuthError {
   );
 }
 
-export interface AuthFailure {
+/** What a log line or an outcome says of any failure on the way to a session. */
+export function describeAuthFailure(error: unknown): {
   readonly code: string;
   readonly message: string;
-}
-
-/** What a log line or an outcome says of any failure on the way to a session. */
-export function describeAuthFailure(error: unknown): AuthFailure {
+} {
   const code = isOrvaneAuthError(error) ? error.code : 'unexpected_error';
   return { code, message: describeError(error) };
 }

@@ -257,6 +257,23 @@ test('the browser is polled calmly, through slow-downs and failures, until the t
   );
 });
 
+test('a sign-in ends with its flow, unless the clock here is wrong', async () => {
+  for (const [minutes, limit] of [
+    [5, 5],
+    [60, 15],
+    [-60, 15],
+  ] as const) {
+    const flow = { flowId: 'f', authorizeUrl: 'https://auth.test/', pollToken: 'p' };
+    const expiresAt = NOW + minutes * 60 * SECOND;
+    const startDesktopLogin = async () => ({ ...flow, expiresAt, pollIntervalSec: 0.1 });
+    const { session, waits } = start({ server: { startDesktopLogin } });
+    const attempt = await session.startLogin();
+    assert.equal(attempt.expiresAt, NOW + limit * 60 * SECOND);
+    assert.equal((await attempt.completed).kind, 'signed-in');
+    assert.deepEqual(waits, [SECOND]);
+  }
+});
+
 test('a token is renewed in its last minute, once for all who ask', async () => {
   let renewals = 0;
   const refresh = async () => tokens(`renewed ${++renewals}`);

@@ -110,7 +110,7 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
       return { authorizeUrl, expiresAt: now(), completed: Promise.resolve({ kind: 'cancelled' }) };
     }
 
-    const expiresAt = Math.min(now() + LOGIN_TIMEOUT_MS, flow.expiresAt ?? Infinity);
+    const expiresAt = deadlineOf(flow, now());
     setState({ status: 'awaiting-browser', authorizeUrl, expiresAt });
     log(
       `desktop login flow started; waiting for the browser (polling every ${flow.pollIntervalSec}s)`,
@@ -250,7 +250,7 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
       setState({ ...state, workspaceSlug, workspaceName });
     },
 
-    /** Here first: the server may take its time, and the app may be quit meanwhile. */
+    /** Here at once: the server may take its time, and the app may be quit meanwhile. */
     async signOut() {
       const cancelled = cancelLogin();
       const revoked = revokeStored();
@@ -270,6 +270,12 @@ interface Login {
 interface Renewal {
   readonly generation: number;
   readonly token: Promise<string | null>;
+}
+
+/** A new flow that has expired already tells of a wrong clock here; the server ends it in time. */
+function deadlineOf({ expiresAt }: DesktopLoginFlow, now: number): number {
+  const longest = now + LOGIN_TIMEOUT_MS;
+  return expiresAt !== undefined && expiresAt > now ? Math.min(expiresAt, longest) : longest;
 }
 
 function signedIn(record: AuthRecord): SessionState {
