@@ -35,7 +35,7 @@ test('a whole session at the auth server, and a log that tells nothing secret', 
 
   server.play('poll-unavailable', 1);
   await assert.rejects(client.pollDesktopLogin(flow), { status: 503, code: 'invalid_response' });
-  assert.match(log.at(-1) ?? '', /^\[auth\] GET \/oauth\/desktop-login\/flows\/:flow_id -> 503 in/);
+  assert.match(log.at(-1) ?? '', /^GET \/oauth\/desktop-login\/flows\/:flow_id -> 503 in/);
   const secrets = [flow.flowId, flow.pollToken, poll.code, codeVerifier, bound.accessToken];
   for (const secret of [...secrets, renewed.refreshToken]) {
     assert.ok(!log.join('\n').includes(secret));

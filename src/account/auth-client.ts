@@ -55,7 +55,8 @@ export interface DesktopLoginFlow {
 }
 
 export type DesktopLoginPoll =
-  | { readonly status: 'pending' | 'slow_down' }
+  | { readonly status: 'pending' }
+  | { readonly status: 'slow_down' }
   | { readonly status: 'expired' | 'consumed' | 'invalid_flow' }
   | { readonly status: 'denied'; readonly error: string }
   | {
@@ -101,7 +102,7 @@ const DEFAULT_POLL_INTERVAL_SEC = 2;
 
 export function createOrvaneAuthClient(options: AuthClientOptions): AuthClient {
   const { auth, request, timeoutMs } = options;
-  const log = (line: string) => options.log(`[auth] ${redact(line)}`);
+  const log = (line: string) => options.log(redact(line));
 
   async function send(
     method: 'GET' | 'POST',

@@ -48,11 +48,9 @@ export class AuthStoreError extends Error {
 
 export function createAuthStore(
   userDataDirectory: string,
-  options: { readonly cipher: SecretStore; readonly log: Log },
+  { cipher, log }: { readonly cipher: SecretStore; readonly log: Log },
 ): AuthStore {
-  const { cipher } = options;
   const path = join(userDataDirectory, 'auth.json');
-  const log = (line: string) => options.log(`[auth] ${line}`);
   /** Problems that were logged and may last: the file is read at every request. */
   const told = new Set<'read' | 'write' | 'migrate'>();
 
@@ -99,10 +97,10 @@ export function createAuthStore(
   /** Earlier versions wrote in the clear. Such a file is used as it is until it can be enciphered. */
   function readCleartext(file: Readonly<Record<string, unknown>>): AuthRecord {
     const record = parseAuthRecord(file);
-    const remedy = 'auth.json is still cleartext';
+    const problem = 'auth.json is still cleartext';
     if (Object.values(record).every((value) => value === undefined)) return record;
     if (!cipher.isEncryptionAvailable()) {
-      logOnce('migrate', `${remedy}: encryption is unavailable on this machine; will retry`);
+      logOnce('migrate', `${problem}: encryption is unavailable on this machine; will retry`);
       return record;
     }
     try {
@@ -110,7 +108,7 @@ export function createAuthStore(
       told.delete('migrate');
       log('auth.json migrated to encrypted storage');
     } catch (error) {
-      logOnce('migrate', `${remedy}: migrating it failed (${reasonOf(error)}); will retry`);
+      logOnce('migrate', `${problem}: migrating it failed (${reasonOf(error)}); will retry`);
     }
     return record;
   }

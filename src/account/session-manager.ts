@@ -39,7 +39,7 @@ const LOGIN_TIMEOUT_MS = 15 * 60_000;
  */
 export function createSessionManager(options: SessionManagerOptions): SessionManager {
   const { client, openExternal, now = Date.now, wait = realWait } = options;
-  const log = (line: string) => options.log(`[auth] ${redact(line)}`);
+  const log = (line: string) => options.log(redact(line));
   const record = createSessionRecord(options.store, log);
   const changed = createSignal<[SessionState]>((error) =>
     log(`session listener failed: ${describeError(error)}`),
