@@ -57,7 +57,7 @@ export function startSessionGuard(options: SessionGuardOptions): SessionGuard {
     ending = undefined;
   }
 
-  async function attempt(what: string, step: Promise<unknown>): Promise<void> {
+  async function attempt(what: string, step: Promise<void>): Promise<void> {
     try {
       await step;
     } catch (error) {
@@ -68,7 +68,7 @@ export function startSessionGuard(options: SessionGuardOptions): SessionGuard {
   async function revalidate(): Promise<void> {
     noticeEnd();
     if (!stopped && isAdmitted() && session.getState().status === 'signed-in') {
-      await attempt('checking the session', session.getAccessToken());
+      await session.getAccessToken();
     }
     await ending;
   }

@@ -50,6 +50,8 @@ export async function runSignInGate(
     for (;;) {
       const page = showGate(view);
       const event = await (signIn ? Promise.race([page, signIn]) : page);
+      if (event.type === 'closed') return { kind: 'quit' };
+      signIn = undefined;
       switch (event.type) {
         case 'start':
           try {
@@ -58,28 +60,24 @@ export async function runSignInGate(
             view = { stage: 'waiting' };
           } catch (error) {
             log(`starting the browser sign-in failed: ${describeError(error)}`);
-            signIn = undefined;
             view = { stage: 'start', notice: loginNotice('start-failed', locale()) };
           }
           break;
         case 'cancel':
-          signIn = undefined;
           await cancelLogin();
           await endSession();
           view = { stage: 'start' };
           break;
-        case 'closed':
-          return { kind: 'quit' };
         case 'refused':
-          signIn = undefined;
           log(event.line);
           await endSession();
           view = { stage: 'failed', notice: event.notice && loginNotice(event.notice, locale()) };
           break;
         case 'admitted':
-          signIn = undefined;
           log(event.line);
-          if (event.workspace) rememberWorkspace(event.workspace);
+          if (event.workspace) {
+            session.rememberWorkspace(event.workspace.slug, event.workspace.name);
+          }
           return { kind: 'signed-in' };
       }
     }
@@ -117,7 +115,8 @@ export async function runSignInGate(
   }
 
   async function judgeWorkspace(): Promise<Verdict> {
-    const check = await askForWorkspace();
+    const accessToken = await session.getAccessToken();
+    const check = accessToken && (await options.checkWorkspace(accessToken));
     if (!check || session.getState().status !== 'signed-in') {
       return refused('the session was gone before the workspace check could run', 'session-lost');
     }
@@ -143,47 +142,21 @@ export async function runSignInGate(
     }
   }
 
-  /** Nothing without a session. */
-  async function askForWorkspace(): Promise<WorkspaceCheck | undefined> {
-    let accessToken: string | null;
-    try {
-      accessToken = await session.getAccessToken();
-    } catch (error) {
-      log(`the new session could not be read: ${describeError(error)}`);
-      return undefined;
-    }
-    if (!accessToken) return undefined;
-    try {
-      return await options.checkWorkspace(accessToken);
-    } catch (error) {
-      return { kind: 'failed', message: describeError(error) };
-    }
-  }
-
-  /** Without it the person is let in all the same: a later check finds the workspace again. */
-  function rememberWorkspace({ slug, name }: Workspace): void {
-    try {
-      session.rememberWorkspace(slug, name);
-    } catch (error) {
-      log(`the workspace could not be stored: ${describeError(error)}`);
-    }
-  }
-
   async function cancelLogin(): Promise<void> {
-    try {
-      await session.cancelLogin();
-    } catch (error) {
-      log(`could not stop the sign-in poll: ${describeError(error)}`);
-    }
+    await attempt('could not stop the sign-in poll', session.cancelLogin());
   }
 
   /** Nobody stays signed in behind the sign-in page. */
   async function endSession(): Promise<void> {
     if (session.getState().status !== 'signed-in') return;
+    await attempt('could not end the session', session.signOut());
+  }
+
+  async function attempt(failure: string, step: Promise<void>): Promise<void> {
     try {
-      await session.signOut();
+      await step;
     } catch (error) {
-      log(`the refused session could not be ended: ${describeError(error)}`);
+      log(`${failure}: ${describeError(error)}`);
     }
   }
 }

@@ -1,0 +1,269 @@
+import assert from 'node:assert/strict';
+import { EventEmitter, on } from 'node:events';
+import { test } from 'node:test';
+import type { HarnessSnapshot } from '../harness/snapshot.ts';
+import { createScriptedSession } from './scripted-session.ts';
+import type { LoginOutcome, SessionManager } from './session.ts';
+import { createSignInGate, type SignInGateOptions } from './sign-in-gate.ts';
+import { type LoginNotice, type LoginViewModel, loginNotice } from './sign-in-page.ts';
+import { createSignInWall } from './sign-in-wall.ts';
+import type { WorkspaceCheck } from './workspace-check.ts';
+
+const BEN: LoginOutcome = { kind: 'signed-in', user: { id: 'ben' } };
+const MEMBER: WorkspaceCheck = { kind: 'ok', slug: 'acme', name: 'Acme' };
+
+/** A gate that has just opened, and what it does to window and harness, in order. */
+function openGate(
+  changes: Partial<SignInGateOptions> & { readonly sessionChanges?: Partial<SessionManager> } = {},
+) {
+  const scripted = createScriptedSession({ status: 'signed-out', reason: 'no-session' });
+  const session = { ...scripted.session, ...changes.sessionChanges };
+  const wall = createSignInWall({ admitted: false, log: () => {} });
+  const done: string[] = [];
+  const did = (what: string) => async () => void done.push(what);
+  const drawings = new EventEmitter();
+  const drawn = on(drawings, 'page');
+  const gate = createSignInGate({
+    session,
+    wall,
+    checkWorkspace: async () => MEMBER,
+    locale: () => 'en',
+    quitting: () => false,
+    quit: did('quit'),
+    log: () => {},
+    drawLoginPage: async (model) => void drawings.emit('page', model),
+    summonWindow: did('summon'),
+    showSplash: did('splash'),
+    startupFailurePageVisible: () => false,
+    prewarmHarness: did('pre-warm'),
+    takePrewarm: () => Promise.resolve(),
+    syncGatewayCatalogAfterSignIn: async () => false,
+    launchHarness: did('launch'),
+    harnessSnapshot: () => snapshot('ready'),
+    openHarness: did('open'),
+    showRuntimeFailure: did('failure'),
+    ...changes,
+  });
+  const click = (type: 'start' | 'cancel' | 'closed') => gate.resolveLoginAction({ type });
+  const nextPage = async (): Promise<LoginViewModel> => (await drawn.next()).value?.[0];
+  return { ...scripted, session, wall, gate, done, click, nextPage, left: gate.openSignInGate() };
+}
+
+/** Up to the moment when a browser sign-in is waited for. */
+async function startSignIn(gate: ReturnType<typeof openGate>): Promise<void> {
+  await gate.nextPage();
+  gate.click('start');
+  assert.equal((await gate.nextPage()).stage, 'waiting');
+}
+
+function snapshot(phase: HarnessSnapshot['phase']): HarnessSnapshot {
+  return {
+    phase,
+    message: '',
+    launchDirectory: undefined,
+    url: phase === 'ready' ? 'http://127.0.0.1:1' : undefined,
+    authToken: undefined,
+    pluginFailures: [],
+    failureReason: undefined,
+    logs: [],
+  };
+}
+
+test('every refusal leads back to the page with its notice, and leaves nobody signed in', async () => {
+  const refusals: readonly (readonly [LoginOutcome, WorkspaceCheck, LoginNotice | undefined])[] = [
+    [{ kind: 'no-organization' }, MEMBER, 'no-organization'],
+    [{ kind: 'multiple-organizations', count: 2 }, MEMBER, 'multiple-organizations'],
+    [{ kind: 'incomplete', reason: 'denied', detail: 'no' }, MEMBER, undefined],
+    [{ kind: 'failed', code: 'network_error', message: 'gone' }, MEMBER, undefined],
+    [BEN, { kind: 'not-invited' }, 'not-invited'],
+    [BEN, { kind: 'profile-required' }, 'profile-required'],
+    [BEN, { kind: 'unauthorized' }, 'session-rejected'],
+    [BEN, { kind: 'refused', message: 'html' }, 'workspace-refused'],
+  ];
+  for (const [outcome, check, notice] of refusals) {
+    const gate = openGate({ checkWorkspace: async () => check });
+    await startSignIn(gate);
+    gate.finishLogin(outcome);
+    const page = await gate.nextPage();
+    assert.equal(page.stage, 'failed', outcome.kind);
+    assert.equal(page.notice, notice && loginNotice(notice, 'en'));
+    assert.equal(gate.session.getState().status, 'signed-out');
+    assert.equal(gate.wall.admitted, false);
+
+    gate.click('start');
+    assert.equal((await gate.nextPage()).notice, undefined, 'a notice is shown once');
+    gate.click('closed');
+    await gate.left;
+  }
+});
+
+test('a member, and whoever no server could be asked about, gets the harness that waits', async () => {
+  for (const check of [MEMBER, { kind: 'failed', message: 'The server answered 503' }] as const) {
+    const gate = openGate({ checkWorkspace: async () => check });
+    await startSignIn(gate);
+    gate.finishLogin(BEN);
+    await gate.left;
+    assert.deepEqual(gate.done, ['pre-warm', 'summon', 'splash', 'open']);
+    assert.equal(gate.wall.admitted, true);
+    const state = gate.session.getState();
+    assert.equal(
+      state.status === 'signed-in' && state.workspaceName,
+      check.kind === 'ok' ? 'Acme' : undefined,
+    );
+  }
+});
+
+test('what a person sees after the sign-in depends on the harness behind the page', async () => {
+  const situations: readonly (readonly [Partial<SignInGateOptions>, readonly string[]])[] = [
+    [{ syncGatewayCatalogAfterSignIn: async () => true }, ['splash', 'launch']],
+    [{ takePrewarm: () => Promise.reject(new Error('no')) }, ['splash', 'open']],
+    [{ harnessSnapshot: () => snapshot('failed') }, ['splash', 'failure']],
+    [
+      { harnessSnapshot: () => snapshot('idle'), takePrewarm: () => undefined },
+      ['splash', 'launch'],
+    ],
+  ];
+  for (const [changes, expected] of situations) {
+    const gate = openGate(changes);
+    await startSignIn(gate);
+    gate.finishLogin(BEN);
+    await gate.left;
+    assert.deepEqual(gate.done.slice(2), expected);
+  }
+});
+
+test('the start-up failure page keeps the window, before the sign-in and after it', async () => {
+  let failurePage = true;
+  const gate = openGate({ startupFailurePageVisible: () => failurePage });
+  assert.equal(gate.gate.waiting, true);
+  failurePage = false;
+  await gate.gate.redrawSignInGate();
+  await startSignIn(gate);
+  failurePage = true;
+  gate.finishLogin(BEN);
+  await gate.left;
+  assert.deepEqual(gate.done, ['pre-warm', 'summon']);
+  assert.equal(gate.wall.admitted, true);
+});
+
+test('a cancelled sign-in signs nobody in, not even while the workspace is asked for', async () => {
+  const check = Promise.withResolvers<WorkspaceCheck>();
+  const asked = Promise.withResolvers<void>();
+  const gate = openGate({
+    checkWorkspace() {
+      asked.resolve();
+      return check.promise;
+    },
+  });
+  await startSignIn(gate);
+  gate.click('cancel');
+  assert.equal((await gate.nextPage()).stage, 'start');
+
+  gate.click('start');
+  await gate.nextPage();
+  gate.finishLogin(BEN);
+  await asked.promise;
+  gate.click('cancel');
+  assert.equal((await gate.nextPage()).stage, 'start');
+  assert.equal(gate.session.getState().status, 'signed-out');
+
+  // The late answer belongs to nobody, and touches neither the page nor the next sign-in.
+  gate.click('start');
+  await gate.nextPage();
+  check.resolve({ kind: 'not-invited' });
+  await check.promise;
+  assert.equal(gate.session.getState().status, 'awaiting-browser');
+  gate.click('closed');
+  await gate.left;
+});
+
+test('closing the window quits, whatever the gate is waiting for', async () => {
+  const moments: Readonly<Record<string, (gate: ReturnType<typeof openGate>) => Promise<void>>> = {
+    async 'a click'(gate) {
+      await gate.nextPage();
+      gate.click('closed');
+    },
+    async 'the browser'(gate) {
+      await startSignIn(gate);
+      gate.click('closed');
+    },
+    async 'the auth server, which has not begun the sign-in yet'(gate) {
+      await gate.nextPage();
+      gate.click('start');
+      gate.click('closed');
+    },
+    async 'the end of a session that was refused'(gate) {
+      await startSignIn(gate);
+      gate.session.subscribe((state) => {
+        if (state.status === 'signed-out') gate.click('closed');
+      });
+      gate.finishLogin({ kind: 'no-organization' });
+    },
+  };
+  for (const [moment, close] of Object.entries(moments)) {
+    const gate = openGate({ summonWindow: () => {} });
+    await close(gate);
+    await gate.left;
+    assert.deepEqual(gate.done, ['pre-warm', 'quit'], moment);
+    assert.equal(gate.session.getState().status, 'signed-out', moment);
+  }
+});
+
+test('a click counts for the page it was made on, however quick or late it is', async () => {
+  const drawn: string[] = [];
+  const whileDrawing = [
+    // Quicker than the end of the page's load, and a double click.
+    () => ['start', 'start'] as const,
+    () => gate.finishLogin({ kind: 'no-organization' }),
+    // The first was made on the waiting page, which has just given way to the refusal.
+    () => ['cancel', 'start'] as const,
+    () => ['closed'] as const,
+  ];
+  const gate = openGate({
+    async drawLoginPage({ stage }) {
+      await null;
+      drawn.push(stage);
+      for (const type of whileDrawing.shift()?.() ?? []) gate.click(type);
+    },
+  });
+  await gate.left;
+  assert.deepEqual(drawn, ['start', 'waiting', 'failed', 'waiting']);
+});
+
+test('a refused session that cannot be deleted is refused all the same', async () => {
+  const log: string[] = [];
+  const gate = openGate({
+    checkWorkspace: async () => ({ kind: 'not-invited' }),
+    sessionChanges: { signOut: () => Promise.reject(new Error('the disk is read-only')) },
+    log: (line) => log.push(line),
+  });
+  await startSignIn(gate);
+  gate.finishLogin(BEN);
+  assert.equal((await gate.nextPage()).notice, loginNotice('not-invited', 'en'));
+  assert.match(log.join('\n'), /the disk is read-only/);
+  gate.click('closed');
+  await gate.left;
+});
+
+test('a session that ends while the harness is on its way opens no harness', async () => {
+  const prewarm = Promise.withResolvers<void>();
+  const onTheWay = Promise.withResolvers<void>();
+  const gate = openGate({
+    takePrewarm() {
+      onTheWay.resolve();
+      return prewarm.promise;
+    },
+  });
+  await startSignIn(gate);
+  gate.finishLogin(BEN);
+  await onTheWay.promise;
+  gate.wall.raise();
+  const next = gate.gate.openSignInGate({ afterSignOut: true, notice: 'Expired' });
+  assert.equal((await gate.nextPage()).notice, 'Expired');
+  gate.click('start');
+  await gate.nextPage();
+  gate.finishLogin(BEN);
+  prewarm.resolve();
+  await Promise.all([gate.left, next]);
+  assert.deepEqual(gate.done, ['pre-warm', 'summon', 'splash', 'summon', 'splash', 'open']);
+});

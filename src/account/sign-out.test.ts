@@ -1,0 +1,122 @@
+import assert from 'node:assert/strict';
+import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import type { MessageOptions } from '../platform/platform.ts';
+import { createScriptedSession, SIGNED_IN } from './scripted-session.ts';
+import { createSignInWall } from './sign-in-wall.ts';
+import { createSignOut, runSignOut, type SignOutOptions } from './sign-out.ts';
+
+test('a step of the sign-out that fails keeps no later one from running', async () => {
+  const order = ['wall', 'stopHarness', 'endSession', 'eraseLocalData', 'returnToGate'];
+  for (const failing of [undefined, 'stopHarness', 'endSession', 'eraseLocalData']) {
+    const done: string[] = [];
+    const step = (name: string) => async () => {
+      done.push(name);
+      if (name === failing) throw new Error('no');
+    };
+    const result = await runSignOut({
+      confirm: async () => 'erase',
+      raiseWall: () => void done.push('wall'),
+      stopHarness: step('stopHarness'),
+      endSession: step('endSession'),
+      eraseLocalData: step('eraseLocalData'),
+      returnToGate: step('returnToGate'),
+      log: () => {},
+    });
+    assert.deepEqual(done, order, failing);
+    assert.deepEqual(result, { kind: 'signed-out', erased: failing !== 'eraseLocalData' });
+  }
+});
+
+/** Somebody signed in, with a harness home and what else lies beside it. */
+async function inside(t: TestContext, changes: Partial<SignOutOptions> = {}) {
+  const userData = await mkdtemp(join(tmpdir(), 'sign-out-'));
+  t.after(() => rm(userData, { recursive: true, force: true }));
+  for (const folder of [
+    'harness/sessions',
+    'harness.pre-0.2.1',
+    'harness.pre-0.2.2.partial',
+    'harness.import-tmp',
+    'harness.import-discarded-1',
+    'harness-notes',
+    'launch-root',
+  ]) {
+    await mkdir(join(userData, folder), { recursive: true });
+    await writeFile(join(userData, folder, 'file'), 'text');
+  }
+  const { session } = createScriptedSession(SIGNED_IN);
+  const wall = createSignInWall({ log: () => {} });
+  const asked: MessageOptions[] = [];
+  const done: string[] = [];
+  const signOut = createSignOut({
+    session,
+    wall,
+    locale: () => 'en',
+    quitting: () => false,
+    harnessHome: join(userData, 'harness'),
+    log: () => {},
+    async showMessage(message) {
+      asked.push(message);
+      return 1;
+    },
+    showUnexpectedError: (error) => done.push(String(error)),
+    raiseSignInWall: wall.raise,
+    stopHarnessBehindTheWall: async () => {},
+    erasePageStorage: () => void done.push('page storage'),
+    openSignInGate: async () => void done.push(`gate, ${session.getState().status}`),
+    onFinished: () => done.push('finished'),
+    ...changes,
+  });
+  return { signOut, session, wall, asked, done, folders: () => readdir(userData) };
+}
+
+test('signing out keeps the conversations; erasing leaves no copy of them', async (t) => {
+  const kept = await inside(t);
+  const before = await kept.folders();
+  await kept.signOut.signOutAndReturnToGate();
+  assert.deepEqual(await kept.folders(), before);
+  assert.deepEqual(kept.done, ['gate, signed-out', 'finished']);
+
+  const erased = await inside(t);
+  await erased.signOut.signOutAndReturnToGate('erase');
+  assert.deepEqual(await erased.folders(), ['harness-notes', 'launch-root']);
+  assert.deepEqual(erased.done, ['page storage', 'gate, signed-out', 'finished']);
+  // The Return key does what can be undone.
+  assert.deepEqual([kept.asked[0]?.defaultIndex, erased.asked[0]?.defaultIndex], [1, 0]);
+  assert.match(erased.asked[0]?.detail ?? '', /Everything under \/.*\/harness is deleted/);
+});
+
+test('a person who thinks better of it stays signed in', async (t) => {
+  const { signOut, session, wall, done, folders } = await inside(t, { showMessage: async () => 0 });
+  await signOut.signOutAndReturnToGate('erase');
+  assert.equal(session.getState().status, 'signed-in');
+  assert.equal(wall.admitted, true);
+  assert.deepEqual(done, ['finished']);
+  assert.ok((await folders()).includes('harness'));
+});
+
+test('data that could not be erased is not passed off as erased', async (t) => {
+  const { signOut, asked, done } = await inside(t, {
+    harnessHome: join(import.meta.filename, 'harness'),
+  });
+  await signOut.signOutAndReturnToGate('erase');
+  assert.equal(asked[1]?.message, 'Some data on this computer was not erased');
+  assert.deepEqual(done, ['page storage', 'gate, signed-out', 'finished']);
+});
+
+test('one sign-out at a time, until the gate behind it is done', async (t) => {
+  const gate = Promise.withResolvers<void>();
+  const { signOut, wall, asked, done } = await inside(t, { openSignInGate: () => gate.promise });
+  const first = signOut.signOutAndReturnToGate();
+  await signOut.signOutAndReturnToGate('erase');
+  wall.admit();
+  await signOut.signOutAndReturnToGate();
+  assert.equal(asked.length, 1);
+  assert.equal(signOut.running, true);
+  gate.reject(new Error('the page is missing'));
+  await first;
+  assert.equal(signOut.running, false);
+  assert.deepEqual(done, ['Error: the page is missing', 'finished']);
+});
