@@ -46,20 +46,20 @@ test('a harness that does not stop keeps nobody from the sign-in page', async ()
   assert.deepEqual(done, ['wall', 'session-expired']);
 });
 
-test('the next session may end before the return from the last one is over', async () => {
-  const returns: string[] = [];
-  const { guard, change, inside } = guardSession({
+test('a session that ends before the return from the last one is over gets its own', async () => {
+  const { guard, change, inside, done } = guardSession({
     async returnToGate(reason) {
-      returns.push(reason);
-      if (returns.length > 1) return;
-      change(SIGNED_IN);
-      inside.admitted = true;
-      change(NO_SESSION);
+      if (reason === 'session-expired') {
+        change(SIGNED_IN);
+        inside.admitted = true;
+        change(NO_SESSION);
+      }
+      done.push(reason);
     },
   });
   change(EXPIRED);
   await guard.revalidate();
-  assert.deepEqual(returns, ['session-expired', 'no-session']);
+  assert.deepEqual(done, ['wall', 'stop', 'session-expired', 'wall', 'stop', 'no-session']);
 });
 
 test('a session that ended while the person was asked about signing out is noticed then', async () => {
