@@ -1,20 +1,21 @@
 // Runs before every command, on any Node.js from 18 up, so it needs no package: installs what is
-// missing and then hands over to the script named on the command line, on the Node.js we ship.
-import { spawnSync } from 'node:child_process';
+// missing, finds a browser that the app can stand on, and hands over to the script named on the
+// command line, on the Node.js we ship.
+import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { installedBrowsers } from '../src/platform/desktop/browsers.mjs';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const packages = join(root, 'node_modules');
 const windows = process.platform === 'win32';
+const node = join(packages, 'node', 'bin', windows ? 'node.exe' : 'node');
 
-function run(command, args, options = {}) {
-  const { error, status } = spawnSync(command, args, { cwd: root, stdio: 'inherit', ...options });
-  if (error) throw error;
-  return status ?? 1;
-}
+installPackages();
+const [script, ...args] = process.argv.slice(2);
+if (script) handOver(script, args, { ...process.env, ORVANE_BROWSER: findBrowser() });
 
 function installPackages() {
   const stamp = join(packages, '.installed-lock');
@@ -26,12 +27,70 @@ function installPackages() {
   // "ci" empties the folder first, which would pull the packages from under a running app.
   const command = existsSync(packages) ? 'install' : 'ci';
   const flags = ['--no-audit', '--no-fund', '--loglevel=error'];
-  const status = run('npm', [command, ...flags], { shell: windows });
-  if (status !== 0) process.exit(status);
+  const stdio = ['inherit', 'ignore', 'inherit'];
+  if (!run('npm', [command, ...flags], { shell: windows, stdio })) process.exit(1);
   writeFileSync(stamp, lock);
 }
 
-installPackages();
-const [script, ...args] = process.argv.slice(2);
-const node = join(packages, 'node', 'bin', windows ? 'node.exe' : 'node');
-if (script) process.exit(run(node, [join(root, script), ...args]));
+/** The setting, else the first browser of this machine that really serves. */
+function findBrowser() {
+  const candidates = () =>
+    process.env.ORVANE_BROWSER ? [process.env.ORVANE_BROWSER] : installedBrowsers();
+  const found = candidates().find(serves) ?? (installBrowser() && candidates().find(serves));
+  if (found) return found;
+  console.error(`The app needs a current Chromium, Chrome or Edge. To install one: ${remedy()}`);
+  process.exit(1);
+}
+
+/** Tried by starting it, which takes seconds, so once for each version. */
+function serves(browser) {
+  if (!existsSync(browser)) return false;
+  const version = `${browser} ${statSync(browser).mtimeMs}`;
+  const record = join(root, '.cache', 'browser');
+  if (existsSync(record) && readFileSync(record, 'utf8') === version) return true;
+  if (!run(node, [join(root, 'scripts', 'try-browser.ts'), browser])) return false;
+  mkdirSync(dirname(record), { recursive: true });
+  writeFileSync(record, version);
+  return true;
+}
+
+function installBrowser() {
+  if (process.env.ORVANE_BROWSER || linuxName() !== 'debian' || process.getuid() !== 0)
+    return false;
+  console.log('Installing Chromium…');
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+  const stdio = ['ignore', 'ignore', 'inherit'];
+  return (
+    run('apt-get', ['update'], { env, stdio }) &&
+    run('apt-get', ['install', '--yes', 'chromium'], { env, stdio })
+  );
+}
+
+function remedy() {
+  if (windows) return 'winget install Google.Chrome';
+  if (process.platform === 'darwin') return 'brew install --cask google-chrome';
+  if (linuxName() === 'ubuntu') return 'sudo snap install chromium';
+  if (linuxName() === 'fedora') return 'sudo dnf install chromium';
+  if (linuxName() === 'arch') return 'sudo pacman -S chromium';
+  return 'sudo apt-get install chromium';
+}
+
+function linuxName() {
+  const about = '/etc/os-release';
+  return existsSync(about) && /^ID="?(\w+)/m.exec(readFileSync(about, 'utf8'))?.[1];
+}
+
+/** Whether the program ended well. */
+function run(program, values, options) {
+  return spawnSync(program, values, { cwd: root, stdio: 'inherit', ...options }).status === 0;
+}
+
+/** Ends when the script has ended, also on Ctrl+C, which reaches the script by itself. */
+function handOver(name, values, env) {
+  const child = spawn(node, [join(root, name), ...values], { cwd: root, env, stdio: 'inherit' });
+  process.on('SIGINT', () => {});
+  for (const signal of ['SIGTERM', 'SIGHUP']) process.on(signal, () => child.kill(signal));
+  child.on('exit', (code) => {
+    process.exitCode = code ?? 1;
+  });
+}

@@ -1,22 +1,36 @@
 // Everything that must hold before a change lands, the quickest first.
 import { spawnSync } from 'node:child_process';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
+import { build } from './build.ts';
 
 const root = dirname(import.meta.dirname);
-const path = [join(root, 'node_modules', '.bin'), process.env.PATH].join(delimiter);
-
 const steps: readonly (readonly [program: string, ...args: string[]])[] = [
   ['tsc', '--project', 'tsconfig.json'],
+  ['tsc', '--project', 'tsconfig.pages.json'],
   ['biome', 'ci', '.'],
-  ['node', '--test', 'src/**/*.test.ts'],
+  ['node', 'scripts/check-layers.ts'],
+  ['node', '--test', '{peers,src,tests}/**/*.test.ts'],
 ];
 
-for (const [program, ...args] of steps) {
-  const { status } = spawnSync(program, args, {
-    cwd: root,
-    env: { ...process.env, PATH: path },
-    shell: process.platform === 'win32',
-    stdio: 'inherit',
-  });
-  if (status !== 0) process.exit(status ?? 1);
-}
+await build();
+// A run of its own, so that whatever a broken test leaves behind goes with it.
+const temporary = mkdtempSync(join(tmpdir(), 'orvane-tests-'));
+const env = {
+  ...process.env,
+  PATH: [join(root, 'node_modules', '.bin'), process.env.PATH].join(delimiter),
+  TMPDIR: temporary,
+  TEMP: temporary,
+};
+const failed = steps.find(
+  ([program, ...args]) =>
+    spawnSync(program, args, {
+      cwd: root,
+      env,
+      shell: process.platform === 'win32',
+      stdio: 'inherit',
+    }).status !== 0,
+);
+rmSync(temporary, { recursive: true, force: true, maxRetries: 5 });
+process.exitCode = failed ? 1 : 0;

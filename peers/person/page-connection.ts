@@ -13,7 +13,10 @@ export interface PageConnection {
 export async function openPage(port: number, type: 'webview' | 'app'): Promise<PageConnection> {
   const response = await fetch(`http://127.0.0.1:${port}/json/list`);
   const targets = parseTargets(await response.json());
-  const target = targets.find((entry) => entry.type === type);
+  // Whoever joins a view before its first page keeps the app's own scripts out of that page.
+  const target = targets.find(
+    (entry) => entry.type === type && !entry.url.startsWith('about:blank'),
+  );
   if (!target) throw new Error(`The browser shows no ${type}.`);
 
   const socket = new WebSocket(target.address);
@@ -56,10 +59,14 @@ export async function openPage(port: number, type: 'webview' | 'app'): Promise<P
   });
 }
 
-function parseTargets(
-  value: unknown,
-): readonly { readonly type: string; readonly address: string }[] {
+interface Target {
+  readonly type: string;
+  readonly url: string;
+  readonly address: string;
+}
+
+function parseTargets(value: unknown): readonly Target[] {
   return Array.isArray(value)
-    ? value.map((entry) => ({ type: entry.type, address: entry.webSocketDebuggerUrl }))
+    ? value.map(({ type, url, webSocketDebuggerUrl: address }) => ({ type, url, address }))
     : [];
 }

@@ -1,0 +1,141 @@
+// Runs the app from the sources, with the world that it needs around it, until the app ends.
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { APP_SERVER_NAME, startAppServer } from '../peers/app-server/main.ts';
+import { AUTH_SERVER_NAME, startAuthServer } from '../peers/auth-server/main.ts';
+import type { StandIn } from '../peers/common/stand-in.ts';
+import { type DesktopCall, startDesktop } from '../peers/desktop-tools/desktop.ts';
+import { brandConfig } from '../src/common/brand.ts';
+import { resolveZavroEnvironment, userDataDirectoryName } from '../src/common/environment.ts';
+import { createIdentity } from '../src/platform/desktop/identity.ts';
+import { systemKeyringEntry } from '../src/platform/desktop/key-stores.ts';
+import { build } from './build.ts';
+
+interface LocalServer {
+  readonly name: string;
+  readonly start: (options?: { readonly port: number }) => Promise<StandIn>;
+}
+
+/** What stands in for which member of the deployment. */
+const SERVERS: Readonly<Record<string, LocalServer>> = {
+  authOrigin: { name: AUTH_SERVER_NAME, start: startAuthServer },
+  appOrigin: { name: APP_SERVER_NAME, start: startAppServer },
+};
+
+const root = dirname(import.meta.dirname);
+const temporary = mkdtempSync(join(tmpdir(), 'orvane-start-'));
+const started: { stop(): Promise<void> }[] = [];
+const settings: NodeJS.ProcessEnv = { ...process.env };
+
+await build();
+const environment = resolveZavroEnvironment({
+  packaged: false,
+  variable: settings.ZAVRO_ENV,
+  metadata: undefined,
+});
+const { productName, dataDirectory } = brandConfig.identities[environment];
+const identity = createIdentity({
+  system:
+    process.platform === 'darwin' || process.platform === 'win32' ? process.platform : 'linux',
+  environment: settings,
+  directory: root,
+  installed: undefined,
+  appData: settings.ORVANE_APP_DATA,
+});
+identity.setName(productName);
+const folder = userDataDirectoryName(false, environment, dataDirectory);
+identity.setUserDataDirectory(join(identity.path('appData'), folder));
+const data = identity.path('userData');
+
+tell(productName, 'from the sources');
+tell('data', data);
+tell('log', join(identity.path('logs'), 'harness.log'));
+if (environment === 'development' && !settings.ORVANE_DEPLOYMENT) await startServers();
+if (!settings.ORVANE_SECRET_STORE && !hasKeyring()) {
+  settings.ORVANE_SECRET_STORE = 'data-directory';
+  tell('secrets', 'sealed with a key in the data folder, since there is no keyring');
+}
+if (process.platform === 'linux' && !settings.DISPLAY && !settings.WAYLAND_DISPLAY) {
+  await hideWindow();
+} else {
+  tell('sign in', 'with the button in the window; then choose a person in your browser');
+}
+
+// In a process group of its own, so that Ctrl+C comes to the app once and not to its harness. The log
+// has a file.
+const app = spawn(process.execPath, [root], {
+  detached: process.platform !== 'win32',
+  env: settings,
+  stdio: ['ignore', 'ignore', 'inherit'],
+});
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+  process.on(signal, () => app.kill(signal));
+}
+const [code] = await once(app, 'exit');
+await Promise.all(started.map((server) => server.stop()));
+rmSync(temporary, { recursive: true, force: true });
+process.exitCode = code ?? 1;
+
+/** On the ports of the deployment; where something else has one, the app is told of another. */
+async function startServers(): Promise<void> {
+  const deployments = JSON.parse(readFileSync(join(root, 'resources', 'deployment.json'), 'utf8'));
+  const { development } = deployments;
+  for (const [member, { name, start }] of Object.entries(SERVERS)) {
+    if ((await nameAt(development[member])) !== name) {
+      const port = Number(new URL(development[member]).port);
+      const server = await start({ port }).catch(() => start());
+      started.push(server);
+      development[member] = server.origin;
+    }
+    tell(name, development[member]);
+  }
+  settings.ORVANE_DEPLOYMENT = join(temporary, 'deployment.json');
+  writeFileSync(settings.ORVANE_DEPLOYMENT, JSON.stringify(deployments));
+}
+
+/** What stands at this address, when it is one of ours. */
+async function nameAt(origin: string): Promise<unknown> {
+  try {
+    const answer = await fetch(`${origin}/__stand-in`, { signal: AbortSignal.timeout(500) });
+    return Object(await answer.json()).name;
+  } catch {
+    return undefined;
+  }
+}
+
+function hasKeyring(): boolean {
+  try {
+    systemKeyringEntry(productName, 'access test').getPassword();
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** Without a display, the person uses the window by commands, and reads the desktop's part here. */
+async function hideWindow(): Promise<void> {
+  const desktop = await startDesktop(showInTerminal);
+  started.push(desktop);
+  Object.assign(settings, desktop.environment, { ORVANE_HEADLESS: '1' });
+  settings.ORVANE_BROWSER_ARGUMENTS ??= '["--remote-debugging-port=0"]';
+  tell('window', 'unseen, since there is no display; read it and use it from another terminal:');
+  tell('', `node peers/person/main.ts ${data} text`);
+  tell('', `node peers/person/main.ts ${data} clicks LABEL`);
+}
+
+function showInTerminal({ operation, values }: DesktopCall): string {
+  const address = values[0] ?? '';
+  if (address.includes('/sign-in/')) {
+    tell('sign in', `curl -so /dev/null -d person=mei -d decision=approve ${address}`);
+  } else {
+    tell(operation, values.join('\n'));
+  }
+  return '';
+}
+
+function tell(subject: string, text: string): void {
+  console.log(`${subject.padEnd(20)}${text}`);
+}

@@ -1,0 +1,36 @@
+// Starts the browser that the command line names as the app does, without a window to be seen. What
+// it leaves is a profile that tests copy: the first start in an empty one takes seconds.
+import { rmSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { describeError } from '../src/common/errors.ts';
+import { createBrowserHost } from '../src/platform/browser/index.ts';
+import { build } from './build.ts';
+
+const root = dirname(import.meta.dirname);
+const resources = join(root, 'build');
+const profileDirectory = join(root, '.cache', 'browser-profile');
+const [, , executable = ''] = process.argv;
+const LIMIT_MS = 30_000;
+
+await build();
+rmSync(profileDirectory, { recursive: true, force: true });
+const browser = createBrowserHost({
+  executable,
+  profileDirectory,
+  headless: true,
+  extraArguments: ['--password-store=basic', '--use-mock-keychain'],
+  presentedSystem: 'linux',
+  name: 'Orvane AI Dev',
+  iconPath: join(resources, 'app-icon.png'),
+  ownPagesDirectory: resources,
+  log: console.error,
+});
+// A browser that cannot do it may also say nothing at all.
+setTimeout(() => process.exit(1), LIMIT_MS).unref();
+try {
+  await browser.start();
+  await browser.stop();
+} catch (error) {
+  console.error(`${executable} does not serve: ${describeError(error)}`);
+  process.exitCode = 1;
+}

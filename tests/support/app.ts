@@ -1,0 +1,170 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import type { TestContext } from 'node:test';
+import { type AppServer, startAppServer } from '../../peers/app-server/main.ts';
+import { type AuthServer, startAuthServer } from '../../peers/auth-server/main.ts';
+import { type Desktop, startDesktop } from '../../peers/desktop-tools/desktop.ts';
+import { createPerson, type Person } from '../../peers/person/person.ts';
+import { build } from '../../scripts/build.ts';
+import type { Deployment } from '../../src/common/environment.ts';
+import { processesOf } from './processes.ts';
+import { until } from './until.ts';
+
+/** The whole app on a computer of its own: its folders, its servers, and the person who uses it. */
+export interface TestedApp {
+  readonly person: Person;
+  readonly authServer: AuthServer;
+  readonly appServer: AppServer;
+  readonly desktop: Desktop;
+  /** The app's user-data directory. */
+  readonly directory: string;
+  /** harness.log as it stands. */
+  log(): string;
+
+  /** Starts it, for the first time or again with the same folders. */
+  start(): void;
+  /** Answers the exit code, once the app has ended. */
+  ended(): Promise<number | null>;
+  /** Ends it by a signal; fails when anything that it started is still there. */
+  quit(signal?: NodeJS.Signals): Promise<void>;
+  /** Approves in the system browser the sign-in that the app opened there last. */
+  approveSignIn(personId: string): Promise<void>;
+}
+
+const ROOT = dirname(dirname(import.meta.dirname));
+/** Left by the set-up step, which tries the browser. A copy saves the first start's installation. */
+const PREPARED_PROFILE = join(ROOT, '.cache', 'browser-profile');
+const QUIT_LIMIT_MS = 20_000;
+
+export async function prepareApp(
+  test: TestContext,
+  environment: Readonly<Record<string, string>> = {},
+): Promise<TestedApp> {
+  await build();
+  const folder = mkdtempSync(join(tmpdir(), 'orvane-app-'));
+  const directory = join(folder, 'data', 'zavro-desk-dev');
+  const profile = join(directory, 'browser');
+  mkdirSync(join(folder, 'home'));
+  if (existsSync(PREPARED_PROFILE)) cpSync(PREPARED_PROFILE, profile, { recursive: true });
+
+  const [authServer, appServer, desktop, harness, broker] = await Promise.all([
+    startAuthServer(),
+    startAppServer(),
+    startDesktop(),
+    freePort(),
+    freePort(),
+  ]);
+  const deployment: Deployment = {
+    authOrigin: authServer.origin,
+    appOrigin: appServer.origin,
+    gatewayUrl: null,
+    updateOrigin: null,
+    clientId: 'orvane-desktop-test',
+    ports: { harness, broker },
+  };
+  const deploymentFile = join(folder, 'deployment.json');
+  writeFileSync(
+    deploymentFile,
+    JSON.stringify({ development: deployment, staging: deployment, production: deployment }),
+  );
+
+  let app: ChildProcess | undefined;
+  let output = '';
+
+  function start(): void {
+    app = spawn(process.execPath, [ROOT], {
+      env: {
+        ...process.env,
+        HOME: join(folder, 'home'),
+        ORVANE_APP_DATA: dirname(directory),
+        ORVANE_BROWSER_ARGUMENTS: JSON.stringify([
+          '--remote-debugging-port=0',
+          '--password-store=basic',
+          '--use-mock-keychain',
+        ]),
+        ORVANE_DEPLOYMENT: deploymentFile,
+        ORVANE_HEADLESS: '1',
+        ORVANE_SECRET_STORE: 'data-directory',
+        ...desktop.environment,
+        ...environment,
+      },
+      stdio: ['ignore', 'pipe', 'pipe'],
+    });
+    for (const stream of [app.stdout, app.stderr]) {
+      stream?.setEncoding('utf8').on('data', (text) => {
+        output += text;
+      });
+    }
+  }
+
+  async function ended(): Promise<number | null> {
+    if (app && app.exitCode === null && app.signalCode === null) {
+      await once(app, 'exit', { signal: AbortSignal.timeout(QUIT_LIMIT_MS) });
+    }
+    return app?.exitCode ?? null;
+  }
+
+  async function quit(signal: NodeJS.Signals = 'SIGTERM'): Promise<void> {
+    app?.kill(signal);
+    await ended();
+    const left = processesOf(folder).map(({ commandLine }) => commandLine);
+    if (left.length > 0)
+      throw new Error(`Still there after the app has ended:\n${left.join('\n')}`);
+  }
+
+  const log = () => {
+    const path = join(directory, 'logs', 'harness.log');
+    return existsSync(path) ? readFileSync(path, 'utf8') : '';
+  };
+
+  test.after(async () => {
+    if ('passed' in test && !test.passed)
+      test.diagnostic(`The app's output:\n${output}\nharness.log:\n${log()}`);
+    try {
+      await quit();
+    } finally {
+      for (const { id } of processesOf(folder)) process.kill(id, 'SIGKILL');
+      await Promise.all([authServer.stop(), appServer.stop(), desktop.stop()]);
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+    }
+  });
+
+  return {
+    person: createPerson(profile),
+    authServer,
+    appServer,
+    desktop,
+    directory,
+    log,
+    start,
+    ended,
+    quit,
+    async approveSignIn(personId: string) {
+      const address = await until('the sign-in page in the system browser', () =>
+        desktop.calls.findLast(({ operation }) => operation === 'open-external')?.values.at(0),
+      );
+      const decision = new URLSearchParams({ person: personId, decision: 'approve' });
+      await fetch(address, { method: 'POST', body: decision });
+    },
+  };
+}
+
+async function freePort(): Promise<number> {
+  const server = createServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const address = server.address();
+  server.close();
+  return typeof address === 'object' && address ? address.port : 0;
+}

@@ -1,0 +1,25 @@
+import { readdirSync, readFileSync } from 'node:fs';
+
+export interface RunningProcess {
+  readonly id: number;
+  readonly commandLine: string;
+}
+
+/** The processes that name this folder in their command line or environment. Linux tells; others none. */
+export function processesOf(folder: string): readonly RunningProcess[] {
+  if (process.platform !== 'linux') return [];
+  return readdirSync('/proc')
+    .map(Number)
+    .filter((id) => id > 0 && id !== process.pid)
+    .map((id) => ({ id, commandLine: read(id, 'cmdline'), environment: read(id, 'environ') }))
+    .filter(({ commandLine, environment }) => `${commandLine} ${environment}`.includes(folder));
+}
+
+/** Empty for a process that ended meanwhile, or that belongs to somebody else. */
+function read(id: number, file: string): string {
+  try {
+    return readFileSync(`/proc/${id}/${file}`, 'utf8').replaceAll('\0', ' ');
+  } catch {
+    return '';
+  }
+}

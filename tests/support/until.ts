@@ -1,0 +1,17 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+
+const PATIENCE_MS = 20_000;
+
+/** Waits until there is an answer, and gives it. `what` completes "waited for …". */
+export async function until<Value>(
+  what: string,
+  ask: () => Value | undefined | false,
+): Promise<Value> {
+  const end = Date.now() + PATIENCE_MS;
+  while (Date.now() < end) {
+    const value = ask();
+    if (value !== undefined && value !== false) return value;
+    await sleep(20);
+  }
+  throw new Error(`Waited ${PATIENCE_MS / 1000} s for ${what}.`);
+}
