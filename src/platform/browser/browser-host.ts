@@ -15,6 +15,7 @@ import type {
   WindowOptions,
 } from '../platform.ts';
 import { type BrowserProcess, startBrowserProcess } from './browser-process.ts';
+import type { ShellLook } from './shell-channel.ts';
 import {
   SHELL_ORIGIN,
   SHELL_PERMISSIONS,
@@ -65,6 +66,13 @@ export interface BrowserHost {
   showMessage(options: MessageOptions, owner?: DesktopWindow): Promise<number>;
 }
 
+const START_LIMIT = 60_000;
+
+/** The ground of the app's own pages, so that nothing flashes before the first of them. */
+function ownLook(dark: boolean): ShellLook {
+  return { dark, background: dark ? '#141416' : '#f8f8f6' };
+}
+
 /** What exists between a start of the browser and its end. */
 interface Run {
   readonly process: BrowserProcess;
@@ -89,12 +97,28 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   const shellScript = script('shell');
 
   let server: ShellServer | undefined;
+  let starting: AbortController | undefined;
   let run: Run | undefined;
   let workAreas: readonly Bounds[] = [];
 
   async function start(): Promise<void> {
-    server ??= await startShellServer(options.name, options.iconPath);
-    const process = await startBrowserProcess({ ...options, shellPort: server.port });
+    const cancelling = new AbortController();
+    starting = cancelling;
+    const limit = setTimeout(() => cancelling.abort(), START_LIMIT);
+    try {
+      await startBrowser(cancelling.signal);
+    } catch (error) {
+      cancelling.abort();
+      throw error;
+    } finally {
+      clearTimeout(limit);
+      starting = undefined;
+    }
+  }
+
+  async function startBrowser(cancel: AbortSignal): Promise<void> {
+    server ??= await startShellServer({ ...options, firstLook: () => ownLook(theme.dark) });
+    const process = await startBrowserProcess({ ...options, shellPort: server.port, cancel });
     const { browser } = process.connection;
     process.ended.addEventListener('abort', () => {
       if (run?.process !== process) return;
@@ -121,11 +145,10 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       });
       return window;
     };
-    const spare = open();
-    run = { process, open, spare };
-    const window = await spare;
+    const window = await open();
     learnSystem(window.systemDark());
     workAreas = await window.call('workAreas');
+    run = { process, open, spare: Promise.resolve(window) };
   }
 
   function endRun(): void {
@@ -159,22 +182,19 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   async function showMessageAlone(message: MessageOptions): Promise<number> {
     const { browser } = requireRun().process.connection;
     const shell = await takeWindow();
-    const { windowId, targetId } = shell;
-    const { dark } = theme;
     try {
-      browser.tell('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
-      const look = { dark, background: dark ? '#202023' : '#ffffff' };
-      return await shell.call('showMessageAlone', message, look);
+      return await shell.call('showMessageAlone', message, ownLook(theme.dark));
     } catch {
       return message.cancelIndex;
     } finally {
-      browser.tell('Target.closeTarget', { targetId });
+      browser.tell('Target.closeTarget', { targetId: shell.targetId });
     }
   }
 
   return Object.freeze({
     start,
     async stop() {
+      starting?.abort();
       const process = run?.process;
       endRun();
       server?.close();
@@ -213,11 +233,9 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     }),
     clipboard: Object.freeze({
       async writeText(text: string) {
-        const current = requireRun();
         const [owned] = windows;
-        current.spare ??= owned ? undefined : current.open();
-        const shell = await (owned?.opening ?? current.spare);
-        await shell?.call('writeClipboard', text);
+        if (!owned) throw new Error('Only an open window can write to the clipboard.');
+        await (await owned.opening).call('writeClipboard', text);
       },
     }),
     showMessage,

@@ -7,6 +7,7 @@ import type { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
+import { tuckAwayFirstWindow } from './first-window.ts';
 import { ProtocolConnection } from './protocol.ts';
 import { SHELL_HOST } from './shell-server.ts';
 
@@ -16,6 +17,8 @@ export interface BrowserProcessOptions {
   readonly headless: boolean;
   readonly extraArguments: readonly string[];
   readonly shellPort: number;
+  /** Ends the browser at once, at whatever point of its start it is. */
+  readonly cancel: AbortSignal;
   readonly log: Log;
 }
 
@@ -40,7 +43,8 @@ export async function startBrowserProcess(options: BrowserProcessOptions): Promi
     } catch (error) {
       // The browser of a run that crashed can hold the profile a moment longer. A second one hands
       // over to it and ends well.
-      if (attempt.exitCode() !== 0 || Date.now() > giveUpAt) {
+      const handedOver = attempt.exitCode() === 0 && !options.cancel.aborted;
+      if (!handedOver || Date.now() > giveUpAt) {
         const reason = attempt.lastWords() || describeError(error);
         throw new Error(`The browser did not start: ${reason}`);
       }
@@ -50,6 +54,7 @@ export async function startBrowserProcess(options: BrowserProcessOptions): Promi
 }
 
 function launch(options: BrowserProcessOptions) {
+  tuckAwayFirstWindow(options.profileDirectory);
   // A process group of its own: Ctrl+C in a terminal reaches only the app.
   const child = spawn(options.executable, browserArguments(options), {
     detached: process.platform !== 'win32',
@@ -72,8 +77,11 @@ function launch(options: BrowserProcessOptions) {
     lastWords = (lastWords + text).slice(-1000);
   });
   const end = new AbortController();
+  const kill = () => killGroup(child);
+  options.cancel.addEventListener('abort', kill);
   const finish = () => {
-    killGroup(child);
+    options.cancel.removeEventListener('abort', kill);
+    kill();
     end.abort(new Error('The browser is gone.'));
     connection.close();
   };
@@ -92,7 +100,7 @@ function launch(options: BrowserProcessOptions) {
       if (end.signal.aborted) return;
       const ended = once(end.signal, 'abort');
       connection.browser.tell('Browser.close');
-      const limit = setTimeout(() => killGroup(child), STOP_LIMIT);
+      const limit = setTimeout(kill, STOP_LIMIT);
       await ended;
       clearTimeout(limit);
     },

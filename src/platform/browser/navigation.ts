@@ -89,8 +89,8 @@ export function createNavigation(options: {
   function begin(next: Load): void {
     current?.fail(ABORTED);
     current = next;
-    if (ended) return fail(next, ABORTED);
-    withView((view) => void navigate(view, next));
+    if (ended) fail(next, ABORTED);
+    else withView((view) => void navigate(view, next));
   }
 
   async function navigate(view: ProtocolSession, load: Load): Promise<void> {

@@ -27,7 +27,9 @@ export interface ShellLook {
 }
 
 export interface ShellOperations {
-  place(placement: Placement): void;
+  /** Gives the page the size that the window will have when it appears. */
+  prepare(placement: Placement): void;
+  appear(): void;
   setLook(look: ShellLook): void;
   setZoom(factor: number): Promise<void>;
   focusPage(): void;
@@ -47,7 +49,7 @@ export type ShellEvent =
   | {
       readonly type: 'window';
       readonly state: WindowState;
-      /** Absent while the window is minimised. */
+      /** Absent before the window has appeared, and while it is minimised. */
       readonly bounds: Bounds | undefined;
       /** The shell page itself has the keyboard, not the view in it. */
       readonly focused: boolean;

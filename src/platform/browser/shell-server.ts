@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import type { ShellLook } from './shell-channel.ts';
 
 /** The browser resolves this name to the server's port of this run, so the installed address stays. */
 export const SHELL_HOST = 'shell.localhost';
@@ -26,8 +27,16 @@ export interface ShellServer {
   close(): void;
 }
 
+export interface ShellServerOptions {
+  readonly name: string;
+  readonly iconPath: string;
+  /** How a new window looks before its script has run. */
+  readonly firstLook: () => ShellLook;
+}
+
 /** Serves the shell page's empty document. Its script comes from the process, not from here. */
-export async function startShellServer(name: string, iconPath: string): Promise<ShellServer> {
+export async function startShellServer(options: ShellServerOptions): Promise<ShellServer> {
+  const { name, iconPath, firstLook } = options;
   const policies = ['controlled-frame', 'cross-origin-isolated', ...SHELL_PERMISSIONS];
   const manifest = {
     name,
@@ -42,10 +51,14 @@ export async function startShellServer(name: string, iconPath: string): Promise<
     icons: [{ src: '/icon.png', sizes: '256x256', type: 'image/png' }],
     permissions_policy: Object.fromEntries(policies.map((policy) => [policy, ['*']])),
   };
-  const files: Readonly<Record<string, readonly [type: string, content: string | Buffer]>> = {
-    '/': ['text/html', '<!doctype html><meta charset="utf-8"><body>'],
-    '/.well-known/manifest.webmanifest': ['application/manifest+json', JSON.stringify(manifest)],
-    '/icon.png': ['image/png', await readFile(iconPath)],
+  const icon = await readFile(iconPath);
+  const files: Readonly<Record<string, readonly [type: string, content: () => string | Buffer]>> = {
+    '/': ['text/html', () => emptyDocument(firstLook())],
+    '/.well-known/manifest.webmanifest': [
+      'application/manifest+json',
+      () => JSON.stringify(manifest),
+    ],
+    '/icon.png': ['image/png', () => icon],
   };
   const server = createServer((request, response) => {
     const file = files[request.url ?? ''];
@@ -54,7 +67,13 @@ export async function startShellServer(name: string, iconPath: string): Promise<
       return;
     }
     const [type, content] = file;
-    response.writeHead(200, { 'content-type': type, 'x-frame-options': 'DENY' }).end(content);
+    response
+      .writeHead(200, {
+        'content-type': type,
+        'cache-control': 'no-store',
+        'x-frame-options': 'DENY',
+      })
+      .end(content());
   });
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject);
@@ -67,6 +86,12 @@ export async function startShellServer(name: string, iconPath: string): Promise<
       server.closeAllConnections();
     },
   };
+}
+
+function emptyDocument({ dark, background }: ShellLook): string {
+  return `<!doctype html>
+<html style="color-scheme: ${dark ? 'dark' : 'light'}; background: ${background}">
+<meta name="theme-color" content="${background}"><body>`;
 }
 
 function base32(bytes: Uint8Array): string {

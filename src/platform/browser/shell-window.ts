@@ -8,7 +8,7 @@ import {
   type ShellOperations,
   type ShellOptions,
 } from './shell-channel.ts';
-import { SHELL_ORIGIN } from './shell-server.ts';
+import { SHELL_HOST, SHELL_ORIGIN } from './shell-server.ts';
 import type { Targets } from './targets.ts';
 
 type WindowEvent = Extract<ShellEvent, { readonly type: 'window' }>;
@@ -39,7 +39,7 @@ export interface ShellWindowsOptions {
   readonly titleBar: boolean;
 }
 
-/** Opens windows, minimised: the app shows them when there is something to see. */
+/** Opens windows, each with its shell page and the view in it. */
 export function createShellWindows(options: ShellWindowsOptions) {
   const { process, targets } = options;
   const { connection, ended } = process;
@@ -101,36 +101,20 @@ export function createShellWindows(options: ShellWindowsOptions) {
 
   /** Answers the new shell page's target. */
   async function launch(): Promise<string> {
-    const stopHiding = browser.on('Target.targetCreated', ({ targetInfo }) => {
-      if (targetInfo.type === 'tab') void minimize(targetInfo.targetId);
+    const app = { manifestId: SHELL_ORIGIN };
+    await browser.send('PWA.launch', app).catch(async () => {
+      // Once in a profile's life.
+      const installUrlOrBundleUrl = `http://${SHELL_HOST}`;
+      await browser.send('PWA.install', { ...app, installUrlOrBundleUrl });
+      await browser.send('PWA.launch', app);
     });
-    try {
-      const app = { manifestId: SHELL_ORIGIN };
-      await browser.send('PWA.launch', app).catch(async () => {
-        // Once in a profile's life.
-        await browser.send('PWA.install', {
-          ...app,
-          installUrlOrBundleUrl: 'http://shell.localhost',
-        });
-        await browser.send('PWA.launch', app);
-      });
-      const { targetId } = await targets.find(
-        (target) =>
-          target.url.startsWith(SHELL_ORIGIN) &&
-          target.type !== 'tab' &&
-          !opened.has(target.targetId),
-        ended,
-      );
-      opened.add(targetId);
-      return targetId;
-    } finally {
-      stopHiding();
-    }
-  }
-
-  async function minimize(targetId: string): Promise<void> {
-    const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId });
-    browser.tell('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } });
+    const { targetId } = await targets.find(
+      ({ url, type, targetId: id }) =>
+        url.startsWith(SHELL_ORIGIN) && type !== 'tab' && !opened.has(id),
+      ended,
+    );
+    opened.add(targetId);
+    return targetId;
   }
 
   return {

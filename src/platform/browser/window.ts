@@ -38,9 +38,11 @@ export function createWindow(parts: WindowParts): OwnedWindow {
 
   let destroyed = false;
   let closing = false;
-  /** Whether the app has brought the window up. One that is down lies minimised. */
+  /** Whether the app has brought the window up. */
   let shown = false;
-  let state: WindowState = 'minimized';
+  /** Once it has appeared, a window is only hidden by minimising it: the browser knows no more. */
+  let appeared = false;
+  let state: WindowState = 'normal';
   let maximized = false;
   let bounds: Bounds = {
     x: 0,
@@ -97,9 +99,14 @@ export function createWindow(parts: WindowParts): OwnedWindow {
     window.onEvent(hear);
     const { width, height, position, minimumWidth, minimumHeight } = options;
     void window
-      .call('place', { width, height, position, minimumWidth, minimumHeight })
+      .call('prepare', { width, height, position, minimumWidth, minimumHeight })
       .catch(() => {});
   });
+  withWindow(({ view }) =>
+    view.tell('Emulation.setDefaultBackgroundColorOverride', {
+      color: parseColor(options.backgroundColor),
+    }),
+  );
   const stopFollowingTheme = theme.onChanged(applyTheme);
   applyTheme();
 
@@ -121,7 +128,7 @@ export function createWindow(parts: WindowParts): OwnedWindow {
     state = event.state;
     if (state === 'minimized') return;
     // A person brought it back from the task bar.
-    if (!underway) shown = true;
+    if (appeared && !underway) shown = true;
     maximized = state === 'maximized';
     bounds = event.bounds ?? bounds;
     const moved = JSON.stringify({ bounds, maximized }) !== JSON.stringify(before);
@@ -180,7 +187,9 @@ export function createWindow(parts: WindowParts): OwnedWindow {
   function show(): void {
     if (shown) return;
     shown = true;
-    setState('normal');
+    if (appeared) setState('normal');
+    else withWindow((window) => void window.call('appear').catch(() => {}));
+    appeared = true;
     if (maximized) setState('maximized');
   }
 
@@ -214,7 +223,7 @@ export function createWindow(parts: WindowParts): OwnedWindow {
     showInactive: show,
     hide() {
       shown = false;
-      setState('minimized');
+      if (appeared) setState('minimized');
     },
     restore() {
       if (state === 'minimized') setState('normal');
@@ -236,4 +245,10 @@ export function createWindow(parts: WindowParts): OwnedWindow {
     onBoundsChanged: boundsChanged.subscribe,
   });
   return { window, opening, end: () => finish(false) };
+}
+
+/** From "#rrggbb". */
+function parseColor(color: string): { readonly r: number; readonly g: number; readonly b: number } {
+  const value = Number.parseInt(color.slice(1), 16);
+  return { r: value >> 16, g: (value >> 8) & 255, b: value & 255 };
 }

@@ -7,7 +7,7 @@ export const shellStyle = `
   user-select: none;
 }
 html, body { height: 100%; margin: 0; overflow: hidden; }
-controlledframe { position: absolute; inset: 0; border: 0; }
+controlledframe { position: absolute; inset: 0; width: 100%; height: auto; border: 0; }
 
 .drag-strip {
   position: absolute;

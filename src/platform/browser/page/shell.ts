@@ -68,11 +68,10 @@ function element<Name extends keyof HTMLElementTagNameMap>(
 }
 
 document.title = options.name;
-const themeColor = document.createElement('meta');
-themeColor.name = 'theme-color';
+const themeColor = document.querySelector('meta') ?? document.createElement('meta');
 const style = document.createElement('style');
 style.textContent = shellStyle;
-document.head.append(themeColor, style);
+document.head.append(style);
 
 const dragStrip = element('div', 'drag-strip');
 dragStrip.style.height = `${options.titleBar ? TITLE_BAR_HEIGHT : DRAG_HEIGHT}px`;
@@ -116,6 +115,8 @@ onView('permissionrequest', (event) => {
 });
 onView('zoomchange', ({ newZoomFactor }) => tell({ type: 'zoom', factor: newZoomFactor }));
 
+let placement: Placement | undefined;
+let appeared = false;
 let told = '';
 let following: ReturnType<typeof setTimeout> | undefined;
 
@@ -123,7 +124,7 @@ function tellWindow(): void {
   const state = STATES.find((name) => matchMedia(`(display-state: ${name})`).matches) ?? 'normal';
   // A minimised window says that it has no size.
   const bounds =
-    outerWidth === 0
+    !appeared || outerWidth === 0
       ? undefined
       : { x: screenX, y: screenY, width: outerWidth, height: outerHeight };
   const focused = document.hasFocus();
@@ -139,15 +140,16 @@ function followWindow(): void {
   following = setTimeout(tellWindow, 150);
 }
 
-let minimum = { width: 0, height: 0 };
 let settling: ReturnType<typeof setTimeout> | undefined;
 
 /** The system lets a person make the window as small as they like. */
 function keepMinimum(): void {
   clearTimeout(settling);
   settling = setTimeout(() => {
-    if (outerWidth === 0 || (outerWidth >= minimum.width && outerHeight >= minimum.height)) return;
-    resizeTo(Math.max(outerWidth, minimum.width), Math.max(outerHeight, minimum.height));
+    if (!placement || !appeared || outerWidth === 0) return;
+    const width = Math.max(outerWidth, placement.minimumWidth);
+    const height = Math.max(outerHeight, placement.minimumHeight);
+    if (width > outerWidth || height > outerHeight) resizeTo(width, height);
   }, 300);
 }
 
@@ -193,10 +195,20 @@ function dimmed(color: string): string {
 }
 
 const operations: ShellOperations = {
-  place({ width, height, position, minimumWidth, minimumHeight }: Placement) {
-    minimum = { width: minimumWidth, height: minimumHeight };
+  prepare(wanted) {
+    placement = wanted;
+    view.style.width = `${wanted.width}px`;
+    view.style.height = `${wanted.height}px`;
+  },
+  appear() {
+    if (!placement) return;
+    const { width, height, position } = placement;
+    appeared = true;
+    view.style.width = '';
+    view.style.height = '';
     resizeTo(width, height);
     if (position) moveTo(position.x, position.y);
+    else moveTo((screen.availWidth - width) / 2, (screen.availHeight - height) / 2);
   },
   setLook,
   async showMessageAlone(message, look) {

@@ -1,0 +1,56 @@
+import { createHash } from 'node:crypto';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { isRecord } from '../../common/records.ts';
+import { SHELL_ORIGIN } from './shell-server.ts';
+
+/** Far beyond every screen; the browser keeps a speck of the window in its last corner. */
+const FAR = 1_000_000;
+
+/**
+ * A browser cannot open a window hidden: it shows it where it last stood, empty, long before the app
+ * has something to show. So before each start that place is written into the browser's settings as
+ * one that nobody notices.
+ */
+export function tuckAwayFirstWindow(profileDirectory: string): void {
+  const directory = join(profileDirectory, 'Default');
+  const path = join(directory, 'Preferences');
+  const preferences = readRecord(path);
+  const browser = isRecord(preferences.browser) ? preferences.browser : {};
+  const place = {
+    left: FAR,
+    top: FAR,
+    right: FAR + 1,
+    bottom: FAR + 1,
+    maximized: false,
+    work_area_left: 0,
+    work_area_top: 0,
+    work_area_right: 0,
+    work_area_bottom: 0,
+  };
+  mkdirSync(directory, { recursive: true });
+  writeFileSync(
+    path,
+    JSON.stringify({
+      ...preferences,
+      browser: { ...browser, app_window_placement: { [`_crx_${shellAppId()}`]: place } },
+    }),
+  );
+}
+
+function readRecord(path: string): Record<string, unknown> {
+  try {
+    const value: unknown = JSON.parse(readFileSync(path, 'utf8'));
+    return isRecord(value) ? value : {};
+  } catch {
+    // A new profile has none, and the browser replaces one that it cannot read.
+    return {};
+  }
+}
+
+/** How the browser names an installed app: half a digest, its digits written as a to p. */
+function shellAppId(): string {
+  const origin = createHash('sha256').update(SHELL_ORIGIN).digest();
+  const digits = createHash('sha256').update(origin).digest('hex').slice(0, 32);
+  return digits.replace(/./g, (digit) => String.fromCharCode(97 + Number.parseInt(digit, 16)));
+}
