@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { buffer } from 'node:stream/consumers';
 import { type TestContext, test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
 import { createGatewayBroker, type GatewayBrokerOptions } from './broker.ts';
 
 interface Received {
@@ -114,4 +115,210 @@ test('the gateway sees the person, the body and nothing else of the caller', asy
       ['/v1/me/usage/breakdown?from=%201&to=2', undefined, undefined],
     ],
   );
+});
+
+test('a refusal of the relay is a sentence for the person, with a code', async (t) => {
+  let token: string | null = 'person';
+  let asked = 0;
+  let locale: 'zh' | 'en' = 'en';
+  const { broker, gateway, received, log, send } = await start(t, (_, response) => response.end(), {
+    getAccessToken: async () => {
+      asked += 1;
+      if (token === 'failing') throw new Error('the key store is locked');
+      return token;
+    },
+    locale: () => locale,
+  });
+  const refusal = async (route: string, init?: RequestInit) => {
+    const answer = await send(route, init);
+    const code = answer.headers.get('x-zavro-error-code');
+    return `${answer.status} ${code} ${(await answer.text()).split('. ')[0]}`;
+  };
+  const chat = 'POST /v1/chat/completions';
+  const localToken = broker.info?.localToken;
+
+  for (const authorization of ['', 'Bearer', `Basic ${localToken}`, `Bearer ${localToken}x`]) {
+    assert.equal(
+      await refusal(chat, { headers: { authorization } }),
+      "401 invalid_broker_token Orvane AI's local model relay turned this request away because its local token did not match",
+    );
+  }
+  for (const route of ['GET /v1/chat/completions', 'POST /v1/models', 'GET /v1/__proto__']) {
+    assert.equal(
+      await refusal(`${route}?a=b`),
+      `404 unknown_route Orvane AI's local model relay does not serve ${route}.`,
+    );
+  }
+  const tooMuch = 8 * 1024 * 1024 + 1;
+  assert.equal(
+    await refusal('POST /v1/tools/asr', { body: Buffer.alloc(tooMuch) }),
+    '413 request_too_large This request is too large and was not sent',
+  );
+  assert.deepEqual([asked, received.length], [0, 0]);
+
+  for (token of [null, '', 'failing']) {
+    assert.equal(
+      await refusal(chat),
+      '401 not_signed_in Nobody is signed in to Orvane AI, so there is no credential to send to AI Gateway',
+    );
+  }
+  assert.deepEqual(log.slice(1), ['[broker] the session could not provide an access token']);
+  assert.equal(received.length, 0);
+
+  token = 'person';
+  const authorization = ` bearer\t ${localToken}`;
+  const body = Buffer.alloc(tooMuch - 1, 'a');
+  await send('POST /v1/tools/asr', { body, headers: { authorization } });
+  assert.ok(received[0]?.body.equals(body));
+
+  gateway.close();
+  gateway.closeAllConnections();
+  locale = 'zh';
+  assert.match(await refusal(chat), /^502 gateway_unreachable 连不上 AI Gateway（ECONNREFUSED），/);
+});
+
+test('failures of the gateway are put into words where a person reads them, and only there', async (t) => {
+  let failure: readonly [status: number, body: string] = [200, ''];
+  const { send, log } = await start(t, (_, response) => {
+    response.writeHead(failure[0], { 'content-type': 'text/odd', 'retry-after': '9' });
+    response.end(failure[1]);
+  });
+  const error = (code: string) => JSON.stringify({ error: { code } });
+  const cases: readonly (readonly [
+    status: number,
+    body: string,
+    code: string | null,
+    says: RegExp,
+  ])[] = [
+    [
+      502,
+      error('upstream_unavailable'),
+      'upstream_unavailable',
+      /^The model service behind AI Gateway did not respond properly \(upstream_unavailable\)/,
+    ],
+    [
+      504,
+      error('upstream_stream_interrupted'),
+      'upstream_stream_interrupted',
+      /^The model service/,
+    ],
+    [502, error('upstream_key_rejected'), 'upstream_key_rejected', /nothing was charged/],
+    [503, error('policy_snapshot_expired'), 'policy_snapshot_expired', /never reached a model/],
+    [503, '<h1>Sorry</h1>', 'http_503', /^AI Gateway is not available right now \(HTTP 503\)/],
+    [502, error('Not A Code'), 'http_502', /\(HTTP 502\)/],
+    [429, error('rate_limit_exceeded'), 'rate_limit_exceeded', /^Too many requests/],
+    [429, error('quota_exceeded'), null, /^{"error"/],
+    [500, error('upstream_error'), null, /^{"error"/],
+  ];
+  const spoken = [
+    'POST /v1/chat/completions',
+    'POST /v1/messages',
+    'POST /v1/me/charges',
+    'GET /v1/models',
+  ];
+  const raw = ['POST /v1/tools/search', 'POST /v1/tools/tts', 'GET /v1/me/usage/breakdown'];
+  for (const [status, body, code, says] of cases) {
+    failure = [status, body];
+    for (const route of [...spoken, ...raw]) {
+      const answer = await send(route);
+      const text = await answer.text();
+      assert.deepEqual([answer.status, answer.headers.get('retry-after')], [status, '9']);
+      const own = code !== null && spoken.includes(route);
+      assert.equal(answer.headers.get('x-zavro-error-code'), own ? code : null, route);
+      assert.equal(
+        answer.headers.get('content-type'),
+        own ? 'text/plain; charset=utf-8' : 'text/odd',
+      );
+      if (own) assert.match(text, says);
+      else assert.equal(text, body);
+    }
+  }
+  assert.match(
+    log[1] ?? '',
+    /^\[broker\] POST \/v1\/chat\/completions 502 \(upstream_unavailable\) in \d+ms$/,
+  );
+});
+
+test('a stream reaches the caller event by event, and ends with the caller', async (t) => {
+  const asked = Promise.withResolvers<ServerResponse>();
+  const { send, log } = await start(t, (_, response) => {
+    response.writeHead(200, { 'content-type': 'text/event-stream' }).flushHeaders();
+    asked.resolve(response);
+  });
+  const id = '0b0e8d2c-1111-4222-8333-444455556666';
+  const answer = await send('POST /v1/messages', { headers: { 'x-zavro-recognition-id': id } });
+  assert.equal(answer.headers.get('cache-control'), 'no-store');
+  const gateway = await asked.promise;
+  const reader = answer.body?.pipeThrough(new TextDecoderStream()).getReader();
+  for (const event of ['data: 1\n\n', 'data: 二\n\n', 'data: 3\n\n']) {
+    gateway.write(event);
+    assert.equal((await reader?.read())?.value, event);
+  }
+  const closed = once(gateway, 'close');
+  await reader?.cancel();
+  await closed;
+  assert.equal(gateway.writableEnded, false);
+  assert.deepEqual(
+    log.slice(1).map((line) => line.replace(/\d+ms/, '')),
+    [
+      `[broker] POST /v1/messages started recognitionId=${id}`,
+      `[broker] POST /v1/messages cancelled by caller in  recognitionId=${id}`,
+    ],
+  );
+});
+
+test('half an answer is never taken for the whole', async (t) => {
+  const told = Promise.withResolvers<string>();
+  const { send } = await start(
+    t,
+    (_, response) => response.write('{"text":"The first ha', () => response.destroy()),
+    { log: (line) => line.includes('ended') && told.resolve(line) },
+  );
+  const answer = await send('POST /v1/tools/asr');
+  await assert.rejects(answer.text());
+  assert.match(await told.promise, /stream ended early \(ECONNRESET\)$/);
+});
+
+test('a caller that does not read holds the gateway back, and can still leave', async (t) => {
+  const MIB = 1024 * 1024;
+  const asked = Promise.withResolvers<ServerResponse>();
+  let sent = 0;
+  const { send } = await start(t, (_, response) => {
+    asked.resolve(response);
+    const fill = () => {
+      do sent += MIB;
+      while (response.write(Buffer.alloc(MIB)));
+    };
+    response.on('drain', fill);
+    fill();
+  });
+  const answer = await send('POST /v1/tools/fetch');
+  const gateway = await asked.promise;
+  for (let before = -1; before !== sent; await setTimeout(100)) before = sent;
+  assert.ok(sent < 64 * MIB);
+  const closed = once(gateway, 'close');
+  await answer.body?.cancel();
+  await closed;
+});
+
+test('the relay starts once, on another port when it must, and ends what is under way', async (t) => {
+  const asked = Promise.withResolvers<void>();
+  const { broker, send } = await start(t, () => asked.resolve());
+  const { info } = broker;
+  assert.equal(await broker.start(), info);
+  const other = await start(t, () => {}, { preferredPort: info?.port ?? 0 });
+  assert.notEqual(other.broker.info?.port, info?.port);
+  assert.match(
+    other.log[0] ?? '',
+    /^\[broker\] preferred port \d+ is unavailable; listening on \d+/,
+  );
+
+  const waiting = assert.rejects(send('POST /v1/messages'));
+  await asked.promise;
+  await broker.stop();
+  await waiting;
+  assert.equal(broker.info, undefined);
+  const [first, second] = await Promise.all([broker.start(), broker.start()]);
+  assert.equal(first, second);
+  assert.notEqual(first.localToken, info?.localToken);
 });

@@ -131,7 +131,8 @@ export async function forward(options: RelayOptions, relayed: RelayedRequest): P
 function signalOfLeaving(response: ServerResponse): AbortSignal {
   const leaving = new AbortController();
   response.once('close', () => {
-    if (!response.writableEnded) leaving.abort();
+    // With an error it was the relay that closed.
+    if (!response.writableEnded && !response.errored) leaving.abort();
   });
   return leaving.signal;
 }

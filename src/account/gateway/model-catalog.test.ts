@@ -1,0 +1,99 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import { test } from 'node:test';
+import { type CatalogOutcome, pullModelCatalog, toModelCatalog } from './model-catalog.ts';
+
+test('a model is told with what the gateway says of it and the harness understands', () => {
+  const cases: readonly (readonly [entry: object, profile: object])[] = [
+    [
+      {
+        thinking_format: 'openai',
+        input_modalities: ['image', 'text', 'image', 'smell'],
+        reasoning_efforts: { high: 'deep', off: null, low: '', medium: 3, extreme: 'x' },
+        typical_turn_credits: 0,
+        default_max_tokens: 8,
+        context_window: 64,
+        display_name: 'One',
+      },
+      {
+        name: 'One',
+        contextWindow: 64,
+        maxTokens: 8,
+        typicalTurnCredits: 0,
+        reasoningEfforts: { off: null, high: 'deep' },
+        input: ['image', 'text'],
+        compat: { thinkingFormat: 'openai' },
+      },
+    ],
+    [{ reasoning_efforts: false }, { reasoningEfforts: false }],
+    [
+      {
+        thinking_format: 'unheard of',
+        input_modalities: ['image'],
+        reasoning_efforts: { off: null },
+        typical_turn_credits: -1,
+        default_max_tokens: '8',
+        context_window: 1.5,
+        display_name: '',
+        purposes: ['recognition', 'conversation'],
+      },
+      {},
+    ],
+  ];
+  for (const [entry, profile] of cases) {
+    const models = toModelCatalog({ data: [{ id: 'one', ...entry }] });
+    assert.equal(JSON.stringify(models), JSON.stringify([{ id: 'one', ...profile }]));
+  }
+  const unusable = [null, 'one', { id: '' }, { id: 'eye', purposes: ['recognition', 7] }];
+  assert.deepEqual(toModelCatalog({ data: unusable }), []);
+  assert.deepEqual(toModelCatalog([{ id: 'one' }]), []);
+});
+
+test('every failure leaves no models, and says why', async (t) => {
+  let answer: readonly [status: number, body: string | undefined] = [200, ''];
+  const gateway = createServer((_, response) => {
+    const [status, body] = answer;
+    response.writeHead(status);
+    if (body === undefined) response.flushHeaders();
+    else response.end(body);
+  }).listen(0, '127.0.0.1');
+  await once(gateway, 'listening');
+  t.after(() => {
+    gateway.closeAllConnections();
+    gateway.close();
+  });
+  const address = gateway.address();
+  const log: string[] = [];
+  const pull = (getAccessToken: () => Promise<string | null>) =>
+    pullModelCatalog({
+      gatewayBaseUrl: `http://127.0.0.1:${typeof address === 'object' && address?.port}`,
+      getAccessToken,
+      catalogTimeoutMs: 200,
+      log: (line) => log.push(line),
+    });
+
+  const cases: readonly (readonly [
+    status: number,
+    body: string | undefined,
+    outcome: CatalogOutcome,
+  ])[] = [
+    [200, '{"data":[{"id":"one"}]}', { kind: 'ok', modelCount: 1 }],
+    [200, '{"data":[]}', { kind: 'empty' }],
+    [200, '<h1>Hotel</h1>', { kind: 'unreachable' }],
+    [403, '{"error":{"code":"not_organization_member"}}', { kind: 'not-member' }],
+    [403, '{"error":{"code":"suspended"}}', { kind: 'refused', status: 403 }],
+    [302, '', { kind: 'refused', status: 302 }],
+    [503, '', { kind: 'unreachable' }],
+    [200, undefined, { kind: 'unreachable' }],
+  ];
+  for (const [status, body, outcome] of cases) {
+    answer = [status, body];
+    const catalog = await pull(async () => 'person');
+    assert.deepEqual(catalog.outcome, outcome);
+    assert.equal(catalog.models.length, outcome.kind === 'ok' ? 1 : 0);
+  }
+  assert.match(log.at(-1) ?? '', /\(timed out\)/);
+  assert.deepEqual((await pull(async () => '')).outcome, { kind: 'signed-out' });
+  assert.deepEqual((await pull(() => Promise.reject())).outcome, { kind: 'unreachable' });
+});
