@@ -15,6 +15,8 @@ const steps: readonly (readonly [program: string, ...args: string[]])[] = [
 ];
 
 await build();
+// Ctrl+C ends the running step by itself; what it left is still cleared away.
+process.on('SIGINT', () => {});
 // A run of its own, so that whatever a broken test leaves behind goes with it.
 const temporary = mkdtempSync(join(tmpdir(), 'orvane-tests-'));
 const env = {

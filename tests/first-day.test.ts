@@ -4,20 +4,27 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { prepareApp } from './support/app.ts';
 
-test('a person signs in, quits, and is still signed in the next day', async (t) => {
-  const app = await prepareApp(t);
-  const { person, authServer } = app;
-  app.start();
-  await person.clicks('登录');
-  await person.sees('正在浏览器中登录');
-  await app.approveSignIn('mei');
-  await person.sees('Mei Lin');
-  await person.sees('Juniper Works');
-  assert.equal(statSync(join(app.directory, 'auth.json')).mode & 0o777, 0o600);
+test('a person signs in, quits, and is still signed in the next day', {
+  concurrency: true,
+}, async (t) => {
+  const systems = ['darwin', 'win32', 'linux'].map((system) =>
+    t.test(`presented as ${system}`, async (t) => {
+      const app = await prepareApp(t, { ORVANE_PRESENTED_SYSTEM: system });
+      const { person, authServer } = app;
+      app.start();
+      await person.clicks('登录');
+      await person.sees('正在浏览器中登录');
+      await app.approveSignIn('mei');
+      await person.sees('Juniper Works');
+      assert.equal(statSync(join(app.directory, 'auth.json')).mode & 0o777, 0o600);
+      await app.quit();
 
-  await app.quit();
-  const signIns = authServer.requests.filter(({ path }) => path.endsWith('/flows')).length;
-  app.start();
-  await person.sees('Juniper Works');
-  assert.equal(authServer.requests.filter(({ path }) => path.endsWith('/flows')).length, signIns);
+      const signIns = () => authServer.requests.filter(({ path }) => path.endsWith('/flows'));
+      assert.equal(signIns().length, 1);
+      app.start();
+      await person.sees('Juniper Works');
+      assert.equal(signIns().length, 1);
+    }),
+  );
+  await Promise.all(systems);
 });

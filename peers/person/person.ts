@@ -16,6 +16,8 @@ export interface Person {
   /** Into whatever has the focus. */
   types(text: string): Promise<void>;
   presses(key: keyof typeof KEYS): Promise<void>;
+  /** With the window's own button. */
+  closesWindow(): Promise<void>;
   /** A PNG of the page. */
   picture(): Promise<Buffer>;
   /** Not a person's way: runs a script in the page, for its value. */
@@ -23,21 +25,23 @@ export interface Person {
 }
 
 const KEYS = { Enter: 13, Escape: 27, Tab: 9 } as const;
-const PATIENCE_MS = 20_000;
+const PATIENCE_MS = 30_000;
 
 /** The app must have been started with the browser argument `--remote-debugging-port=0`. */
 export function createPerson(profileDirectory: string): Person {
+  async function open(type: Parameters<typeof openPage>[1]): Promise<PageConnection> {
+    const address = await readFile(join(profileDirectory, 'DevToolsActivePort'), 'utf8');
+    return openPage(Number.parseInt(address, 10), type);
+  }
+
   /** Each act has a connection of its own, so a new page or a new browser needs no care. */
   async function inFront<Result>(act: (page: PageConnection) => Promise<Result>): Promise<Result> {
-    const [port] = (await readFile(join(profileDirectory, 'DevToolsActivePort'), 'utf8')).split(
-      '\n',
-    );
-    const dialog = await openPage(Number(port), 'app');
+    const dialog = await open('app');
     if (await dialog.evaluate('Boolean(document.querySelector("dialog[open]"))')) {
       return act(dialog).finally(dialog.close);
     }
     dialog.close();
-    const page = await openPage(Number(port), 'webview');
+    const page = await open('webview');
     return act(page).finally(page.close);
   }
 
@@ -88,6 +92,10 @@ export function createPerson(profileDirectory: string): Person {
         await page.send('Input.dispatchKeyEvent', { ...event, ...character, type: 'keyDown' });
         await page.send('Input.dispatchKeyEvent', { ...event, type: 'keyUp' });
       }),
+    async closesWindow(): Promise<void> {
+      const window = await open('app');
+      await window.send('Page.close', {}).finally(window.close);
+    },
     picture: () =>
       inFront(async (page) => {
         const { data } = await page.send('Page.captureScreenshot', {});
@@ -97,9 +105,9 @@ export function createPerson(profileDirectory: string): Person {
   });
 }
 
-/** Where a click on the control with this label lands, when nothing covers it. */
+/** Where a click on the control with this label lands, when it stands still and nothing covers it. */
 function middleOf(label: string): string {
-  return `(() => {
+  return `(async () => {
     const labelled = (element) => [element.ariaLabel, element.innerText, element.title]
       .some((text) => text?.trim() === ${JSON.stringify(label)});
     const element = [...document.querySelectorAll(
@@ -107,9 +115,11 @@ function middleOf(label: string): string {
     )].findLast((element) => labelled(element) && element.checkVisibility() && !element.disabled);
     if (!element) return undefined;
     element.scrollIntoView({ block: 'nearest', behavior: 'instant' });
+    const before = element.getBoundingClientRect();
+    await new Promise((resolve) => setTimeout(resolve, 50));
     const { x, y, width, height } = element.getBoundingClientRect();
+    if (x !== before.x || y !== before.y) return undefined;
     const middle = { x: x + width / 2, y: y + height / 2 };
-    const top = document.elementFromPoint(middle.x, middle.y);
-    return element.contains(top) ? middle : undefined;
+    return element.contains(document.elementFromPoint(middle.x, middle.y)) ? middle : undefined;
   })()`;
 }

@@ -19,7 +19,7 @@ import { type Desktop, startDesktop } from '../../peers/desktop-tools/desktop.ts
 import { createPerson, type Person } from '../../peers/person/person.ts';
 import { build } from '../../scripts/build.ts';
 import type { Deployment } from '../../src/common/environment.ts';
-import { processesOf } from './processes.ts';
+import { processesOf, type RunningProcess } from './processes.ts';
 import { until } from './until.ts';
 
 /** The whole app on a computer of its own: its folders, its servers, and the person who uses it. */
@@ -32,6 +32,8 @@ export interface TestedApp {
   readonly directory: string;
   /** harness.log as it stands. */
   log(): string;
+  /** The app's process and all that it started, however far away. */
+  processes(): readonly RunningProcess[];
 
   /** Starts it, for the first time or again with the same folders. */
   start(): void;
@@ -46,7 +48,6 @@ export interface TestedApp {
 const ROOT = dirname(dirname(import.meta.dirname));
 /** Left by the set-up step, which tries the browser. A copy saves the first start's installation. */
 const PREPARED_PROFILE = join(ROOT, '.cache', 'browser-profile');
-const QUIT_LIMIT_MS = 20_000;
 
 export async function prepareApp(
   test: TestContext,
@@ -81,7 +82,7 @@ export async function prepareApp(
   );
 
   let app: ChildProcess | undefined;
-  let output = '';
+  let complaints = '';
 
   function start(): void {
     app = spawn(process.execPath, [ROOT], {
@@ -100,19 +101,15 @@ export async function prepareApp(
         ...desktop.environment,
         ...environment,
       },
-      stdio: ['ignore', 'pipe', 'pipe'],
+      stdio: ['ignore', 'ignore', 'pipe'],
     });
-    for (const stream of [app.stdout, app.stderr]) {
-      stream?.setEncoding('utf8').on('data', (text) => {
-        output += text;
-      });
-    }
+    app.stderr?.setEncoding('utf8').on('data', (text) => {
+      complaints += text;
+    });
   }
 
   async function ended(): Promise<number | null> {
-    if (app && app.exitCode === null && app.signalCode === null) {
-      await once(app, 'exit', { signal: AbortSignal.timeout(QUIT_LIMIT_MS) });
-    }
+    await until('the app to end', () => app?.exitCode !== null || app.signalCode !== null);
     return app?.exitCode ?? null;
   }
 
@@ -130,8 +127,7 @@ export async function prepareApp(
   };
 
   test.after(async () => {
-    if ('passed' in test && !test.passed)
-      test.diagnostic(`The app's output:\n${output}\nharness.log:\n${log()}`);
+    if ('passed' in test && !test.passed) test.diagnostic(`${complaints}\nharness.log:\n${log()}`);
     try {
       await quit();
     } finally {
@@ -148,6 +144,7 @@ export async function prepareApp(
     desktop,
     directory,
     log,
+    processes: () => processesOf(folder),
     start,
     ended,
     quit,
