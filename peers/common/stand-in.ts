@@ -1,4 +1,5 @@
 import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'node:http';
+import { pipeline } from 'node:stream';
 import { text } from 'node:stream/consumers';
 
 /**
@@ -37,11 +38,14 @@ export interface StandInRequest extends RecordedRequest {
   readonly bearer: string | undefined;
 }
 
-/** A text is sent as a web page unless the headers say otherwise, everything else as JSON. */
+/**
+ * A text is sent as a web page unless the headers say otherwise, pieces of text as events, each when
+ * it comes, and everything else as JSON.
+ */
 export interface Answer {
   readonly status?: number;
   readonly headers?: Readonly<Record<string, string>>;
-  readonly body?: string | Readonly<Record<string, unknown>>;
+  readonly body?: string | AsyncGenerator<string> | Readonly<Record<string, unknown>>;
 }
 
 /** From "METHOD /path/:parameter" to what answers there. */
@@ -189,8 +193,12 @@ function parseBody(body: string, type = ''): RecordedRequest['body'] {
 }
 
 function send(response: ServerResponse, { status = 200, headers, body }: Answer): void {
-  const page = typeof body === 'string';
-  const type = page ? 'text/html; charset=utf-8' : 'application/json';
-  response.writeHead(status, { 'content-type': type, ...headers });
-  response.end(page ? body : body && JSON.stringify(body));
+  const answer = (type: string) => response.writeHead(status, { 'content-type': type, ...headers });
+  if (typeof body === 'string') answer('text/html; charset=utf-8').end(body);
+  else if (isStreamed(body)) pipeline(body, answer('text/event-stream'), () => {});
+  else answer('application/json').end(body && JSON.stringify(body));
+}
+
+export function isStreamed(body: Answer['body']): body is AsyncGenerator<string> {
+  return typeof body === 'object' && Symbol.asyncIterator in body;
 }

@@ -45,7 +45,7 @@ export async function startGatewayBroker(
 
 /** The person's tokens go there, so an address that cannot be meant is refused, not guessed at. */
 export function gatewayBaseUrl(chosen: string | undefined, deployed: string | null): string {
-  if (chosen !== undefined && !isWebAddress(chosen)) {
+  if (chosen !== undefined && !(URL.canParse(chosen) && isWebAddress(chosen))) {
     throw new Error(`ZAVRO_GATEWAY_URL is "${chosen}", which is no http or https address.`);
   }
   return withoutTrailingSlashes(chosen ?? deployed ?? DEFAULT_GATEWAY_BASE_URL);

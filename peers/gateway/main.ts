@@ -1,0 +1,142 @@
+import { randomUUID } from 'node:crypto';
+import { setTimeout as wait } from 'node:timers/promises';
+import { readAccessToken } from '../common/access-token.ts';
+import type { Person } from '../common/people.ts';
+import {
+  type Answer,
+  isStreamed,
+  type Routes,
+  type StandIn,
+  type StandInRequest,
+  startStandIn,
+} from '../common/stand-in.ts';
+import { replyTo } from './conversation.ts';
+
+/** The model gateway's stand-in. By itself: `node peers/gateway/main.ts`, then port 3100. */
+export const GATEWAY_NAME = 'orvane-gateway';
+export type Gateway = StandIn<keyof typeof SCENARIOS>;
+
+const MODELS = 'GET /v1/models';
+const WORD_PAUSE_MS = 40;
+
+const SCENARIOS = {
+  upstream_unavailable: failure(502, 'upstream_unavailable', 'no model can be reached'),
+  upstream_error: failure(502, 'upstream_error', 'the model failed'),
+  upstream_invalid_response: failure(502, 'upstream_invalid_response', 'the model made no sense'),
+  upstream_stream_interrupted: failure(502, 'upstream_stream_interrupted', 'the model broke off'),
+  upstream_key_rejected: failure(502, 'upstream_key_rejected', 'the platform cannot pay'),
+  policy_snapshot_unavailable: failure(503, 'policy_snapshot_unavailable', 'there are no rules'),
+  policy_snapshot_expired: failure(503, 'policy_snapshot_expired', 'the rules are too old'),
+  auth_service_unavailable: failure(503, 'auth_service_unavailable', 'nobody can be recognised'),
+  rate_limit_exceeded: failure(429, 'rate_limit_exceeded', 'the person asks too often'),
+  not_organization_member: failure(
+    403,
+    'not_organization_member',
+    'the person is a stranger',
+    MODELS,
+  ),
+  'web-page': {
+    about: 'a web page in place of an answer',
+    on: '*',
+    answer: { status: 503, body: '<h1>Service unavailable</h1>' },
+  },
+  'no-models': { about: 'there are no models', on: MODELS, answer: { body: { data: [] } } },
+  slow: { about: 'five words a second', on: '*', answer: spoken(slowly) },
+  half: { about: 'the connection breaks in mid-answer', on: '*', answer: spoken(breakOff) },
+  silent: { about: 'nothing is ever answered', on: '*', answer: 'silence' },
+} as const;
+
+const CATALOG = {
+  data: [
+    {
+      id: 'orvane-swift',
+      display_name: 'Swift',
+      context_window: 128_000,
+      default_max_tokens: 8192,
+      typical_turn_credits: 0.4,
+      reasoning_efforts: false,
+      input_modalities: ['text'],
+    },
+    {
+      id: 'orvane-deep',
+      display_name: 'Deep',
+      context_window: 400_000,
+      default_max_tokens: 32_768,
+      typical_turn_credits: 3,
+      reasoning_efforts: { off: null, low: 'low', medium: 'medium', high: 'high' },
+      input_modalities: ['text', 'image'],
+      thinking_format: 'openai',
+    },
+  ],
+};
+
+const ROUTES: Routes = {
+  [MODELS]: signedIn(() => ({ body: CATALOG })),
+  'POST /v1/chat/completions': signedIn(converse),
+  'POST /v1/messages': signedIn(converse),
+  'POST /v1/me/charges': signedIn(() => ({ body: { charges: [] } })),
+  'POST /v1/tools/:tool': signedIn(() => billed({ results: [] })),
+  'GET /v1/me/usage/breakdown': signedIn(() => ({ body: { days: [] } })),
+};
+
+export function startGateway({ port }: { readonly port?: number } = {}): Promise<Gateway> {
+  return startStandIn({ name: GATEWAY_NAME, port, routes: ROUTES, scenarios: SCENARIOS });
+}
+
+function signedIn(answer: (person: Person, request: StandInRequest) => Answer) {
+  return (request: StandInRequest): Answer => {
+    const person = readAccessToken(request.bearer);
+    if (!person) return { status: 401, body: { error: { code: 'invalid_token' } } };
+    return answer(person, request);
+  };
+}
+
+function converse(person: Person, { body }: StandInRequest): Answer {
+  const messages: readonly unknown[] = Array.isArray(body.messages) ? body.messages : [];
+  const questions = messages
+    .map((message) => Object(message))
+    .filter(({ role }) => role === 'user')
+    .map(({ content }) => String(content));
+  const words = replyTo({ person, questions });
+  if (body.stream) return billed(speak(words));
+  return billed({ choices: [{ message: { role: 'assistant', content: words.join('') } }] });
+}
+
+function billed(body: NonNullable<Answer['body']>): Answer {
+  const headers = { 'x-request-id': randomUUID(), 'x-zavro-charged-microcredits': '1200' };
+  return { headers, body };
+}
+
+async function* speak(words: readonly string[]): AsyncGenerator<string> {
+  for (const content of words) {
+    yield `data: ${JSON.stringify({ choices: [{ delta: { content } }] })}\n\n`;
+    await wait(WORD_PAUSE_MS);
+  }
+  yield 'data: [DONE]\n\n';
+}
+
+async function* slowly(events: AsyncGenerator<string>): AsyncGenerator<string> {
+  for await (const event of events) {
+    yield event;
+    await wait(200 - WORD_PAUSE_MS);
+  }
+}
+
+async function* breakOff(events: AsyncGenerator<string>): AsyncGenerator<string> {
+  for (let word = 0; word < 5; word += 1) yield (await events.next()).value;
+  throw new Error('The connection broke.');
+}
+
+/** A scenario that changes how an answer is spoken. */
+function spoken(change: typeof slowly) {
+  return (real: Answer) => (isStreamed(real.body) ? { ...real, body: change(real.body) } : real);
+}
+
+function failure(status: number, code: string, about: string, on = '*') {
+  return { about, on, answer: { status, body: { error: { code } } } };
+}
+
+if (import.meta.main) {
+  const { origin } = await startGateway({ port: 3100 });
+  console.log(`Gateway on ${origin}`);
+}
