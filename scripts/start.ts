@@ -8,6 +8,7 @@ import { APP_SERVER_NAME, startAppServer } from '../peers/app-server/main.ts';
 import { AUTH_SERVER_NAME, startAuthServer } from '../peers/auth-server/main.ts';
 import type { StandIn } from '../peers/common/stand-in.ts';
 import { type DesktopCall, startDesktop } from '../peers/desktop-tools/desktop.ts';
+import { GATEWAY_NAME, startGateway } from '../peers/gateway/main.ts';
 import { brandConfig } from '../src/common/brand.ts';
 import { resolveZavroEnvironment, userDataDirectoryName } from '../src/common/environment.ts';
 import { createIdentity } from '../src/platform/desktop/identity.ts';
@@ -23,6 +24,7 @@ interface LocalServer {
 const SERVERS: Readonly<Record<string, LocalServer>> = {
   authOrigin: { name: AUTH_SERVER_NAME, start: startAuthServer },
   appOrigin: { name: APP_SERVER_NAME, start: startAppServer },
+  gatewayUrl: { name: GATEWAY_NAME, start: startGateway },
 };
 
 const root = dirname(import.meta.dirname);

@@ -16,6 +16,7 @@ import type { TestContext } from 'node:test';
 import { type AppServer, startAppServer } from '../../peers/app-server/main.ts';
 import { type AuthServer, startAuthServer } from '../../peers/auth-server/main.ts';
 import { type Desktop, startDesktop } from '../../peers/desktop-tools/desktop.ts';
+import { type Gateway, startGateway } from '../../peers/gateway/main.ts';
 import { createPerson, type Person } from '../../peers/person/person.ts';
 import { build } from '../../scripts/build.ts';
 import type { Deployment } from '../../src/common/environment.ts';
@@ -27,6 +28,7 @@ export interface TestedApp {
   readonly person: Person;
   readonly authServer: AuthServer;
   readonly appServer: AppServer;
+  readonly gateway: Gateway;
   readonly desktop: Desktop;
   /** The app's user-data directory. */
   readonly directory: string;
@@ -60,9 +62,10 @@ export async function prepareApp(
   mkdirSync(join(folder, 'home'));
   if (existsSync(PREPARED_PROFILE)) cpSync(PREPARED_PROFILE, profile, { recursive: true });
 
-  const [authServer, appServer, desktop, harness, broker] = await Promise.all([
+  const [authServer, appServer, gateway, desktop, harness, broker] = await Promise.all([
     startAuthServer(),
     startAppServer(),
+    startGateway(),
     startDesktop(),
     freePort(),
     freePort(),
@@ -70,7 +73,7 @@ export async function prepareApp(
   const deployment: Deployment = {
     authOrigin: authServer.origin,
     appOrigin: appServer.origin,
-    gatewayUrl: null,
+    gatewayUrl: gateway.origin,
     updateOrigin: null,
     clientId: 'orvane-desktop-test',
     ports: { harness, broker },
@@ -132,7 +135,7 @@ export async function prepareApp(
       await quit();
     } finally {
       for (const { id } of processesOf(folder)) process.kill(id, 'SIGKILL');
-      await Promise.all([authServer.stop(), appServer.stop(), desktop.stop()]);
+      await Promise.all([authServer.stop(), appServer.stop(), gateway.stop(), desktop.stop()]);
       rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
     }
   });
@@ -141,6 +144,7 @@ export async function prepareApp(
     person: createPerson(profile),
     authServer,
     appServer,
+    gateway,
     desktop,
     directory,
     log,
