@@ -335,15 +335,13 @@ test('a renewal that outlives its session touches neither the sign-out nor the n
 });
 
 test('signing out does not wait for the server to forget the person here', async () => {
-  const { session, disk, reached, release } = start({ stored: STORED, hold: 'revoke' });
-  const done = session.signOut();
-  await reached;
+  const { session, disk, release } = start({ stored: STORED, hold: 'revoke' });
+  await session.signOut();
   assert.deepEqual(session.getState(), { status: 'signed-out', reason: 'signed-out' });
   assert.deepEqual(disk.content, {});
   session.rememberWorkspace('late', 'Late');
   assert.deepEqual(disk.content, {});
   release();
-  await done;
 });
 
 test('a locked key store costs nobody the session', async () => {

@@ -250,12 +250,12 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
       setState({ ...state, workspaceSlug, workspaceName });
     },
 
-    /** Here at once: the server may take its time, and the app may be quit meanwhile. */
+    /** Here at once. The server may take its time to hear of it, and nobody waits for that. */
     async signOut() {
       const cancelled = cancelLogin();
-      const revoked = revokeStored();
+      void revokeStored();
       const failure = endSession('signed-out');
-      await Promise.all([cancelled, revoked]);
+      await cancelled;
       if (failure) throw failure;
     },
   });
