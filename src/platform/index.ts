@@ -4,7 +4,7 @@ import { type BrowserHost, createBrowserHost } from './browser/index.ts';
 import { createApplication } from './desktop/application.ts';
 import { installedBrowsers } from './desktop/browsers.mjs';
 import { createIdentity, installedResources } from './desktop/identity.ts';
-import { createFileKeys, createSystemKeys } from './desktop/key-stores.ts';
+import { createFileKeys, createKeyringKeys, systemKeyringEntry } from './desktop/key-stores.ts';
 import { createNetworkRequest } from './desktop/network-request.ts';
 import { createSecretStore } from './desktop/secret-store.ts';
 import { parseSettings } from './desktop/settings.ts';
@@ -50,10 +50,9 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
   const keys =
     settings.secretStore === 'data-directory'
       ? createFileKeys(() => join(identity.path('userData'), 'secret-key'))
-      : createSystemKeys(() => ({
-          service: identity.name,
-          account: basename(identity.path('userData')),
-        }));
+      : createKeyringKeys((suffix) =>
+          systemKeyringEntry(identity.name, `${basename(identity.path('userData'))}${suffix}`),
+        );
 
   const platform: Platform = {
     presentedSystem,

@@ -11,32 +11,32 @@ export interface KeyStore {
   write(key: string): void;
 }
 
-/** The system's keyring. People find the entry there by these names. */
-export function createSystemKeys(
-  names: () => { readonly service: string; readonly account: string },
-): KeyStore {
-  function entry(suffix = '') {
-    // Loaded at the first use: it is machine code, and this system may have none of it.
-    const keyring: typeof import('@napi-rs/keyring') = createRequire(import.meta.url)(
-      '@napi-rs/keyring',
-    );
-    const { service, account } = names();
-    // Left to choose, Linux may take a kernel store, which is lost at the next boot.
-    const options = { linux: { store: 'secret-service' } } as const;
-    return new keyring.Entry(service, `${account}${suffix}`, options);
-  }
+type Entry = Pick<
+  import('@napi-rs/keyring').Entry,
+  'getPassword' | 'setPassword' | 'deletePassword'
+>;
 
+/** An entry of the system's keyring. People find it there by these names. */
+export function systemKeyringEntry(service: string, account: string): Entry {
+  // Loaded at the first use: it is machine code, and this system may have none of it.
+  const load = createRequire(import.meta.url);
+  const keyring: typeof import('@napi-rs/keyring') = load('@napi-rs/keyring');
+  // Left to choose, Linux may take a kernel store, which is lost at the next boot.
+  return new keyring.Entry(service, account, { linux: { store: 'secret-service' } });
+}
+
+export function createKeyringKeys(entry: (suffix: string) => Entry): KeyStore {
   return Object.freeze({
     read() {
-      const key = entry().getPassword();
+      const key = entry('').getPassword();
       if (key !== null) return key;
       // A locked keyring can read as empty, but it refuses to write.
       const probe = entry(' (access test)');
       probe.setPassword('test');
       probe.deletePassword();
-      return entry().getPassword() ?? undefined;
+      return entry('').getPassword() ?? undefined;
     },
-    write: (key: string) => entry().setPassword(key),
+    write: (key: string) => entry('').setPassword(key),
   });
 }
 

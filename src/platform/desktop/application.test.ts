@@ -1,0 +1,97 @@
+import assert from 'node:assert/strict';
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { type TestContext, test } from 'node:test';
+
+/** An app without a window. It says what happens to it, one word a line. */
+const PROGRAM = `
+import { createPlatform } from ${JSON.stringify(join(import.meta.dirname, '..', 'index.ts'))};
+const { application } = createPlatform();
+application.setUserDataDirectory(application.path('appData'));
+application.onSecondInstance((commandLine) => console.log('told ' + commandLine.at(-1)));
+if (application.requestSingleInstanceLock()) {
+  let requests = 0;
+  application.onQuitRequested(() => { throw new Error('a listener that fails'); });
+  application.onQuitRequested((event) => {
+    requests += 1;
+    if (requests === 1) event.preventDefault();
+    console.log('asked');
+  });
+  console.log('first');
+  setInterval(() => {}, 1000);
+} else {
+  console.log('second');
+  application.exit(0);
+}`;
+
+interface App {
+  readonly child: ChildProcess;
+  /** The next line that it says. */
+  next(): Promise<string | undefined>;
+}
+
+/** Starts apps that share one data folder. */
+function createStarter(t: TestContext) {
+  const folder = mkdtempSync(join(tmpdir(), 'orvane-application-'));
+  const children: ChildProcess[] = [];
+  t.after(async () => {
+    for (const child of children) if (child.kill('SIGKILL')) await once(child, 'exit');
+    rmSync(folder, { recursive: true });
+  });
+
+  function start(name = 'app'): App {
+    const child = spawn(process.execPath, ['--input-type=module', '--eval', PROGRAM, name], {
+      env: { ...process.env, ORVANE_APP_DATA: folder },
+      stdio: ['ignore', 'pipe', 'ignore'],
+    });
+    children.push(child);
+    const lines = createInterface({ input: child.stdout })[Symbol.asyncIterator]();
+    return { child, next: async () => (await lines.next()).value };
+  }
+  return { folder, start };
+}
+
+test('of many starts at the same instant one stays, and hears of all others', async (t) => {
+  const { start } = createStarter(t);
+  const names = ['a', 'b', 'c', 'd', 'e', 'f'];
+  const apps = names.map((name) => start(name));
+  const words = await Promise.all(apps.map(({ next }) => next()));
+  assert.deepEqual(words.toSorted(), ['first', ...Array(5).fill('second')]);
+
+  const winner = words.indexOf('first');
+  const told = [];
+  for (let count = 1; count < names.length; count += 1) told.push(await apps[winner]?.next());
+  const others = names.filter((_name, index) => index !== winner);
+  assert.deepEqual(
+    told.toSorted(),
+    others.map((name) => `told ${name}`),
+  );
+});
+
+test('an app that was killed does not stand in the way of the next', async (t) => {
+  const { start } = createStarter(t);
+  const killed = start();
+  assert.equal(await killed.next(), 'first');
+  killed.child.kill('SIGKILL');
+  await once(killed.child, 'exit');
+  assert.equal(await start().next(), 'first');
+});
+
+test('every signal is a request to quit, which can be held back', async (t) => {
+  const { folder, start } = createStarter(t);
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+    const app = start();
+    assert.equal(await app.next(), 'first');
+    app.child.kill(signal);
+    assert.equal(await app.next(), 'asked');
+    const ended = once(app.child, 'exit');
+    app.child.kill(signal);
+    assert.equal(await app.next(), 'asked');
+    assert.deepEqual(await ended, [0, null]);
+    assert.equal(existsSync(join(folder, 'instance.json')), false);
+  }
+});

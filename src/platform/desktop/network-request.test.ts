@@ -1,0 +1,84 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer, type RequestListener, type Server } from 'node:http';
+import { type TestContext, test } from 'node:test';
+import { createNetworkRequest } from './network-request.ts';
+
+const request = createNetworkRequest(async () => ({
+  http: undefined,
+  https: undefined,
+  direct: [],
+}));
+
+async function serve(
+  t: TestContext,
+  listener: RequestListener,
+): Promise<{ readonly server: Server; readonly origin: string }> {
+  const server = createServer(listener).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  t.after(() => {
+    server.close();
+    server.closeAllConnections();
+  });
+  const address = server.address();
+  const port = typeof address === 'object' ? address?.port : undefined;
+  return { server, origin: `http://127.0.0.1:${port}` };
+}
+
+test('a token never follows a redirect to another origin', async (t) => {
+  const heard: string[] = [];
+  const { origin: stranger } = await serve(t, (message, response) => {
+    heard.push(message.headers.authorization ?? 'nothing');
+    response.end('stranger');
+  });
+  const { origin: server } = await serve(t, (message, response) => {
+    const location = message.url === '/out' ? `${stranger}/` : '/end';
+    if (message.url === '/end') response.end(`${message.method} ${message.headers.authorization}`);
+    else response.writeHead(307, { location }).end();
+  });
+  const headers = { Authorization: 'Bearer secret' };
+
+  await assert.rejects(request(`${server}/out`, { method: 'GET', headers }), /redirects/);
+  await assert.rejects(
+    request(`${server}/out`, { method: 'POST', headers: {}, body: 'refresh' }),
+    /redirects/,
+  );
+  assert.deepEqual(heard, []);
+
+  const same = await request(`${server}/here`, { method: 'POST', headers, body: 'x' });
+  assert.equal(await same.text(), 'POST Bearer secret');
+  const open = await request(`${server}/out`, { method: 'GET', headers: {} });
+  assert.equal(await open.text(), 'stranger');
+});
+
+test('the signal ends the reading of the body, and half an answer is none', async (t) => {
+  const { origin: server } = await serve(t, (message, response) => {
+    response.writeHead(200, { 'content-length': 100 }).write('half');
+    if (message.url === '/broken') setImmediate(() => response.destroy());
+  });
+  const stop = new AbortController();
+  const silent = await request(server, { method: 'GET', headers: {}, signal: stop.signal });
+  stop.abort();
+  await assert.rejects(silent.text());
+
+  const broken = await request(`${server}/broken`, { method: 'GET', headers: {} });
+  await assert.rejects(broken.text());
+});
+
+test('both kinds of addresses take the way through the proxy', async (t) => {
+  const tunnels: (string | undefined)[] = [];
+  const proxy = await serve(t, (message, response) => void response.end(`for ${message.url}`));
+  proxy.server.on('connect', (message, socket) => {
+    tunnels.push(message.url);
+    socket.end('HTTP/1.1 502 Bad Gateway\r\n\r\n');
+  });
+  const send = createNetworkRequest(async () => ({
+    http: proxy.origin,
+    https: proxy.origin,
+    direct: [],
+  }));
+  const plain = await send('http://far.test/path?x=1', { method: 'GET', headers: {} });
+  assert.equal(await plain.text(), 'for http://far.test/path?x=1');
+  await assert.rejects(send('https://far.test/', { method: 'GET', headers: {} }));
+  assert.deepEqual(tunnels, ['far.test:443']);
+});
