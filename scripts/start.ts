@@ -124,8 +124,8 @@ async function hideWindow(): Promise<void> {
   Object.assign(settings, desktop.environment, { ORVANE_HEADLESS: '1' });
   settings.ORVANE_BROWSER_ARGUMENTS ??= '["--remote-debugging-port=0"]';
   tell('window', 'unseen, since there is no display; read it and use it from another terminal:');
-  tell('', `node peers/person/main.ts ${data} text`);
-  tell('', `node peers/person/main.ts ${data} clicks LABEL`);
+  tell('', `npx node peers/person/main.ts ${data} text`);
+  tell('', `npx node peers/person/main.ts ${data} clicks LABEL`);
 }
 
 function showInTerminal({ operation, values }: DesktopCall): string {

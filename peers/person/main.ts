@@ -1,6 +1,6 @@
 // Uses a running app from the terminal, where there is no display to use it on:
-//   node peers/person/main.ts DATA_FOLDER text
-//   node peers/person/main.ts DATA_FOLDER clicks LABEL
+//   npx node peers/person/main.ts DATA_FOLDER text
+//   npx node peers/person/main.ts DATA_FOLDER clicks LABEL
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { createPerson } from './person.ts';

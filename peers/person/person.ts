@@ -62,7 +62,7 @@ export function createPerson(profileDirectory: string): Person {
         return false;
       });
       if (done) return;
-      await sleep(50);
+      await sleep(100);
     }
     const seen = await text().catch(() => problem);
     throw new Error(`Could not ${wish} within ${PATIENCE_MS / 1000} s. In front:\n${seen}`);

@@ -43,7 +43,7 @@ export interface TestedApp {
   ended(): Promise<number | null>;
   /** Ends it by a signal; fails when anything that it started is still there. */
   quit(signal?: NodeJS.Signals): Promise<void>;
-  /** Approves in the system browser the sign-in that the app opened there last. */
+  /** Approves in the system browser the sign-in that the app opens there next, or has just opened. */
   approveSignIn(personId: string): Promise<void>;
 }
 
@@ -86,6 +86,7 @@ export async function prepareApp(
 
   let app: ChildProcess | undefined;
   let complaints = '';
+  let callsSeen = 0;
 
   function start(): void {
     app = spawn(process.execPath, [ROOT], {
@@ -154,10 +155,11 @@ export async function prepareApp(
     quit,
     async approveSignIn(personId: string) {
       const address = await until('the sign-in page in the system browser', () =>
-        desktop.calls.findLast(({ operation }) => operation === 'open-external')?.values.at(0),
+        desktop.calls.slice(callsSeen).find(({ operation }) => operation === 'open-external'),
       );
+      callsSeen = desktop.calls.length;
       const decision = new URLSearchParams({ person: personId, decision: 'approve' });
-      await fetch(address, { method: 'POST', body: decision });
+      await fetch(String(address.values[0]), { method: 'POST', body: decision });
     },
   };
 }
