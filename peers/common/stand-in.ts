@@ -29,6 +29,8 @@ export interface RecordedRequest {
   readonly headers: IncomingHttpHeaders;
   /** The members of a JSON object or of a form, else none. */
   readonly body: Readonly<Record<string, unknown>>;
+  /** When the caller hung up, if that was before it had its whole answer. */
+  leftAt?: number;
 }
 
 export interface StandInRequest extends RecordedRequest {
@@ -130,6 +132,9 @@ export async function startStandIn<ScenarioName extends string>(
     if (own) return send(response, own.answer(request(own.parameters)));
 
     requests.push(recorded);
+    response.on('close', () => {
+      if (!response.writableFinished) recorded.leftAt = Date.now();
+    });
     const found = find(table, method, path);
     if (!found) return send(response, { status: 404, body: { error: { code: 'not_found' } } });
     const scenario = nextScenario(found.route)?.answer;
