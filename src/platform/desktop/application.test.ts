@@ -72,13 +72,19 @@ test('of many starts at the same instant one stays, and hears of all others', as
   );
 });
 
-test('an app that was killed does not stand in the way of the next', async (t) => {
+test('an app that was killed, or is on its way out, gives way to the next', async (t) => {
   const { start } = createStarter(t);
   const killed = start();
   assert.equal(await killed.next(), 'first');
   killed.child.kill('SIGKILL');
-  await once(killed.child, 'exit');
-  assert.equal(await start().next(), 'first');
+
+  const leaving = start();
+  assert.equal(await leaving.next(), 'first');
+  leaving.child.kill('SIGTERM');
+  assert.equal(await leaving.next(), 'asked');
+  const next = start().next();
+  leaving.child.kill('SIGTERM');
+  assert.equal(await next, 'first');
 });
 
 test('every signal is a request to quit, which can be held back', async (t) => {

@@ -45,6 +45,7 @@ export function createApplication(options: {
 
   function quit(): void {
     if (ending) return;
+    instance.leave();
     let held = false;
     quitRequested.emit({
       preventDefault() {

@@ -3,7 +3,6 @@ import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { connect, createServer, type Server } from 'node:net';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { atomic } from '../../common/atomic.ts';
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
@@ -15,13 +14,16 @@ import { isRecord, parseJsonObject } from '../../common/records.ts';
 export interface SingleInstance {
   /** False when another instance runs; that one is then told of this start. */
   request(directory: string): boolean;
-  /** Settles when the other instance knows, or seems not to listen. */
-  toldOther(): Promise<void>;
+  /** Settles when the other instance knows, or does not answer. */
+  toldOther(): Promise<unknown>;
+  /** From now on a later start waits until this one is gone, and then takes its place. */
+  leave(): void;
 }
 
-/** The other instance may have begun this very moment, and not listen yet. */
+/** An instance that does not say where it listens is just beginning, or on its way out. */
+const BETWEEN_INSTANCES_LIMIT = 10_000;
+const PAUSE = 50;
 const TELLING_LIMIT = 3000;
-const TELLING_PAUSE = 50;
 const LONGEST_MESSAGE = 1_000_000;
 const SQLITE_BUSY = 5;
 
@@ -30,26 +32,34 @@ export function createSingleInstance(options: {
   readonly onSecondInstance: (commandLine: readonly string[]) => void;
   readonly log: Log;
 }): SingleInstance {
-  let told = Promise.resolve();
+  let told: Promise<unknown> = Promise.resolve();
+  let leave = () => {};
 
   return Object.freeze({
     request(directory: string) {
       mkdirSync(directory, { recursive: true, mode: 0o700 });
       const addressFile = join(directory, 'instance.json');
-      const lock = takeLock(join(directory, 'instance.lock'));
-      if (!lock) {
-        told = tellOther(addressFile, options.commandLine);
-        return false;
+      const end = performance.now() + BETWEEN_INSTANCES_LIMIT;
+      for (;;) {
+        const lock = takeLock(join(directory, 'instance.lock'));
+        if (lock) {
+          leave = () => rmSync(addressFile, { force: true });
+          leave();
+          process.once('exit', () => {
+            leave();
+            lock.close();
+          });
+          listen(addressFile, options);
+          return true;
+        }
+        const address = readAddress(addressFile);
+        if (address) told = tell(address, options.commandLine);
+        if (address || performance.now() > end) return false;
+        Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, PAUSE);
       }
-      rmSync(addressFile, { force: true });
-      listen(addressFile, options);
-      process.once('exit', () => {
-        rmSync(addressFile, { force: true });
-        lock.close();
-      });
-      return true;
     },
     toldOther: () => told,
+    leave: () => leave(),
   });
 }
 
@@ -87,7 +97,7 @@ function listen(
       if (!message.endsWith('\n')) return;
       const start = parseStart(message);
       if (!start || !verifyState(token, start.token)) return void socket.destroy();
-      socket.end('told');
+      socket.end();
       onSecondInstance(start.commandLine);
     });
   });
@@ -103,22 +113,13 @@ function listen(
   });
 }
 
-async function tellOther(addressFile: string, commandLine: readonly string[]): Promise<void> {
-  const end = performance.now() + TELLING_LIMIT;
-  while (performance.now() < end) {
-    const address = readAddress(addressFile);
-    if (address && (await send(address, commandLine))) return;
-    await sleep(TELLING_PAUSE);
-  }
-}
-
-function send({ port, token }: LoopbackConnection, commandLine: readonly string[]) {
-  return new Promise<boolean>((resolve) => {
+function tell({ port, token }: LoopbackConnection, commandLine: readonly string[]) {
+  return new Promise<void>((resolve) => {
     const socket = connect(port, '127.0.0.1');
     socket.setTimeout(TELLING_LIMIT, () => socket.destroy());
-    socket.on('data', () => resolve(true));
     socket.on('error', () => socket.destroy());
-    socket.on('close', () => resolve(false));
+    socket.on('close', () => resolve());
+    socket.resume();
     socket.write(`${JSON.stringify({ token, commandLine })}\n`);
   });
 }
