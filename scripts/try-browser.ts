@@ -1,6 +1,6 @@
 // Starts the browser that the command line names as the app does, without a window to be seen. What
 // it leaves is a profile that tests copy: the first start in an empty one takes seconds.
-import { rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, renameSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { describeError } from '../src/common/errors.ts';
 import { createBrowserHost } from '../src/platform/browser/index.ts';
@@ -8,12 +8,14 @@ import { build } from './build.ts';
 
 const root = dirname(import.meta.dirname);
 const resources = join(root, 'build');
-const profileDirectory = join(root, '.cache', 'browser-profile');
+const cache = join(root, '.cache');
+const prepared = join(cache, 'browser-profile');
 const [, , executable = ''] = process.argv;
-const LIMIT_MS = 30_000;
+const LIMIT_MS = 60_000;
 
 await build();
-rmSync(profileDirectory, { recursive: true, force: true });
+mkdirSync(cache, { recursive: true });
+const profileDirectory = mkdtempSync(`${prepared}-`);
 const browser = createBrowserHost({
   executable,
   profileDirectory,
@@ -25,11 +27,16 @@ const browser = createBrowserHost({
   ownPagesDirectory: resources,
   log: console.error,
 });
+process.once('exit', () => {
+  rmSync(profileDirectory, { recursive: true, force: true, maxRetries: 3 });
+});
 // A browser that cannot do it may also say nothing at all.
 setTimeout(() => process.exit(1), LIMIT_MS).unref();
 try {
   await browser.start();
   await browser.stop();
+  rmSync(prepared, { recursive: true, force: true });
+  renameSync(profileDirectory, prepared);
 } catch (error) {
   console.error(`${executable} does not serve: ${describeError(error)}`);
   process.exitCode = 1;
