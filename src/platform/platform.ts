@@ -54,15 +54,13 @@ export interface Application {
   /** What ships beside the code. */
   readonly resourcesDirectory: string;
   readonly executablePath: string;
-  readonly arguments: readonly string[];
 
   setName(name: string): void;
   /** A PNG picture of 256 pixels or more. */
   setIcon(path: string): void;
-  setAppUserModelId(id: string): void;
   setUserDataDirectory(path: string): void;
   /** Looked up at each call, so that everything lands below the directory set above. */
-  path(name: 'appData' | 'userData' | 'logs' | 'home' | 'temp'): string;
+  path(name: 'appData' | 'userData' | 'logs'): string;
 
   /** False when another instance runs; that one is told of this start's command line. */
   requestSingleInstanceLock(): boolean;

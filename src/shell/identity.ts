@@ -7,7 +7,7 @@ import {
   resolveZavroEnvironment,
   userDataDirectoryName,
 } from '../common/environment.ts';
-import type { Application, SystemName } from '../platform/index.ts';
+import type { Application } from '../platform/index.ts';
 
 /** Which environment this run belongs to. Throws when the choice, or its deployment, is unusable. */
 export function chooseEnvironment(
@@ -41,10 +41,8 @@ function readPackagedMetadata({ packaged, directory }: Application): unknown {
 export function configureAppIdentity(
   application: Application,
   { name, identity }: Environment,
-  system: SystemName,
 ): void {
   const folder = userDataDirectoryName(application.packaged, name, identity.dataDirectory);
   application.setName(identity.productName);
-  if (system === 'win32') application.setAppUserModelId(identity.appId);
   application.setUserDataDirectory(join(application.path('appData'), folder));
 }

@@ -15,9 +15,9 @@ const LOSSES_APART_MS = 60_000;
 
 /** The whole life of the process. */
 export function runApp(platform: Platform): void {
-  const { application, realSystem } = platform;
+  const { application } = platform;
   const environment = chooseEnvironment(application, process.env);
-  configureAppIdentity(application, environment, realSystem);
+  configureAppIdentity(application, environment);
   application.setIcon(join(application.resourcesDirectory, iconName(platform)));
 
   if (!application.requestSingleInstanceLock()) {

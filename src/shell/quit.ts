@@ -1,5 +1,9 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import { describeError } from '../common/errors.ts';
 import type { AppContext } from './context.ts';
+
+/** More than the harness gets, which is the slowest: 4 s to leave, and 2 s after the kill. */
+const STOP_LIMIT_MS = 10_000;
 
 /** What quitting ends, in the order in which it was started. */
 export interface QuitSteps {
@@ -36,7 +40,8 @@ export function installQuitSequence(app: AppContext, steps: QuitSteps): void {
         failed(error);
       }
     }
-    await Promise.all(steps.together.map((stop) => stop().catch(failed)));
+    const allStopped = Promise.all(steps.together.map((stop) => stop().catch(failed)));
+    await Promise.race([allStopped, delay(STOP_LIMIT_MS, undefined, { ref: false })]);
     await app.runtime?.flushLog().catch(() => {});
   }
 }

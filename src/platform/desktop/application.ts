@@ -74,14 +74,11 @@ export function createApplication(options: {
     directory: identity.directory,
     resourcesDirectory: identity.resourcesDirectory,
     executablePath: process.execPath,
-    arguments: process.argv,
     get version() {
       return identity.version;
     },
     setName: identity.setName,
     setIcon: identity.setIcon,
-    // The browser names its windows to Windows by itself.
-    setAppUserModelId() {},
     setUserDataDirectory: identity.setUserDataDirectory,
     path: identity.path,
     requestSingleInstanceLock: () => instance.request(identity.path('userData')),

@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import { homedir, tmpdir } from 'node:os';
+import { homedir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { parseJsonObject } from '../../common/records.ts';
 import type { Application, SystemName } from '../platform.ts';
@@ -46,8 +46,6 @@ export function createIdentity(options: {
   let userData: string | undefined;
 
   const places: Readonly<Record<Parameters<Application['path']>[0], () => string>> = {
-    home: homedir,
-    temp: tmpdir,
     appData: () => options.appData ?? systemAppData(system, environment),
     userData() {
       // A guess could open the data of another environment.
