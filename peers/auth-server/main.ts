@@ -20,10 +20,10 @@ const ORGANIZATIONS = 'GET /oauth/organizations';
 const SWITCH = 'POST /oauth/organizations/switch';
 
 const unavailable: Answer = { status: 503, body: '<h1>Service unavailable</h1>' };
-const lasting = (seconds: number) => (real: Answer) => ({
-  ...real,
-  body: { ...Object(real.body), expires_in: seconds },
-});
+const lasting = (seconds: number) => (real: Answer) => {
+  const body = Object(real.body);
+  return 'expires_in' in body ? { ...real, body: { ...body, expires_in: seconds } } : real;
+};
 
 const SCENARIOS = {
   'start-unavailable': { about: 'no sign-in can be started', on: START, answer: unavailable },
@@ -43,8 +43,8 @@ const SCENARIOS = {
     on: TOKEN,
     answer: { status: 401, body: '<h1>Who are you?</h1>' },
   },
-  'token-59-seconds': { about: 'a token to renew now', on: SWITCH, answer: lasting(59) },
-  'token-65-seconds': { about: 'a token just good enough', on: SWITCH, answer: lasting(65) },
+  'token-59-seconds': { about: 'tokens to renew at once', on: '*', answer: lasting(59) },
+  'token-65-seconds': { about: 'tokens just good enough', on: '*', answer: lasting(65) },
   'profile-unavailable': { about: 'no profile', on: USER_INFO, answer: unavailable },
   'revoke-silent': { about: 'a revoke is never answered', on: REVOKE, answer: 'silence' },
   silent: { about: 'nothing is ever answered', on: '*', answer: 'silence' },

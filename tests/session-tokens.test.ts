@@ -1,0 +1,42 @@
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { createHarnessControl, readLaunches } from '../peers/harness/control.ts';
+import { prepareApp } from './support/app.ts';
+
+test('a token is renewed in its last minute, once for all who ask, and kept while it cannot be', async (t) => {
+  const app = await prepareApp(t, { STANDIN_SCENARIO: 'record' });
+  const { person, authServer, gateway } = app;
+  authServer.play('token-59-seconds');
+  app.start();
+  await person.clicks('登录');
+  await app.approveSignIn('mei');
+  await person.sees('Juniper Works');
+  const launch = readLaunches(join(app.directory, 'harness')).at(-1);
+  assert.ok(launch);
+  const agent = createHarnessControl(launch);
+  /** Ten at once: with which tokens they reach the gateway, and what was asked of the auth server. */
+  async function ask() {
+    const asked = gateway.requests.length;
+    const told = authServer.requests.length;
+    const request = { server: 'GATEWAY_BROKER', method: 'GET', path: '/v1/models' };
+    await Promise.all(Array.from({ length: 10 }, () => agent.call(request)));
+    const tokens = gateway.requests.slice(asked).map(({ headers }) => headers.authorization);
+    assert.equal(tokens.length, 10);
+    return { tokens: [...new Set(tokens)], renewals: authServer.requests.length - told };
+  }
+
+  authServer.play('token-59-seconds', 0);
+  authServer.play('token-unavailable');
+  const old = await ask();
+  authServer.play('token-unavailable', 0);
+  authServer.play('token-gateway-page');
+  assert.deepEqual((await ask()).tokens, old.tokens);
+
+  authServer.play('token-gateway-page', 0);
+  authServer.play('token-65-seconds');
+  const renewed = await ask();
+  assert.notDeepEqual(renewed.tokens, old.tokens);
+  assert.deepEqual([old.tokens.length, renewed.tokens.length, renewed.renewals], [1, 1, 1]);
+  assert.deepEqual(await ask(), { tokens: renewed.tokens, renewals: 0 });
+});
