@@ -14,6 +14,15 @@ test('lines come whole, however the output was cut', () => {
   assert.equal(reader.rest(), 'rest é');
 });
 
+test('output without an end does not pile up', () => {
+  const lines: string[] = [];
+  const reader = createLineReader((line) => lines.push(line));
+  for (let chunk = 0; chunk < 100; chunk += 1) reader.write(Buffer.alloc(10_000, 'x'));
+  reader.write(Buffer.from('\r\nnext\n'));
+  assert.equal(lines[0], 'x'.repeat(65_536));
+  assert.deepEqual(lines.slice(1), ['next']);
+});
+
 test('the launch token is read from the launch line alone', () => {
   const cases: readonly (readonly [string, string | undefined])[] = [
     ['ravk web: http://127.0.0.1:43130/?token=AbC123', 'AbC123'],
