@@ -21,6 +21,8 @@ interface Load {
 
 /** What the view shows, and how it comes to show something else. */
 export interface Navigation {
+  /** Settles when the view can load its first page. */
+  follow(view: ProtocolSession, frameId: string): Promise<unknown>;
   /** Empty while nothing is shown; our own pages as "file:" addresses. */
   address(): string;
   load(address: string): Promise<void>;
@@ -32,8 +34,8 @@ export interface Navigation {
 }
 
 export function createNavigation(options: {
-  /** Runs the work when the view stands, in the order of the calls. */
-  readonly withView: (work: (view: ProtocolSession, frameId: string) => void) => void;
+  /** Runs the work when the view is ready for pages, in the order of the calls. */
+  readonly withView: (work: (view: ProtocolSession) => void) => void;
   readonly ownPages: OwnPages;
   /** Before a page of that address begins. */
   readonly prepare: (address: string) => void;
@@ -51,7 +53,7 @@ export function createNavigation(options: {
   let crashes: readonly number[] = [];
   let ended = false;
 
-  withView((view, frameId) => {
+  function follow(view: ProtocolSession, frameId: string): Promise<unknown> {
     view.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== frameId) return;
       const blank = frame.unreachableUrl !== undefined || frame.url.startsWith('about:');
@@ -68,13 +70,13 @@ export function createNavigation(options: {
     });
     view.on('Inspector.targetCrashed', () => recover());
     view.on('Fetch.requestPaused', (request) => void decide(view, frameId, request));
-    view.tell('Fetch.enable', {
+    return view.send('Fetch.enable', {
       patterns: [
         { urlPattern: '*', resourceType: 'Document' },
         ...CLOSED_ORIGINS.map((origin) => ({ urlPattern: `${origin}/*` })),
       ],
     });
-  });
+  }
 
   function load(address: string): Promise<void> {
     return new Promise((resolve, reject) => {
@@ -95,7 +97,7 @@ export function createNavigation(options: {
 
   async function navigate(view: ProtocolSession, load: Load): Promise<void> {
     if (load !== current) return;
-    const url = load.address.startsWith('file:') ? ownPages.admit(load.address) : load.address;
+    const url = ownPages.admit(load.address);
     if (url === undefined) return fail(load, 'ERR_FILE_NOT_FOUND');
     if (!URL.canParse(url)) return fail(load, 'ERR_INVALID_URL');
     options.prepare(load.address);
@@ -105,8 +107,10 @@ export function createNavigation(options: {
     if (!answer) return fail(load, ABORTED);
     if (answer.errorText) {
       // The browser's own error page is none of ours.
-      if (answer.errorText !== `net::${ABORTED}`)
+      if (answer.errorText !== `net::${ABORTED}`) {
+        shown = '';
         view.tell('Page.navigate', { url: 'about:blank' });
+      }
       return fail(load, answer.errorText.replace(/^net::/, ''));
     }
     load.loaderId = answer.loaderId;
@@ -135,7 +139,8 @@ export function createNavigation(options: {
     crashes = [...crashes, now];
     options.onCrash(again);
     if (!again) {
-      if (current) fail(current, 'ERR_FAILED');
+      // A load that has no page yet gets a process of its own.
+      if (current?.loaderId) fail(current, 'ERR_FAILED');
     } else if (current) {
       const load = current;
       current = undefined;
@@ -188,6 +193,7 @@ export function createNavigation(options: {
   }
 
   return {
+    follow,
     address: () => shown,
     load,
     stop() {

@@ -26,8 +26,11 @@ export interface OwnFile {
  * page with a text of its choice.
  */
 export interface OwnPages {
-  /** The address under which the file can be loaded once; nothing for a file that is not ours. */
-  admit(fileAddress: string): string | undefined;
+  /**
+   * The address to load for it: of a file, one that works until the next load; of the web, itself.
+   * Nothing for a file that is not ours.
+   */
+  admit(address: string): string | undefined;
   /** The file behind a request of the page that was admitted last. */
   read(address: string): Promise<OwnFile | undefined>;
   /** The "file:" form of an own page's address; any other address as it is. */
@@ -41,8 +44,10 @@ export function createOwnPages(directory: string): OwnPages {
     return path.join('/');
   };
   return {
-    admit(fileAddress) {
-      const { pathname, search, hash, href } = new URL(fileAddress);
+    admit(address) {
+      ticket = undefined;
+      if (!address.startsWith('file:')) return address;
+      const { pathname, search, hash, href } = new URL(address);
       const path = relative(directory, fileURLToPath(new URL(pathname, href)));
       if (path.startsWith('..') || !existsSync(join(directory, path))) return undefined;
       ticket = randomUUID();

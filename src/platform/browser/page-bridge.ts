@@ -28,6 +28,8 @@ export interface PageBridgeParts {
 }
 
 export interface PageBridge {
+  /** Settles when the next page will have the bridge. */
+  readonly installed: Promise<unknown>;
   push(channel: string, values: readonly unknown[]): void;
   /** Answers the one question for which a page waits; false when the dialog is another. */
   begin(dialog: { readonly frameId: string; readonly message: string }): boolean;
@@ -46,14 +48,16 @@ export function installPageBridge(parts: PageBridgeParts): PageBridge {
     handOver,
     movesWindow: parts.movesWindow,
   };
-  view.tell('Runtime.addBinding', { name: 'tellProcess', executionContextName: WORLD });
-  view.tell('Page.addScriptToEvaluateOnNewDocument', {
-    worldName: WORLD,
-    source: `((options) => {${scripts.privateWorld}})(${JSON.stringify(privateOptions)})`,
-  });
-  view.tell('Page.addScriptToEvaluateOnNewDocument', {
-    source: `((handOver, runBridgeScript) => {${scripts.pageWorld}})('${handOver}', function (host) {${options.script}\n})`,
-  });
+  const installed = Promise.all([
+    view.send('Runtime.addBinding', { name: 'tellProcess', executionContextName: WORLD }),
+    view.send('Page.addScriptToEvaluateOnNewDocument', {
+      worldName: WORLD,
+      source: `((options) => {${scripts.privateWorld}})(${JSON.stringify(privateOptions)})`,
+    }),
+    view.send('Page.addScriptToEvaluateOnNewDocument', {
+      source: `((handOver, runBridgeScript) => {${scripts.pageWorld}})('${handOver}', function (host) {${options.script}\n})`,
+    }),
+  ]);
 
   view.on('Runtime.executionContextsCleared', () => {
     context = undefined;
@@ -98,6 +102,7 @@ export function installPageBridge(parts: PageBridgeParts): PageBridge {
   }
 
   return {
+    installed,
     push(channel, values) {
       if (context !== undefined) tell({ type: 'push', channel, values }, context);
     },

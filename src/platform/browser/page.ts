@@ -52,7 +52,13 @@ export function createPage(options: PageOptions): OwnedPage {
   let allows: (question: PermissionQuestion) => boolean = () => false;
 
   const navigation = createNavigation({
-    withView: (work) => withWindow((window) => work(window.view, window.viewFrameId)),
+    withView: (work) =>
+      void prepared.then(
+        ({ view }) => {
+          if (!destroyed) work(view);
+        },
+        () => {},
+      ),
     ownPages: createOwnPages(options.ownPagesDirectory),
     prepare: settleNotifications,
     onListenerError,
@@ -101,25 +107,34 @@ export function createPage(options: PageOptions): OwnedPage {
     },
   });
 
-  withWindow((window) => {
-    const { view } = window;
+  /**
+   * A page must not begin before all of this is answered: the browser starts a load at once, but
+   * what concerns scripts waits for the view's process, and the first page would go without them.
+   */
+  const prepared = opened.then(async (window) => {
+    const { view, viewFrameId } = window;
     view.on('Page.javascriptDialogOpening', (dialog) => {
       if (bridge?.begin(dialog)) return;
       // Nobody sees the page's own dialogs; its waiting scripts go on. A page may always be left.
       const accept = dialog.type === 'beforeunload' || dialog.type === 'alert';
       view.tell('Page.handleJavaScriptDialog', { accept });
     });
-    view.tell('Page.enable');
-    view.tell('Runtime.enable');
-    view.tell('Page.setLifecycleEventsEnabled', { enabled: true });
+    window.onEvent((event) => hear(event, window));
     bridge = installPageBridge({
       ...options,
       view,
-      frameId: window.viewFrameId,
+      frameId: viewFrameId,
       page,
       options: options.bridge,
     });
-    window.onEvent((event) => hear(event, window));
+    await Promise.all([
+      view.send('Page.enable'),
+      view.send('Runtime.enable'),
+      view.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+      navigation.follow(view, viewFrameId),
+      bridge.installed,
+    ]);
+    return window;
   });
 
   function hear(event: ShellEvent, window: ShellWindow): void {

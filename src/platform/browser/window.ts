@@ -211,7 +211,7 @@ export function createWindow(parts: WindowParts): OwnedWindow {
       return state === 'fullscreen';
     },
     get focused() {
-      return focused;
+      return focused && !destroyed;
     },
     get bounds() {
       return bounds;

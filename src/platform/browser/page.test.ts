@@ -1,0 +1,226 @@
+import assert from 'node:assert/strict';
+import { readFile } from 'node:fs/promises';
+import { after, before, type TestContext, test } from 'node:test';
+import { pathToFileURL } from 'node:url';
+import { openPage } from '../../../peers/person/page-connection.ts';
+import { createPerson } from '../../../peers/person/person.ts';
+import { build } from '../../../scripts/build.ts';
+import { type DesktopWindow, NavigationError, type PermissionQuestion } from '../platform.ts';
+import { createTestBrowser, eventually, openSite, type Site } from './test-browser.ts';
+
+await build();
+const logged: string[] = [];
+const browser = createTestBrowser({ log: (line) => void logged.push(line) });
+const person = createPerson(browser.profileDirectory);
+before(() => browser.host.start());
+after(() => browser.end());
+
+function openWindow(test: TestContext): DesktopWindow {
+  const window = browser.open();
+  test.after(async () => {
+    window.close();
+    await eventually(() => window.destroyed);
+  });
+  return window;
+}
+
+async function siteOf(test: TestContext, ...options: Parameters<typeof openSite>): Promise<Site> {
+  const site = await openSite(...options);
+  test.after(site.close);
+  return site;
+}
+
+const ownPage = (name: string) => pathToFileURL(`${browser.ownPagesDirectory}/${name}`).href;
+
+test('a load ends when the page has loaded, and says why it did not', async (t) => {
+  const { page } = openWindow(t);
+  const site = await siteOf(t, (path, response) => {
+    if (path === '/moved') response.writeHead(302, { location: '/there' }).end();
+    return path === '/moved' || path === '/silent';
+  });
+  const closed = await openSite();
+  closed.close();
+  const codeOf = (load: Promise<void>) =>
+    load.then(
+      () => 'loaded',
+      (error: unknown) => (error instanceof NavigationError ? error.code : error),
+    );
+
+  assert.equal(page.address, '');
+  await page.load(`${site.origin}/moved`);
+  assert.equal(page.address, `${site.origin}/there`);
+  assert.equal(await person.text(), '/there');
+
+  const overtaken = codeOf(page.load(`${site.origin}/silent`));
+  const stopped = codeOf(page.load(`${site.origin}/silent`));
+  assert.equal(await overtaken, 'ERR_ABORTED');
+  await eventually(() => site.requests.includes('/silent'));
+  page.stop();
+  assert.equal(await stopped, 'ERR_ABORTED');
+  assert.equal(page.address, `${site.origin}/there`);
+
+  assert.equal(await codeOf(page.load(closed.origin)), 'ERR_CONNECTION_REFUSED');
+  assert.equal(page.address, '');
+  assert.equal(await codeOf(page.load(ownPage('missing.html'))), 'ERR_FILE_NOT_FOUND');
+  assert.equal(await codeOf(page.load(ownPage('../package.json'))), 'ERR_FILE_NOT_FOUND');
+  assert.equal(await codeOf(page.load(site.origin)), 'loaded');
+});
+
+test("one of the app's own pages opens for the program alone", async (t) => {
+  const { page } = openWindow(t);
+  const site = await siteOf(t);
+  const address = `${ownPage('splash.html')}?theme=dark&locale=en&x=%E4%B8%AD#top`;
+  await page.load(address);
+  assert.equal(page.address, address);
+  assert.equal(await person.evaluate('app.address'), address);
+  // Its script has run and its style counts.
+  assert.match(await person.text(), /Starting/);
+  assert.equal(await person.evaluate('getComputedStyle(document.body).display'), 'grid');
+
+  const real = String(await person.evaluate('location.href'));
+  await page.load(site.origin);
+  for (const move of [
+    `location.href = ${JSON.stringify(real)}`,
+    `location.href = 'http://shell.localhost/'`,
+    `location.href = ${JSON.stringify(address)}`,
+    'history.back()',
+    `document.body.append(Object.assign(document.createElement('iframe'), { src: ${JSON.stringify(real)} }))`,
+    `fetch(${JSON.stringify(real)}, { mode: 'no-cors' }).then(() => document.body.append('reached'), () => {})`,
+  ]) {
+    await person.evaluate(`${move}; undefined`);
+    // A move that the page makes after it must find the page still there.
+    await person.evaluate('new Promise((resolve) => setTimeout(resolve, 100))');
+    assert.equal(page.address, `${site.origin}/`, move);
+    assert.doesNotMatch(await person.text(), /Starting|reached/, move);
+    assert.equal(await person.evaluate('frames[0]?.document?.title || ""'), '', move);
+  }
+});
+
+test('a move that the page starts is asked about before anything is sent', async (t) => {
+  const { page } = openWindow(t);
+  const site = await siteOf(t, (path, response) => {
+    if (path === '/moved') response.writeHead(302, { location: '/forbidden' }).end();
+    return path === '/moved';
+  });
+  const asked: string[] = [];
+  page.onNavigation((event) => {
+    asked.push(event.address.replace(site.origin, ''));
+    if (event.address.endsWith('/forbidden')) event.preventDefault();
+  });
+  const opened: string[] = [];
+  page.onNewWindow((address) => void opened.push(address));
+
+  await page.load(`${site.origin}/start`);
+  assert.deepEqual(asked, []);
+  await person.evaluate('location.href = "/forbidden"');
+  await person.evaluate('location.href = "/moved"');
+  await eventually(() => asked.length === 3);
+  await person.evaluate('location.href = "/allowed"');
+  await eventually(() => page.address === `${site.origin}/allowed`);
+  assert.deepEqual(asked, ['/forbidden', '/moved', '/forbidden', '/allowed']);
+  assert.deepEqual(site.requests, ['/start', '/moved', '/allowed']);
+
+  await person.evaluate('open("/elsewhere"); undefined');
+  await eventually(() => opened.length === 1);
+  assert.deepEqual(opened, [`${site.origin}/elsewhere`]);
+});
+
+test('no dialog of a page holds it, and none keeps it from being left', async (t) => {
+  const { page } = openWindow(t);
+  const site = await siteOf(t);
+  await page.load(site.origin);
+  assert.deepEqual(await person.evaluate('alert(1); [confirm("?"), prompt("?")]'), [false, null]);
+  await person.evaluate('onbeforeunload = (event) => event.preventDefault(); undefined');
+  await person.presses('Tab');
+  await page.load(`${site.origin}/next`);
+  assert.equal(await person.text(), '/next');
+});
+
+test('cookies can be seen and removed, and the cache emptied', async (t) => {
+  const { page } = openWindow(t);
+  const site = await siteOf(t, (path, response) => {
+    if (path === '/lasting.js') {
+      response.writeHead(200, { 'cache-control': 'max-age=3600' }).end();
+      return true;
+    }
+    response.setHeader('set-cookie', ['kept=1', 'dropped=1; HttpOnly']);
+    response.end('<script src="/lasting.js"></script>');
+    return true;
+  });
+  const loads = async () => {
+    site.requests.length = 0;
+    await page.load(`${site.origin}/page`);
+    return site.requests;
+  };
+  await loads();
+  assert.deepEqual(await loads(), ['/page']);
+  await page.clearHttpCache();
+  assert.deepEqual(await loads(), ['/page', '/lasting.js']);
+
+  await page.removeCookie(site.origin, 'dropped');
+  const names = (await page.cookies(site.origin)).map(({ name }) => name);
+  assert.deepEqual(names, ['kept']);
+});
+
+test('a page may do what the policy allows, and a camera never', async (t) => {
+  const window = openWindow(t);
+  const { page } = window;
+  const site = await siteOf(t);
+  window.show();
+  const request = (constraints: string) =>
+    person.evaluate(
+      `navigator.mediaDevices.getUserMedia(${constraints}).then(() => 'granted', ({ name }) => name)`,
+    );
+  await page.load(site.origin);
+  assert.equal(await request('{ audio: true }'), 'NotAllowedError');
+
+  const questions: PermissionQuestion[] = [];
+  page.setPermissionPolicy((question) => {
+    questions.push(question);
+    return question.permission !== 'other';
+  });
+  await page.load(`${site.origin}/allowed`);
+  assert.equal(await person.evaluate('Notification.permission'), 'granted');
+  assert.equal(await request('{ audio: true }'), 'granted');
+  assert.equal(await request('{ audio: true, video: true }'), 'NotAllowedError');
+  assert.deepEqual(questions.at(-1), {
+    permission: 'media',
+    address: page.address,
+    mainFrame: true,
+    mediaTypes: ['audio'],
+  });
+});
+
+test('a page whose process ends is there again, but not for ever', async (t) => {
+  const { page } = openWindow(t);
+  const site = await siteOf(t);
+  await page.load(`${site.origin}/page`);
+  const crash = async () => {
+    const port = await readFile(`${browser.profileDirectory}/DevToolsActivePort`, 'utf8');
+    const connection = await openPage(Number.parseInt(port, 10), 'webview');
+    void connection.send('Page.crash', {}).catch(() => {});
+    return connection.close;
+  };
+  for (let count = 2; count <= 4; count += 1) {
+    const close = await crash();
+    await eventually(() => site.requests.length === count);
+    close();
+    await person.sees('/page');
+    assert.match(String(await person.evaluate('app.address')), /\/page$/);
+  }
+  const close = await crash();
+  await eventually(() => logged.some((line) => line.includes('giving up')));
+  await page.load(`${site.origin}/other`);
+  close();
+  assert.deepEqual(site.requests, ['/page', '/page', '/page', '/page', '/other']);
+});
+
+test('the zoom is kept from page to page', async (t) => {
+  const { page } = openWindow(t);
+  const site = await siteOf(t);
+  await page.load(site.origin);
+  page.setZoomLevel(2);
+  await page.load(`${site.origin}/next`);
+  assert.equal(page.zoomLevel, 2);
+  assert.equal(Number(await person.evaluate('devicePixelRatio')).toFixed(2), '1.44');
+});
