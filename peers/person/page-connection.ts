@@ -13,10 +13,15 @@ export interface PageConnection {
 export async function openPage(port: number, type: 'webview' | 'app'): Promise<PageConnection> {
   const response = await fetch(`http://127.0.0.1:${port}/json/list`);
   const targets = parseTargets(await response.json());
-  // Whoever joins a view before its first page keeps the app's own scripts out of that page.
-  const target = targets.find(
-    (entry) => entry.type === type && !entry.url.startsWith('about:blank'),
-  );
+  // Whoever joins a page before the app has prepared it keeps the app's own scripts out of it. The
+  // window is prepared when it holds a view, and the view when it has left its first, empty page.
+  const view = targets.find((entry) => entry.type === 'webview');
+  const target =
+    type === 'app'
+      ? view && targets.find((entry) => entry.type === type)
+      : view?.url.startsWith('about:blank')
+        ? undefined
+        : view;
   if (!target) throw new Error(`The browser shows no ${type}.`);
 
   const socket = new WebSocket(target.address);
