@@ -1,0 +1,172 @@
+// The way to the model gateway through the app's relay, against the same way without it. Gateway and
+// relay each have a process of their own, as in life.
+import { fork } from 'node:child_process';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import { Readable } from 'node:stream';
+import { json } from 'node:stream/consumers';
+import { setTimeout as wait } from 'node:timers/promises';
+import { createGatewayBroker } from '../src/account/gateway/broker.ts';
+
+interface Way {
+  readonly baseUrl: string;
+  readonly localToken: string;
+  /** Milliseconds from the question to the first event, and from the gateway for each later one. */
+  readonly first: number[];
+  readonly later: number[];
+  /** Seconds for many streams at once. */
+  readonly crowd: number[];
+}
+
+/** What the gateway is to say. */
+interface Order {
+  readonly events: number;
+  readonly pauseMs?: number;
+}
+
+const MIB = 1024 * 1024;
+
+export async function measureBroker(): Promise<void> {
+  const gateway = fork(import.meta.filename, ['gateway']);
+  const [origin] = await once(gateway, 'message');
+  const relay = fork(import.meta.filename, ['relay', origin]);
+  const [info] = await once(relay, 'message');
+  const direct: Way = { baseUrl: `${origin}/v1`, localToken: '', first: [], later: [], crowd: [] };
+  const relayed: Way = { ...info, first: [], later: [], crowd: [] };
+  /** The most memory that the relay has had so far, in MiB. */
+  const peak = async () => {
+    relay.send('peak');
+    const [kilobytes] = await once(relay, 'message');
+    return kilobytes / 1024;
+  };
+
+  try {
+    for (let round = 0; round < 60; round += 1) {
+      for (const way of [direct, relayed]) await listen(way, { events: 10, pauseMs: 4 });
+    }
+    sayDelay('first event of an answer', direct.first, relayed.first);
+    sayDelay('each later event', direct.later, relayed.later);
+
+    for (let round = 0; round < 5; round += 1) {
+      for (const way of [direct, relayed]) await listenToMany(way);
+    }
+    const share = median(direct.crowd) / median(relayed.crowd);
+    say('50 streams at once', `${Math.round(share * 100)} % of the direct speed`, 'at least 80 %');
+
+    const atRest = await peak();
+    await leaveUnread(relayed);
+    const stalled = await peak();
+    say('a reader that stalls', `${Math.round(stalled - atRest)} MiB`, 'a few');
+    await upload(relayed);
+    const oneBody = await peak();
+    for (let more = 0; more < 9; more += 1) await upload(relayed);
+    const tenBodies = await peak();
+    say('a body of 100 MiB', `${Math.round(oneBody - stalled)} MiB`, 'the body itself');
+    say('nine more of them', `${Math.round(tenBodies - oneBody)} MiB`, 'a few');
+  } finally {
+    gateway.kill();
+    relay.kill();
+  }
+}
+
+function ask(way: Way, path: string, body: string | Uint8Array<ArrayBuffer>): Promise<Response> {
+  const headers = { authorization: `Bearer ${way.localToken}` };
+  return fetch(`${way.baseUrl}${path}`, { method: 'POST', headers, body });
+}
+
+async function listen(way: Way, order: Order): Promise<void> {
+  const startedAt = now();
+  const answer = await ask(way, '/messages', JSON.stringify(order));
+  let events = 0;
+  let rest = '';
+  for await (const piece of answer.body?.pipeThrough(new TextDecoderStream()) ?? []) {
+    const arrived = now();
+    const texts = (rest + piece).split('\n\n');
+    rest = texts.pop() ?? '';
+    for (const event of texts) {
+      if (events === 0) way.first.push(arrived - startedAt);
+      else if (order.pauseMs) way.later.push(arrived - Number(event.slice('data: '.length)));
+      events += 1;
+    }
+  }
+  if (events !== order.events) throw new Error(`${events} events came of ${order.events}.`);
+}
+
+async function listenToMany(way: Way): Promise<void> {
+  const startedAt = now();
+  await Promise.all(Array.from({ length: 50 }, () => listen(way, { events: 3000 })));
+  way.crowd.push((now() - startedAt) / 1000);
+}
+
+async function leaveUnread(way: Way): Promise<void> {
+  const answer = await ask(way, '/messages', JSON.stringify({ events: 10_000_000 }));
+  await wait(2000);
+  await answer.body?.cancel();
+}
+
+async function upload(way: Way): Promise<void> {
+  const answer = await ask(way, '/tools/ocr', new Uint8Array(100 * MIB));
+  if (!answer.ok) throw new Error(await answer.text());
+  await answer.text();
+}
+
+/** Of the whole machine, so that two processes agree; in milliseconds. */
+function now(): number {
+  return Number(process.hrtime.bigint()) / 1e6;
+}
+
+function median(samples: readonly number[]): number {
+  return samples.toSorted((a, b) => a - b)[Math.floor(samples.length / 2)] ?? Number.NaN;
+}
+
+function sayDelay(what: string, direct: readonly number[], relayed: readonly number[]): void {
+  const [before, after] = [median(direct), median(relayed)];
+  const more = `${(after - before).toFixed(2)} ms more than ${before.toFixed(2)} ms`;
+  say(what, more, 'less than 1 ms more');
+}
+
+function say(what: string, figure: string, wanted: string): void {
+  console.log(`${what.padEnd(28)}${figure.padEnd(34)}${wanted}`);
+}
+
+async function runGateway(): Promise<void> {
+  const server = createServer(async (request, response) => {
+    if (request.url !== '/v1/messages') {
+      request.resume().on('end', () => response.end('{}'));
+      return;
+    }
+    const { events, pauseMs }: Order = JSON.parse(JSON.stringify(await json(request)));
+    response.writeHead(200, { 'content-type': 'text/event-stream' });
+    async function* say() {
+      for (let event = 0; event < events; event += 1) {
+        if (pauseMs) await wait(pauseMs);
+        yield `data: ${now()}\n\n`;
+      }
+    }
+    Readable.from(say())
+      .on('error', () => {})
+      .pipe(response);
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const address = server.address();
+  process.send?.(`http://127.0.0.1:${typeof address === 'object' && address?.port}`);
+}
+
+async function runRelay(gatewayBaseUrl: string): Promise<void> {
+  const broker = createGatewayBroker({
+    gatewayBaseUrl,
+    preferredPort: 0,
+    getAccessToken: async () => 'person',
+    locale: () => 'en',
+    log: () => {},
+  });
+  process.on('message', () => process.send?.(process.resourceUsage().maxRSS));
+  process.send?.(await broker.start());
+}
+
+if (import.meta.main) {
+  const [role, gatewayBaseUrl = ''] = process.argv.slice(2);
+  if (role === 'gateway') await runGateway();
+  else if (role === 'relay') await runRelay(gatewayBaseUrl);
+  else await measureBroker();
+}
