@@ -47,7 +47,7 @@ export interface GatewayBrokerOptions extends RelayOptions, CatalogOptions {
  * Idle connections stay open for this long after the time that their callers are told. A busy caller
  * would else send its next request into one that has just closed, and lose it.
  */
-const keepAliveTimeoutBuffer = 30_000;
+const KEEP_ALIVE_BUFFER_MS = 30_000;
 
 const NOT_PULLED: ModelCatalog = { outcome: { kind: 'not-pulled' }, models: [] };
 
@@ -60,7 +60,10 @@ export function createGatewayBroker(options: GatewayBrokerOptions): GatewayBroke
 
   async function startUp(): Promise<GatewayBrokerInfo> {
     const { port, usedPreferredPort } = await reserveLoopbackPort(preferredPort);
-    const created = createServer({ keepAliveTimeoutBuffer }, answer).listen(port, '127.0.0.1');
+    const created = createServer({ keepAliveTimeoutBuffer: KEEP_ALIVE_BUFFER_MS }, answer).listen(
+      port,
+      '127.0.0.1',
+    );
     await once(created, 'listening');
     created.on('error', ({ message }) => log(`[broker] socket error while serving (${message})`));
     server = created;
