@@ -12,7 +12,7 @@ export interface Desktop {
   stop(): Promise<void>;
 }
 
-const OPERATIONS = ['open-external', 'open-path', 'reveal', 'pick-folder', 'show-error'] as const;
+const OPERATIONS = ['open-external', 'open-path', 'pick-folder', 'show-error'] as const;
 
 export interface DesktopCall {
   readonly operation: (typeof OPERATIONS)[number];

@@ -76,7 +76,6 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
     request: createNetworkRequest(createSystemProxy(realSystem, process.env)),
     openExternal: tools.openExternal,
     openPath: tools.openPath,
-    revealFile: tools.revealFile,
     workAreas: () => browser().workAreas(),
     createWindow: (options) => browser().createWindow(options),
   };

@@ -1,3 +1,4 @@
+import { describePageUrl } from '../common/page-address.ts';
 import type { Unsubscribe } from '../common/signal.ts';
 
 /**
@@ -24,7 +25,6 @@ export interface Platform {
   openExternal(address: string): Promise<void>;
   /** Opens a file or folder with its default application; answers an error text, empty on success. */
   openPath(path: string): Promise<string>;
-  revealFile(path: string): Promise<void>;
 
   /** The displays' work areas. Known once the browser has started. */
   workAreas(): readonly Bounds[];
@@ -181,7 +181,7 @@ export class NavigationError extends Error {
   readonly code: string;
 
   constructor(code: string, address: string) {
-    super(`${code} loading ${address}`);
+    super(`${code} loading ${describePageUrl(address)}`);
     this.code = code;
   }
 }

@@ -1,4 +1,3 @@
-import { pathToFileURL } from 'node:url';
 import type { SystemName } from '../platform.ts';
 
 /** Each system's own small programs, for what the app cannot do itself. */
@@ -13,7 +12,6 @@ export interface Command {
 export interface Operations {
   'open-external': readonly [address: string];
   'open-path': readonly [path: string];
-  reveal: readonly [path: string];
   /** Writes the chosen folder, or nothing. */
   'pick-folder': readonly [title: string];
   'show-error': readonly [title: string, text: string];
@@ -28,18 +26,6 @@ export const systemCommands: Readonly<Record<SystemName, Commands>> = {
   linux: {
     'open-external': (address) => run('xdg-open', address),
     'open-path': (path) => run('xdg-open', path),
-    reveal: (path) =>
-      run(
-        'dbus-send',
-        '--session',
-        '--print-reply',
-        '--dest=org.freedesktop.FileManager1',
-        '/org/freedesktop/FileManager1',
-        'org.freedesktop.FileManager1.ShowItems',
-        // A comma would begin the next item of the list.
-        `array:string:${pathToFileURL(path).href.replaceAll(',', '%2C')}`,
-        'string:',
-      ),
     'pick-folder': (title) => zenity('--file-selection', '--directory', `--title=${title}`),
     'show-error': (title, text) =>
       zenity('--error', '--no-markup', `--title=${title}`, `--text=${text}`),
@@ -47,7 +33,6 @@ export const systemCommands: Readonly<Record<SystemName, Commands>> = {
   darwin: {
     'open-external': (address) => run('open', address),
     'open-path': (path) => run('open', path),
-    reveal: (path) => run('open', '-R', path),
     'pick-folder': (title) =>
       appleScript(
         [
@@ -69,11 +54,6 @@ export const systemCommands: Readonly<Record<SystemName, Commands>> = {
   win32: {
     'open-external': (address) => powerShell(OPEN, address),
     'open-path': (path) => powerShell(OPEN, path),
-    reveal: (path) =>
-      powerShell(
-        `Start-Process explorer.exe -ArgumentList ('/select,"' + $env:VALUE_1 + '"')`,
-        path,
-      ),
     'pick-folder': (title) =>
       powerShell(
         `Add-Type -AssemblyName System.Windows.Forms

@@ -13,7 +13,6 @@ test('on every system a value stays out of the scripts', () => {
     for (const command of [
       commands['open-external'](HOSTILE),
       commands['open-path'](HOSTILE),
-      commands.reveal(HOSTILE),
       commands['pick-folder'](HOSTILE),
       commands['show-error'](HOSTILE, HOSTILE),
     ]) {

@@ -1,5 +1,5 @@
 import { execFile, spawn } from 'node:child_process';
-import { resolve as absolute, dirname } from 'node:path';
+import { resolve as absolute } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorCode } from '../../common/errors.ts';
 import type { Dialogs, Platform, SystemName } from '../platform.ts';
@@ -7,7 +7,7 @@ import { type Command, type Operations, systemCommands } from './tool-commands.t
 
 /** What the desktop's own programs do for the app. */
 export interface Tools
-  extends Pick<Platform, 'openExternal' | 'openPath' | 'revealFile'>,
+  extends Pick<Platform, 'openExternal' | 'openPath'>,
     Pick<Dialogs, 'showError'> {
   pickFolder(title: string): Promise<string | undefined>;
 }
@@ -32,7 +32,7 @@ export function createTools(options: {
   }
 
   /** Answers why it failed; empty on success. */
-  async function open(operation: 'open-external' | 'open-path' | 'reveal', target: string) {
+  async function open(operation: 'open-external' | 'open-path', target: string) {
     if (!standIn) return launch(command(operation, target), system);
     const answer = await ask(command(operation, target));
     return answer.failure ?? answer.output;
@@ -48,12 +48,6 @@ export function createTools(options: {
       if (failure) throw new Error(failure);
     },
     openPath: (path: string) => open('open-path', absolute(path)),
-    async revealFile(path: string) {
-      const target = absolute(path);
-      // Not every file manager can point at a file.
-      const failure = (await open('reveal', target)) && (await open('open-path', dirname(target)));
-      if (failure) throw new Error(failure);
-    },
     async pickFolder(title: string) {
       const answer = await ask(command('pick-folder', title));
       if (answer.failure !== undefined) throw new Error(answer.failure);
