@@ -1,0 +1,200 @@
+import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { readFileSync, readlinkSync } from 'node:fs';
+import { after, before, type TestContext, test } from 'node:test';
+import { createPerson } from '../../../peers/person/person.ts';
+import { build } from '../../../scripts/build.ts';
+import type { DesktopWindow } from '../platform.ts';
+import { createTestBrowser, eventually, openSite } from './test-browser.ts';
+
+await build();
+const browser = createTestBrowser();
+const { host } = browser;
+const person = createPerson(browser.profileDirectory);
+before(() => host.start());
+after(() => browser.end());
+
+function openWindow(test: TestContext): DesktopWindow {
+  const window = browser.open();
+  test.after(async () => {
+    window.close();
+    await eventually(() => window.destroyed);
+  });
+  return window;
+}
+
+/** As a person does who presses the window's button; the browser only asks for a used page. */
+async function pressClose(): Promise<void> {
+  const port = readFileSync(`${browser.profileDirectory}/DevToolsActivePort`, 'utf8').split(
+    '\n',
+  )[0];
+  const pages = await (await fetch(`http://127.0.0.1:${port}/json/list`)).json();
+  const shell = Array.from(Object(pages)).find((page) => Object(page).type !== 'webview');
+  await fetch(`http://127.0.0.1:${port}/json/close/${Object(shell).id}`);
+}
+
+test('a window comes up where it was asked to, and says how it stands', async (t) => {
+  const window = openWindow(t);
+  let changes = 0;
+  let focused = 0;
+  window.onBoundsChanged(() => {
+    changes += 1;
+  });
+  window.onFocus(() => {
+    focused += 1;
+  });
+  await window.page.load('file:///nowhere').catch(() => {});
+  assert.deepEqual([window.visible, window.minimized, changes], [false, false, 0]);
+
+  window.show();
+  assert.equal(window.visible, true);
+  await eventually(() => changes > 0 || window.focused);
+  assert.deepEqual(window.bounds, { x: 50, y: 40, width: 1000, height: 700 });
+  assert.equal(focused, 1);
+
+  window.maximize();
+  await eventually(() => window.bounds.width === host.workAreas()[0]?.width);
+  assert.equal(window.maximized, true);
+  window.hide();
+  await eventually(() => !window.focused);
+  assert.deepEqual([window.visible, window.minimized], [false, false]);
+  window.show();
+  await eventually(() => window.focused);
+  assert.equal(window.maximized, true);
+});
+
+test('closing can be held back again and again, and is final when it is not', async () => {
+  const window = browser.open();
+  const told: string[] = [];
+  const stay = window.onClose((event) => {
+    told.push('asked');
+    event.preventDefault();
+  });
+  window.onClosed(() => void told.push('closed'));
+  const stopListening = host.onAllWindowsClosed(() => void told.push('all closed'));
+  const site = await openSite();
+  await window.page.load(site.origin);
+  window.show();
+  for (const count of [1, 2, 3]) {
+    await pressClose();
+    await eventually(() => told.length === count);
+  }
+  window.close();
+  assert.equal(await person.text(), '/');
+  assert.deepEqual(told.splice(0), ['asked', 'asked', 'asked', 'asked']);
+
+  stay();
+  const load = window.page.load(`${site.origin}/late`).catch((error: unknown) => error);
+  await pressClose();
+  await eventually(() => told.length === 2);
+  assert.deepEqual(told, ['closed', 'all closed']);
+  assert.deepEqual([window.destroyed, window.page.destroyed, host.windows()], [true, true, []]);
+  await load;
+  await assert.rejects(window.page.load(site.origin), { code: 'ERR_ABORTED' });
+  stopListening();
+  site.close();
+});
+
+test('a message is answered by its buttons, by Return and by Escape', async (t) => {
+  const window = openWindow(t);
+  await window.page.load(`file://${browser.ownPagesDirectory}/splash.html`);
+  const ask = () =>
+    host.showMessage(
+      {
+        title: 'Test',
+        message: '要退出登录吗？',
+        detail: 'The agent stops.',
+        buttons: ['Cancel', 'Later', 'Sign Out'],
+        defaultIndex: 2,
+        cancelIndex: 0,
+      },
+      window,
+    );
+  const acts: readonly (readonly [act: () => Promise<void>, answer: number])[] = [
+    [() => person.clicks('Later'), 1],
+    [() => person.presses('Enter'), 2],
+    [() => person.presses('Escape'), 0],
+    [async () => window.close(), 0],
+  ];
+  for (const [act, answer] of acts) {
+    const answered = ask();
+    await person.sees('要退出登录吗？');
+    await act();
+    assert.equal(await answered, answer);
+  }
+});
+
+test("pages follow the app's theme", async (t) => {
+  const window = openWindow(t);
+  t.after(() => host.theme.setSource('system'));
+  const site = await openSite();
+  t.after(site.close);
+  let changes = 0;
+  t.after(
+    host.theme.onChanged(() => {
+      changes += 1;
+    }),
+  );
+  const dark = () => person.evaluate('matchMedia("(prefers-color-scheme: dark)").matches');
+  await window.page.load(site.origin);
+  assert.deepEqual([host.theme.dark, await dark()], [false, false]);
+  host.theme.setSource('dark');
+  host.theme.setSource('dark');
+  await eventually(async () => (await dark()) === true);
+  await window.page.load(`${site.origin}/next`);
+  assert.deepEqual([await dark(), changes], [true, 1]);
+});
+
+test('a lost browser is told of once, fails what waits, and can be started again', async (t) => {
+  const own = createTestBrowser();
+  t.after(() => own.end());
+  const site = await openSite((path) => path === '/silent');
+  t.after(site.close);
+  await own.host.start();
+  const window = own.open();
+  const told: string[] = [];
+  own.host.onLost(() => void told.push('lost'));
+  window.onClosed(() => void told.push('closed'));
+  const waiting = window.page.load(`${site.origin}/silent`);
+  await eventually(() => site.requests.length === 1);
+
+  process.kill(browserProcess(own.profileDirectory) ?? 0, 'SIGKILL');
+  await assert.rejects(waiting, { code: 'ERR_ABORTED' });
+  await assert.rejects(window.page.cookies(site.origin));
+  assert.deepEqual([told, window.destroyed, own.host.windows()], [['lost'], true, []]);
+  assert.throws(() => own.open(), /not running/);
+
+  await own.host.start();
+  const next = own.open();
+  await next.page.load(site.origin);
+  assert.equal(next.page.address, `${site.origin}/`);
+  await own.host.stop();
+  assert.equal(browserProcess(own.profileDirectory), undefined);
+  assert.deepEqual(told, ['lost']);
+});
+
+test('a start waits for the browser of a run that has just ended', async (t) => {
+  const own = createTestBrowser();
+  t.after(() => own.end());
+  const former = spawn(
+    process.env.ORVANE_BROWSER ?? 'chromium',
+    ['--headless=new', '--no-sandbox', `--user-data-dir=${own.profileDirectory}`, 'about:blank'],
+    { stdio: 'ignore' },
+  );
+  const ended = once(former, 'exit');
+  await eventually(() => browserProcess(own.profileDirectory) !== undefined);
+  setTimeout(() => former.kill(), 1000);
+  await own.host.start();
+  await ended;
+  assert.equal(own.host.workAreas().length, 1);
+});
+
+/** The process that holds the profile, by the browser's own lock. */
+function browserProcess(profileDirectory: string): number | undefined {
+  try {
+    return Number(readlinkSync(`${profileDirectory}/SingletonLock`).split('-').at(-1));
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,171 @@
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import { createPerson } from '../../../peers/person/person.ts';
+import { build } from '../../../scripts/build.ts';
+import type { PageSender } from '../platform.ts';
+import { createTestBrowser, eventually, openSite } from './test-browser.ts';
+
+await build();
+const browser = createTestBrowser();
+const person = createPerson(browser.profileDirectory);
+before(() => browser.host.start());
+after(() => browser.end());
+
+test('every page has the bridge before its own scripts, whatever its policy forbids', async (t) => {
+  const site = await openSite((path, response) => {
+    if (path === '/frame') return false;
+    response.setHeader(
+      'content-security-policy',
+      "default-src 'none'; script-src 'nonce-page'; frame-src *",
+    );
+    response.end(`<script nonce="page">
+      globalThis.first = typeof app;
+      globalThis.got = [];
+      app.subscribe('news', (...values) => got.push(values));
+      const frame = document.createElement('iframe');
+      frame.src = '/frame';
+      frame.onload = () => { globalThis.inFrame = typeof frames[0].app; };
+      document.documentElement.append(frame);
+    </script>`);
+    return true;
+  });
+  t.after(site.close);
+  const entries = [['large', 'x'.repeat(1_000_000)], undefined, null];
+  const senders: PageSender[] = [];
+  browser.host.pageRequests.handle('same', (sender, values) => {
+    senders.push(sender);
+    return values[0];
+  });
+  browser.host.pageRequests.handle('fails', () => {
+    throw new Error('Not today.');
+  });
+  const window = browser.open({
+    bridge: {
+      script: 'globalThis.app = host',
+      arguments: ['--environment=test'],
+      initialData: () => entries,
+    },
+  });
+  t.after(() => window.close());
+  const { page } = window;
+
+  for (const path of ['/first', '/second']) {
+    await page.load(`${site.origin}${path}`);
+    assert.equal(await person.evaluate('first'), 'object');
+    assert.equal(await person.evaluate('app.address'), `${site.origin}${path}`);
+    assert.deepEqual(await person.evaluate('app.arguments'), ['--environment=test']);
+    assert.equal(
+      await person.evaluate(`
+        const [[name, text], missing, none] = app.initialData;
+        [name, text.length, missing === undefined, none === null].join()`),
+      'large,1000000,true,true',
+    );
+    await eventually(async () => (await person.evaluate('typeof inFrame')) === 'string');
+    assert.equal(await person.evaluate('inFrame'), 'undefined');
+  }
+
+  assert.equal(
+    await person.evaluate(`app.request('same', [[undefined, null, { a: [undefined] }]])
+      .then(([missing, none, { a }]) => [missing === undefined, none === null, a.length, a[0]].join())`),
+    'true,true,1,',
+  );
+  assert.deepEqual({ ...senders[0] }, { page, mainFrame: true, address: `${site.origin}/second` });
+  const refusal = (channel: string) =>
+    person.evaluate(`app.request('${channel}', []).catch((error) => String(error))`);
+  assert.equal(await refusal('fails'), 'Error: Not today.');
+  assert.equal(await refusal('unknown'), 'Error: Nobody answers "unknown".');
+  assert.match(
+    String(await person.evaluate(`app.request('same', [() => {}]).catch((error) => error.name)`)),
+    /DataCloneError/,
+  );
+  page.push('news', [undefined, { n: 1 }]);
+  await eventually(async () => (await person.evaluate('got.length')) === 1);
+  assert.equal(await person.evaluate('String(got[0][0]) + got[0][1].n'), 'undefined1');
+});
+
+/** Puts a spy into everything that a script may use by name, and notes what of the bridge it sees. */
+const HOSTILE_SCRIPT = `{
+  const { apply, ownKeys, getOwnPropertyDescriptor, defineProperty } = Reflect;
+  const { stringify } = JSON;
+  const test = RegExp.prototype.test;
+  const Port = MessagePort;
+  const hostile = globalThis.hostile = { seen: '', ready: false };
+  let looking = false;
+  const look = (where, things) => {
+    if (looking) return;
+    looking = true;
+    for (let index = 0; index < things.length; index += 1) {
+      const thing = things[index];
+      let text = '';
+      try { text = stringify(thing) + thing; } catch {}
+      if (thing instanceof Port || apply(test, /hidden/, [text])) hostile.seen += where + '; ';
+    }
+    looking = false;
+  };
+  const spy = (object, name) => {
+    const descriptor = getOwnPropertyDescriptor(object, name);
+    for (let index = 0; index < 3; index += 1) {
+      const part = ['value', 'get', 'set'][index];
+      const original = descriptor[part];
+      if (name === 'constructor' || typeof original !== 'function') continue;
+      descriptor[part] = function () {
+        const result = apply(original, this, arguments);
+        look(name.toString(), [this, arguments[0], arguments[1], arguments[2], result]);
+        return result;
+      };
+    }
+    if (descriptor.configurable) defineProperty(object, name, descriptor);
+  };
+  const objects = [JSON, Reflect, Map.prototype, Promise.prototype, MessagePort.prototype,
+    Event.prototype, MessageEvent.prototype, EventTarget.prototype, Function.prototype, Array.prototype];
+  const names = objects.map(ownKeys);
+  for (const name of ['type', 'id', 'channel', 'values', 'toJSON', '0', '1', 'then']) {
+    defineProperty(Object.prototype, name, { set(value) { look(name, [this, value]); }, get() { look(name, [this]); } });
+  }
+  const NativePromise = Promise;
+  globalThis.Promise = function (work) { hostile.seen += 'a promise; '; return new NativePromise(work); };
+  addEventListener('message', (event) => look('a message', [event.data]));
+  for (let index = 0; index < objects.length; index += 1) {
+    for (let key = 0; key < names[index].length; key += 1) spy(objects[index], names[index][key]);
+  }
+  hostile.ready = true;
+}`;
+
+test('a page that replaces the language under the bridge learns nothing and forges nothing', async (t) => {
+  const site = await openSite((_path, response) => {
+    response.end(`<script>${HOSTILE_SCRIPT}</script>`);
+    return true;
+  });
+  t.after(site.close);
+  const asked: unknown[] = [];
+  browser.host.pageRequests.handle('vault', (_sender, values) => {
+    asked.push(values);
+    return 'the hidden answer';
+  });
+  const window = browser.open({
+    bridge: {
+      script: `
+        let told = 0;
+        const { apply } = Reflect;
+        host.subscribe('vault:opened', (code) => { if (code === 'the hidden push') told += 1; });
+        Object.defineProperty(globalThis, 'vault', { value: Object.freeze({
+          open() { host.request('vault', ['the hidden code', undefined]); },
+          told: () => told,
+        }) });`,
+      arguments: [],
+      initialData: () => 'the hidden beginning',
+    },
+  });
+  t.after(() => window.close());
+  await window.page.load(site.origin);
+
+  await person.evaluate('vault.open()');
+  await eventually(() => asked.length === 1);
+  window.page.push('vault:opened', ['the hidden push']);
+  await eventually(async () => (await person.evaluate('vault.told()')) === 1);
+  assert.deepEqual(asked, [['the hidden code', undefined]]);
+  assert.equal(await person.evaluate('hostile.ready'), true);
+  assert.equal(await person.evaluate('hostile.seen'), '');
+  // Nothing of the private world has a name here.
+  assert.equal(await person.evaluate('typeof tellProcess + typeof receive'), 'undefinedundefined');
+});
