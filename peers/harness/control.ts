@@ -1,7 +1,7 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import type { ServerResponse } from 'node:http';
 import { join } from 'node:path';
-import { LAUNCHES_FILE, type Launch } from './home.ts';
+import { LAUNCHES_FILE, type Launch, SCENARIOS_FILE } from './home.ts';
 
 /** What a test can make the running stand-in do. */
 export type ControlRequest =
@@ -33,6 +33,11 @@ export interface HarnessControl {
   print(stream: 'stdout' | 'stderr', line: string): Promise<void>;
   call(request: AppServerCall): Promise<AppServerAnswer>;
   exit(code: number): Promise<void>;
+}
+
+/** What every later start in this home plays, in place of `STANDIN_SCENARIO`. */
+export function playScenarios(home: string, scenarios: string): void {
+  writeFileSync(join(home, SCENARIOS_FILE), scenarios);
 }
 
 /** Every start of the stand-in with the scenario "record", the latest last. */

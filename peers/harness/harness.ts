@@ -21,10 +21,10 @@ export async function runHarness(): Promise<void> {
   // Node's notes about itself would stand in the app's log, and look like the cause of a failure.
   process.removeAllListeners('warning');
   const { host, port } = parseCommandLine();
-  const scenarios = parseScenarios(process.env.STANDIN_SCENARIO);
   const home = openHome(
     process.env.RAVK_HOME ?? join(import.meta.dirname, '../../.cache/harness-home'),
   );
+  const scenarios = parseScenarios(home.scenarios() || process.env.STANDIN_SCENARIO);
   const token = randomBytes(24).toString('base64url');
 
   if (scenarios.has('record')) home.recordLaunch(token);

@@ -28,6 +28,7 @@ export interface Launch {
 export type Home = ReturnType<typeof openHome>;
 
 export const LAUNCHES_FILE = 'standin-launches.jsonl';
+export const SCENARIOS_FILE = 'standin-scenarios';
 
 /** The files that the agent keeps between its runs, some of which the app reads. */
 export function openHome(folder: string) {
@@ -36,6 +37,8 @@ export function openHome(folder: string) {
   mkdirSync(sessions, { recursive: true, mode: 0o700 });
 
   return Object.freeze({
+    /** What a test wants from now on, whatever the app's environment says. */
+    scenarios: () => read(join(folder, SCENARIOS_FILE)),
     recordLaunch(token: string): void {
       const launch: Launch = {
         token,

@@ -13,6 +13,7 @@ const SCENARIOS = {
   'entry-failure': 'fails to start, and stays',
   'plugin-failure': 'reports a plugin that did not start',
   'boot-failure': 'its page fails to start',
+  'page-lost': 'breaks off the first =TIMES that its page is opened',
   'stale-cookie': 'has forgotten its cookie at the first call to its API',
   'exit-after-page': 'leaves with exit code =CODE once its page was opened',
   'ignore-sigterm': 'does not leave when asked to',

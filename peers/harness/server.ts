@@ -30,6 +30,7 @@ export function createHarnessServer(options: HarnessServerOptions): Server {
   const api = createApi(options);
   const pageFiles = new Set(readdirSync(PAGE_FOLDER));
   let cookieForgotten = scenarios.has('stale-cookie');
+  let pagesLost = scenarios.get('page-lost') ?? 0;
 
   function isSignedIn({ headers, url }: IncomingMessage): boolean {
     if (!headers.cookie?.split('; ').includes(cookie)) return false;
@@ -44,6 +45,10 @@ export function createHarnessServer(options: HarnessServerOptions): Server {
     const address = new URL(request.url ?? '/', 'http://harness');
     const { pathname: path, searchParams } = address;
     if (!available()) return send(response, 503, 'text/plain', 'Starting');
+    if (request.headers['sec-fetch-dest'] === 'document' && pagesLost > 0) {
+      pagesLost -= 1;
+      return void response.destroy();
+    }
 
     if (path === '/' && searchParams.get('token') === token) {
       // The token does not stay in the page's address, where a copied link would carry it.

@@ -29,6 +29,7 @@ import {
   openHarness,
   raiseWindowWithoutStealingFocus,
   runningHarnessUrl,
+  showHarnessPage,
   showSplash,
 } from './main-window.ts';
 import { DesktopStorageManager } from './page-storage.ts';
@@ -72,7 +73,7 @@ export function createApp(platform: Platform, environment: Environment): AppCont
     restartHarness: ({ admitted }) => (admitted ? launchHarness(app) : relaunchBehindTheWall(app)),
     reloadWindow: async () => {
       const url = runningHarnessUrl(app);
-      if (url) await openHarness(app, url);
+      if (url) await showHarnessPage(app, url);
     },
     runtimeReady: () => runningHarnessUrl(app) !== undefined,
     signInGateWaiting: () => signInGate.waiting,

@@ -141,8 +141,26 @@ function systemTheme(app: AppContext): string {
   return app.platform.theme.dark ? 'dark' : 'light';
 }
 
-/** Shows the harness page, unless nobody is signed in. */
+/** Shows the harness page, unless nobody is signed in; or, in its place, that it did not load. */
 export async function openHarness(
+  app: AppContext,
+  url: string,
+  focusIntent: FocusIntent = 'automatic',
+): Promise<void> {
+  try {
+    await showHarnessPage(app, url, focusIntent);
+  } catch (error) {
+    const logs = app.runtime?.snapshot().logs ?? [];
+    await app.startupFailurePage.show({
+      kind: 'renderer-crash',
+      message: describeError(error),
+      logs,
+    });
+  }
+}
+
+/** The same, but rejects when the page did not load. */
+export async function showHarnessPage(
   app: AppContext,
   url: string,
   focusIntent: FocusIntent = 'automatic',
@@ -152,6 +170,7 @@ export async function openHarness(
   if (shouldLoadHarnessUrl(window.page.address, url)) {
     const shown = await loadHarnessPage(app, window, url);
     if (!shown) return;
+    app.startupFailurePage.dismiss();
   }
   if (window.destroyed || app.runtime?.snapshot().url !== url) return;
   raiseWindowWithoutStealingFocus(app, window, focusIntent);

@@ -1,0 +1,94 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:net';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { playScenarios } from '../peers/harness/control.ts';
+import type { Launch } from '../peers/harness/home.ts';
+import { prepareApp } from './support/app.ts';
+import { until } from './support/until.ts';
+import { AT_WORK, startWork } from './support/work.ts';
+
+test('a harness that dies is explained, and a retry brings back the page with all that was kept', async (t) => {
+  const { person, launch, harnessPlays, log } = await startWork(t);
+  await person.clicks('设置');
+  await person.clicks('English');
+  await person.evaluate(`document.cookie = 'ravk-auth-old=1'; localStorage.note = 'mine'`);
+  const first = launch();
+  process.kill(first.processId, 'SIGKILL');
+  await person.sees("Orvane AI Dev couldn't start");
+  await person.clicks('Details');
+  await person.sees('[node] Harness process exited (signal SIGKILL)');
+  await person.clicks('Retry');
+  await person.sees(AT_WORK);
+  const second = launch();
+  assert.equal(portOf(second), portOf(first));
+  assert.notEqual(second.token, first.token);
+  assert.deepEqual(await person.evaluate('[document.cookie, localStorage.note]'), ['', 'mine']);
+
+  // The next one finds its port taken, and says late and oddly where it listens instead.
+  process.kill(second.processId, 'SIGKILL');
+  await person.sees("couldn't start");
+  const neighbour = createServer().listen(portOf(second), '127.0.0.1');
+  t.after(() => neighbour.close());
+  await once(neighbour, 'listening');
+  harnessPlays('launch-line-on-stderr split-output late-launch-line=500 unavailable=500');
+  await person.clicks('Retry');
+  await person.sees(AT_WORK);
+  assert.notEqual(portOf(launch()), portOf(second));
+  assert.equal(await person.evaluate('localStorage.note'), 'mine');
+  assert.match(log(), /is unavailable; using a temporary port/);
+  for (const { token } of [first, second, launch()]) assert.equal(log().includes(token), false);
+});
+
+test('a harness that cannot start, shows no page or hangs keeps nobody waiting', async (t) => {
+  const { person, launch, harnessPlays, desktop } = await startWork(t);
+  const restart = () => person.evaluate('void ravkDesktop.restartHarness()');
+
+  harnessPlays('entry-failure ignore-sigterm');
+  await restart();
+  await person.sees('后台服务意外退出了');
+  const stubborn = launch().processId;
+  assert.ok(isRunning(stubborn), 'the page came only after the end of the process');
+  harnessPlays('page-lost=2');
+  await person.clicks('重试');
+  await person.sees('点「重试」会重新加载窗口');
+  assert.equal(isRunning(stubborn), false);
+  await person.clicks('重试');
+  await person.sees('重试后仍然没有成功');
+  harnessPlays('');
+  await person.clicks('重试');
+  await person.sees(AT_WORK);
+
+  const hanging = launch().processId;
+  process.kill(hanging, 'SIGSTOP');
+  await restart();
+  await until('another harness', () => launch().processId !== hanging);
+  await person.sees(AT_WORK);
+  const operations = desktop.calls.map(({ operation }) => operation);
+  assert.equal(operations.includes('show-error'), false);
+});
+
+test('after a failure behind the sign-in page, a retry gives that page back', async (t) => {
+  const app = await prepareApp(t, { STANDIN_SCENARIO: 'entry-failure' });
+  const { person } = app;
+  app.start();
+  await person.sees('没能启动');
+  playScenarios(join(app.directory, 'harness'), 'record');
+  await person.clicks('重试');
+  await person.clicks('登录');
+  await app.approveSignIn('mei');
+  await person.sees(AT_WORK);
+});
+
+function portOf({ arguments: values }: Launch): number {
+  return Number(values.at(-1));
+}
+
+function isRunning(processId: number): boolean {
+  try {
+    return process.kill(processId, 0);
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,38 @@
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import type { TestContext } from 'node:test';
+import { playScenarios, readLaunches } from '../../peers/harness/control.ts';
+import type { Launch } from '../../peers/harness/home.ts';
+import { prepareApp, type TestedApp } from './app.ts';
+
+/** An app with somebody at work in it, and the harness behind their page. */
+export interface Work extends TestedApp {
+  /** The harness's latest start. */
+  launch(): Launch;
+  /** What the harness does from its next start on: scenarios of the stand-in. */
+  harnessPlays(scenarios: string): void;
+}
+
+/** A text that stands on the harness's page alone. */
+export const AT_WORK = 'Juniper Works';
+
+export async function startWork(
+  test: TestContext,
+  environment: Readonly<Record<string, string>> = {},
+): Promise<Work> {
+  const app = await prepareApp(test, { STANDIN_SCENARIO: 'record', ...environment });
+  const home = join(app.directory, 'harness');
+  app.start();
+  await app.person.clicks('登录');
+  await app.approveSignIn('mei');
+  await app.person.sees(AT_WORK);
+  return {
+    ...app,
+    launch() {
+      const launch = readLaunches(home).at(-1);
+      assert.ok(launch);
+      return launch;
+    },
+    harnessPlays: (scenarios) => playScenarios(home, `record ${scenarios}`),
+  };
+}
