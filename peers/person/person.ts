@@ -25,7 +25,7 @@ export interface Person {
 }
 
 const KEYS = { Enter: 13, Escape: 27, Tab: 9 } as const;
-const PATIENCE_MS = 30_000;
+const PATIENCE_MS = 60_000;
 
 /** The app must have been started with the browser argument `--remote-debugging-port=0`. */
 export function createPerson(profileDirectory: string): Person {
@@ -108,6 +108,8 @@ export function createPerson(profileDirectory: string): Person {
 /** Where a click on the control with this label lands, when it stands still and nothing covers it. */
 function middleOf(label: string): string {
   return `(async () => {
+    // Before that the browser drops every click.
+    if (performance.getEntriesByName('first-contentful-paint').length === 0) return undefined;
     const labelled = (element) => [element.ariaLabel, element.innerText, element.title]
       .some((text) => text?.trim() === ${JSON.stringify(label)});
     const element = [...document.querySelectorAll(

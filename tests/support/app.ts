@@ -39,6 +39,8 @@ export interface TestedApp {
 
   /** Starts it, for the first time or again with the same folders. */
   start(): void;
+  /** Starts it a second time while it runs; answers that start's exit code. */
+  startAgain(): Promise<number | null>;
   /** Answers the exit code, once the app has ended. */
   ended(): Promise<number | null>;
   /** Ends it by a signal; fails when anything that it started is still there. */
@@ -88,8 +90,8 @@ export async function prepareApp(
   let complaints = '';
   let callsSeen = 0;
 
-  function start(): void {
-    app = spawn(process.execPath, [ROOT], {
+  function launch(): ChildProcess {
+    const launched = spawn(process.execPath, [ROOT], {
       env: {
         ...process.env,
         HOME: join(folder, 'home'),
@@ -107,9 +109,16 @@ export async function prepareApp(
       },
       stdio: ['ignore', 'ignore', 'pipe'],
     });
-    app.stderr?.setEncoding('utf8').on('data', (text) => {
+    launched.stderr?.setEncoding('utf8').on('data', (text) => {
       complaints += text;
     });
+    return launched;
+  }
+
+  async function startAgain(): Promise<number | null> {
+    const second = launch();
+    await once(second, 'exit');
+    return second.exitCode;
   }
 
   async function ended(): Promise<number | null> {
@@ -150,7 +159,10 @@ export async function prepareApp(
     directory,
     log,
     processes: () => processesOf(folder),
-    start,
+    start: () => {
+      app = launch();
+    },
+    startAgain,
     ended,
     quit,
     async approveSignIn(personId: string) {
