@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readFileSync, readlinkSync } from 'node:fs';
+import { readlinkSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { after, before, type TestContext, test } from 'node:test';
+import { openPage } from '../../../peers/person/page-connection.ts';
 import { createPerson } from '../../../peers/person/person.ts';
 import { build } from '../../../scripts/build.ts';
 import type { DesktopWindow } from '../platform.ts';
@@ -24,14 +26,12 @@ function openWindow(test: TestContext): DesktopWindow {
   return window;
 }
 
-/** As a person does who presses the window's button; the browser only asks for a used page. */
+/** As the window's own button does: the browser asks the shell page first. */
 async function pressClose(): Promise<void> {
-  const port = readFileSync(`${browser.profileDirectory}/DevToolsActivePort`, 'utf8').split(
-    '\n',
-  )[0];
-  const pages = await (await fetch(`http://127.0.0.1:${port}/json/list`)).json();
-  const shell = Array.from(Object(pages)).find((page) => Object(page).type !== 'webview');
-  await fetch(`http://127.0.0.1:${port}/json/close/${Object(shell).id}`);
+  const port = await readFile(`${browser.profileDirectory}/DevToolsActivePort`, 'utf8');
+  const shell = await openPage(Number.parseInt(port, 10), 'app');
+  await shell.send('Page.close', {}).catch(() => {});
+  shell.close();
 }
 
 test('a window comes up where it was asked to, and says how it stands', async (t) => {
@@ -44,7 +44,7 @@ test('a window comes up where it was asked to, and says how it stands', async (t
   window.onFocus(() => {
     focused += 1;
   });
-  await window.page.load('file:///nowhere').catch(() => {});
+  await window.page.load(`file://${browser.ownPagesDirectory}/splash.html`);
   assert.deepEqual([window.visible, window.minimized, changes], [false, false, 0]);
 
   window.show();
@@ -57,11 +57,11 @@ test('a window comes up where it was asked to, and says how it stands', async (t
   await eventually(() => window.bounds.width === host.workAreas()[0]?.width);
   assert.equal(window.maximized, true);
   window.hide();
-  await eventually(() => !window.focused);
-  assert.deepEqual([window.visible, window.minimized], [false, false]);
+  assert.deepEqual([window.visible, window.minimized, window.focused], [false, false, false]);
+  await eventually(async () => (await person.evaluate('document.visibilityState')) === 'hidden');
   window.show();
-  await eventually(() => window.focused);
-  assert.equal(window.maximized, true);
+  await eventually(async () => (await person.evaluate('document.visibilityState')) === 'visible');
+  assert.deepEqual([window.visible, window.maximized], [true, true]);
 });
 
 test('closing can be held back again and again, and is final when it is not', async () => {

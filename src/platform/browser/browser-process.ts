@@ -30,7 +30,9 @@ export interface BrowserProcess {
 }
 
 const STOP_LIMIT = 3000;
-const HAND_OVER_LIMIT = 10_000;
+const HAND_OVER_LIMIT = 20_000;
+/** How a browser ends that finds another one on its profile: it hands over to it, or cannot. */
+const PROFILE_TAKEN = [0, 21];
 
 /** Starts the browser and waits until it answers. */
 export async function startBrowserProcess(options: BrowserProcessOptions): Promise<BrowserProcess> {
@@ -41,10 +43,9 @@ export async function startBrowserProcess(options: BrowserProcessOptions): Promi
       await attempt.connection.browser.send('Browser.getVersion');
       return attempt;
     } catch (error) {
-      // The browser of a run that crashed can hold the profile a moment longer. A second one hands
-      // over to it and ends well.
-      const handedOver = attempt.exitCode() === 0 && !options.cancel.aborted;
-      if (!handedOver || Date.now() > giveUpAt) {
+      // The browser of a run that crashed can hold the profile a moment longer.
+      const taken = PROFILE_TAKEN.includes(attempt.exitCode() ?? -1);
+      if (!taken || options.cancel.aborted || Date.now() > giveUpAt) {
         const reason = attempt.lastWords() || describeError(error);
         throw new Error(`The browser did not start: ${reason}`);
       }
@@ -125,6 +126,9 @@ function browserArguments(options: BrowserProcessOptions): readonly string[] {
     `--host-resolver-rules=MAP ${SHELL_HOST}:80 127.0.0.1:${options.shellPort}`,
     // Isolated apps may hold views; the last two tell their page of the window's state and place.
     '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,DesktopPWAsAdditionalWindowingControls,DesktopPWAsAdditionalWindowingControlsOnMove',
+    // A load that overtakes another of the same site would wait for ever: with a document host of its
+    // own it keeps the page before it from getting its data.
+    '--disable-features=RenderDocument',
     '--no-startup-window',
     '--no-first-run',
     '--no-default-browser-check',

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { readFile } from 'node:fs/promises';
 import { after, before, type TestContext, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { openPage } from '../../../peers/person/page-connection.ts';
 import { createPerson } from '../../../peers/person/person.ts';
@@ -64,6 +65,18 @@ test('a load ends when the page has loaded, and says why it did not', async (t) 
   assert.equal(await codeOf(page.load(ownPage('missing.html'))), 'ERR_FILE_NOT_FOUND');
   assert.equal(await codeOf(page.load(ownPage('../package.json'))), 'ERR_FILE_NOT_FOUND');
   assert.equal(await codeOf(page.load(site.origin)), 'loaded');
+});
+
+test('a load gets there, however far the one had come that it overtakes', {
+  timeout: 30_000,
+}, async (t) => {
+  const { page } = openWindow(t);
+  for (let pause = 0; pause < 60; pause += 6) {
+    page.load(ownPage('splash.html')).catch(() => {});
+    await sleep(pause);
+    page.stop();
+    await page.load(ownPage('splash.html'));
+  }
 });
 
 test("one of the app's own pages opens for the program alone", async (t) => {

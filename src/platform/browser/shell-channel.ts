@@ -51,9 +51,9 @@ export type ShellEvent =
       readonly state: WindowState;
       /** Absent before the window has appeared, and while it is minimised. */
       readonly bounds: Bounds | undefined;
-      /** The shell page itself has the keyboard, not the view in it. */
-      readonly focused: boolean;
     }
+  /** The shell page itself has the keyboard, not the view in it. */
+  | { readonly type: 'focus'; readonly focused: boolean }
   | { readonly type: 'system-theme'; readonly dark: boolean }
   | { readonly type: 'work-areas'; readonly areas: readonly Bounds[] }
   | { readonly type: 'zoom'; readonly factor: number }

@@ -11,8 +11,6 @@ import {
 import { SHELL_HOST, SHELL_ORIGIN } from './shell-server.ts';
 import type { Targets } from './targets.ts';
 
-type WindowEvent = Extract<ShellEvent, { readonly type: 'window' }>;
-
 /** A window of the browser with the shell page in it, and the view that the shell page holds. */
 export interface ShellWindow {
   readonly windowId: number;
@@ -21,8 +19,6 @@ export interface ShellWindow {
   readonly view: ProtocolSession;
   /** The view's main frame. */
   readonly viewFrameId: string;
-  /** What the shell page last said of its window. */
-  status(): WindowEvent;
   systemDark(): boolean;
   onEvent(listener: (event: ShellEvent) => void): Unsubscribe;
   call<Name extends keyof ShellOperations>(
@@ -55,12 +51,10 @@ export function createShellWindows(options: ShellWindowsOptions) {
     const shellOptions: ShellOptions = { name, titleBar, viewAddress };
 
     const events = createSignal<[ShellEvent]>(() => {});
-    let status: WindowEvent | undefined;
     let systemDark = false;
     shell.on('Runtime.bindingCalled', ({ payload }) => {
       const event = parseShellEvent(payload);
-      if (event.type === 'window') status = event;
-      else if (event.type === 'system-theme') systemDark = event.dark;
+      if (event.type === 'system-theme') systemDark = event.dark;
       events.emit(event);
     });
     const placed = browser.send('Browser.getWindowForTarget', { targetId: target });
@@ -74,7 +68,6 @@ export function createShellWindows(options: ShellWindowsOptions) {
     const view = await targets.find(({ url }) => url === viewAddress, ended);
     const viewSession = await connection.attach(view.targetId);
     const { windowId } = await placed;
-    if (!status) throw new Error('The shell page did not say how its window stands.');
 
     return {
       windowId,
@@ -82,7 +75,6 @@ export function createShellWindows(options: ShellWindowsOptions) {
       shell,
       view: viewSession,
       viewFrameId: view.targetId,
-      status: () => status as WindowEvent,
       systemDark: () => systemDark,
       onEvent: events.subscribe,
       async call(operation, ...values) {

@@ -121,18 +121,19 @@ export function createWindow(parts: WindowParts): OwnedWindow {
   }
 
   function hear(event: ShellEvent): void {
+    if (event.type === 'focus') {
+      shellFocused = event.focused;
+      followFocus();
+    }
     if (event.type !== 'window') return;
-    shellFocused = event.focused;
-    followFocus();
-    const before = { bounds, maximized };
+    const before = JSON.stringify({ bounds, maximized });
     state = event.state;
     if (state === 'minimized') return;
     // A person brought it back from the task bar.
     if (appeared && !underway) shown = true;
     maximized = state === 'maximized';
     bounds = event.bounds ?? bounds;
-    const moved = JSON.stringify({ bounds, maximized }) !== JSON.stringify(before);
-    if (shown && moved) boundsChanged.emit();
+    if (shown && JSON.stringify({ bounds, maximized }) !== before) boundsChanged.emit();
   }
 
   function followFocus(): void {
@@ -211,7 +212,7 @@ export function createWindow(parts: WindowParts): OwnedWindow {
       return state === 'fullscreen';
     },
     get focused() {
-      return focused && !destroyed;
+      return focused && shown && state !== 'minimized' && !destroyed;
     },
     get bounds() {
       return bounds;

@@ -117,27 +117,20 @@ onView('zoomchange', ({ newZoomFactor }) => tell({ type: 'zoom', factor: newZoom
 
 let placement: Placement | undefined;
 let appeared = false;
-let told = '';
 let following: ReturnType<typeof setTimeout> | undefined;
 
-function tellWindow(): void {
-  const state = STATES.find((name) => matchMedia(`(display-state: ${name})`).matches) ?? 'normal';
-  // A minimised window says that it has no size.
-  const bounds =
-    !appeared || outerWidth === 0
-      ? undefined
-      : { x: screenX, y: screenY, width: outerWidth, height: outerHeight };
-  const focused = document.hasFocus();
-  const text = JSON.stringify({ state, bounds, focused });
-  if (text !== told) tell({ type: 'window', state, bounds, focused });
-  told = text;
-}
-
-/** The last event of a change can come before the window has its new size. */
+/** State and size change one after the other; half a change would be taken for another one. */
 function followWindow(): void {
-  tellWindow();
   clearTimeout(following);
-  following = setTimeout(tellWindow, 150);
+  following = setTimeout(() => {
+    const state = STATES.find((name) => matchMedia(`(display-state: ${name})`).matches);
+    // A minimised window says that it has no size.
+    const bounds =
+      !appeared || outerWidth === 0
+        ? undefined
+        : { x: screenX, y: screenY, width: outerWidth, height: outerHeight };
+    tell({ type: 'window', state: state ?? 'normal', bounds });
+  }, 120);
 }
 
 let settling: ReturnType<typeof setTimeout> | undefined;
@@ -153,7 +146,10 @@ function keepMinimum(): void {
   }, 300);
 }
 
-for (const name of ['move', 'resize', 'focus', 'blur']) addEventListener(name, followWindow);
+for (const name of ['move', 'resize']) addEventListener(name, followWindow);
+for (const name of ['focus', 'blur']) {
+  addEventListener(name, () => tell({ type: 'focus', focused: document.hasFocus() }));
+}
 addEventListener('resize', keepMinimum);
 for (const name of STATES) {
   matchMedia(`(display-state: ${name})`).addEventListener('change', ({ matches }) => {
@@ -176,7 +172,7 @@ darkSystem.addEventListener('change', () =>
   tell({ type: 'system-theme', dark: darkSystem.matches }),
 );
 tell({ type: 'system-theme', dark: darkSystem.matches });
-tellWindow();
+tell({ type: 'focus', focused: document.hasFocus() });
 
 function setLook({ dark, background }: ShellLook): void {
   document.documentElement.style.colorScheme = dark ? 'dark' : 'light';
