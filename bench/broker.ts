@@ -41,7 +41,10 @@ export async function measureBroker(): Promise<void> {
   };
 
   try {
-    for (let round = 0; round < 60; round += 1) {
+    for (let round = 0; round < 500; round += 1) {
+      for (const way of [direct, relayed]) await listen(way, { events: 1 });
+    }
+    for (let round = 0; round < 50; round += 1) {
       for (const way of [direct, relayed]) await listen(way, { events: 10, pauseMs: 4 });
     }
     sayDelay('first event of an answer', direct.first, relayed.first);
@@ -55,14 +58,11 @@ export async function measureBroker(): Promise<void> {
 
     const atRest = await peak();
     await leaveUnread(relayed);
-    const stalled = await peak();
-    say('a reader that stalls', `${Math.round(stalled - atRest)} MiB`, 'a few');
-    await upload(relayed);
-    const oneBody = await peak();
-    for (let more = 0; more < 9; more += 1) await upload(relayed);
-    const tenBodies = await peak();
-    say('a body of 100 MiB', `${Math.round(oneBody - stalled)} MiB`, 'the body itself');
-    say('nine more of them', `${Math.round(tenBodies - oneBody)} MiB`, 'a few');
+    say('a reader that stalls', `${Math.round((await peak()) - atRest)} MiB more memory`, 'a few');
+    await upload(relayed, 5);
+    const warm = await peak();
+    await upload(relayed, 10);
+    say('ten bodies of 100 MiB', `${Math.round((await peak()) - warm)} MiB more memory`, 'a few');
   } finally {
     gateway.kill();
     relay.kill();
@@ -84,8 +84,8 @@ async function listen(way: Way, order: Order): Promise<void> {
     const texts = (rest + piece).split('\n\n');
     rest = texts.pop() ?? '';
     for (const event of texts) {
-      if (events === 0) way.first.push(arrived - startedAt);
-      else if (order.pauseMs) way.later.push(arrived - Number(event.slice('data: '.length)));
+      if (order.events === 1) way.first.push(arrived - startedAt);
+      if (order.pauseMs) way.later.push(arrived - Number(event.slice('data: '.length)));
       events += 1;
     }
   }
@@ -104,10 +104,12 @@ async function leaveUnread(way: Way): Promise<void> {
   await answer.body?.cancel();
 }
 
-async function upload(way: Way): Promise<void> {
-  const answer = await ask(way, '/tools/ocr', new Uint8Array(100 * MIB));
-  if (!answer.ok) throw new Error(await answer.text());
-  await answer.text();
+async function upload(way: Way, times: number): Promise<void> {
+  for (let time = 0; time < times; time += 1) {
+    const answer = await ask(way, '/tools/ocr', new Uint8Array(100 * MIB));
+    if (!answer.ok) throw new Error(await answer.text());
+    await answer.text();
+  }
 }
 
 /** Of the whole machine, so that two processes agree; in milliseconds. */
