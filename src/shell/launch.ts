@@ -25,7 +25,7 @@ export function launchHarness(app: AppContext, options: LaunchOptions = {}): Pro
 
 /** Whether a launch has to end before it starts a harness that nobody wants any more. */
 function mustStandDown(app: AppContext, background: boolean): boolean {
-  return app.quitting || (background && app.harnessPrewarmAbandoned);
+  return app.quitting || (background ? app.harnessPrewarmAbandoned : !app.signInWall.admitted);
 }
 
 async function runLaunch(app: AppContext, background: boolean): Promise<void> {
