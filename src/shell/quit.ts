@@ -20,10 +20,11 @@ export interface QuitSteps {
 export function installQuitSequence(app: AppContext, steps: QuitSteps): void {
   let stopped = false;
   app.platform.application.onQuitRequested((event) => {
+    const { quitting } = app;
+    app.quitting = true;
     if (stopped || !app.runtime) return;
     event.preventDefault();
-    if (app.quitting) return;
-    app.quitting = true;
+    if (quitting) return;
     void stopEverything().then(() => {
       stopped = true;
       app.platform.application.quit();

@@ -1,0 +1,32 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { until } from './support/until.ts';
+import { AT_WORK, startWork } from './support/work.ts';
+
+test('at whatever moment the app ends, nothing of it stays behind', async (t) => {
+  const { person, launch, harnessPlays, start, quit, ended, processes } = await startWork(t);
+  await quit();
+
+  harnessPlays('late-launch-line=60000 ignore-sigterm');
+  const earlier = launch().processId;
+  start();
+  await until('a harness that starts', () => launch().processId !== earlier);
+  await Promise.all([quit('SIGINT'), quit('SIGTERM')]);
+  assert.equal(await ended(), 0);
+
+  harnessPlays('entry-failure');
+  start();
+  await person.sees('没能启动');
+  await person.clicks('退出');
+  assert.equal(await ended(), 0);
+  await quit();
+
+  // Killed, the app cannot end anything itself.
+  harnessPlays('ignore-sigterm');
+  start();
+  await person.sees(AT_WORK);
+  const [app] = processes();
+  assert.ok(app);
+  process.kill(app.id, 'SIGKILL');
+  await until('everything to follow the app', () => processes().length === 0);
+});
