@@ -5,6 +5,9 @@ export interface RunningProcess {
   readonly commandLine: string;
 }
 
+/** The browser's. It ends by itself, a moment after the browser. */
+const CRASH_REPORTER = 'crashpad_handler';
+
 /** The processes that name this folder in their command line or environment. Linux tells; others none. */
 export function processesOf(folder: string): readonly RunningProcess[] {
   if (process.platform !== 'linux') return [];
@@ -12,7 +15,8 @@ export function processesOf(folder: string): readonly RunningProcess[] {
     .map(Number)
     .filter((id) => id > 0 && id !== process.pid)
     .map((id) => ({ id, commandLine: read(id, 'cmdline'), environment: read(id, 'environ') }))
-    .filter(({ commandLine, environment }) => `${commandLine} ${environment}`.includes(folder));
+    .filter(({ commandLine, environment }) => `${commandLine} ${environment}`.includes(folder))
+    .filter(({ commandLine }) => !commandLine.includes(CRASH_REPORTER));
 }
 
 /** Empty for a process that ended meanwhile, or that belongs to somebody else. */
