@@ -1,0 +1,35 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, renameSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { AT_WORK, startWork } from './support/work.ts';
+
+test('neither silent servers nor a locked key store cost a person the session', async (t) => {
+  const { person, authServer, appServer, gateway, ...app } = await startWork(t);
+  await app.quit();
+
+  // Nobody looks at nothing while the app waits for them.
+  const silent = [authServer, appServer, gateway];
+  for (const server of silent) server.play('silent');
+  const before = app.log().length;
+  app.start();
+  await person.sees('正在启动');
+  assert.doesNotMatch(app.log().slice(before), /could not pull the model catalog/);
+  await app.quit();
+  for (const server of silent) server.play('silent', 0);
+
+  const key = join(app.directory, 'secret-key');
+  renameSync(key, `${key}.away`);
+  mkdirSync(key);
+  app.start();
+  await person.clicks('登录');
+  await app.approveSignIn('jonas');
+  await person.sees('登录未完成');
+  await app.quit();
+
+  rmSync(key, { recursive: true });
+  renameSync(`${key}.away`, key);
+  app.start();
+  await person.sees(AT_WORK);
+  await person.sees('Mei Lin');
+});
