@@ -11,6 +11,8 @@ export interface Person {
   /** The text in front: of an open dialog, else of the page. */
   text(): Promise<string>;
   sees(text: string): Promise<void>;
+  /** The window was closed, or hides. */
+  seesNothing(): Promise<void>;
   /** A real mouse click on the middle of the control with this text or label. */
   clicks(label: string): Promise<void>;
   /** Into whatever has the focus. */
@@ -48,7 +50,8 @@ export function createPerson(profileDirectory: string): Person {
   const text = () =>
     inFront(async (page) =>
       String(
-        await page.evaluate('(document.querySelector("dialog[open]") ?? document.body).innerText'),
+        await page.evaluate(`document.visibilityState === 'hidden' ? ''
+          : (document.querySelector('dialog[open]') ?? document.body).innerText`),
       ),
     );
 
@@ -72,6 +75,7 @@ export function createPerson(profileDirectory: string): Person {
     text,
     sees: (wanted: string) =>
       patiently(`see "${wanted}"`, async () => (await text()).includes(wanted)),
+    seesNothing: () => patiently('see nothing', async () => (await text().catch(() => '')) === ''),
     clicks: (label: string) =>
       patiently(`click "${label}"`, () =>
         inFront(async (page) => {

@@ -7,7 +7,12 @@ import type { AppContext } from './context.ts';
 import { showUnexpectedError } from './errors.ts';
 import { chooseEnvironment, configureAppIdentity } from './identity.ts';
 import { iconName } from './installation.ts';
-import { openHarness, runningHarnessUrl, showSplash } from './main-window.ts';
+import {
+  openHarness,
+  raiseWindowWithoutStealingFocus,
+  runningHarnessUrl,
+  showSplash,
+} from './main-window.ts';
 import { installQuitSequence, type QuitSteps } from './quit.ts';
 
 /** A browser that ends again this soon would go on doing so. */
@@ -38,6 +43,8 @@ export function runApp(platform: Platform): void {
     .start()
     .then(() => bootstrap(app, quitSteps))
     .catch((error) => {
+      // On the way out, what was still being built finds its ground gone.
+      if (app.quitting) return;
       showUnexpectedError(app, error);
       application.quit();
     });
@@ -47,12 +54,7 @@ function followApplication(app: AppContext): void {
   const { application, presentedSystem } = app.platform;
   const reportError = (error: unknown) => showUnexpectedError(app, error);
 
-  // A person who starts the app again wants to see it. During a sign-in it stands before them.
-  application.onSecondInstance(() => {
-    const url = runningHarnessUrl(app);
-    if (url) openHarness(app, url, 'user').catch(reportError);
-    else if (!app.mainWindow) app.startupFailurePage.redraw().catch(reportError);
-  });
+  application.onSecondInstance(() => void showAgain(app).catch(reportError));
   application.onAllWindowsClosed(() => {
     if (presentedSystem !== 'darwin') application.quit();
   });
@@ -77,6 +79,18 @@ function followApplication(app: AppContext): void {
         application.quit();
       });
   });
+}
+
+/** A person who starts the app again wants to see it. */
+async function showAgain(app: AppContext): Promise<void> {
+  const { mainWindow } = app;
+  const url = runningHarnessUrl(app);
+  if (url && app.signInWall.admitted) await openHarness(app, url, 'user');
+  else if (!mainWindow) await app.startupFailurePage.redraw();
+  // Closed on Windows, and so hidden. Otherwise the page stands before them already.
+  else if (!mainWindow.visible && mainWindow.page.address !== '') {
+    raiseWindowWithoutStealingFocus(app, mainWindow, 'user');
+  }
 }
 
 /** The harness went on without its window. */
