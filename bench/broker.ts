@@ -41,7 +41,7 @@ export async function measureBroker(): Promise<void> {
   };
 
   try {
-    for (let round = 0; round < 500; round += 1) {
+    for (let round = 0; round < 1500; round += 1) {
       for (const way of [direct, relayed]) await listen(way, { events: 1 });
     }
     for (let round = 0; round < 50; round += 1) {

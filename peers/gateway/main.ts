@@ -123,8 +123,12 @@ async function* slowly(events: AsyncGenerator<string>): AsyncGenerator<string> {
 }
 
 async function* breakOff(events: AsyncGenerator<string>): AsyncGenerator<string> {
-  for (let word = 0; word < 5; word += 1) yield (await events.next()).value;
-  throw new Error('The connection broke.');
+  let words = 0;
+  for await (const event of events) {
+    yield event;
+    words += 1;
+    if (words === 3) throw new Error('The connection broke.');
+  }
 }
 
 /** A scenario that changes how an answer is spoken. */

@@ -106,13 +106,12 @@ test('the gateway sees the person, the body and nothing else of the caller', asy
 
   await send('GET /v1/models?all=1', { headers: { 'x-request-id': 'two words' } });
   await send('GET /v1/me/usage/breakdown?from=%201&to=2');
+  const headers = 'accept,authorization,connection,host';
   assert.deepEqual(
-    received
-      .slice(1)
-      .map(({ url, headers }) => [url, headers['x-request-id'], headers['content-type']]),
+    received.slice(1).map((request) => [request.url, Object.keys(request.headers).sort().join()]),
     [
-      ['/v1/models', undefined, undefined],
-      ['/v1/me/usage/breakdown?from=%201&to=2', undefined, undefined],
+      ['/v1/models', headers],
+      ['/v1/me/usage/breakdown?from=%201&to=2', headers],
     ],
   );
 });

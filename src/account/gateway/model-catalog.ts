@@ -1,9 +1,8 @@
 import { text } from 'node:stream/consumers';
-import type { Log } from '../../common/log.ts';
 import { isOneOf, isRecord, nonEmptyText } from '../../common/records.ts';
 import { type ModelProfile, type ReasoningEfforts, THINKING_LEVELS } from './connection.ts';
 import { gatewayErrorCode } from './failures.ts';
-import { askGateway, describeUpstreamFailure } from './upstream.ts';
+import { askGateway, describeUpstreamFailure, type GatewayAccess } from './upstream.ts';
 
 /** How the last attempt to get the models ended. */
 export type CatalogOutcome =
@@ -22,12 +21,8 @@ export interface ModelCatalog {
   readonly models: readonly ModelProfile[];
 }
 
-export interface CatalogOptions {
-  readonly gatewayBaseUrl: string;
-  /** Null or empty while nobody is signed in. */
-  readonly getAccessToken: () => Promise<string | null>;
+export interface CatalogOptions extends GatewayAccess {
   readonly catalogTimeoutMs?: number;
-  readonly log: Log;
 }
 
 const DEFAULT_CATALOG_TIMEOUT_MS = 10_000;

@@ -7,7 +7,6 @@ import type {
 import { buffer } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import type { Language } from '../../common/language.ts';
-import type { Log } from '../../common/log.ts';
 import {
   type BrokerErrorCode,
   gatewayErrorCode,
@@ -17,14 +16,10 @@ import {
   sendSentence,
 } from './failures.ts';
 import type { Route } from './routes.ts';
-import { askGateway, describeUpstreamFailure } from './upstream.ts';
+import { askGateway, describeUpstreamFailure, type GatewayAccess } from './upstream.ts';
 
-export interface RelayOptions {
-  readonly gatewayBaseUrl: string;
-  /** Null or empty while nobody is signed in. */
-  readonly getAccessToken: () => Promise<string | null>;
+export interface RelayOptions extends GatewayAccess {
   readonly locale: () => Language;
-  readonly log: Log;
 }
 
 export interface RelayedRequest {

@@ -2,6 +2,15 @@ import http, { type IncomingMessage, type OutgoingHttpHeaders } from 'node:http'
 import https from 'node:https';
 import { addAbortSignal } from 'node:stream';
 import { describeError, errorCode } from '../../common/errors.ts';
+import type { Log } from '../../common/log.ts';
+
+/** What it takes to ask the gateway in somebody's name. */
+export interface GatewayAccess {
+  readonly gatewayBaseUrl: string;
+  /** Null or empty while nobody is signed in. */
+  readonly getAccessToken: () => Promise<string | null>;
+  readonly log: Log;
+}
 
 export interface GatewayRequest {
   readonly method: string;
@@ -24,13 +33,7 @@ export function askGateway(url: string, request: GatewayRequest): Promise<Incomi
     outgoing.on('response', (answer) => resolve(addAbortSignal(signal, answer)));
     // A connection that breaks later breaks the answer, and is told here as well.
     outgoing.on('error', reject);
-    if (body) {
-      outgoing.setHeader(
-        'content-length',
-        body.reduce((sum, { length }) => sum + length, 0),
-      );
-      for (const chunk of body) outgoing.write(chunk);
-    }
+    for (const chunk of body) outgoing.write(chunk);
     outgoing.end();
   });
 }
