@@ -59,4 +59,8 @@ test('of impatient clicks and abandoned sign-ins, only the last one counts', asy
   await person.clicks('重新登录');
   await decide(await opened(3), 'mei', 'approve');
   await person.sees('Mei Lin');
+
+  // The agent's page has no part in it.
+  const answers = 'Promise.all([ravkLogin.start(), ravkLogin.cancel(), ravkLogin.copyLink()])';
+  assert.deepEqual(await person.evaluate(answers), Array(3).fill({ ok: false }));
 });

@@ -1,0 +1,42 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { AT_WORK, startWork } from './support/work.ts';
+
+test('the next person meets nothing of the account before theirs', async (t) => {
+  const { person, gateway, approveSignIn } = await startWork(t);
+  await person.clicks('退出登录');
+  await person.sees('确定退出登录？');
+  await person.clicks('退出登录');
+  await person.sees('欢迎使用');
+  const before = gateway.requests.length;
+
+  await person.clicks('登录');
+  await approveSignIn('jonas');
+  await person.sees('Jonas Berg');
+  assert.doesNotMatch(await person.text(), /Mei/);
+  const tokens = gateway.requests.slice(before).map(({ headers }) => headers.authorization);
+  assert.ok(tokens.length > 0 && tokens.every((token) => token?.startsWith('Bearer jonas.')));
+});
+
+test('what was erased stays erased, whatever the page still stores', async (t) => {
+  const { person, directory, quit } = await startWork(t);
+  const harnessFolders = () => readdirSync(directory).filter((name) => name.startsWith('harness'));
+  for (const copy of ['pre-0.1.0', 'import-tmp', 'import-discarded-1']) {
+    mkdirSync(join(directory, `harness.${copy}`, 'sessions'), { recursive: true });
+  }
+  await person.evaluate(`
+    setInterval(() => localStorage.setItem('draft', Math.random()), 1);
+    void ravkSession.eraseLocalData()`);
+  await person.sees('永久删除这台电脑上的全部 Harness 数据？');
+  await person.presses('Enter');
+  await person.sees(AT_WORK);
+  assert.equal(harnessFolders().length, 4);
+
+  await person.evaluate('void ravkSession.eraseLocalData()');
+  await person.clicks('清除并退出登录');
+  await person.sees('欢迎使用');
+  await quit();
+  assert.deepEqual(harnessFolders(), []);
+});
