@@ -174,6 +174,14 @@ test('a lost browser is told of once, fails what waits, and can be started again
   assert.deepEqual(told, ['lost']);
 });
 
+test('a stop also ends a browser that is only starting', async (t) => {
+  const own = createTestBrowser();
+  t.after(() => own.end());
+  const started = own.host.start();
+  await Promise.all([assert.rejects(started), own.host.stop()]);
+  assert.equal(browserProcess(own.profileDirectory), undefined);
+});
+
 test('a start waits for the browser of a run that has just ended', async (t) => {
   const own = createTestBrowser();
   t.after(() => own.end());

@@ -97,23 +97,21 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   const shellScript = script('shell');
 
   let server: ShellServer | undefined;
-  let starting: AbortController | undefined;
+  let starting: { readonly cancel: () => void; readonly over: Promise<void> } | undefined;
   let run: Run | undefined;
   let workAreas: readonly Bounds[] = [];
 
-  async function start(): Promise<void> {
+  function start(): Promise<void> {
     const cancelling = new AbortController();
-    starting = cancelling;
-    const limit = setTimeout(() => cancelling.abort(), START_LIMIT);
-    try {
-      await startBrowser(cancelling.signal);
-    } catch (error) {
-      cancelling.abort();
-      throw error;
-    } finally {
+    const cancel = () => cancelling.abort(new Error('The browser did not start.'));
+    const limit = setTimeout(cancel, START_LIMIT);
+    const started = startBrowser(cancelling.signal).finally(() => {
       clearTimeout(limit);
       starting = undefined;
-    }
+    });
+    // Whatever of it is already there must not outlive the attempt.
+    starting = { cancel, over: started.catch(cancel) };
+    return started;
   }
 
   async function startBrowser(cancel: AbortSignal): Promise<void> {
@@ -194,7 +192,8 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   return Object.freeze({
     start,
     async stop() {
-      starting?.abort();
+      starting?.cancel();
+      await starting?.over;
       const process = run?.process;
       endRun();
       server?.close();

@@ -38,6 +38,7 @@ const PROFILE_TAKEN = [0, 21];
 export async function startBrowserProcess(options: BrowserProcessOptions): Promise<BrowserProcess> {
   const giveUpAt = Date.now() + HAND_OVER_LIMIT;
   for (;;) {
+    options.cancel.throwIfAborted();
     const attempt = launch(options);
     try {
       await attempt.connection.browser.send('Browser.getVersion');

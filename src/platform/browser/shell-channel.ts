@@ -29,7 +29,10 @@ export interface ShellLook {
 export interface ShellOperations {
   /** Gives the page the size that the window will have when it appears. */
   prepare(placement: Placement): void;
-  appear(): void;
+  /** Settles when the window has its size. */
+  appear(): Promise<void>;
+  /** Has the window's state told once more. */
+  tellWindow(): void;
   setLook(look: ShellLook): void;
   setZoom(factor: number): Promise<void>;
   focusPage(): void;

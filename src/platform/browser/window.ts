@@ -55,7 +55,8 @@ export function createWindow(parts: WindowParts): OwnedWindow {
   let pageFocused = false;
   let focused = false;
   let focusTimer: NodeJS.Timeout | undefined;
-  /** Commands on their way: what is heard meanwhile is not the person's doing. */
+  /** The last of the commands that change the window's state; one begins when the former is over. */
+  let latest: Promise<unknown> = opening;
   let underway = 0;
 
   const withWindow = (work: (window: ShellWindow) => void) =>
@@ -126,11 +127,13 @@ export function createWindow(parts: WindowParts): OwnedWindow {
       followFocus();
     }
     if (event.type !== 'window') return;
+    // Half of what the app is doing; the whole is told when it is done.
+    if (underway > 0) return;
     const before = JSON.stringify({ bounds, maximized });
+    // A person brought it back from the task bar.
+    if (state === 'minimized' && event.state !== 'minimized') shown = true;
     state = event.state;
     if (state === 'minimized') return;
-    // A person brought it back from the task bar.
-    if (appeared && !underway) shown = true;
     maximized = state === 'maximized';
     bounds = event.bounds ?? bounds;
     if (shown && JSON.stringify({ bounds, maximized }) !== before) boundsChanged.emit();
@@ -149,16 +152,22 @@ export function createWindow(parts: WindowParts): OwnedWindow {
     }
   }
 
-  function setState(windowState: WindowState): void {
-    withWindow((window) => {
-      underway += 1;
-      const over = () => {
+  function command(work: (window: ShellWindow) => Promise<unknown>): void {
+    underway += 1;
+    latest = latest
+      .then(() => opening)
+      .then((window) => (destroyed ? undefined : work(window)))
+      .catch(() => {})
+      .finally(() => {
         underway -= 1;
-      };
-      browser
-        .send('Browser.setWindowBounds', { windowId: window.windowId, bounds: { windowState } })
-        .then(over, over);
-    });
+        if (underway === 0) withWindow((window) => void window.call('tellWindow').catch(() => {}));
+      });
+  }
+
+  function setState(windowState: WindowState): void {
+    command(({ windowId }) =>
+      browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState } }),
+    );
   }
 
   function requestClose(): void {
@@ -189,7 +198,7 @@ export function createWindow(parts: WindowParts): OwnedWindow {
     if (shown) return;
     shown = true;
     if (appeared) setState('normal');
-    else withWindow((window) => void window.call('appear').catch(() => {}));
+    else command((window) => window.call('appear'));
     appeared = true;
     if (maximized) setState('maximized');
   }
@@ -230,9 +239,9 @@ export function createWindow(parts: WindowParts): OwnedWindow {
       if (state === 'minimized') setState('normal');
     },
     focus() {
-      withWindow((shell) => {
-        browser.tell('Target.activateTarget', { targetId: shell.targetId });
-        void shell.call('focusPage').catch(() => {});
+      command(async ({ targetId, call }) => {
+        await browser.send('Target.activateTarget', { targetId });
+        await call('focusPage');
       });
     },
     maximize() {

@@ -49,6 +49,8 @@ interface ControlledFrameEvents {
 
 const STATES: readonly WindowState[] = ['normal', 'minimized', 'maximized', 'fullscreen'];
 const ALONE_WIDTH = 480;
+/** A window that has its size already is not told of it. */
+const RESIZE_LIMIT = 400;
 /** Moves the window where the page has no controls. */
 const DRAG_HEIGHT = 36;
 /** As high as the window's buttons, which the browser draws. */
@@ -196,7 +198,7 @@ const operations: ShellOperations = {
     view.style.width = `${wanted.width}px`;
     view.style.height = `${wanted.height}px`;
   },
-  appear() {
+  async appear() {
     if (!placement) return;
     const { width, height, position } = placement;
     appeared = true;
@@ -205,7 +207,12 @@ const operations: ShellOperations = {
     resizeTo(width, height);
     if (position) moveTo(position.x, position.y);
     else moveTo((screen.availWidth - width) / 2, (screen.availHeight - height) / 2);
+    await new Promise((resolve) => {
+      addEventListener('resize', resolve, { once: true });
+      setTimeout(resolve, RESIZE_LIMIT);
+    });
   },
+  tellWindow: followWindow,
   setLook,
   async showMessageAlone(message, look) {
     setLook(look);
