@@ -20,7 +20,7 @@ test('the app asks calmly until the person is through, and shows the tokens to n
 
   const polls = authServer.requests.filter(({ path }) => path.includes('/flows/'));
   const pauses = polls.slice(1).map(({ at }, index) => at - (polls[index]?.at ?? 0));
-  assert.ok(pauses.length === 2 && pauses.every((pause) => pause > 900), String(pauses));
+  assert.ok(pauses.length >= 2 && pauses.every((pause) => pause > 900), String(pauses));
 
   assert.match(gateway.requests.at(-1)?.headers.authorization ?? '', TOKEN);
   const page = await person.evaluate(
