@@ -1,0 +1,43 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import { test } from 'node:test';
+import { until } from './support/until.ts';
+import { startWork } from './support/work.ts';
+
+test('whatever leads out of the harness page opens in the system browser, without powers in the app', async (t) => {
+  const { person, desktop } = await startWork(t);
+  const powers = `Object.getOwnPropertyNames(window).filter((name) => /ravk/i.test(name))`;
+  const neighbour = createServer((_, response) => {
+    response.setHeader('content-type', 'text/html');
+    response.end(`<script>parent.postMessage(${powers}, '*')</script>`);
+  }).listen(0, '127.0.0.1');
+  t.after(() => {
+    neighbour.close();
+    neighbour.closeAllConnections();
+  });
+  await once(neighbour, 'listening');
+  const address = neighbour.address();
+  const site = `http://127.0.0.1:${typeof address === 'object' && address?.port}`;
+  const home = await person.evaluate('location.href');
+
+  const ways = {
+    [`${site}/link`]: (to: string) => `<a href="${to}">leave</a>`,
+    'https://example.com/': (to: string) => `<a href="${to}" target="_blank">leave</a>`,
+    [`${site}/script`]: (to: string) => `<button onclick="window.open('${to}')">leave</button>`,
+    [`${site}/form`]: (to: string) => `<form action="${to}"><button>leave</button></form>`,
+  };
+  for (const [to, way] of Object.entries(ways)) {
+    await person.evaluate(`document.body.innerHTML = ${JSON.stringify(way(to))}`);
+    await person.clicks('leave');
+    await until(`${to} in the system browser`, () =>
+      desktop.calls.some(({ values }) => values[0]?.startsWith(to)),
+    );
+    assert.equal(await person.evaluate('location.href'), home);
+  }
+  const found = await person.evaluate(`new Promise((resolve) => {
+    onmessage = ({ data }) => resolve(data);
+    document.body.innerHTML = '<iframe src="${site}/frame"></iframe>';
+  })`);
+  assert.deepEqual([await person.evaluate(`${powers}.length > 0`), found], [true, []]);
+});
