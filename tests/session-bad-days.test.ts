@@ -2,11 +2,19 @@ import assert from 'node:assert/strict';
 import { mkdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { AT_WORK, startWork } from './support/work.ts';
+import { prepareApp } from './support/app.ts';
+import { AT_WORK } from './support/work.ts';
 
-test('neither silent servers nor a locked key store cost a person the session', async (t) => {
-  const { person, authServer, appServer, gateway, ...app } = await startWork(t);
+test('neither lost servers nor a locked key store cost a person the session', async (t) => {
+  const app = await prepareApp(t);
+  const { person, authServer, appServer, gateway } = app;
+  authServer.play('token-59-seconds');
+  app.start();
+  await person.clicks('登录');
+  await app.approveSignIn('mei');
+  await person.sees(AT_WORK);
   await app.quit();
+  authServer.play('token-59-seconds', 0);
 
   // Nobody looks at nothing while the app waits for them.
   const silent = [authServer, appServer, gateway];
@@ -14,7 +22,7 @@ test('neither silent servers nor a locked key store cost a person the session', 
   const before = app.log().length;
   app.start();
   await person.sees('正在启动');
-  assert.doesNotMatch(app.log().slice(before), /could not pull the model catalog/);
+  assert.doesNotMatch(app.log().slice(before), /refresh deferred|could not pull/);
   await app.quit();
   for (const server of silent) server.play('silent', 0);
 
@@ -26,10 +34,10 @@ test('neither silent servers nor a locked key store cost a person the session', 
   await app.approveSignIn('jonas');
   await person.sees('登录未完成');
   await app.quit();
-
   rmSync(key, { recursive: true });
   renameSync(`${key}.away`, key);
+
+  await authServer.stop();
   app.start();
-  await person.sees(AT_WORK);
   await person.sees('Mei Lin');
 });
