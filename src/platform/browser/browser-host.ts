@@ -66,7 +66,7 @@ export interface BrowserHost {
   showMessage(options: MessageOptions, owner?: DesktopWindow): Promise<number>;
 }
 
-const START_LIMIT = 60_000;
+const START_LIMIT = 90_000;
 
 /** The ground of the app's own pages, so that nothing flashes before the first of them. */
 function ownLook(dark: boolean): ShellLook {

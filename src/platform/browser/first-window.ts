@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { atomic } from '../../common/atomic.ts';
 import { isRecord } from '../../common/records.ts';
 import { SHELL_ORIGIN } from './shell-server.ts';
 
@@ -29,13 +30,10 @@ export function tuckAwayFirstWindow(profileDirectory: string): void {
     work_area_bottom: 0,
   };
   mkdirSync(directory, { recursive: true });
-  writeFileSync(
-    path,
-    JSON.stringify({
-      ...preferences,
-      browser: { ...browser, app_window_placement: { [`_crx_${shellAppId()}`]: place } },
-    }),
-  );
+  atomic(path, {
+    ...preferences,
+    browser: { ...browser, app_window_placement: { [`_crx_${shellAppId()}`]: place } },
+  });
 }
 
 function readRecord(path: string): Record<string, unknown> {

@@ -92,7 +92,14 @@ export function createNavigation(options: {
     current?.fail(ABORTED);
     current = next;
     if (ended) fail(next, ABORTED);
-    else withView((view) => void navigate(view, next));
+    else {
+      withView((view) => {
+        navigate(view, next).catch((error) => {
+          onListenerError(error);
+          if (next === current) fail(next, 'ERR_FAILED');
+        });
+      });
+    }
   }
 
   async function navigate(view: ProtocolSession, load: Load): Promise<void> {
@@ -163,7 +170,7 @@ export function createNavigation(options: {
 
     if (CLOSED_ORIGINS.includes(new URL(request.url).origin)) {
       const mayRead = ours || paused.resourceType !== 'Document';
-      const file = mayRead ? await ownPages.read(request.url) : undefined;
+      const file = mayRead ? await ownPages.read(request.url).catch(() => undefined) : undefined;
       if (!file) return refuse();
       view.tell('Fetch.fulfillRequest', {
         requestId,

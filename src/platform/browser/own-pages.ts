@@ -31,7 +31,7 @@ export interface OwnPages {
    * Nothing for a file that is not ours.
    */
   admit(address: string): string | undefined;
-  /** The file behind a request of the page that was admitted last. */
+  /** The file behind a request of the page that was admitted last; rejects when there is none. */
   read(address: string): Promise<OwnFile | undefined>;
   /** The "file:" form of an own page's address; any other address as it is. */
   publicAddress(address: string): string;
@@ -59,10 +59,7 @@ export function createOwnPages(directory: string): OwnPages {
       const path = join(directory, decodeURIComponent(pathOf(address)));
       if (relative(directory, path).startsWith('..')) return undefined;
       const type = TYPES[extname(path)] ?? 'application/octet-stream';
-      return readFile(path).then(
-        (content) => ({ type, content }),
-        () => undefined,
-      );
+      return { type, content: await readFile(path) };
     },
     publicAddress(address) {
       if (!address.startsWith(`${OWN_PAGE_ORIGIN}/`)) return address;

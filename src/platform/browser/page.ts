@@ -136,6 +136,8 @@ export function createPage(options: PageOptions): OwnedPage {
     ]);
     return window;
   });
+  // Who waits for it hears of a failure; with the window the page ends too.
+  prepared.catch(() => {});
 
   function hear(event: ShellEvent, window: ShellWindow): void {
     if (event.type === 'new-window') newWindows.emit(event.address);

@@ -108,6 +108,7 @@ export class ProtocolConnection {
 
   /** A page that closes answers nothing any more. */
   #end(sessionId: string | undefined): void {
+    this.#sessions.get(sessionId)?.end();
     this.#sessions.delete(sessionId);
     for (const [id, pending] of this.#pending) {
       if (pending.sessionId !== sessionId) continue;
@@ -123,6 +124,9 @@ export class ProtocolSession {
   readonly #id: string | undefined;
   readonly #onListenerError: (error: unknown) => void;
   readonly #signals = new Map<string, Signal<[unknown]>>();
+  readonly #ended = Promise.withResolvers<void>();
+  /** Settles when the page is closed, or the browser gone. */
+  readonly ended: Promise<void> = this.#ended.promise;
 
   constructor(
     connection: ProtocolConnection,
@@ -152,6 +156,10 @@ export class ProtocolSession {
       this.#signals.set(event, signal);
     }
     return signal.subscribe(listener);
+  }
+
+  end(): void {
+    this.#ended.resolve();
   }
 
   receive(method: string, params: unknown): void {

@@ -36,7 +36,7 @@ export interface ShellOperations {
   setLook(look: ShellLook): void;
   setZoom(factor: number): Promise<void>;
   focusPage(): void;
-  /** Where the page has controls, which the window is not moved by. */
+  /** Where the page has controls, which the window is not moved by; in device pixels. */
   setPageControls(boxes: readonly Bounds[]): void;
   answerPermission(question: number, allowed: boolean): void;
   showMessage(options: MessageOptions): Promise<number>;

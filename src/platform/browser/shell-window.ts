@@ -36,6 +36,8 @@ export interface ShellWindowsOptions {
 }
 
 /** Opens windows, each with its shell page and the view in it. */
+const OPEN_LIMIT = 60_000;
+
 export function createShellWindows(options: ShellWindowsOptions) {
   const { process, targets } = options;
   const { connection, ended } = process;
@@ -44,7 +46,8 @@ export function createShellWindows(options: ShellWindowsOptions) {
   let latest: Promise<unknown> = Promise.resolve();
 
   async function open(): Promise<ShellWindow> {
-    const target = await launch();
+    const limit = AbortSignal.any([ended, AbortSignal.timeout(OPEN_LIMIT)]);
+    const target = await launch(limit);
     const shell = await connection.attach(target);
     const viewAddress = `about:blank#${randomUUID()}`;
     const { name, titleBar } = options;
@@ -65,7 +68,7 @@ export function createShellWindows(options: ShellWindowsOptions) {
       source: whenShellStands(options.shellScript, shellOptions),
       runImmediately: true,
     });
-    const view = await targets.find(({ url }) => url === viewAddress, ended);
+    const view = await targets.find(({ url }) => url === viewAddress, limit);
     const viewSession = await connection.attach(view.targetId);
     const { windowId } = await placed;
 
@@ -92,7 +95,7 @@ export function createShellWindows(options: ShellWindowsOptions) {
   }
 
   /** Answers the new shell page's target. */
-  async function launch(): Promise<string> {
+  async function launch(limit: AbortSignal): Promise<string> {
     const app = { manifestId: SHELL_ORIGIN };
     await browser.send('PWA.launch', app).catch(async () => {
       // Once in a profile's life.
@@ -103,7 +106,7 @@ export function createShellWindows(options: ShellWindowsOptions) {
     const { targetId } = await targets.find(
       ({ url, type, targetId: id }) =>
         url.startsWith(SHELL_ORIGIN) && type !== 'tab' && !opened.has(id),
-      ended,
+      limit,
     );
     opened.add(targetId);
     return targetId;

@@ -67,6 +67,15 @@ export function createWindow(parts: WindowParts): OwnedWindow {
       () => {},
     );
 
+  // Before the page prepares its view, so that its first document has them.
+  withWindow(({ view }) =>
+    view.tell('Emulation.setDefaultBackgroundColorOverride', {
+      color: parseColor(options.backgroundColor),
+    }),
+  );
+  const stopFollowingTheme = theme.onChanged(applyTheme);
+  applyTheme();
+
   const { page, end: endPage } = createPage({
     ...parts,
     withWindow,
@@ -87,29 +96,24 @@ export function createWindow(parts: WindowParts): OwnedWindow {
     shell.on('Page.javascriptDialogOpening', ({ type }) => {
       // The browser shows a question of its own unless it is answered at once.
       shell.tell('Page.handleJavaScriptDialog', { accept: closing });
-      if (type === 'beforeunload' && !closing) setImmediate(requestClose);
+      if (type === 'beforeunload' && !closing) requestClose();
     });
     // Only a page that a person has used may ask before it is left.
     shell.tell('Runtime.evaluate', {
       expression: 'addEventListener("beforeunload", (event) => event.preventDefault())',
       userGesture: true,
     });
-    browser.on('Target.targetDestroyed', ({ targetId }) => {
-      if (targetId === window.targetId) finish(true);
-    });
+    void shell.ended.then(() => finish(true));
     window.onEvent(hear);
     const { width, height, position, minimumWidth, minimumHeight } = options;
     void window
       .call('prepare', { width, height, position, minimumWidth, minimumHeight })
       .catch(() => {});
   });
-  withWindow(({ view }) =>
-    view.tell('Emulation.setDefaultBackgroundColorOverride', {
-      color: parseColor(options.backgroundColor),
-    }),
-  );
-  const stopFollowingTheme = theme.onChanged(applyTheme);
-  applyTheme();
+  opening.catch((error) => {
+    log(`[platform] a window did not open: ${describeError(error)}`);
+    finish(true);
+  });
 
   function applyTheme(): void {
     withWindow((window) => {

@@ -56,14 +56,17 @@ function followFocus(): void {
 
 /** The window is moved by the top of the page, except where the page has something to press. */
 function followControls(): void {
-  let told = '[]';
+  let told = '';
   let timer: ReturnType<typeof setTimeout> | undefined;
   const follow = () => {
     timer = undefined;
     const boxes: Bounds[] = [];
     for (const control of document.querySelectorAll(CONTROLS)) {
       const { x, y, width, height } = control.getBoundingClientRect();
-      if (y < TOP_HEIGHT && y + height > 0 && width > 0) boxes.push({ x, y, width, height });
+      if (y >= TOP_HEIGHT || y + height <= 0 || width === 0) continue;
+      // In device pixels, which do not change with the page's zoom.
+      const scale = devicePixelRatio;
+      boxes.push({ x: x * scale, y: y * scale, width: width * scale, height: height * scale });
     }
     const text = JSON.stringify(boxes);
     if (text !== told) tell({ type: 'controls', boxes });

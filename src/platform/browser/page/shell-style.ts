@@ -6,7 +6,8 @@ export const shellStyle = `
   color: light-dark(#1b1d1b, #f1f0ec);
   user-select: none;
 }
-html, body { height: 100%; margin: 0; overflow: hidden; }
+html { height: 100%; overflow: hidden; }
+body { position: relative; width: 100%; height: 100%; margin: 0; }
 controlledframe { position: absolute; inset: 0; width: 100%; height: auto; border: 0; }
 
 .drag-strip {

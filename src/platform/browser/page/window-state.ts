@@ -1,0 +1,103 @@
+import type { Bounds } from '../../platform.ts';
+import type { Placement, ShellOperations, WindowState } from '../shell-channel.ts';
+import { tell } from './tell-process.ts';
+
+/** Missing in the library of types. */
+declare const getScreenDetails: () => Promise<
+  EventTarget & {
+    readonly screens: readonly (Screen & {
+      readonly availLeft: number;
+      readonly availTop: number;
+    })[];
+  }
+>;
+
+const STATES: readonly WindowState[] = ['normal', 'minimized', 'maximized', 'fullscreen'];
+/** How long a change may pause before it counts as over. */
+const CHANGE_PAUSE = 120;
+const DRAG_PAUSE = 300;
+/** A window that has its size already is not told of it. */
+const RESIZE_LIMIT = 400;
+
+let placement: Placement | undefined;
+let appeared = false;
+
+export const windowOperations: Pick<ShellOperations, 'prepare' | 'appear' | 'tellWindow'> = {
+  prepare(wanted) {
+    placement = wanted;
+    document.body.style.width = `${wanted.width}px`;
+    document.body.style.height = `${wanted.height}px`;
+  },
+  async appear() {
+    if (!placement) return;
+    const { width, height, position } = placement;
+    appeared = true;
+    document.body.style.width = '';
+    document.body.style.height = '';
+    resizeTo(width, height);
+    if (position) moveTo(position.x, position.y);
+    else moveTo((screen.availWidth - width) / 2, (screen.availHeight - height) / 2);
+    await new Promise((resolve) => {
+      addEventListener('resize', resolve, { once: true });
+      setTimeout(resolve, RESIZE_LIMIT);
+    });
+  },
+  /** State and size change one after the other; half a change would be taken for another one. */
+  tellWindow: afterPause(CHANGE_PAUSE, () => {
+    const state = STATES.find((name) => matchMedia(`(display-state: ${name})`).matches) ?? 'normal';
+    // A minimised window says that it has no size.
+    const hasBounds = appeared && outerWidth > 0;
+    tell({
+      type: 'window',
+      state,
+      bounds: hasBounds
+        ? { x: screenX, y: screenY, width: outerWidth, height: outerHeight }
+        : undefined,
+    });
+  }),
+};
+
+/** The system lets a person make the window as small as they like. */
+const keepMinimum = afterPause(DRAG_PAUSE, () => {
+  if (!placement || !appeared || outerWidth === 0) return;
+  const width = Math.max(outerWidth, placement.minimumWidth);
+  const height = Math.max(outerHeight, placement.minimumHeight);
+  if (width > outerWidth || height > outerHeight) resizeTo(width, height);
+});
+
+addEventListener('move', windowOperations.tellWindow);
+addEventListener('resize', windowOperations.tellWindow);
+addEventListener('resize', keepMinimum);
+for (const name of STATES) {
+  matchMedia(`(display-state: ${name})`).addEventListener('change', windowOperations.tellWindow);
+}
+
+// When the view in it takes the keyboard, the shell page itself has lost it.
+addEventListener('focus', () => tell({ type: 'focus', focused: true }));
+addEventListener('blur', () => tell({ type: 'focus', focused: false }));
+
+const darkSystem = matchMedia('(prefers-color-scheme: dark)');
+const tellTheme = () => tell({ type: 'system-theme', dark: darkSystem.matches });
+darkSystem.addEventListener('change', tellTheme);
+tellTheme();
+
+export async function followWorkAreas(): Promise<readonly Bounds[]> {
+  const details = await getScreenDetails();
+  const areas = () =>
+    details.screens.map(({ availLeft, availTop, availWidth, availHeight }) => ({
+      x: availLeft,
+      y: availTop,
+      width: availWidth,
+      height: availHeight,
+    }));
+  details.addEventListener('screenschange', () => tell({ type: 'work-areas', areas: areas() }));
+  return areas();
+}
+
+function afterPause(milliseconds: number, work: () => void): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  return () => {
+    clearTimeout(timer);
+    timer = setTimeout(work, milliseconds);
+  };
+}
