@@ -3,10 +3,12 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { NavigationError } from '../platform/index.ts';
 import {
   clearStaleHarnessAuthCookies,
   clearStaleLoopbackHttpCache,
   desktopHarnessUrl,
+  loadWithinLimit,
   shouldLoadHarnessUrl,
 } from './harness-page.ts';
 
@@ -31,6 +33,19 @@ test('only a page of another origin is replaced', () => {
     ['http://127.0.0.1:43130/session/4?x=1', false],
   ];
   for (const [current, load] of cases) assert.equal(shouldLoadHarnessUrl(current, target), load);
+});
+
+test('a harness that never answers is given up, one whose page stands already is not', async () => {
+  const target = 'http://127.0.0.1:43130/';
+  const load = (address: string) => {
+    const { promise, resolve, reject } = Promise.withResolvers<void>();
+    // What waits for a picture gets it in the end.
+    if (address === target) setTimeout(resolve, 30);
+    const stop = () => reject(new NavigationError('ERR_ABORTED', target));
+    return loadWithinLimit({ address, load: () => promise, stop }, target, 10);
+  };
+  await assert.rejects(load('file:///app/splash.html'), { code: 'ERR_TIMED_OUT' });
+  await load(target);
 });
 
 test('the page cache is cleared once for each new origin, and again after a failure', async (t) => {

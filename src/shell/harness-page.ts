@@ -3,7 +3,7 @@ import { dirname } from 'node:path';
 import { describeError, errorCode } from '../common/errors.ts';
 import type { Log } from '../common/log.ts';
 import { isHarnessUrl } from '../common/page-address.ts';
-import type { Page, SystemName } from '../platform/index.ts';
+import { NavigationError, type Page, type SystemName } from '../platform/index.ts';
 
 /** The strip on top of the window that the system's caption buttons share with the page. */
 export const WINDOWS_TITLEBAR_HEIGHT = 36;
@@ -35,6 +35,27 @@ export function shouldLoadHarnessUrl(currentUrl: string, targetUrl: string): boo
   const current = URL.parse(currentUrl);
   const target = URL.parse(targetUrl);
   return !current || !target || current.origin !== target.origin;
+}
+
+/** Rejects also when the harness takes the request and never answers: the splash would stay for ever. */
+export async function loadWithinLimit(
+  page: Pick<Page, 'address' | 'load' | 'stop'>,
+  address: string,
+  limitMs = 60_000,
+): Promise<void> {
+  let silent = false;
+  const limit = setTimeout(() => {
+    // A page that stands already may go on waiting for its last picture.
+    silent = shouldLoadHarnessUrl(page.address, address);
+    if (silent) page.stop();
+  }, limitMs);
+  try {
+    await page.load(address);
+  } catch (error) {
+    throw silent ? new NavigationError('ERR_TIMED_OUT', address) : error;
+  } finally {
+    clearTimeout(limit);
+  }
 }
 
 /** Pages of an earlier harness on another port must not be answered from the page's cache. */

@@ -10,6 +10,7 @@ import {
   clearStaleHarnessAuthCookies,
   clearStaleLoopbackHttpCache,
   desktopHarnessUrl,
+  loadWithinLimit,
   shouldLoadHarnessUrl,
 } from './harness-page.ts';
 import { iconName } from './installation.ts';
@@ -195,7 +196,7 @@ async function loadHarnessPage(
   await clearStaleCookies(app, page, address, token);
   if (overtaken()) return false;
   try {
-    await page.load(address);
+    await loadWithinLimit(page, address);
   } catch (error) {
     if (overtaken() || isAbortedNavigationError(error) || runningHarnessUrl(app) !== url) {
       return false;
