@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { Protocol } from 'devtools-protocol';
 import { openPage, type PageConnection } from './page-connection.ts';
 
 /**
@@ -20,6 +21,8 @@ export interface Person {
   presses(key: keyof typeof KEYS): Promise<void>;
   /** With the window's own button. */
   closesWindow(): Promise<void>;
+  /** Drags it there and to that size, or changes its state. */
+  arrangesWindow(bounds: Protocol.Browser.Bounds): Promise<void>;
   /** A PNG of the page. */
   picture(): Promise<Buffer>;
   /** Not a person's way: runs a script in the page, for its value. */
@@ -84,7 +87,8 @@ export function createPerson(profileDirectory: string): Person {
           const mouse = { ...middle, button: 'left', clickCount: 1 };
           await page.send('Input.dispatchMouseEvent', { ...mouse, type: 'mousePressed' });
           await page.send('Input.dispatchMouseEvent', { ...mouse, type: 'mouseReleased' });
-          return true;
+          // Busy, the browser drops clicks on a page that it has only just shown.
+          return (await page.evaluate('globalThis[Symbol.for("clicked")]')) !== false;
         }),
       ),
     types: (value: string) =>
@@ -100,6 +104,15 @@ export function createPerson(profileDirectory: string): Person {
       const window = await open('app');
       await window.send('Page.close', {}).finally(window.close);
     },
+    async arrangesWindow(bounds: Protocol.Browser.Bounds): Promise<void> {
+      const window = await open('app');
+      try {
+        const { windowId } = await window.send('Browser.getWindowForTarget', {});
+        await window.send('Browser.setWindowBounds', { windowId, bounds });
+      } finally {
+        window.close();
+      }
+    },
     picture: () =>
       inFront(async (page) => {
         const { data } = await page.send('Page.captureScreenshot', {});
@@ -112,8 +125,6 @@ export function createPerson(profileDirectory: string): Person {
 /** Where a click on the control with this label lands, when it stands still and nothing covers it. */
 function middleOf(label: string): string {
   return `(async () => {
-    // Before that the browser drops every click.
-    if (performance.getEntriesByName('first-contentful-paint').length === 0) return undefined;
     const labelled = (element) => [element.ariaLabel, element.innerText, element.title]
       .some((text) => text?.trim() === ${JSON.stringify(label)});
     const element = [...document.querySelectorAll(
@@ -126,6 +137,10 @@ function middleOf(label: string): string {
     const { x, y, width, height } = element.getBoundingClientRect();
     if (x !== before.x || y !== before.y) return undefined;
     const middle = { x: x + width / 2, y: y + height / 2 };
-    return element.contains(document.elementFromPoint(middle.x, middle.y)) ? middle : undefined;
+    if (!element.contains(document.elementFromPoint(middle.x, middle.y))) return undefined;
+    const clicked = Symbol.for('clicked');
+    globalThis[clicked] = false;
+    addEventListener('click', () => { globalThis[clicked] = true; }, { once: true, capture: true });
+    return middle;
   })()`;
 }
