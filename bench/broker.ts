@@ -3,10 +3,11 @@
 import { fork } from 'node:child_process';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
-import { Readable } from 'node:stream';
-import { json } from 'node:stream/consumers';
+import { pipeline } from 'node:stream';
+import { text } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
 import { createGatewayBroker } from '../src/account/gateway/broker.ts';
+import { median, say } from './say.ts';
 
 interface Way {
   readonly baseUrl: string;
@@ -14,7 +15,7 @@ interface Way {
   /** Milliseconds from the question to the first event, and from the gateway for each later one. */
   readonly first: number[];
   readonly later: number[];
-  /** Seconds for many streams at once. */
+  /** Milliseconds for many streams at once. */
   readonly crowd: number[];
 }
 
@@ -50,7 +51,7 @@ export async function measureBroker(): Promise<void> {
     sayDelay('first event of an answer', direct.first, relayed.first);
     sayDelay('each later event', direct.later, relayed.later);
 
-    for (let round = 0; round < 5; round += 1) {
+    for (let round = 0; round < 15; round += 1) {
       for (const way of [direct, relayed]) await listenToMany(way);
     }
     const share = median(direct.crowd) / median(relayed.crowd);
@@ -84,8 +85,9 @@ async function listen(way: Way, order: Order): Promise<void> {
     const texts = (rest + piece).split('\n\n');
     rest = texts.pop() ?? '';
     for (const event of texts) {
+      const { at } = JSON.parse(event.slice('data: '.length));
       if (order.events === 1) way.first.push(arrived - startedAt);
-      if (order.pauseMs) way.later.push(arrived - Number(event.slice('data: '.length)));
+      if (order.pauseMs) way.later.push(arrived - at);
       events += 1;
     }
   }
@@ -95,7 +97,7 @@ async function listen(way: Way, order: Order): Promise<void> {
 async function listenToMany(way: Way): Promise<void> {
   const startedAt = now();
   await Promise.all(Array.from({ length: 50 }, () => listen(way, { events: 3000 })));
-  way.crowd.push((now() - startedAt) / 1000);
+  way.crowd.push(now() - startedAt);
 }
 
 async function leaveUnread(way: Way): Promise<void> {
@@ -117,18 +119,10 @@ function now(): number {
   return Number(process.hrtime.bigint()) / 1e6;
 }
 
-function median(samples: readonly number[]): number {
-  return samples.toSorted((a, b) => a - b)[Math.floor(samples.length / 2)] ?? Number.NaN;
-}
-
 function sayDelay(what: string, direct: readonly number[], relayed: readonly number[]): void {
   const [before, after] = [median(direct), median(relayed)];
   const more = `${(after - before).toFixed(2)} ms more than ${before.toFixed(2)} ms`;
   say(what, more, 'less than 1 ms more');
-}
-
-function say(what: string, figure: string, wanted: string): void {
-  console.log(`${what.padEnd(28)}${figure.padEnd(34)}${wanted}`);
 }
 
 async function runGateway(): Promise<void> {
@@ -137,17 +131,16 @@ async function runGateway(): Promise<void> {
       request.resume().on('end', () => response.end('{}'));
       return;
     }
-    const { events, pauseMs }: Order = JSON.parse(JSON.stringify(await json(request)));
+    const { events, pauseMs }: Order = JSON.parse(await text(request));
     response.writeHead(200, { 'content-type': 'text/event-stream' });
-    async function* say() {
+    async function* talk() {
       for (let event = 0; event < events; event += 1) {
         if (pauseMs) await wait(pauseMs);
-        yield `data: ${now()}\n\n`;
+        const delta = { role: 'assistant', content: ' word' };
+        yield `data: ${JSON.stringify({ at: now(), choices: [{ index: 0, delta }] })}\n\n`;
       }
     }
-    Readable.from(say())
-      .on('error', () => {})
-      .pipe(response);
+    pipeline(talk(), response, () => {});
   }).listen(0, '127.0.0.1');
   await once(server, 'listening');
   const address = server.address();

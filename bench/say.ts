@@ -1,0 +1,8 @@
+/** One line of the measurements, with what it is held against. */
+export function say(what: string, figure: string, wanted: string): void {
+  console.log(`${what.padEnd(28)}${figure.padEnd(36)}${wanted}`);
+}
+
+export function median(samples: readonly number[]): number {
+  return samples.toSorted((a, b) => a - b)[Math.floor(samples.length / 2)] ?? Number.NaN;
+}
