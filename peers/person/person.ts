@@ -87,7 +87,7 @@ export function createPerson(profileDirectory: string): Person {
           const mouse = { ...middle, button: 'left', clickCount: 1 };
           await page.send('Input.dispatchMouseEvent', { ...mouse, type: 'mousePressed' });
           await page.send('Input.dispatchMouseEvent', { ...mouse, type: 'mouseReleased' });
-          // Busy, the browser drops clicks on a page that it has only just shown.
+          // A window that is just coming up may change its size under the mouse, or drop the click.
           return (await page.evaluate('globalThis[Symbol.for("clicked")]')) !== false;
         }),
       ),
@@ -138,9 +138,10 @@ function middleOf(label: string): string {
     if (x !== before.x || y !== before.y) return undefined;
     const middle = { x: x + width / 2, y: y + height / 2 };
     if (!element.contains(document.elementFromPoint(middle.x, middle.y))) return undefined;
-    const clicked = Symbol.for('clicked');
-    globalThis[clicked] = false;
-    addEventListener('click', () => { globalThis[clicked] = true; }, { once: true, capture: true });
+    globalThis[Symbol.for('clicked')] = false;
+    addEventListener('click', ({ target }) => {
+      globalThis[Symbol.for('clicked')] = element.contains(target);
+    }, { once: true, capture: true });
     return middle;
   })()`;
 }
