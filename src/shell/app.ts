@@ -153,6 +153,7 @@ export function createApp(platform: Platform, environment: Environment): AppCont
     sessionGuard: undefined,
     gatewayBroker: undefined,
     mainWindow: undefined,
+    browserLost: false,
     mainWindowNavigationVersion: 0,
     harnessLaunchOperation: undefined,
     harnessPrewarmOperation: undefined,

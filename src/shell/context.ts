@@ -37,6 +37,8 @@ export interface AppContext {
 
   /** The one main window; absent while none is open. */
   mainWindow: DesktopWindow | undefined;
+  /** From its end to its next start, which draws whatever is current then. */
+  browserLost: boolean;
   /** Raised by every draw into the main window: an overtaken draw finds it changed and gives up. */
   mainWindowNavigationVersion: number;
 

@@ -71,9 +71,13 @@ function followApplication(app: AppContext): void {
       return;
     }
     app.log('[desktop] the browser under the app ended; starting it again');
+    app.browserLost = true;
     application
       .start()
-      .then(() => redrawCurrentPage(app))
+      .then(() => {
+        app.browserLost = false;
+        return redrawCurrentPage(app);
+      })
       .catch((error) => {
         reportError(error);
         application.quit();

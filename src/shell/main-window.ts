@@ -91,6 +91,7 @@ export async function drawOwnPage(
   app: AppContext,
   { name, query, unchanging = false }: OwnPage,
 ): Promise<void> {
+  if (app.browserLost) return;
   const window = app.mainWindow ?? createWindow(app);
   const { page } = window;
   app.mainWindowNavigationVersion += 1;
@@ -166,7 +167,7 @@ export async function showHarnessPage(
   url: string,
   focusIntent: FocusIntent = 'automatic',
 ): Promise<void> {
-  if (!app.signInWall.allows('open the Harness window')) return;
+  if (!app.signInWall.allows('open the Harness window') || app.browserLost) return;
   const window = app.mainWindow ?? createWindow(app);
   if (shouldLoadHarnessUrl(window.page.address, url)) {
     const shown = await loadHarnessPage(app, window, url);

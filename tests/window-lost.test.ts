@@ -1,0 +1,31 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { createHarnessControl } from '../peers/harness/control.ts';
+import { until } from './support/until.ts';
+import { AT_WORK, startWork } from './support/work.ts';
+
+test('a harness that is ready while the browser is away gets its window, but not twice in a minute', async (t) => {
+  const app = await startWork(t);
+  const { person, launch, processes } = app;
+  const killBrowser = () => {
+    const isBrowser = ({ commandLine = '' }) => commandLine.includes(' --remote-debugging-pipe ');
+    const browser = processes().find(isBrowser);
+    assert.ok(browser);
+    process.kill(browser.id, 'SIGKILL');
+  };
+
+  const before = launch().token;
+  app.harnessPlays('no-launch-line');
+  await person.evaluate('void ravkDesktop.restartHarness()');
+  await until('the next harness', () => launch().token !== before);
+  killBrowser();
+  await until('its loss to be noticed', () => app.log().includes('starting it again'));
+  const { token, arguments: values } = launch();
+  const address = `http://127.0.0.1:${values.at(-1)}/?token=${token}`;
+  await createHarnessControl(launch()).print('stdout', `ravk web: ${address}`);
+  await person.sees(AT_WORK);
+
+  killBrowser();
+  assert.equal(await app.ended(), 0);
+  await app.quit();
+});
