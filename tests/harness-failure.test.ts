@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { playScenarios } from '../peers/harness/control.ts';
+import { playScenarios, readLaunches } from '../peers/harness/control.ts';
 import type { Launch } from '../peers/harness/home.ts';
 import { prepareApp } from './support/app.ts';
 import { until } from './support/until.ts';
@@ -69,15 +69,23 @@ test('a harness that cannot start, shows no page or hangs keeps nobody waiting',
   assert.equal(operations.includes('show-error'), false);
 });
 
-test('after a failure behind the sign-in page, a retry gives that page back', async (t) => {
+test('a failure behind the sign-in page loses neither that page nor the sign-in', async (t) => {
   const app = await prepareApp(t, { STANDIN_SCENARIO: 'entry-failure' });
   const { person } = app;
+  const home = join(app.directory, 'harness');
   app.start();
   await person.sees('没能启动');
-  playScenarios(join(app.directory, 'harness'), 'record');
+  playScenarios(home, 'record');
   await person.clicks('重试');
   await person.clicks('登录');
+  await person.sees('正在浏览器中登录');
+
+  const launch = await until('the harness behind the page', () => readLaunches(home).at(-1));
+  process.kill(launch.processId, 'SIGKILL');
+  await person.sees('没能启动');
   await app.approveSignIn('mei');
+  await until('the sign-in', () => app.log().includes('it keeps the window'));
+  await person.clicks('重试');
   await person.sees(AT_WORK);
 });
 
