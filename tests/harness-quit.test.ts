@@ -4,7 +4,7 @@ import { until } from './support/until.ts';
 import { AT_WORK, startWork } from './support/work.ts';
 
 test('at whatever moment the app ends, nothing of it stays behind', async (t) => {
-  const { person, launch, harnessPlays, start, quit, ended, processes } = await startWork(t);
+  const { person, launch, harnessPlays, start, quit, ended, kill, processes } = await startWork(t);
   await quit();
 
   harnessPlays('late-launch-line=60000 ignore-sigterm');
@@ -25,8 +25,6 @@ test('at whatever moment the app ends, nothing of it stays behind', async (t) =>
   harnessPlays('ignore-sigterm');
   start();
   await person.sees(AT_WORK);
-  const [app] = processes();
-  assert.ok(app);
-  process.kill(app.id, 'SIGKILL');
+  kill();
   await until('everything to follow the app', () => processes().length === 0);
 });

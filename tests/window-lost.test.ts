@@ -6,14 +6,7 @@ import { AT_WORK, startWork } from './support/work.ts';
 
 test('a harness that is ready while the browser is away gets its window, but not twice in a minute', async (t) => {
   const app = await startWork(t);
-  const { person, launch, processes } = app;
-  const killBrowser = () => {
-    const isBrowser = ({ commandLine = '' }) => commandLine.includes(' --remote-debugging-pipe ');
-    const browser = processes().find(isBrowser);
-    assert.ok(browser);
-    process.kill(browser.id, 'SIGKILL');
-  };
-
+  const { person, launch, killBrowser } = app;
   const before = launch().token;
   app.harnessPlays('no-launch-line');
   await person.evaluate('void ravkDesktop.restartHarness()');

@@ -23,15 +23,12 @@ test('on Windows a closed window only hides, and comes back after the sign-in', 
 
 test('a lost browser comes back with the page that was shown', async (t) => {
   const app = await prepareApp(t);
-  const browser = () =>
-    app.processes().find(({ commandLine }) => / --remote-debugging-pipe /.test(commandLine));
   app.start();
   await app.person.clicks('登录');
   await app.person.sees('正在浏览器中登录');
 
-  const first = await until('the browser', browser);
-  process.kill(first.id, 'SIGKILL');
-  await until('another browser', () => (browser()?.id ?? first.id) !== first.id);
+  app.killBrowser();
+  await until('its loss to be noticed', () => app.log().includes('starting it again'));
   await app.person.sees('正在浏览器中登录');
   await app.approveSignIn('mei');
   await app.person.sees('Juniper Works');

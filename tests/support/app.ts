@@ -45,6 +45,10 @@ export interface TestedApp {
   ended(): Promise<number | null>;
   /** Ends it by a signal; fails when anything that it started is still there. */
   quit(signal?: NodeJS.Signals): Promise<void>;
+  /** Kills the app alone. */
+  kill(): void;
+  /** Kills the browser under it. */
+  killBrowser(): void;
   /** Approves in the system browser the sign-in that the app opens there next, or has just opened. */
   approveSignIn(personId: string): Promise<void>;
 }
@@ -54,7 +58,7 @@ const ROOT = dirname(dirname(import.meta.dirname));
 const PREPARED_PROFILE = join(ROOT, '.cache', 'browser-profile');
 
 export async function prepareApp(
-  test: TestContext,
+  test: Pick<TestContext, 'diagnostic'> & { after(end: () => Promise<void>): void },
   environment: Readonly<Record<string, string>> = {},
 ): Promise<TestedApp> {
   await build();
@@ -165,6 +169,16 @@ export async function prepareApp(
     startAgain,
     ended,
     quit,
+    kill: () => void app?.kill('SIGKILL'),
+    killBrowser() {
+      // Its helpers repeat its arguments, and add their type.
+      const browser = processesOf(folder).find(
+        ({ commandLine }) =>
+          / --remote-debugging-pipe /.test(commandLine) && !/ --type=/.test(commandLine),
+      );
+      if (!browser) throw new Error('There is no browser to kill.');
+      process.kill(browser.id, 'SIGKILL');
+    },
     async approveSignIn(personId: string) {
       const address = await until('the sign-in page in the system browser', () =>
         desktop.calls.slice(callsSeen).find(({ operation }) => operation === 'open-external'),
