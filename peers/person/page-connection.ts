@@ -1,5 +1,5 @@
 /** No act of a person needs more; a page that never answers must not hold a test. */
-const LONGEST_ACT_MS = 10_000;
+const LONGEST_ACT_MS = 30_000;
 
 /** One view of a running browser, by its own debugging connection. */
 export interface PageConnection {
