@@ -142,11 +142,7 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
     },
     openSignInGate,
     async redrawSignInGate() {
-      if (!view) return;
-      log(
-        '[desktop] startup failure page closed with nobody signed in; showing the sign-in gate again',
-      );
-      await draw(view);
+      if (view) await draw(view);
     },
     resolveLoginAction(action) {
       // Remembered: the window may be closed while the gate asks a server and waits for no action.

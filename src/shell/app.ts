@@ -77,7 +77,12 @@ export function createApp(platform: Platform, environment: Environment): AppCont
     },
     runtimeReady: () => runningHarnessUrl(app) !== undefined,
     signInGateWaiting: () => signInGate.waiting,
-    returnToSignInGate: () => void signInGate.redrawSignInGate().catch(reportError),
+    returnToSignInGate: () => {
+      log(
+        '[desktop] startup failure page closed with nobody signed in; showing the sign-in gate again',
+      );
+      signInGate.redrawSignInGate().catch(reportError);
+    },
     quit,
     log,
   });
