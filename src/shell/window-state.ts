@@ -52,7 +52,9 @@ export class WindowStateManager {
   track(window: DesktopWindow): void {
     window.onBoundsChanged(() => {
       const { maximized, minimized, fullScreen, bounds } = window;
-      const normal = !maximized && !minimized && !fullScreen;
+      // A busy system tells of a new state some time after the size that comes with it.
+      const wholeScreen = this.#workAreas().some((area) => covers(bounds, area));
+      const normal = !maximized && !minimized && !fullScreen && !wholeScreen;
       this.#change({ ...(normal ? bounds : {}), isMaximized: maximized });
     });
     window.page.onZoomChanged(() => {
@@ -89,6 +91,10 @@ function isInside(area: Bounds, x: number, y: number): boolean {
     y >= area.y - OUTSIDE_MARGIN &&
     y + VISIBLE_PART <= area.y + area.height
   );
+}
+
+function covers({ width, height }: Bounds, area: Bounds): boolean {
+  return width >= area.width && height >= area.height;
 }
 
 function readJson(path: string): unknown {
