@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
+import { existsSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -10,9 +11,11 @@ import { until } from './support/until.ts';
 import { AT_WORK, startWork } from './support/work.ts';
 
 test('a harness that dies is explained, and a retry brings back the page with all that was kept', async (t) => {
-  const { person, launch, harnessPlays, log } = await startWork(t);
+  const { person, launch, harnessPlays, log, directory } = await startWork(t);
   await person.clicks('设置');
   await person.clicks('English');
+  const settings = join(directory, 'harness', 'cordis.patch.yml');
+  await until('the choice to be kept', () => existsSync(settings));
   await person.evaluate(`document.cookie = 'ravk-auth-old=1'; localStorage.note = 'mine'`);
   const first = launch();
   process.kill(first.processId, 'SIGKILL');
