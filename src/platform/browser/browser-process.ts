@@ -9,7 +9,7 @@ import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { tuckAwayFirstWindow } from './first-window.ts';
 import { ProtocolConnection } from './protocol.ts';
-import { SHELL_HOST } from './shell-server.ts';
+import { OWN_PAGE_HOST, SHELL_HOST } from './shell-server.ts';
 
 export interface BrowserProcessOptions {
   readonly executable: string;
@@ -124,7 +124,9 @@ function browserArguments(options: BrowserProcessOptions): readonly string[] {
   return [
     '--remote-debugging-pipe',
     `--user-data-dir=${options.profileDirectory}`,
-    `--host-resolver-rules=MAP ${SHELL_HOST}:80 127.0.0.1:${options.shellPort}`,
+    `--host-resolver-rules=${[SHELL_HOST, OWN_PAGE_HOST]
+      .map((host) => `MAP ${host}:80 127.0.0.1:${options.shellPort}`)
+      .join()}`,
     // Isolated apps may hold views; the last two tell their page of the window's state and place.
     '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,DesktopPWAsAdditionalWindowingControls,DesktopPWAsAdditionalWindowingControlsOnMove',
     // A load that overtakes another of the same site would wait for ever: with a document host of its

@@ -3,9 +3,9 @@ import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { extname, join, relative, sep } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
+import { OWN_PAGE_HOST } from './shell-server.ts';
 
-/** No server stands behind this origin; its requests are answered on their way out. */
-export const OWN_PAGE_ORIGIN = 'http://app.localhost';
+export const OWN_PAGE_ORIGIN = `http://${OWN_PAGE_HOST}`;
 
 const TYPES: Readonly<Record<string, string>> = {
   '.html': 'text/html; charset=utf-8',

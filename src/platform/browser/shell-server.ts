@@ -4,8 +4,15 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { ShellLook } from './shell-channel.ts';
 
-/** The browser resolves this name to the server's port of this run, so the installed address stays. */
+/** The browser resolves these names to the server's port of this run, so the addresses stay. */
 export const SHELL_HOST = 'shell.localhost';
+/**
+ * Of the app's own pages. They are answered on their way out and never reach the server; only the
+ * empty page with which a view begins does. It has the host of the page that comes first, which can
+ * so begin in the same process.
+ */
+export const OWN_PAGE_HOST = 'app.localhost';
+export const VIEW_ADDRESS = `http://${OWN_PAGE_HOST}/view/`;
 
 /**
  * The shell page is an isolated app, the only kind of page that may hold embedded views. Its
@@ -34,7 +41,7 @@ export interface ShellServerOptions {
   readonly firstLook: () => ShellLook;
 }
 
-/** Serves the shell page's empty document. Its script comes from the process, not from here. */
+/** Serves the shell page's empty document and the views'. Their scripts come from the process. */
 export async function startShellServer(options: ShellServerOptions): Promise<ShellServer> {
   const { name, iconPath, firstLook } = options;
   const policies = ['controlled-frame', 'cross-origin-isolated', ...SHELL_PERMISSIONS];
@@ -61,8 +68,13 @@ export async function startShellServer(options: ShellServerOptions): Promise<She
     '/icon.png': ['image/png', () => icon],
   };
   const server = createServer((request, response) => {
+    const { host } = request.headers;
+    if (host === OWN_PAGE_HOST && request.url?.startsWith(new URL(VIEW_ADDRESS).pathname)) {
+      response.writeHead(200, { 'content-type': 'text/html' }).end('<!doctype html>');
+      return;
+    }
     const file = files[request.url ?? ''];
-    if (request.headers.host !== SHELL_HOST || !file) {
+    if (host !== SHELL_HOST || !file) {
       response.writeHead(404).end();
       return;
     }

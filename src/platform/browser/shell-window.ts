@@ -8,7 +8,7 @@ import {
   type ShellOperations,
   type ShellOptions,
 } from './shell-channel.ts';
-import { SHELL_HOST, SHELL_ORIGIN } from './shell-server.ts';
+import { SHELL_HOST, SHELL_ORIGIN, VIEW_ADDRESS } from './shell-server.ts';
 import type { Targets } from './targets.ts';
 
 /** A window of the browser with the shell page in it, and the view that the shell page holds. */
@@ -49,7 +49,7 @@ export function createShellWindows(options: ShellWindowsOptions) {
     const limit = AbortSignal.any([ended, AbortSignal.timeout(OPEN_LIMIT)]);
     const target = await launch(limit);
     const shell = await connection.attach(target);
-    const viewAddress = `about:blank#${randomUUID()}`;
+    const viewAddress = VIEW_ADDRESS + randomUUID();
     const { name, titleBar } = options;
     const shellOptions: ShellOptions = { name, titleBar, viewAddress };
 

@@ -52,6 +52,7 @@ function followFocus(): void {
   const follow = () => tell({ type: 'focus', focused: document.hasFocus() });
   addEventListener('focus', follow);
   addEventListener('blur', follow);
+  follow();
 }
 
 /** The window is moved by the top of the page, except where the page has something to press. */
