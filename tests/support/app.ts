@@ -20,7 +20,7 @@ import { type Gateway, startGateway } from '../../peers/gateway/main.ts';
 import { createPerson, type Person } from '../../peers/person/person.ts';
 import { build } from '../../scripts/build.ts';
 import type { Deployment } from '../../src/common/environment.ts';
-import { processesOf, type RunningProcess } from './processes.ts';
+import { endProcessesOf, processesOf, type RunningProcess } from './processes.ts';
 import { until } from './until.ts';
 
 /** The whole app on a computer of its own: its folders, its servers, and the person who uses it. */
@@ -108,6 +108,7 @@ export async function prepareApp(
         ORVANE_DEPLOYMENT: deploymentFile,
         ORVANE_HEADLESS: '1',
         ORVANE_SECRET_STORE: 'data-directory',
+        ZAVRO_ENV: 'development',
         ...desktop.environment,
         ...environment,
       },
@@ -148,7 +149,7 @@ export async function prepareApp(
     try {
       await quit();
     } finally {
-      for (const { id } of processesOf(folder)) process.kill(id, 'SIGKILL');
+      endProcessesOf(folder);
       await Promise.all([authServer.stop(), appServer.stop(), gateway.stop(), desktop.stop()]);
       rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
     }

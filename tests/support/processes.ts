@@ -19,6 +19,16 @@ export function processesOf(folder: string): readonly RunningProcess[] {
     .filter(({ commandLine }) => !commandLine.includes(CRASH_REPORTER));
 }
 
+export function endProcessesOf(folder: string): void {
+  for (const { id } of processesOf(folder)) {
+    try {
+      process.kill(id, 'SIGKILL');
+    } catch {
+      // It ended meanwhile.
+    }
+  }
+}
+
 /** Empty for a process that ended meanwhile, or that belongs to somebody else. */
 function read(id: number, file: string): string {
   try {
