@@ -8,7 +8,9 @@ import { startWork } from './support/work.ts';
 test('whatever leads out of the harness page opens in the system browser, without powers in the app', async (t) => {
   const { person, desktop } = await startWork(t);
   const powers = `Object.getOwnPropertyNames(window).filter((name) => /ravk/i.test(name))`;
-  const neighbour = createServer((_, response) => {
+  const asked: (string | undefined)[] = [];
+  const neighbour = createServer(({ url }, response) => {
+    asked.push(url);
     response.setHeader('content-type', 'text/html');
     response.end(`<script>parent.postMessage(${powers}, '*')</script>`);
   }).listen(0, '127.0.0.1');
@@ -23,7 +25,8 @@ test('whatever leads out of the harness page opens in the system browser, withou
 
   const ways = {
     [`${site}/link`]: (to: string) => `<a href="${to}">leave</a>`,
-    'https://example.com/': (to: string) => `<a href="${to}" target="_blank">leave</a>`,
+    [`${site}/window`]: (to: string) => `<a href="${to}" target="_blank">leave</a>`,
+    'https://example.com/': (to: string) => `<a href="${to}">leave</a>`,
     [`${site}/script`]: (to: string) => `<button onclick="window.open('${to}')">leave</button>`,
     [`${site}/form`]: (to: string) => `<form action="${to}"><button>leave</button></form>`,
   };
@@ -39,5 +42,7 @@ test('whatever leads out of the harness page opens in the system browser, withou
     onmessage = ({ data }) => resolve(data);
     document.body.innerHTML = '<iframe src="${site}/frame"></iframe>';
   })`);
+  // What the system browser opens is not ours to ask for first, with the harness's cookie.
+  assert.deepEqual(asked, ['/frame']);
   assert.deepEqual([await person.evaluate(`${powers}.length > 0`), found], [true, []]);
 });

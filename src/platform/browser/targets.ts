@@ -22,6 +22,14 @@ export async function followTargets(browser: ProtocolSession): Promise<Targets> 
   browser.on('Target.targetDestroyed', ({ targetId }) => void known.delete(targetId));
   // The empty filter leaves nothing out; without it, views are not told of.
   await browser.send('Target.setDiscoverTargets', { discover: true, filter: [{}] });
+  // A window that a page opens is refused; one without an opener would load before that, and take
+  // our cookies to whatever serves it.
+  browser.on('Fetch.requestPaused', ({ requestId, frameId }) => {
+    if (known.get(frameId)?.openerId === undefined) {
+      browser.tell('Fetch.continueRequest', { requestId });
+    } else browser.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+  });
+  browser.tell('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] });
 
   return {
     find(test, signal) {
