@@ -1,7 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, symlinkSync } from 'node:fs';
-import { homedir } from 'node:os';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -150,16 +149,15 @@ function browserArguments(options: BrowserProcessOptions): readonly string[] {
 }
 
 /**
- * The browser enters every installed app into the person's application menu, where ours would start
- * without its process. With a data folder of its own that entry stays out of sight; the person's
- * fonts lie in the same folder and are still needed.
+ * The browser enters every installed app into the person's application menu, by the system's own
+ * tools. Started from there, ours would be a window without a process. So these tools do nothing.
  */
 function browserEnvironment(profileDirectory: string): NodeJS.ProcessEnv {
   if (process.platform !== 'linux') return process.env;
-  const dataHome = join(profileDirectory, 'xdg');
-  mkdirSync(dataHome, { recursive: true });
-  const fonts = join(process.env.XDG_DATA_HOME || join(homedir(), '.local/share'), 'fonts');
-  const linked = join(dataHome, 'fonts');
-  if (existsSync(fonts) && !existsSync(linked)) symlinkSync(fonts, linked);
-  return { ...process.env, XDG_DATA_HOME: dataHome };
+  const idleTools = join(profileDirectory, 'idle-tools');
+  mkdirSync(idleTools, { recursive: true });
+  for (const name of ['xdg-desktop-menu', 'xdg-icon-resource']) {
+    writeFileSync(join(idleTools, name), '#!/bin/sh\n', { mode: 0o755 });
+  }
+  return { ...process.env, PATH: `${idleTools}:${process.env.PATH}` };
 }
