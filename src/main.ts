@@ -1,4 +1,11 @@
-import { createPlatform } from './platform/index.ts';
-import { runApp } from './shell/index.ts';
+import { enableCompileCache } from 'node:module';
+import { join } from 'node:path';
+
+// The app runs from its sources. What was made of them at an earlier start halves the time until
+// this one reaches its first line.
+enableCompileCache(join(import.meta.dirname, '..', '.cache', 'compiled'));
+
+const { createPlatform } = await import('./platform/index.ts');
+const { runApp } = await import('./shell/index.ts');
 
 runApp(createPlatform());
