@@ -96,21 +96,18 @@ test('closing can be held back again and again, and is final when it is not', as
   site.close();
 });
 
+const QUESTION = {
+  title: 'Test',
+  message: '要退出登录吗？',
+  detail: 'The agent stops.',
+  buttons: ['Cancel', 'Later', 'Sign Out'],
+  defaultIndex: 2,
+  cancelIndex: 0,
+};
+
 test('a message is answered by its buttons, by Return and by Escape', async (t) => {
   const window = openWindow(t);
   await window.page.load(`file://${browser.ownPagesDirectory}/splash.html`);
-  const ask = () =>
-    host.showMessage(
-      {
-        title: 'Test',
-        message: '要退出登录吗？',
-        detail: 'The agent stops.',
-        buttons: ['Cancel', 'Later', 'Sign Out'],
-        defaultIndex: 2,
-        cancelIndex: 0,
-      },
-      window,
-    );
   const acts: readonly (readonly [act: () => Promise<void>, answer: number])[] = [
     [() => person.clicks('Later'), 1],
     [() => person.presses('Enter'), 2],
@@ -118,8 +115,20 @@ test('a message is answered by its buttons, by Return and by Escape', async (t) 
     [async () => window.close(), 0],
   ];
   for (const [act, answer] of acts) {
-    const answered = ask();
-    await person.sees('要退出登录吗？');
+    const answered = host.showMessage(QUESTION, window);
+    await person.sees(QUESTION.message);
+    await act();
+    assert.equal(await answered, answer);
+  }
+});
+
+test('a message needs no window of the app, and closing it is an answer', async () => {
+  for (const [act, answer] of [
+    [() => person.clicks('Sign Out'), 2],
+    [pressClose, 0],
+  ] as const) {
+    const answered = host.showMessage(QUESTION);
+    await person.sees(QUESTION.message);
     await act();
     assert.equal(await answered, answer);
   }

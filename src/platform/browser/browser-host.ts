@@ -179,13 +179,17 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
 
   async function showMessageAlone(message: MessageOptions): Promise<number> {
     const { browser } = requireRun().process.connection;
-    const shell = await takeWindow();
+    const opening = takeWindow();
     try {
-      return await shell.call('showMessageAlone', message, ownLook(theme.dark));
+      return await (await opening).call('showMessageAlone', message, ownLook(theme.dark));
     } catch {
+      // Closed by the person, at whatever point.
       return message.cancelIndex;
     } finally {
-      browser.tell('Target.closeTarget', { targetId: shell.targetId });
+      opening.then(
+        ({ targetId }) => browser.tell('Target.closeTarget', { targetId }),
+        () => {},
+      );
     }
   }
 

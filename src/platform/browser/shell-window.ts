@@ -60,7 +60,6 @@ export function createShellWindows(options: ShellWindowsOptions) {
       if (event.type === 'system-theme') systemDark = event.dark;
       events.emit(event);
     });
-    const placed = browser.send('Browser.getWindowForTarget', { targetId: target });
     shell.tell('Page.enable');
     shell.tell('Runtime.enable');
     shell.tell('Runtime.addBinding', { name: 'tellProcess' });
@@ -68,9 +67,15 @@ export function createShellWindows(options: ShellWindowsOptions) {
       source: whenShellStands(options.shellScript, shellOptions),
       runImmediately: true,
     });
-    const view = await targets.find(({ url }) => url === viewAddress, limit);
-    const viewSession = await connection.attach(view.targetId);
-    const { windowId } = await placed;
+    const view = await Promise.race([
+      targets.find(({ url }) => url === viewAddress, limit),
+      shell.ended.then(() => undefined),
+    ]);
+    if (!view) throw new Error('The window was closed while it opened.');
+    const [viewSession, { windowId }] = await Promise.all([
+      connection.attach(view.targetId),
+      browser.send('Browser.getWindowForTarget', { targetId: target }),
+    ]);
 
     return {
       windowId,

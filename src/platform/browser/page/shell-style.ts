@@ -67,6 +67,7 @@ dialog button.default {
 dialog button.default:hover { background: light-dark(#184a3f, #b0e2d3); }
 dialog button:focus-visible { outline: 2px solid light-dark(#1f5c4e, #9bd6c5); outline-offset: 2px; }
 
+.alone controlledframe { display: none; }
 .alone dialog {
   width: 100%;
   max-width: none;

@@ -96,7 +96,7 @@ const operations: ShellOperations = {
     setLook(look);
     const dialog = createMessageDialog(message);
     document.body.className = 'alone';
-    document.body.replaceChildren(dragStrip, dialog.element);
+    document.body.append(dialog.element);
     const answer = dialog.ask();
     const { scrollHeight } = dialog.element;
     resizeTo(ALONE_WIDTH, scrollHeight + outerHeight - innerHeight);
