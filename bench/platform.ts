@@ -25,7 +25,8 @@ const WATCH_PAINT = `new PerformanceObserver((list) => {
   if (paint) tell(performance.timeOrigin + paint.startTime);
 }).observe({ type: 'paint', buffered: true });`;
 
-export async function measurePlatform(): Promise<void> {
+/** Answers what the browser alone needs for its first paint, in milliseconds. */
+export async function measurePlatform(): Promise<number> {
   const pages = join(dirname(import.meta.dirname), 'build');
   const server = createServer(async (request, response) => {
     const [path = '', query] = request.url?.split('?') ?? [];
@@ -69,6 +70,10 @@ export async function measurePlatform(): Promise<void> {
         window.show();
       });
       layered.push(time);
+      // As an app stands there that has just started; later rounds leave their own behind.
+      if (round === 0 && process.platform === 'linux') {
+        say('the process beside it', `${ownMemory()} MB`, 'less than 60 MB');
+      }
       if (round === ROUNDS - 1) await measureRequests(browser, `${origin}/`);
       await browser.end();
     }
@@ -80,6 +85,7 @@ export async function measurePlatform(): Promise<void> {
   const share = `${(ours / yardstick).toFixed(2)} times its time`;
   say('first paint, browser alone', `${Math.round(yardstick)} ms`, '');
   say('first paint of the app', `${Math.round(ours)} ms, ${share}`, 'less than 1.5 times');
+  return Math.round(yardstick);
 }
 
 async function paintAlone(
@@ -141,9 +147,6 @@ async function measureRequests(browser: TestBrowser, page: string): Promise<void
     window.page.push('measure', []);
   });
   say('a page request', `${median(times.map(Number)).toFixed(2)} ms`, 'less than 1 ms');
-  if (process.platform === 'linux') {
-    say('the process beside it', `${ownMemory()} MB`, 'less than 60 MB');
-  }
 }
 
 /** What this process alone holds, without what it shares with every other of its kind. */
