@@ -1,6 +1,9 @@
 // How long a person waits: for the window, for the agent's page, and for the app to be gone.
-import { prepareApp, type TestedApp } from '../tests/support/app.ts';
+import type { TestedApp } from '../tests/support/app.ts';
+import { AT_WORK, startWork } from '../tests/support/work.ts';
 import { say } from './say.ts';
+
+const UNAVAILABLE_MS = 1000;
 
 /** When the page in the window was first painted, in milliseconds since 1970; nothing before that. */
 const FIRST_PAINT = `(() => {
@@ -8,37 +11,50 @@ const FIRST_PAINT = `(() => {
   return paint && performance.timeOrigin + paint.startTime;
 })()`;
 
-export async function measureStart(): Promise<void> {
+/** `browserAlone`: what the browser needs for a first paint without the app, in milliseconds. */
+export async function measureStart(browserAlone: number): Promise<void> {
   const endings: (() => unknown)[] = [];
   const owner = {
     after: (end: () => unknown) => void endings.push(end),
     diagnostic: console.error,
   };
   try {
-    const app = await prepareApp(owner, { STANDIN_SCENARIO: 'ignore-sigterm' });
-    app.start();
-    await app.person.clicks('登录');
-    await app.approveSignIn('mei');
-    await app.person.sees('Mei Lin');
+    const app = await startWork(owner, { STANDIN_SCENARIO: 'ignore-sigterm' });
     const asked = Date.now();
     await app.quit();
     say('quit, agent ignores it', `${Date.now() - asked} ms`, 'less than 5000 ms');
 
-    const healthy = await start(app, 'Mei Lin');
-    say('start to the window', `${healthy.window} ms`, '');
-    say('start to the agent’s page', `${healthy.text} ms`, '');
+    app.harnessPlays(`unavailable=${UNAVAILABLE_MS}`);
+    await start(app);
+    say('agent answers to ready', `${answerToReady(app.log())} ms`, 'less than 200 ms');
+    await app.quit();
+
+    app.harnessPlays('');
+    const healthy = await start(app);
+    const alone = `the browser alone needs ${browserAlone} ms`;
+    say('start to the window', `${healthy.window} ms`, alone);
+    say('start to the agent’s page', `${healthy.agentPage} ms`, alone);
     await app.quit();
 
     for (const server of [app.authServer, app.appServer, app.gateway]) server.play('silent');
-    const silent = await start(app, 'Mei Lin');
+    const silent = await start(app);
     say('window, servers silent', `${silent.window} ms`, `${healthy.window} ms with healthy ones`);
   } finally {
     for (const end of endings) await end();
   }
 }
 
-/** From the command to the first painted page, and to the page that shows the text. */
-async function start(app: TestedApp, text: string) {
+/** The agent could serve this long after its launch line; the log tells when it was seen. */
+function answerToReady(log: string): number {
+  const timeOf = (words: string) => {
+    const line = log.split('\n').findLast((entry) => entry.includes(words)) ?? '';
+    return Date.parse(line.slice(1, line.indexOf(']')));
+  };
+  return timeOf('Harness is ready') - timeOf('announced its endpoint') - UNAVAILABLE_MS;
+}
+
+/** From the command to the first painted page, and to the agent's. */
+async function start(app: TestedApp) {
   const began = Date.now();
   app.start();
   let window: number | undefined;
@@ -46,9 +62,7 @@ async function start(app: TestedApp, text: string) {
     const painted = await app.person.evaluate(FIRST_PAINT).catch(() => undefined);
     if (typeof painted === 'number') window = Math.round(painted) - began;
   }
-  await app.person.sees(text);
+  await app.person.sees(AT_WORK);
   const painted = await app.person.evaluate(FIRST_PAINT);
-  return { window, text: Math.round(Number(painted)) - began };
+  return { window, agentPage: Math.round(Number(painted)) - began };
 }
-
-if (import.meta.main) await measureStart();

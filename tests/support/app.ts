@@ -57,8 +57,11 @@ const ROOT = dirname(dirname(import.meta.dirname));
 /** Left by the set-up step, which tries the browser. A copy saves the first start's installation. */
 const PREPARED_PROFILE = join(ROOT, '.cache', 'browser-profile');
 
+/** A test, or whoever else starts an app and ends it at the end. */
+export type Owner = Pick<TestContext, 'diagnostic'> & { after(end: () => Promise<void>): void };
+
 export async function prepareApp(
-  test: Pick<TestContext, 'diagnostic'> & { after(end: () => Promise<void>): void },
+  test: Owner,
   environment: Readonly<Record<string, string>> = {},
 ): Promise<TestedApp> {
   await build();

@@ -1,9 +1,8 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
-import type { TestContext } from 'node:test';
 import { playScenarios, readLaunches } from '../../peers/harness/control.ts';
 import type { Launch } from '../../peers/harness/home.ts';
-import { prepareApp, type TestedApp } from './app.ts';
+import { type Owner, prepareApp, type TestedApp } from './app.ts';
 
 /** An app with somebody at work in it, and the harness behind their page. */
 export interface Work extends TestedApp {
@@ -17,7 +16,7 @@ export interface Work extends TestedApp {
 export const AT_WORK = 'Juniper Works';
 
 export async function startWork(
-  test: TestContext,
+  test: Owner,
   environment: Readonly<Record<string, string>> = {},
 ): Promise<Work> {
   const app = await prepareApp(test, { STANDIN_SCENARIO: 'record', ...environment });
