@@ -116,7 +116,10 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
 
   async function startBrowser(cancel: AbortSignal): Promise<void> {
     server ??= await startShellServer({ ...options, firstLook: () => ownLook(theme.dark) });
-    const process = await startBrowserProcess({ ...options, shellPort: server.port, cancel });
+    run = await startBrowserProcess({ ...options, shellPort: server.port, cancel }, begin);
+  }
+
+  async function begin(process: BrowserProcess): Promise<Run> {
     const { browser } = process.connection;
     process.ended.addEventListener('abort', () => {
       if (run?.process !== process) return;
@@ -130,7 +133,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
         origin: SHELL_ORIGIN,
       });
     }
-    const targets = await followTargets(browser);
+    const targets = followTargets(browser);
     const { name } = options;
     const shellWindows = createShellWindows({ process, targets, shellScript, name, titleBar });
     const open = async () => {
@@ -146,7 +149,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     const window = await open();
     learnSystem(window.systemDark());
     workAreas = await window.call('workAreas');
-    run = { process, open, spare: Promise.resolve(window) };
+    return { process, open, spare: Promise.resolve(window) };
   }
 
   function endRun(): void {

@@ -33,20 +33,22 @@ const HAND_OVER_LIMIT = 20_000;
 /** How a browser ends that finds another one on its profile: it hands over to it, or cannot. */
 const PROFILE_TAKEN = [0, 21];
 
-/** Starts the browser and waits until it answers. */
-export async function startBrowserProcess(options: BrowserProcessOptions): Promise<BrowserProcess> {
+/** Starts the browser for its first work, and answers what that came to. */
+export async function startBrowserProcess<Result>(
+  options: BrowserProcessOptions,
+  begin: (process: BrowserProcess) => Promise<Result>,
+): Promise<Result> {
   const giveUpAt = Date.now() + HAND_OVER_LIMIT;
   for (;;) {
     options.cancel.throwIfAborted();
     const attempt = launch(options);
     try {
-      await attempt.connection.browser.send('Browser.getVersion');
-      return attempt;
+      return await begin(attempt);
     } catch (error) {
       // The browser of a run that crashed can hold the profile a moment longer.
       const taken = PROFILE_TAKEN.includes(attempt.exitCode() ?? -1);
       if (!taken || options.cancel.aborted || Date.now() > giveUpAt) {
-        const reason = attempt.lastWords() || describeError(error);
+        const reason = attempt.ended.aborted ? attempt.lastWords() : describeError(error);
         throw new Error(`The browser did not start: ${reason}`);
       }
       await sleep(200);

@@ -99,20 +99,21 @@ export function createShellWindows(options: ShellWindowsOptions) {
     };
   }
 
-  /** Answers the new shell page's target. */
+  /** Answers the new shell page's target, which is there before the launch is called done. */
   async function launch(limit: AbortSignal): Promise<string> {
     const app = { manifestId: SHELL_ORIGIN };
-    await browser.send('PWA.launch', app).catch(async () => {
+    const launched = browser.send('PWA.launch', app).catch(async () => {
       // Once in a profile's life.
       const installUrlOrBundleUrl = `http://${SHELL_HOST}`;
       await browser.send('PWA.install', { ...app, installUrlOrBundleUrl });
       await browser.send('PWA.launch', app);
     });
-    const { targetId } = await targets.find(
-      ({ url, type, targetId: id }) =>
-        url.startsWith(SHELL_ORIGIN) && type !== 'tab' && !opened.has(id),
+    const found = targets.find(
+      ({ url, type, targetId }) =>
+        url.startsWith(SHELL_ORIGIN) && type !== 'tab' && !opened.has(targetId),
       limit,
     );
+    const { targetId } = await Promise.race([found, launched.then(() => found)]);
     opened.add(targetId);
     return targetId;
   }

@@ -10,7 +10,7 @@ export interface Targets {
   find(test: (target: TargetInfo) => boolean, signal: AbortSignal): Promise<TargetInfo>;
 }
 
-export async function followTargets(browser: ProtocolSession): Promise<Targets> {
+export function followTargets(browser: ProtocolSession): Targets {
   const known = new Map<string, TargetInfo>();
   const changed = createSignal<[TargetInfo]>(() => {});
   const learn = ({ targetInfo }: { readonly targetInfo: TargetInfo }) => {
@@ -21,7 +21,7 @@ export async function followTargets(browser: ProtocolSession): Promise<Targets> 
   browser.on('Target.targetInfoChanged', learn);
   browser.on('Target.targetDestroyed', ({ targetId }) => void known.delete(targetId));
   // The empty filter leaves nothing out; without it, views are not told of.
-  await browser.send('Target.setDiscoverTargets', { discover: true, filter: [{}] });
+  browser.tell('Target.setDiscoverTargets', { discover: true, filter: [{}] });
   // A window that a page opens is refused; one without an opener would load before that, and take
   // our cookies to whatever serves it.
   browser.on('Fetch.requestPaused', ({ requestId, frameId }) => {
