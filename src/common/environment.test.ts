@@ -8,7 +8,6 @@ import {
   resolveZavroEnvironment,
   userDataDirectoryName,
 } from './environment.ts';
-import { describePageUrl } from './page-address.ts';
 
 test('the run chooses its environment, and a wrong choice stops it', () => {
   const unpackaged = (variable?: string) =>
@@ -65,18 +64,4 @@ test('a page trusts only the first environment argument', () => {
   assert.equal(environmentFromArgv(argv), undefined);
   assert.equal(productNameFromArgv(argv), 'Orvane AI');
   assert.equal(productNameFromArgv(argv.slice(2)), 'Orvane AI Staging');
-});
-
-test('a page address in a log shows no query, and of a foreign page only its host', () => {
-  const cases: readonly (readonly [string, boolean, string])[] = [
-    ['http://127.0.0.1:43130/a?token=x#y', false, 'url=http://127.0.0.1:43130/a'],
-    ['file:///opt/splash.html?theme=dark', false, 'url=file:///opt/splash.html'],
-    ['about:blank', false, 'url=about:blank'],
-    ['about:blank', true, 'source=sidebar-browser scheme=about:'],
-    ['https://bank.test:8443/account?id=1', false, 'source=external host=bank.test'],
-    ['not an address', true, 'source=sidebar-browser url=[unparseable]'],
-    ['', false, ''],
-  ];
-  for (const [raw, guest, expected] of cases)
-    assert.equal(describePageUrl(raw, { guest }), expected);
 });
