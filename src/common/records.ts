@@ -3,6 +3,10 @@ export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
+export function isText(value: unknown): value is string {
+  return typeof value === 'string';
+}
+
 /** One of a fixed list of texts. */
 export function isOneOf<Text extends string>(list: readonly Text[], value: unknown): value is Text {
   return list.some((entry) => entry === value);

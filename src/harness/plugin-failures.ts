@@ -1,4 +1,4 @@
-import { isOneOf, isRecord } from '../common/records.ts';
+import { isOneOf, isRecord, isText, parseJsonObject } from '../common/records.ts';
 import type { PluginStartupFailure } from './snapshot.ts';
 import { PLUGIN_FAILURE_PREFIX, PLUGIN_FAILURE_VERSION, PLUGIN_STARTUP_PHASES } from './wire.ts';
 
@@ -10,8 +10,8 @@ export function parsePluginStartupFailures(
   line: string,
 ): readonly PluginStartupFailure[] | undefined {
   if (!line.startsWith(PLUGIN_FAILURE_PREFIX)) return undefined;
-  const report = parseJson(line.slice(PLUGIN_FAILURE_PREFIX.length));
-  if (!isRecord(report) || report.version !== PLUGIN_FAILURE_VERSION) return undefined;
+  const report = parseJsonObject(line.slice(PLUGIN_FAILURE_PREFIX.length));
+  if (report?.version !== PLUGIN_FAILURE_VERSION) return undefined;
   if (!Array.isArray(report.failures) || report.failures.length === 0) return undefined;
   const failures = report.failures.map(parseFailure);
   return failures.every((failure) => failure !== undefined) ? failures : undefined;
@@ -46,18 +46,6 @@ function parsePackage(value: unknown): PluginStartupFailure['package'] {
     return undefined;
   }
   return { name, ...(version !== undefined && { version }), ...(dir !== undefined && { dir }) };
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
-
-function isText(value: unknown): value is string {
-  return typeof value === 'string';
 }
 
 function isOptionalText(value: unknown): value is string | undefined {

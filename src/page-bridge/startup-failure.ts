@@ -1,6 +1,6 @@
 import type { Acknowledgement } from '../account/channels.ts';
 import type { PageChannel } from '../common/page-channel.ts';
-import { isOneOf, isRecord } from '../common/records.ts';
+import { isOneOf, isRecord, isText } from '../common/records.ts';
 import {
   STARTUP_FAILURE_ACTIONS,
   STARTUP_FAILURE_KINDS,
@@ -65,8 +65,4 @@ function parseActionLabel(value: unknown): StartupFailureActionLabel | undefined
   if (!isRecord(value)) return undefined;
   const { label, busyLabel } = value;
   return isText(label) && isText(busyLabel) ? { label, busyLabel } : undefined;
-}
-
-function isText(value: unknown): value is string {
-  return typeof value === 'string';
 }
