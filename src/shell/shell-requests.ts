@@ -6,8 +6,7 @@ import { restartHarness } from './launch.ts';
 import { runningHarnessUrl } from './main-window.ts';
 import { parseStorageAction } from './page-storage.ts';
 import { harnessLocale } from './preferences.ts';
-
-const PICK_DIRECTORY = { zh: '选择工作区目录', en: 'Select Workspace Directory' };
+import { pickDirectoryTitle } from './texts.ts';
 
 /** Answers what pages ask of the shell itself. */
 export function registerShellRequests(app: AppContext, requests: PageRequestRegistry): void {
@@ -31,7 +30,7 @@ export function registerShellRequests(app: AppContext, requests: PageRequestRegi
   });
   requests.handle(desktopRequests.pickDirectory, async () => {
     if (!app.mainWindow) return null;
-    const title = PICK_DIRECTORY[harnessLocale(app)];
+    const title = pickDirectoryTitle[harnessLocale(app)];
     return (await platform.dialogs.pickFolder(title, app.mainWindow)) ?? null;
   });
 

@@ -1,0 +1,54 @@
+import type { Bilingual } from '../common/language.ts';
+import type { StartupFailureKind } from './startup-failure.ts';
+
+export const pickDirectoryTitle: Bilingual = {
+  zh: '选择工作区目录',
+  en: 'Select Workspace Directory',
+};
+
+/** What happened, and what a person can do about it. {product} is the environment's product name. */
+export const failureSummaries: Readonly<Record<StartupFailureKind, Bilingual>> = {
+  'backup-refused': {
+    zh: '升级前需要先备份你的会话和设置，但备份没有完成，所以暂停了启动。你的数据没有被改动。',
+    en: 'Your sessions and settings have to be backed up before this upgrade, and the backup did not finish, so startup was paused. Your data has not been changed.',
+  },
+  'startup-timeout': {
+    zh: '{product} 启动时间过长，已停止等待。电脑可能正忙，请稍等片刻后点「重试」。',
+    en: '{product} took too long to start, so it stopped waiting. Your computer may be busy; wait a moment, then retry.',
+  },
+  'harness-exit': {
+    zh: '{product} 的后台服务意外退出了。点「重试」通常可以恢复；如果反复出现，请联系管理员。',
+    en: "{product}'s background service stopped unexpectedly. Retrying usually fixes this; if it keeps happening, contact your administrator.",
+  },
+  'renderer-crash': {
+    zh: '{product} 的窗口反复出错，已停止自动刷新。点「重试」会重新加载窗口。',
+    en: "{product}'s window kept failing, so it stopped reloading it. Retry to reload the window.",
+  },
+  'frontend-boot': {
+    zh: '{product} 的界面没能加载完成。点「重试」会重新启动。',
+    en: "{product}'s interface did not finish loading. Retry to start it again.",
+  },
+  'profile-config': {
+    zh: '{product} 的工作配置已损坏，无法自行修复。请联系管理员，并把下方「详情」中的内容发给他。',
+    en: "{product}'s work configuration is damaged and cannot be repaired here. Contact your administrator and send them what is under Details.",
+  },
+  unknown: {
+    zh: '{product} 没能启动。点「重试」再试一次；如果仍然失败，请联系管理员。',
+    en: "{product} couldn't start. Retry; if it still fails, contact your administrator.",
+  },
+};
+
+/** The rest of the page that says it. */
+export const failureTexts = {
+  title: { zh: '{product} 没能启动', en: "{product} couldn't start" },
+  retried: { zh: '重试后仍然没有成功。', en: 'Retrying did not fix it.' },
+  details: { zh: '详情', en: 'Details' },
+  retry: { zh: '重试', en: 'Retry' },
+  retrying: { zh: '正在重试…', en: 'Retrying…' },
+  quit: { zh: '退出', en: 'Quit' },
+  quitting: { zh: '正在退出…', en: 'Quitting…' },
+  actionFailed: {
+    zh: '操作没有开始，请再试一次；如果仍然不行，请点「退出」后重新打开。',
+    en: 'The action did not start. Try again; if it still does not work, quit and reopen the app.',
+  },
+} as const satisfies Readonly<Record<string, Bilingual>>;
