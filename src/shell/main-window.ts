@@ -94,13 +94,10 @@ export async function drawOwnPage(
   if (app.browserLost) return;
   const window = app.mainWindow ?? createWindow(app);
   const { page } = window;
-  app.mainWindowNavigationVersion += 1;
-  const version = app.mainWindowNavigationVersion;
-  const overtaken = () => window.destroyed || version !== app.mainWindowNavigationVersion;
+  const overtaken = beginDraw(app, window);
   const address = pathToFileURL(join(app.platform.application.resourcesDirectory, `${name}.html`));
   for (const [key, value] of Object.entries(query)) address.searchParams.set(key, value);
 
-  page.stop();
   if (!unchanging || page.address !== address.href) {
     try {
       await page.load(address.href);
@@ -110,6 +107,14 @@ export async function drawOwnPage(
     }
   }
   if (!overtaken()) raiseWindowWithoutStealingFocus(app, window, 'automatic');
+}
+
+/** Stops what the window was loading. The answer tells whether a newer draw has taken it since. */
+function beginDraw(app: AppContext, window: DesktopWindow): () => boolean {
+  app.mainWindowNavigationVersion += 1;
+  const version = app.mainWindowNavigationVersion;
+  window.page.stop();
+  return () => window.destroyed || version !== app.mainWindowNavigationVersion;
 }
 
 export function isAbortedNavigationError(error: unknown): boolean {
@@ -183,12 +188,8 @@ async function loadHarnessPage(
   window: DesktopWindow,
   url: string,
 ): Promise<boolean> {
-  app.mainWindowNavigationVersion += 1;
-  const version = app.mainWindowNavigationVersion;
-  const overtaken = () => window.destroyed || version !== app.mainWindowNavigationVersion;
+  const overtaken = beginDraw(app, window);
   const { page } = window;
-  page.stop();
-
   const token = app.runtime?.snapshot().authToken;
   const address = desktopHarnessUrl(url, app.platform.presentedSystem, token);
   const marker = join(app.platform.application.path('userData'), 'http-cache-origin');

@@ -1,8 +1,9 @@
-import type { SignInWall } from '../account/index.ts';
-import { STARTUP_FAILURE_PAGE } from '../account/index.ts';
+import { type SignInWall, STARTUP_FAILURE_PAGE } from '../account/index.ts';
 import { describeError } from '../common/errors.ts';
 import type { Language } from '../common/language.ts';
 import type { Log } from '../common/log.ts';
+import { isOneOf } from '../common/records.ts';
+import { STARTUP_FAILURE_ACTIONS } from './channels.ts';
 import {
   buildStartupFailureViewModel,
   type StartupFailureCause,
@@ -63,7 +64,7 @@ export function createStartupFailurePage(host: StartupFailurePageHost): StartupF
   }
 
   async function act(action: unknown): Promise<{ readonly ok: boolean }> {
-    if (!current || (action !== 'retry' && action !== 'quit')) return { ok: false };
+    if (!current || !isOneOf(STARTUP_FAILURE_ACTIONS, action)) return { ok: false };
     const pass = { ...STARTUP_FAILURE_PAGE, action };
     if (!host.wall.allows('act on the startup failure page', pass)) return { ok: false };
     if (action === 'quit') {
