@@ -2,21 +2,17 @@ import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { createHarnessControl, readLaunches } from '../peers/harness/control.ts';
-import { prepareApp } from './support/app.ts';
 import { until } from './support/until.ts';
+import { startWork } from './support/work.ts';
 
 test('after the sign-in the agent starts with models, and its answers come word by word', async (t) => {
-  const app = await prepareApp(t, { STANDIN_SCENARIO: 'record' });
-  const { person, gateway } = app;
-  app.start();
-  await person.clicks('登录');
-  await app.approveSignIn('mei');
+  const { person, gateway, directory } = await startWork(t);
   await person.clicks('问点什么，或交代一件事');
   await person.types('你好');
   await person.clicks('发送');
   await person.sees('你好，Mei！');
 
-  const launches = readLaunches(join(app.directory, 'harness'));
+  const launches = readLaunches(join(directory, 'harness'));
   const models = launches.map(({ environment }) => environment.RAVK_GATEWAY_BROKER_MODELS);
   assert.deepEqual([models.length, models[0]], [2, undefined]);
   assert.match(models[1] ?? '', /"orvane-deep"/);

@@ -1,12 +1,11 @@
 import assert from 'node:assert/strict';
-import { once } from 'node:events';
 import { existsSync } from 'node:fs';
-import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { playScenarios, readLaunches } from '../peers/harness/control.ts';
-import type { Launch } from '../peers/harness/home.ts';
+import { serve } from '../peers/common/listen.ts';
+import { playScenarios, portOf, readLaunches } from '../peers/harness/control.ts';
 import { prepareApp } from './support/app.ts';
+import { isRunning } from './support/processes.ts';
 import { until } from './support/until.ts';
 import { AT_WORK, startWork } from './support/work.ts';
 
@@ -32,9 +31,7 @@ test('a harness that dies is explained, and a retry brings back the page with al
   // The next one finds its port taken, and says late and oddly where it listens instead.
   process.kill(second.processId, 'SIGKILL');
   await person.sees("couldn't start");
-  const neighbour = createServer().listen(portOf(second), '127.0.0.1');
-  t.after(() => neighbour.close());
-  await once(neighbour, 'listening');
+  await serve(t, () => {}, portOf(second));
   harnessPlays('launch-line-on-stderr split-output late-launch-line=500 unavailable=500');
   await person.clicks('Retry');
   await person.sees(AT_WORK);
@@ -91,15 +88,3 @@ test('a failure behind the sign-in page loses neither that page nor the sign-in'
   await person.clicks('重试');
   await person.sees(AT_WORK);
 });
-
-function portOf({ arguments: values }: Launch): number {
-  return Number(values.at(-1));
-}
-
-function isRunning(processId: number): boolean {
-  try {
-    return process.kill(processId, 0);
-  } catch {
-    return false;
-  }
-}

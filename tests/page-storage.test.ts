@@ -1,17 +1,10 @@
 import assert from 'node:assert/strict';
-import { once } from 'node:events';
-import { createServer } from 'node:net';
 import { test } from 'node:test';
-import { prepareApp } from './support/app.ts';
+import { serve } from '../peers/common/listen.ts';
+import { AT_WORK, startWork } from './support/work.ts';
 
 test('what the interface stores outlives the port on which it is served', async (t) => {
-  const app = await prepareApp(t);
-  const { person } = app;
-  app.start();
-  await person.clicks('登录');
-  await person.sees('正在浏览器中登录');
-  await app.approveSignIn('mei');
-  await person.sees('Juniper Works');
+  const { person, start, quit } = await startWork(t);
   const port = await person.evaluate(`
     localStorage.setItem('__proto__', '1');
     localStorage.length = 2;
@@ -22,12 +15,10 @@ test('what the interface stores outlives the port on which it is served', async 
   assert.deepEqual(await person.evaluate('[sessionStorage.length, sessionStorage.tab]'), [1, '4']);
   assert.equal(await person.evaluate('"tab" in localStorage'), false);
 
-  await app.quit();
-  const neighbour = createServer().listen(Number(port), '127.0.0.1');
-  t.after(() => neighbour.close());
-  await once(neighbour, 'listening');
-  app.start();
-  await person.sees('Juniper Works');
+  await quit();
+  await serve(t, () => {}, Number(port));
+  start();
+  await person.sees(AT_WORK);
   assert.notEqual(await person.evaluate('location.port'), port);
   const names = ['__proto__', 'length', 'draft'];
   assert.deepEqual(

@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
-import { once } from 'node:events';
-import { createServer } from 'node:http';
 import { test } from 'node:test';
+import { serve } from '../peers/common/listen.ts';
 import { until } from './support/until.ts';
 import { startWork } from './support/work.ts';
 
@@ -9,18 +8,11 @@ test('whatever leads out of the harness page opens in the system browser, withou
   const { person, desktop } = await startWork(t);
   const powers = `Object.getOwnPropertyNames(window).filter((name) => /ravk/i.test(name))`;
   const asked: (string | undefined)[] = [];
-  const neighbour = createServer(({ url }, response) => {
+  const { origin: site } = await serve(t, ({ url }, response) => {
     asked.push(url);
     response.setHeader('content-type', 'text/html');
     response.end(`<script>parent.postMessage(${powers}, '*')</script>`);
-  }).listen(0, '127.0.0.1');
-  t.after(() => {
-    neighbour.close();
-    neighbour.closeAllConnections();
   });
-  await once(neighbour, 'listening');
-  const address = neighbour.address();
-  const site = `http://127.0.0.1:${typeof address === 'object' && address?.port}`;
   const home = await person.evaluate('location.href');
 
   const ways = {

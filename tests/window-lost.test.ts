@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { createHarnessControl } from '../peers/harness/control.ts';
+import { createHarnessControl, portOf } from '../peers/harness/control.ts';
 import { until } from './support/until.ts';
 import { AT_WORK, startWork } from './support/work.ts';
 
@@ -13,8 +13,7 @@ test('a harness that is ready while the browser is away gets its window, but not
   await until('the next harness', () => launch().token !== before);
   killBrowser();
   await until('its loss to be noticed', () => app.log().includes('starting it again'));
-  const { token, arguments: values } = launch();
-  const address = `http://127.0.0.1:${values.at(-1)}/?token=${token}`;
+  const address = `http://127.0.0.1:${portOf(launch())}/?token=${launch().token}`;
   await createHarnessControl(launch()).print('stdout', `ravk web: ${address}`);
   await person.sees(AT_WORK);
 

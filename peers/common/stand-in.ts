@@ -1,6 +1,7 @@
 import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream';
 import { text } from 'node:stream/consumers';
+import { listen } from './listen.ts';
 
 /**
  * A server of the world outside, for development and tests. It answers from a table of routes, keeps
@@ -144,16 +145,11 @@ export async function startStandIn<ScenarioName extends string>(
     send(response, scenario ? scenario(real) : real);
   });
 
-  await new Promise<void>((resolve, reject) => {
-    server.once('error', reject);
-    server.listen(options.port ?? 0, '127.0.0.1', resolve);
-  });
-  const address = server.address();
-  if (address === null || typeof address === 'string') throw new Error(`${name} has no port.`);
+  const port = await listen(server, options.port);
 
   return Object.freeze({
     name,
-    origin: `http://127.0.0.1:${address.port}`,
+    origin: `http://127.0.0.1:${port}`,
     requests,
     play,
     async stop(): Promise<void> {

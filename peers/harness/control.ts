@@ -50,9 +50,12 @@ export function readLaunches(home: string): readonly Launch[] {
   }
 }
 
+export function portOf({ arguments: values }: Launch): number {
+  return Number(values[values.indexOf('--port') + 1]);
+}
+
 export function createHarnessControl(launch: Launch): HarnessControl {
-  const port = launch.arguments[launch.arguments.indexOf('--port') + 1];
-  const origin = `http://127.0.0.1:${port}`;
+  const origin = `http://127.0.0.1:${portOf(launch)}`;
 
   async function send(request: ControlRequest): Promise<string> {
     const entrance = await fetch(`${origin}/?token=${launch.token}`, { redirect: 'manual' });

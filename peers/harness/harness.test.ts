@@ -2,10 +2,11 @@ import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { createServer, type RequestListener, type Server } from 'node:http';
+import type { RequestListener } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { freePort, serve } from '../common/listen.ts';
 import { createHarnessControl, readLaunches } from './control.ts';
 import type { AnswerPart } from './page/protocol.ts';
 
@@ -224,28 +225,10 @@ async function startHarness(t: TestContext, options: HarnessOptions = {}) {
 
 /** The app's relay to the models, as the listener plays it; answers what the harness is told of it. */
 async function startBroker(t: TestContext, listener: RequestListener) {
-  const server = createServer(listener).listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  t.after(() => {
-    server.closeAllConnections();
-    server.close();
-  });
+  const { origin } = await serve(t, listener);
   return {
-    RAVK_GATEWAY_BROKER_PORT: String(portOf(server)),
+    RAVK_GATEWAY_BROKER_PORT: new URL(origin).port,
     RAVK_GATEWAY_BROKER_TOKEN: 'from the environment',
     RAVK_GATEWAY_BROKER_MODELS: '[{"id":"m"}]',
   };
-}
-
-async function freePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const port = portOf(server);
-  server.close();
-  return port;
-}
-
-function portOf(server: Server): number {
-  const address = server.address();
-  return typeof address === 'object' && address ? address.port : 0;
 }

@@ -1,22 +1,14 @@
 import assert from 'node:assert/strict';
-import { createServer } from 'node:http';
 import { test } from 'node:test';
+import { serve } from '../../peers/common/listen.ts';
 import { authorizedScope, endpoint, sendAuthorized, sendBounded } from './server-requests.ts';
 import type { SessionState } from './session.ts';
 
 test('a request is bounded until its body is read, and a cancelled one did not time out', async (t) => {
-  const server = createServer((_request, response) => {
+  const { origin: url } = await serve(t, (_request, response) => {
     response.writeHead(200);
     response.write('{');
   });
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  t.after(() => {
-    server.closeAllConnections();
-    server.close();
-  });
-  const address = server.address();
-  assert.ok(typeof address === 'object' && address);
-  const url = `http://127.0.0.1:${address.port}/`;
   const options = { request: fetch, url, method: 'GET' };
 
   assert.equal((await sendBounded({ ...options, timeoutMs: 50 })).kind, 'timeout');

@@ -2,12 +2,12 @@ import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { setTimeout as delay } from 'node:timers/promises';
-import { reservePort } from '../common/loopback.ts';
+import { freePort, serve } from '../../peers/common/listen.ts';
+import { isRunning } from '../../tests/support/processes.ts';
+import { until } from '../../tests/support/until.ts';
 import { HarnessRuntime, type HarnessRuntimeOptions } from './runtime.ts';
 import type { HarnessPhase, HarnessSnapshot } from './snapshot.ts';
 
@@ -45,7 +45,7 @@ async function runtimeOf(
     ravkHome: home,
     logPath,
     echoLogs: false,
-    preferredPort: await reservePort(0),
+    preferredPort: await freePort(),
     shellEnvironment: async () => process.env,
     mayStart: () => true,
     launchProcess: (executable, args, spawnOptions) => {
@@ -68,7 +68,8 @@ async function runtimeOf(
     setProgram,
     start: () => runtime.start(home),
     phases: () => snapshots.map(({ phase }) => phase),
-    until: (phase: HarnessPhase) => waitFor(() => runtime.snapshot().phase === phase),
+    until: (phase: HarnessPhase) =>
+      until(`phase ${phase}`, () => runtime.snapshot().phase === phase),
     logFile: async () => {
       await runtime.flushLog();
       return readFileSync(logPath, 'utf8');
@@ -76,26 +77,9 @@ async function runtimeOf(
   };
 }
 
-async function waitFor(condition: () => boolean): Promise<void> {
-  for (const limit = Date.now() + 10_000; !condition(); await delay(10)) {
-    assert.ok(Date.now() < limit, 'waited in vain');
-  }
-}
-
-function isRunning(processId: number | undefined): boolean {
-  try {
-    return processId !== undefined && process.kill(processId, 0);
-  } catch {
-    return false;
-  }
-}
-
 test('a harness is ready when it announced itself and answers without a fault of its own', async (t) => {
-  const taken = createServer().listen(0, '127.0.0.1');
-  await once(taken, 'listening');
-  t.after(() => taken.close());
-  const address = taken.address();
-  const preferredPort = typeof address === 'object' && address ? address.port : 0;
+  const taken = await serve(t, () => {});
+  const preferredPort = Number(new URL(taken.origin).port);
   const program = `
     const statuses = [];
     let launched = false;
@@ -186,7 +170,7 @@ test('a harness that cannot start says why', async (t) => {
       assert.match(snapshot.message, message);
       assert.equal(snapshot.phase, 'failed');
       assert.equal(snapshot.failureReason, reason);
-      await waitFor(() => !harness.processIds.some(isRunning));
+      await until('the process to end', () => !harness.processIds.some(isRunning));
     }),
   );
 });
@@ -261,7 +245,7 @@ test('a start that ran out of time says nothing once a stop has come', async (t)
     },
   });
   const start = harness.start();
-  await waitFor(() => signals.length > 0);
+  await until('the first signal', () => signals.length > 0);
   await harness.runtime.stop();
   await start;
   assert.deepEqual(signals, ['SIGTERM', 'SIGKILL']);

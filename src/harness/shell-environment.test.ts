@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
+import { isRunning } from '../../tests/support/processes.ts';
 import {
   captureEnvironment,
   parseEnvOutput,
@@ -41,11 +42,3 @@ test("a value that the console garbled is replaced by the app's own", () => {
     B: '1',
   });
 });
-
-function isRunning(processId: number): boolean {
-  try {
-    return process.kill(processId, 0);
-  } catch {
-    return false;
-  }
-}

@@ -9,12 +9,12 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs';
-import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { type AppServer, startAppServer } from '../../peers/app-server/main.ts';
 import { type AuthServer, startAuthServer } from '../../peers/auth-server/main.ts';
+import { freePort } from '../../peers/common/listen.ts';
 import { type Desktop, startDesktop } from '../../peers/desktop-tools/desktop.ts';
 import { type Gateway, startGateway } from '../../peers/gateway/main.ts';
 import { createPerson, type Person } from '../../peers/person/person.ts';
@@ -192,12 +192,4 @@ export async function prepareApp(
       await fetch(String(address.values[0]), { method: 'POST', body: decision });
     },
   };
-}
-
-async function freePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const address = server.address();
-  server.close();
-  return typeof address === 'object' && address ? address.port : 0;
 }

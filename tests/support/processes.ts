@@ -19,6 +19,15 @@ export function processesOf(folder: string): readonly RunningProcess[] {
     .filter(({ commandLine }) => !commandLine.includes(CRASH_REPORTER));
 }
 
+/** Never so without an id: such a process did not start. */
+export function isRunning(id: number | undefined): boolean {
+  try {
+    return id !== undefined && process.kill(id, 0);
+  } catch {
+    return false;
+  }
+}
+
 export function endProcessesOf(folder: string): void {
   for (const { id } of processesOf(folder)) {
     try {

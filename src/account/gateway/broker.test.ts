@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import { buffer } from 'node:stream/consumers';
 import { type TestContext, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
+import { serve } from '../../../peers/common/listen.ts';
 import { createGatewayBroker, type GatewayBrokerOptions } from './broker.ts';
 
 interface Received {
@@ -21,15 +22,13 @@ async function start(
 ) {
   const received: Received[] = [];
   const log: string[] = [];
-  const gateway = createServer(async (request, response) => {
+  const { server: gateway, origin } = await serve(t, async (request, response) => {
     const { method, url, headers } = request;
     received.push({ method, url, headers, body: await buffer(request) });
     answer(request, response);
-  }).listen(0, '127.0.0.1');
-  await once(gateway, 'listening');
-  const address = gateway.address();
+  });
   const broker = createGatewayBroker({
-    gatewayBaseUrl: `http://127.0.0.1:${typeof address === 'object' && address?.port}`,
+    gatewayBaseUrl: origin,
     preferredPort: 0,
     getAccessToken: async () => 'person',
     locale: () => 'en',
@@ -37,11 +36,7 @@ async function start(
     ...options,
   });
   const info = await broker.start();
-  t.after(async () => {
-    await broker.stop();
-    gateway.closeAllConnections();
-    gateway.close();
-  });
+  t.after(broker.stop);
 
   const send = (route: string, init: RequestInit = {}) => {
     const [method = '', path] = route.split(' ');

@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
-import { once } from 'node:events';
-import { createServer } from 'node:http';
 import { test } from 'node:test';
+import { serve } from '../../../peers/common/listen.ts';
 import { type CatalogOutcome, pullModelCatalog, toModelCatalog } from './model-catalog.ts';
 
 test('a model is told with what the gateway says of it and the harness understands', () => {
@@ -52,22 +51,16 @@ test('a model is told with what the gateway says of it and the harness understan
 
 test('every failure leaves no models, and says why', async (t) => {
   let answer: readonly [status: number, body: string | undefined] = [200, ''];
-  const gateway = createServer((_, response) => {
+  const { origin } = await serve(t, (_, response) => {
     const [status, body] = answer;
     response.writeHead(status);
     if (body === undefined) response.flushHeaders();
     else response.end(body);
-  }).listen(0, '127.0.0.1');
-  await once(gateway, 'listening');
-  t.after(() => {
-    gateway.closeAllConnections();
-    gateway.close();
   });
-  const address = gateway.address();
   const log: string[] = [];
   const pull = (getAccessToken: () => Promise<string | null>) =>
     pullModelCatalog({
-      gatewayBaseUrl: `http://127.0.0.1:${typeof address === 'object' && address?.port}`,
+      gatewayBaseUrl: origin,
       getAccessToken,
       catalogTimeoutMs: 200,
       log: (line) => log.push(line),

@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
-import { once } from 'node:events';
-import { createServer, type RequestListener, type Server } from 'node:http';
-import { type TestContext, test } from 'node:test';
+import { test } from 'node:test';
+import { serve } from '../../../peers/common/listen.ts';
 import { createNetworkRequest } from './network-request.ts';
 
 const request = createNetworkRequest(async () => ({
@@ -9,21 +8,6 @@ const request = createNetworkRequest(async () => ({
   https: undefined,
   direct: [],
 }));
-
-async function serve(
-  t: TestContext,
-  listener: RequestListener,
-): Promise<{ readonly server: Server; readonly origin: string }> {
-  const server = createServer(listener).listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  t.after(() => {
-    server.close();
-    server.closeAllConnections();
-  });
-  const address = server.address();
-  const port = typeof address === 'object' ? address?.port : undefined;
-  return { server, origin: `http://127.0.0.1:${port}` };
-}
 
 test('a token never follows a redirect to another origin', async (t) => {
   const heard: string[] = [];
