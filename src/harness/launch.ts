@@ -3,7 +3,7 @@ import { posix, win32 } from 'node:path';
 import type { GatewayBrokerConnection } from '../account/gateway/connection.ts';
 import type { LoopbackConnection } from '../common/loopback.ts';
 import { SHIM_FOLDER } from './command-shims.ts';
-import type { Environment } from './shell-environment.ts';
+import type { Variables } from './shell-environment.ts';
 
 /** The app's own servers that the harness may call, and what else it is told. Absent: not there. */
 export interface HarnessServices {
@@ -25,13 +25,13 @@ export interface AssistantMaterialsLaunch {
 
 export interface HarnessSpawnSettings extends HarnessServices {
   readonly gatewayBroker: GatewayBrokerConnection | undefined;
-  readonly environment: Environment;
+  readonly environment: Variables;
   readonly platform?: NodeJS.Platform;
 }
 
 export interface HarnessSpawnOptions {
   readonly cwd: string;
-  readonly env: Environment;
+  readonly env: Variables;
   readonly stdio: ['pipe', 'pipe', 'pipe'];
   readonly windowsHide: boolean;
   readonly detached: boolean;
@@ -113,12 +113,12 @@ function childEnvironment(
   home: string,
   settings: HarnessSpawnSettings,
   platform: NodeJS.Platform,
-): Environment {
+): Variables {
   const { environment, connectorsBridge, gatewayBroker, agentBrowser, chromeMcp } = settings;
   const { feishuBot, myFiles, workflowSources, assistantMaterials } = settings;
   const { join, delimiter } = platform === 'win32' ? win32 : posix;
   const searchPath = [join(home, SHIM_FOLDER), resolveEnvironmentPath(environment, platform)];
-  const own: Environment = {
+  const own: Variables = {
     RAVK_HOME: home,
     NO_COLOR: '1',
     [RUN_AS_SCRIPT_SWITCH]: platform === 'darwin' ? '1' : undefined,
@@ -129,14 +129,18 @@ function childEnvironment(
     // Nothing is ever put there, so that the harness finds no skills and prompts of other programs.
     RAVK_AGENTS_HOME: join(home, '.agents'),
     [platform === 'win32' ? 'Path' : 'PATH']: searchPath.filter(Boolean).join(delimiter),
-    ...endpoint('RAVK_CONNECTORS_BRIDGE', connectorsBridge?.port, connectorsBridge?.bridgeToken),
-    ...endpoint('RAVK_GATEWAY_BROKER', gatewayBroker?.port, gatewayBroker?.localToken),
+    ...serverVariables(
+      'RAVK_CONNECTORS_BRIDGE',
+      connectorsBridge?.port,
+      connectorsBridge?.bridgeToken,
+    ),
+    ...serverVariables('RAVK_GATEWAY_BROKER', gatewayBroker?.port, gatewayBroker?.localToken),
     RAVK_GATEWAY_BROKER_MODELS: gatewayBroker && JSON.stringify(gatewayBroker.models),
-    ...endpoint('RAVK_BROWSER_USE', agentBrowser?.port, agentBrowser?.token),
-    ...endpoint('RAVK_CHROME_MCP', chromeMcp?.port, chromeMcp?.token),
-    ...endpoint('RAVK_FEISHU_BOT', feishuBot?.port, feishuBot?.token),
-    ...endpoint('RAVK_MY_FILES', myFiles?.port, myFiles?.token),
-    ...endpoint('RAVK_WORKFLOW_SOURCES', workflowSources?.port, workflowSources?.token),
+    ...serverVariables('RAVK_BROWSER_USE', agentBrowser?.port, agentBrowser?.token),
+    ...serverVariables('RAVK_CHROME_MCP', chromeMcp?.port, chromeMcp?.token),
+    ...serverVariables('RAVK_FEISHU_BOT', feishuBot?.port, feishuBot?.token),
+    ...serverVariables('RAVK_MY_FILES', myFiles?.port, myFiles?.token),
+    ...serverVariables('RAVK_WORKFLOW_SOURCES', workflowSources?.port, workflowSources?.token),
     RAVK_WORKFLOW_SOURCES_REQUIRED: '1',
     RAVK_DESKTOP_MATERIALS_SECRET: assistantMaterials?.secret,
     RAVK_DESKTOP_USER_DATA: assistantMaterials?.userData,
@@ -152,14 +156,18 @@ function childEnvironment(
   return { ...Object.fromEntries(inherited), ...own };
 }
 
-function endpoint(name: string, port: number | undefined, token: string | undefined): Environment {
+function serverVariables(
+  name: string,
+  port: number | undefined,
+  token: string | undefined,
+): Variables {
   return {
     [`${name}_PORT`]: port === undefined ? undefined : String(port),
     [`${name}_TOKEN`]: token,
   };
 }
 
-function resolveEnvironmentPath(environment: Environment, platform: NodeJS.Platform): string {
+function resolveEnvironmentPath(environment: Variables, platform: NodeJS.Platform): string {
   if (platform !== 'win32') return environment.PATH ?? '';
   const anyCase = Object.keys(environment).filter((name) => name.toLowerCase() === 'path');
   const found = ['Path', 'PATH', ...anyCase].find((name) => environment[name]);

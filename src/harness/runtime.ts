@@ -25,7 +25,7 @@ import { createLineReader } from './line-reader.ts';
 import { createHarnessLog, type HarnessLog } from './log.ts';
 import { parsePluginStartupFailures } from './plugin-failures.ts';
 import { waitUntilReady } from './readiness.ts';
-import type { Environment } from './shell-environment.ts';
+import type { Variables } from './shell-environment.ts';
 import type {
   HarnessFailureReason,
   HarnessPhase,
@@ -64,7 +64,7 @@ export interface HarnessRuntimeOptions extends HarnessServices, Readonly<Partial
   readonly preferredPort: number;
   /** Asked at every spawn: the models are those of whoever is signed in then. */
   readonly gatewayBroker?: () => GatewayBrokerConnection | undefined;
-  readonly shellEnvironment: () => Promise<Environment>;
+  readonly shellEnvironment: () => Promise<Variables>;
   /** Asked immediately before every spawn. False once the app is on its way out. */
   readonly mayStart: () => boolean;
   readonly launchProcess: (
@@ -246,7 +246,7 @@ export class HarnessRuntime {
   private spawn(
     args: readonly string[],
     launchDirectory: string,
-    environment: Environment,
+    environment: Variables,
   ): Child | undefined {
     const { hostExecutablePath, ravkHome, launchProcess } = this.options;
     const gatewayBroker = this.options.gatewayBroker?.();

@@ -2,32 +2,33 @@ import { type ChildProcess, type ChildProcessByStdio, spawn } from 'node:child_p
 import type { Readable } from 'node:stream';
 import { onChildEnd } from './child-end.ts';
 
-export type Environment = Readonly<Record<string, string | undefined>>;
+/** The environment variables of a process. */
+export type Variables = Readonly<Record<string, string | undefined>>;
 
 export interface ShellCapture {
   readonly file: string;
   readonly args: readonly string[];
   readonly timeout: number;
-  parse(output: string): Environment;
+  parse(output: string): Variables;
 }
 
 const OUTPUT_LIMIT = 16 * 1024 * 1024;
 const REPLACEMENT_CHARACTER = '\ufffd';
 
-let resolvedShellEnvironment: Promise<Environment> | undefined;
+let resolvedShellEnvironment: Promise<Variables> | undefined;
 
 /**
  * The environment of the person's login shell: an app that the desktop started lacks what their
  * profile sets, above all where their tools are. Captured once in a process, and never fails.
  */
-export function prewarmShellEnvironment(): Promise<Environment> {
+export function prewarmShellEnvironment(): Promise<Variables> {
   resolvedShellEnvironment ??= captureEnvironment(shellCapture()).catch(() => process.env);
   return resolvedShellEnvironment;
 }
 
 export function shellCapture(
   platform: NodeJS.Platform = process.platform,
-  own: Environment = process.env,
+  own: Variables = process.env,
 ): ShellCapture {
   if (platform !== 'win32') {
     return {
@@ -51,7 +52,7 @@ export function shellCapture(
 }
 
 /** Rejects when the shell fails, says too much or takes too long. */
-export async function captureEnvironment(capture: ShellCapture): Promise<Environment> {
+export async function captureEnvironment(capture: ShellCapture): Promise<Variables> {
   const shell = spawn(capture.file, capture.args, {
     stdio: ['ignore', 'pipe', 'ignore'],
     windowsHide: true,
@@ -102,13 +103,13 @@ function killWithChildren(shell: ChildProcess): void {
 }
 
 /** A later line of the same name wins; a line without a name belongs to a value of several lines. */
-export function parseEnvOutput(output: string, lineEnd: string | RegExp): Environment {
+export function parseEnvOutput(output: string, lineEnd: string | RegExp): Variables {
   const lines = output.split(lineEnd).map((line) => /^([^=]+)=(.*)$/s.exec(line));
   return Object.fromEntries(lines.flatMap((line) => (line ? [[line[1], line[2]]] : [])));
 }
 
 /** The console garbles letters that its code page lacks. The app's own copy of such a value is whole. */
-export function withoutUndecodableValues(captured: Environment, own: Environment): Environment {
+export function withoutUndecodableValues(captured: Variables, own: Variables): Variables {
   return Object.fromEntries(
     Object.entries(captured)
       .map(([name, value]) => [name, value?.includes(REPLACEMENT_CHARACTER) ? own[name] : value])
