@@ -9,10 +9,9 @@ import { AUTH_SERVER_NAME, startAuthServer } from '../peers/auth-server/main.ts'
 import type { StandIn } from '../peers/common/stand-in.ts';
 import { type DesktopCall, startDesktop } from '../peers/desktop-tools/desktop.ts';
 import { GATEWAY_NAME, startGateway } from '../peers/gateway/main.ts';
-import { brandConfig } from '../src/common/brand.ts';
-import { resolveZavroEnvironment, userDataDirectoryName } from '../src/common/environment.ts';
 import { createIdentity } from '../src/platform/desktop/identity.ts';
 import { systemKeyringEntry } from '../src/platform/desktop/key-stores.ts';
+import { chooseEnvironment, configureAppIdentity } from '../src/shell/identity.ts';
 import { build } from './build.ts';
 
 interface LocalServer {
@@ -33,12 +32,6 @@ const started: { stop(): Promise<void> }[] = [];
 const settings: NodeJS.ProcessEnv = { ...process.env };
 
 await build();
-const environment = resolveZavroEnvironment({
-  packaged: false,
-  variable: settings.ZAVRO_ENV,
-  metadata: undefined,
-});
-const { productName, dataDirectory } = brandConfig.identities[environment];
 const identity = createIdentity({
   system:
     process.platform === 'darwin' || process.platform === 'win32' ? process.platform : 'linux',
@@ -47,15 +40,15 @@ const identity = createIdentity({
   installed: undefined,
   appData: settings.ORVANE_APP_DATA,
 });
-identity.setName(productName);
-const folder = userDataDirectoryName(false, environment, dataDirectory);
-identity.setUserDataDirectory(join(identity.path('appData'), folder));
+const environment = chooseEnvironment(identity, settings);
+configureAppIdentity(identity, environment);
+const { productName } = environment.identity;
 const data = identity.path('userData');
 
 tell(productName, 'from the sources');
 tell('data', data);
 tell('log', join(identity.path('logs'), 'harness.log'));
-if (environment === 'development' && !settings.ORVANE_DEPLOYMENT) await startServers();
+if (environment.name === 'development' && !settings.ORVANE_DEPLOYMENT) await startServers();
 if (!settings.ORVANE_SECRET_STORE && !hasKeyring()) {
   settings.ORVANE_SECRET_STORE = 'data-directory';
   tell('secrets', 'sealed with a key in the data folder, since there is no keyring');

@@ -9,9 +9,15 @@ import {
 } from '../common/environment.ts';
 import type { Application } from '../platform/index.ts';
 
+/** What the start script knows of the app too. */
+type Identity = Pick<
+  Application,
+  'packaged' | 'directory' | 'resourcesDirectory' | 'path' | 'setName' | 'setUserDataDirectory'
+>;
+
 /** Which environment this run belongs to. Throws when the choice, or its deployment, is unusable. */
 export function chooseEnvironment(
-  application: Application,
+  application: Identity,
   variables: Readonly<Record<string, string | undefined>>,
 ): Environment {
   const { packaged } = application;
@@ -27,7 +33,7 @@ export function chooseEnvironment(
   return resolveEnvironment(name, deployments[name]);
 }
 
-function readPackagedMetadata({ packaged, directory }: Application): unknown {
+function readPackagedMetadata({ packaged, directory }: Identity): unknown {
   if (!packaged) return undefined;
   try {
     return JSON.parse(readFileSync(join(directory, 'package.json'), 'utf8'));
@@ -38,10 +44,7 @@ function readPackagedMetadata({ packaged, directory }: Application): unknown {
 }
 
 /** Comes before anything is read or written: it decides where everything lies. */
-export function configureAppIdentity(
-  application: Application,
-  { name, identity }: Environment,
-): void {
+export function configureAppIdentity(application: Identity, { name, identity }: Environment): void {
   const folder = userDataDirectoryName(application.packaged, name, identity.dataDirectory);
   application.setName(identity.productName);
   application.setUserDataDirectory(join(application.path('appData'), folder));
