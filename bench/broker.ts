@@ -6,6 +6,7 @@ import { createServer } from 'node:http';
 import { pipeline } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
+import { listen } from '../peers/common/listen.ts';
 import { createGatewayBroker } from '../src/account/gateway/broker.ts';
 import { median, say } from './say.ts';
 
@@ -43,16 +44,16 @@ export async function measureBroker(): Promise<void> {
 
   try {
     for (let round = 0; round < 1500; round += 1) {
-      for (const way of [direct, relayed]) await listen(way, { events: 1 });
+      for (const way of [direct, relayed]) await hear(way, { events: 1 });
     }
     for (let round = 0; round < 50; round += 1) {
-      for (const way of [direct, relayed]) await listen(way, { events: 10, pauseMs: 4 });
+      for (const way of [direct, relayed]) await hear(way, { events: 10, pauseMs: 4 });
     }
     sayDelay('first event of an answer', direct.first, relayed.first);
     sayDelay('each later event', direct.later, relayed.later);
 
     for (let round = 0; round < 15; round += 1) {
-      for (const way of [direct, relayed]) await listenToMany(way);
+      for (const way of [direct, relayed]) await hearMany(way);
     }
     const share = median(direct.crowd) / median(relayed.crowd);
     say('50 streams at once', `${Math.round(share * 100)} % of the direct speed`, 'at least 80 %');
@@ -75,7 +76,7 @@ function ask(way: Way, path: string, body: string | Uint8Array<ArrayBuffer>): Pr
   return fetch(`${way.baseUrl}${path}`, { method: 'POST', headers, body });
 }
 
-async function listen(way: Way, order: Order): Promise<void> {
+async function hear(way: Way, order: Order): Promise<void> {
   const startedAt = now();
   const answer = await ask(way, '/messages', JSON.stringify(order));
   let events = 0;
@@ -94,9 +95,9 @@ async function listen(way: Way, order: Order): Promise<void> {
   if (events !== order.events) throw new Error(`${events} events came of ${order.events}.`);
 }
 
-async function listenToMany(way: Way): Promise<void> {
+async function hearMany(way: Way): Promise<void> {
   const startedAt = now();
-  await Promise.all(Array.from({ length: 50 }, () => listen(way, { events: 3000 })));
+  await Promise.all(Array.from({ length: 50 }, () => hear(way, { events: 3000 })));
   way.crowd.push(now() - startedAt);
 }
 
@@ -141,10 +142,8 @@ async function runGateway(): Promise<void> {
       }
     }
     pipeline(talk(), response, () => {});
-  }).listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const address = server.address();
-  process.send?.(`http://127.0.0.1:${typeof address === 'object' && address?.port}`);
+  });
+  process.send?.(`http://127.0.0.1:${await listen(server)}`);
 }
 
 async function runRelay(gatewayBaseUrl: string): Promise<void> {

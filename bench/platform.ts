@@ -6,6 +6,7 @@ import { readFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import { dirname, extname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { listen } from '../peers/common/listen.ts';
 import { createTestBrowser, type TestBrowser } from '../src/platform/browser/test-browser.ts';
 import { median, say } from './say.ts';
 
@@ -37,10 +38,8 @@ export async function measurePlatform(): Promise<number> {
       : '';
     response.setHeader('content-type', TYPES[extname(path)] ?? 'text/plain');
     response.end(Buffer.concat([Buffer.from(script), Buffer.from(file)]));
-  }).listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const address = server.address();
-  const origin = `http://127.0.0.1:${typeof address === 'object' && address?.port}`;
+  });
+  const origin = `http://127.0.0.1:${await listen(server)}`;
   const paintAfter = async (start: () => unknown) => {
     const startedAt = Date.now();
     const painted = once(server, 'painted');
