@@ -3,6 +3,7 @@ import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { prepareApp } from './support/app.ts';
+import { AT_WORK } from './support/work.ts';
 
 test('a person signs in, quits, and is still signed in the next day', {
   concurrency: true,
@@ -15,14 +16,14 @@ test('a person signs in, quits, and is still signed in the next day', {
       await person.clicks('登录');
       await person.sees('正在浏览器中登录');
       await app.approveSignIn('mei');
-      await person.sees('Juniper Works');
+      await person.sees(AT_WORK);
       assert.equal(statSync(join(app.directory, 'auth.json')).mode & 0o777, 0o600);
       await app.quit();
 
       const signIns = () => authServer.requests.filter(({ path }) => path.endsWith('/flows'));
       assert.equal(signIns().length, 1);
       app.start();
-      await person.sees('Juniper Works');
+      await person.sees(AT_WORK);
       assert.equal(signIns().length, 1);
     }),
   );

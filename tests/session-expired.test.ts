@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { prepareApp } from './support/app.ts';
+import { AT_WORK } from './support/work.ts';
 
 const EXPIRED = '登录状态已失效，需要重新登录';
 
@@ -13,7 +14,7 @@ test('a person whose session was revoked learns so at work and at the start, and
     authServer.play('token-59-seconds');
     await person.clicks('登录');
     await app.approveSignIn('mei');
-    await person.sees('Juniper Works');
+    await person.sees(AT_WORK);
     authServer.play('token-59-seconds', 0);
   }
 

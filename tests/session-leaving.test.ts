@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { prepareApp } from './support/app.ts';
 import { AT_WORK, startWork } from './support/work.ts';
 
 test('the next person meets nothing of the account before theirs', async (t) => {
@@ -39,4 +40,26 @@ test('what was erased stays erased, whatever the page still stores', async (t) =
   await person.sees('欢迎使用');
   await quit();
   assert.deepEqual(harnessFolders(), []);
+});
+
+test('signing out keeps the conversations and erasing does not, even when the server is silent', async (t) => {
+  const app = await prepareApp(t);
+  const { person, authServer } = app;
+  const home = join(app.directory, 'harness');
+  app.start();
+  authServer.play('revoke-silent');
+  for (const [ask, question, confirm, kept] of [
+    ['signOut', '确定退出登录？', '退出登录', true],
+    ['eraseLocalData', '永久删除', '清除并退出登录', false],
+  ] as const) {
+    await person.clicks('登录');
+    await app.approveSignIn('mei');
+    await person.sees(AT_WORK);
+    await person.evaluate(`void ravkSession.${ask}()`);
+    await person.sees(question);
+    await person.clicks(confirm);
+    await person.sees('欢迎使用');
+    assert.equal(existsSync(join(app.directory, 'auth.json')), false);
+    assert.equal(existsSync(home), kept);
+  }
 });

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { prepareApp } from './support/app.ts';
 import { until } from './support/until.ts';
+import { AT_WORK } from './support/work.ts';
 
 /** As the stand-in servers issue them: to whom, for what, and a random part. */
 const TOKEN = /\bmei\.[\w-]+\.[\da-f-]{36}/;
@@ -16,7 +17,7 @@ test('the app asks calmly until the person is through, and shows the tokens to n
   await until('the agent behind the sign-in page', () => app.log().includes('Harness is ready'));
   await person.clicks('登录');
   await app.approveSignIn('mei');
-  await person.sees('Juniper Works');
+  await person.sees(AT_WORK);
 
   const polls = authServer.requests.filter(({ path }) => path.includes('/flows/'));
   const pauses = polls.slice(1).map(({ at }, index) => at - (polls[index]?.at ?? 0));

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { createHarnessControl, readLaunches } from '../peers/harness/control.ts';
 import { prepareApp } from './support/app.ts';
+import { AT_WORK } from './support/work.ts';
 
 test('a token is renewed in its last minute, once for all who ask, and kept while it cannot be', async (t) => {
   const app = await prepareApp(t, { STANDIN_SCENARIO: 'record' });
@@ -11,7 +12,7 @@ test('a token is renewed in its last minute, once for all who ask, and kept whil
   app.start();
   await person.clicks('登录');
   await app.approveSignIn('mei');
-  await person.sees('Juniper Works');
+  await person.sees(AT_WORK);
   const launch = readLaunches(join(app.directory, 'harness')).at(-1);
   assert.ok(launch);
   const agent = createHarnessControl(launch);

@@ -1,8 +1,22 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createHarnessControl, portOf } from '../peers/harness/control.ts';
+import { prepareApp } from './support/app.ts';
 import { until } from './support/until.ts';
 import { AT_WORK, startWork } from './support/work.ts';
+
+test('a lost browser comes back with the page that was shown', async (t) => {
+  const app = await prepareApp(t);
+  app.start();
+  await app.person.clicks('登录');
+  await app.person.sees('正在浏览器中登录');
+
+  app.killBrowser();
+  await until('its loss to be noticed', () => app.log().includes('starting it again'));
+  await app.person.sees('正在浏览器中登录');
+  await app.approveSignIn('mei');
+  await app.person.sees(AT_WORK);
+});
 
 test('a harness that is ready while the browser is away gets its window, but not twice in a minute', async (t) => {
   const app = await startWork(t);

@@ -1,0 +1,37 @@
+import assert from 'node:assert/strict';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { prepareApp } from './support/app.ts';
+import { until } from './support/until.ts';
+
+test('a person whose account cannot be used here is told why, and stays signed out', async (t) => {
+  const app = await prepareApp(t);
+  const { person, authServer, appServer } = app;
+  app.start();
+  let button = '登录';
+  for (const [personId, notice, scenario] of [
+    ['amara', '还没有加入任何组织'],
+    ['noor', '同时属于多个组织'],
+    ['tomas', '还没有加入任何工作区'],
+    ['mei', '请先在网页端完善资料', 'profile-required'],
+    ['mei', '服务器的回复这个版本读不懂', 'web-page'],
+  ] as const) {
+    if (scenario) appServer.play(scenario, 1);
+    await person.clicks(button);
+    await app.approveSignIn(personId);
+    await person.sees(notice);
+    button = '重新登录';
+    assert.equal(existsSync(join(app.directory, 'auth.json')), false, notice);
+  }
+  await until(
+    'each of the five to be forgotten by the auth server',
+    () => authServer.requests.filter(({ path }) => path.endsWith('/revoke')).length === 5,
+  );
+
+  // A server that says nothing of the account keeps nobody out.
+  appServer.play('unavailable');
+  await person.clicks(button);
+  await app.approveSignIn('mei');
+  await person.sees('Mei Lin');
+});
