@@ -1,6 +1,8 @@
 // Uses a running app from the terminal, where there is no display to use it on:
 //   npx node peers/person/main.ts DATA_FOLDER text
 //   npx node peers/person/main.ts DATA_FOLDER clicks LABEL
+//   npx node peers/person/main.ts DATA_FOLDER types TEXT
+//   npx node peers/person/main.ts DATA_FOLDER picture FILE.png
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { createPerson } from './person.ts';
