@@ -1,5 +1,5 @@
 export { createOrvaneAuthClient } from './auth-client.ts';
-export { type AuthStore, createAuthStore } from './auth-store.ts';
+export { createAuthStore } from './auth-store.ts';
 export type { GatewayBroker } from './gateway/broker.ts';
 export {
   gatewayBrokerConnection,
@@ -13,17 +13,11 @@ export {
   sendAuthorized,
   sendBounded,
 } from './server-requests.ts';
-export type {
-  LoginOutcome,
-  SessionManager,
-  SessionState,
-  SessionUser,
-  SignedOutReason,
-} from './session.ts';
+export type { SessionManager } from './session.ts';
 export { type SessionGuard, startSessionGuard, watchSessionDuringBoot } from './session-guard.ts';
 export { createSessionManager } from './session-manager.ts';
 export { createSignInGate, type SignInGate } from './sign-in-gate.ts';
-export { type LoginViewModel, signedOutNotice } from './sign-in-page.ts';
+export { signedOutNotice } from './sign-in-page.ts';
 export { createSignInWall, type SignInWall, STARTUP_FAILURE_PAGE } from './sign-in-wall.ts';
 export { createSignOut, type SignOut } from './sign-out.ts';
 export { checkWorkspace } from './workspace-check.ts';
