@@ -1,4 +1,7 @@
-/** The people that the stand-in servers know, one for each way in which a sign-in can end. */
+/**
+ * Somebody whom the stand-in servers know. Two can sign in; each of the others is refused for a reason
+ * of their own.
+ */
 export interface Person {
   readonly id: string;
   readonly firstName: string;
