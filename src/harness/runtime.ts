@@ -83,27 +83,27 @@ interface Child {
 
 /** Owns the one harness process, from its launch to its end, and the log. */
 export class HarnessRuntime {
-  private readonly options: typeof LIMITS & HarnessRuntimeOptions;
-  private readonly log: HarnessLog;
-  private phase: HarnessPhase = 'idle';
-  private message = NOT_RUNNING;
-  private failureReason: HarnessFailureReason | undefined;
-  private launchDirectory: string | undefined;
-  private url: string | undefined;
-  private launchToken: string | undefined;
-  private pluginFailures: readonly PluginStartupFailure[] = [];
-  private launchAttempts = 0;
+  readonly #options: typeof LIMITS & HarnessRuntimeOptions;
+  readonly #log: HarnessLog;
+  #phase: HarnessPhase = 'idle';
+  #message = NOT_RUNNING;
+  #failureReason: HarnessFailureReason | undefined;
+  #launchDirectory: string | undefined;
+  #url: string | undefined;
+  #launchToken: string | undefined;
+  #pluginFailures: readonly PluginStartupFailure[] = [];
+  #launchAttempts = 0;
 
   /** The harness whose end would be a crash. */
-  private child: Child | undefined;
+  #child: Child | undefined;
   /** The end of the last harness that was told to go. There is never more than one. */
-  private ending = Promise.resolve();
+  #ending = Promise.resolve();
   /** Belongs to the latest start or stop; aborted when a newer one comes or its harness fails. */
-  private turn = new AbortController();
+  #turn = new AbortController();
 
   constructor(options: HarnessRuntimeOptions) {
-    this.options = { ...LIMITS, ...options };
-    this.log = createHarnessLog(options.logPath, options.echoLogs);
+    this.#options = { ...LIMITS, ...options };
+    this.#log = createHarnessLog(options.logPath, options.echoLogs);
     const secrets = [
       options.connectorsBridge?.bridgeToken,
       options.agentBrowser?.token,
@@ -113,25 +113,25 @@ export class HarnessRuntime {
       options.workflowSources?.token,
       options.assistantMaterials?.secret,
     ];
-    for (const secret of secrets) this.log.hide(secret);
+    for (const secret of secrets) this.#log.hide(secret);
   }
 
   snapshot(): HarnessSnapshot {
     return {
-      phase: this.phase,
-      message: this.message,
-      launchDirectory: this.launchDirectory,
-      url: this.url,
-      authToken: this.launchToken,
-      pluginFailures: this.pluginFailures,
-      failureReason: this.failureReason,
-      logs: this.log.tail(),
+      phase: this.#phase,
+      message: this.#message,
+      launchDirectory: this.#launchDirectory,
+      url: this.#url,
+      authToken: this.#launchToken,
+      pluginFailures: this.#pluginFailures,
+      failureReason: this.#failureReason,
+      logs: this.#log.tail(),
     };
   }
 
   /** How many starts there were, this one included. */
   get launchAttemptId(): number {
-    return this.launchAttempts;
+    return this.#launchAttempts;
   }
 
   /**
@@ -139,20 +139,20 @@ export class HarnessRuntime {
    * a `stop` or a newer `start` took over; rejects only when there is no home or no port for it.
    */
   async start(launchDirectory: string, profile = 'web'): Promise<void> {
-    const turn = this.takeTurn();
-    await this.endEarlier(turn);
+    const turn = this.#takeTurn();
+    await this.#endEarlier(turn);
     if (turn.aborted) return;
-    this.launchAttempts += 1;
-    this.launchDirectory = launchDirectory;
-    this.pluginFailures = [];
-    this.forgetAddress();
-    const missingFile = this.findMissingFile();
+    this.#launchAttempts += 1;
+    this.#launchDirectory = launchDirectory;
+    this.#pluginFailures = [];
+    this.#forgetAddress();
+    const missingFile = this.#findMissingFile();
     if (missingFile) {
-      this.setState('failed', missingFile);
+      this.#setState('failed', missingFile);
       return;
     }
 
-    const { ravkHome, preferredPort } = this.options;
+    const { ravkHome, preferredPort } = this.#options;
     await mkdir(ravkHome, { recursive: true });
     for (const path of await removeStaleWriterLocks(ravkHome)) {
       this.note(`[desktop] removed stale writer lock ${path}`);
@@ -161,7 +161,7 @@ export class HarnessRuntime {
     if (turn.aborted) return;
 
     const url = `http://127.0.0.1:${port}`;
-    const overlays = launchPatchOverlays(this.options);
+    const overlays = launchPatchOverlays(this.#options);
     this.note(`[desktop] starting ${new Date().toISOString()}`);
     this.note(`[desktop] launch directory ${launchDirectory}`);
     this.note(`[desktop] profile ${profile}`);
@@ -171,68 +171,68 @@ export class HarnessRuntime {
       this.note(`[desktop] preferred endpoint ${preferred} is unavailable; using a temporary port`);
     }
     this.note(`[desktop] endpoint ${url}`);
-    this.setState('starting', 'Starting Kestrova Harness…');
+    this.#setState('starting', 'Starting Kestrova Harness…');
 
     const environment = await Promise.race([
-      this.options.shellEnvironment(),
+      this.#options.shellEnvironment(),
       once(turn, 'abort').then(() => undefined),
     ]);
     if (!environment || turn.aborted) return;
-    if (!this.options.mayStart()) return this.stop();
-    const { nodeEntryPath, ravkEntryPath } = this.options;
+    if (!this.#options.mayStart()) return this.stop();
+    const { nodeEntryPath, ravkEntryPath } = this.#options;
     const args = buildNodeArguments(nodeEntryPath, ravkEntryPath, port, overlays, profile);
-    const child = this.spawn(args, launchDirectory, environment);
-    if (child) await this.awaitReadiness(child, url, turn);
+    const child = this.#spawn(args, launchDirectory, environment);
+    if (child) await this.#awaitReadiness(child, url, turn);
   }
 
   /** Settles when no harness runs any more. None is started afterwards until the next `start`. */
   async stop(): Promise<void> {
-    await this.endEarlier(this.takeTurn());
+    await this.#endEarlier(this.#takeTurn());
   }
 
   /** A launch that must not happen, and why. */
   refuseLaunch(message: string): void {
     this.note(`[desktop] launch refused before Harness was started: ${message}`);
-    this.setState('failed', message, 'backup-refused');
+    this.#setState('failed', message, 'backup-refused');
   }
 
   /** Comes before any work of a launch, so that the log counts its time from here. */
   beginLaunch(reason: string): void {
-    this.log.startClock();
+    this.#log.startClock();
     this.note(`\n[desktop] launch requested (${reason})`);
   }
 
   /** The log of the whole app. */
   note(line: string): void {
-    this.log.write(line);
+    this.#log.write(line);
   }
 
   /** Settles when every line so far is in the log file; rejects when it could not be written. */
   flushLog(): Promise<void> {
-    return this.log.flush();
+    return this.#log.flush();
   }
 
-  private takeTurn(): AbortSignal {
-    this.turn.abort();
-    this.turn = new AbortController();
-    return this.turn.signal;
+  #takeTurn(): AbortSignal {
+    this.#turn.abort();
+    this.#turn = new AbortController();
+    return this.#turn.signal;
   }
 
-  private async endEarlier(turn: AbortSignal): Promise<void> {
-    if (this.child) {
-      this.end(this.child);
-      this.setState('stopping', 'Stopping Harness…');
+  async #endEarlier(turn: AbortSignal): Promise<void> {
+    if (this.#child) {
+      this.#end(this.#child);
+      this.#setState('stopping', 'Stopping Harness…');
     }
-    await this.ending;
-    await this.log.flush().catch(() => undefined);
+    await this.#ending;
+    await this.#log.flush().catch(() => undefined);
     // A failure stays to be read until something new happens.
-    if (turn.aborted || this.phase === 'failed') return;
-    this.forgetAddress();
-    this.setState('idle', NOT_RUNNING);
+    if (turn.aborted || this.#phase === 'failed') return;
+    this.#forgetAddress();
+    this.#setState('idle', NOT_RUNNING);
   }
 
-  private findMissingFile(): string | undefined {
-    const { ravkEntryPath, hostExecutablePath, nodeEntryPath, ravkPatchPath } = this.options;
+  #findMissingFile(): string | undefined {
+    const { ravkEntryPath, hostExecutablePath, nodeEntryPath, ravkPatchPath } = this.#options;
     const files = {
       'Harness entry': ravkEntryPath,
       'Harness host executable': hostExecutablePath,
@@ -243,30 +243,30 @@ export class HarnessRuntime {
     return missing && `${missing[0]} was not found: ${missing[1]}`;
   }
 
-  private spawn(
+  #spawn(
     args: readonly string[],
     launchDirectory: string,
     environment: Variables,
   ): Child | undefined {
-    const { hostExecutablePath, ravkHome, launchProcess } = this.options;
-    const gatewayBroker = this.options.gatewayBroker?.();
-    this.log.hide(gatewayBroker?.localToken);
-    const settings = { ...this.options, gatewayBroker, environment };
+    const { hostExecutablePath, ravkHome, launchProcess } = this.#options;
+    const gatewayBroker = this.#options.gatewayBroker?.();
+    this.#log.hide(gatewayBroker?.localToken);
+    const settings = { ...this.#options, gatewayBroker, environment };
     const spawnOptions = buildHarnessSpawnOptions(launchDirectory, ravkHome, settings);
     let process: HarnessProcess;
     try {
       process = launchProcess(hostExecutablePath, args, spawnOptions);
     } catch (error) {
       this.note(`[desktop] launch failed: ${describeError(error)}`);
-      this.fail(`Harness could not start: ${describeError(error)}`);
+      this.#fail(`Harness could not start: ${describeError(error)}`);
       return undefined;
     }
-    this.child = { process, ended: this.watch(process) };
-    return this.child;
+    this.#child = { process, ended: this.#watch(process) };
+    return this.#child;
   }
 
-  private async awaitReadiness(child: Child, url: string, turn: AbortSignal): Promise<void> {
-    const { startupTimeoutMs, launchedTimeoutMs } = this.options;
+  async #awaitReadiness(child: Child, url: string, turn: AbortSignal): Promise<void> {
+    const { startupTimeoutMs, launchedTimeoutMs } = this.#options;
     const began = performance.now();
     const progress = setInterval(() => {
       const seconds = Math.round((performance.now() - began) / 1000);
@@ -274,7 +274,7 @@ export class HarnessRuntime {
     }, PROGRESS_INTERVAL_MS);
     const ready = await waitUntilReady({
       url,
-      launched: () => this.launchToken !== undefined,
+      launched: () => this.#launchToken !== undefined,
       startupTimeoutMs,
       launchedTimeoutMs,
       signal: turn,
@@ -282,16 +282,16 @@ export class HarnessRuntime {
     clearInterval(progress);
     if (turn.aborted) return;
     if (ready) {
-      this.url = url;
+      this.#url = url;
       this.note('[desktop] Harness is ready');
-      this.setState('ready', 'Harness is ready.');
+      this.#setState('ready', 'Harness is ready.');
       return;
     }
-    await this.end(child);
+    await this.#end(child);
     // While it took its time to go, a stop or a newer start may have come.
     if (turn.aborted) return;
     const seconds = Math.round(startupTimeoutMs / 1000);
-    this.setState(
+    this.#setState(
       'failed',
       `Harness did not become ready within ${seconds} seconds.`,
       'startup-timeout',
@@ -299,23 +299,23 @@ export class HarnessRuntime {
   }
 
   /** Follows a process to its end. Only the current one changes the state. */
-  private watch(process: HarnessProcess): Promise<void> {
-    const isCurrent = () => this.child?.process === process;
+  #watch(process: HarnessProcess): Promise<void> {
+    const isCurrent = () => this.#child?.process === process;
     const readers = {
-      stdout: createLineReader((line) => this.readLine('stdout', line)),
-      stderr: createLineReader((line) => this.readLine('stderr', line)),
+      stdout: createLineReader((line) => this.#readLine('stdout', line)),
+      stderr: createLineReader((line) => this.#readLine('stderr', line)),
     };
     for (const stream of OUTPUT_STREAMS) {
       process[stream].on('data', (chunk: Buffer) => {
         if (!isCurrent()) return;
         readers[stream].write(chunk);
-        if (this.phase === 'starting') this.rejectFailedEntry();
+        if (this.#phase === 'starting') this.#rejectFailedEntry();
       });
     }
     process.once('spawn', () => this.note('[desktop] Harness process started'));
     process.on('error', (error) => {
       this.note(`[node] ${error.stack ?? error.message}`);
-      if (isCurrent()) this.fail(`Harness could not start: ${error.message}`);
+      if (isCurrent()) this.#fail(`Harness could not start: ${error.message}`);
     });
     return new Promise((resolve) => {
       onChildEnd(process, (code, signal) => {
@@ -326,72 +326,68 @@ export class HarnessRuntime {
         const detail = signal ? `signal ${signal}` : formatExitCode(code ?? -1);
         this.note(`[node] Harness process exited (${detail})`);
         if (isCurrent()) {
-          const cause = extractFailureCause(this.log.tail());
-          this.fail(`Harness stopped unexpectedly (${detail}).${cause ? `\n${cause}` : ''}`);
+          const cause = extractFailureCause(this.#log.tail());
+          this.#fail(`Harness stopped unexpectedly (${detail}).${cause ? `\n${cause}` : ''}`);
         }
         resolve();
       });
     });
   }
 
-  private readLine(stream: OutputStream, line: string): void {
+  #readLine(stream: OutputStream, line: string): void {
     if (stream === 'stderr') {
       const failures = parsePluginStartupFailures(line) ?? [];
-      this.pluginFailures = [...this.pluginFailures, ...failures];
+      this.#pluginFailures = [...this.#pluginFailures, ...failures];
     }
     // Before the line is logged, so that the log can hide the token.
-    const token = this.launchToken === undefined ? extractLaunchToken(line) : undefined;
-    this.log.hide(token);
+    const token = this.#launchToken === undefined ? extractLaunchToken(line) : undefined;
+    this.#log.hide(token);
     this.note(`[${stream}] ${line}`);
     if (token === undefined) return;
-    this.launchToken = token;
+    this.#launchToken = token;
     this.note('[desktop] Harness announced its endpoint; probing until it answers');
   }
 
   /** A harness that could not start may still stay alive, and would keep the person waiting. */
-  private rejectFailedEntry(): void {
-    const cause = extractRavkEntryFailureCause(this.log.tail());
-    if (!this.child || cause === undefined) return;
+  #rejectFailedEntry(): void {
+    const cause = extractRavkEntryFailureCause(this.#log.tail());
+    if (!this.#child || cause === undefined) return;
     this.note('[desktop] Harness entry failed during startup; stopping immediately');
-    this.end(this.child);
-    this.forgetAddress();
-    this.fail(`Harness could not start.\n${cause}`);
+    this.#end(this.#child);
+    this.#forgetAddress();
+    this.#fail(`Harness could not start.\n${cause}`);
   }
 
-  private fail(message: string): void {
-    this.child = undefined;
-    this.turn.abort();
-    this.setState('failed', message, 'harness-exit');
+  #fail(message: string): void {
+    this.#child = undefined;
+    this.#turn.abort();
+    this.#setState('failed', message, 'harness-exit');
   }
 
-  private end(child: Child): Promise<void> {
-    this.child = undefined;
-    this.ending = this.stopChild(child);
-    return this.ending;
+  #end(child: Child): Promise<void> {
+    this.#child = undefined;
+    this.#ending = this.#stopChild(child);
+    return this.#ending;
   }
 
-  private async stopChild({ process, ended }: Child): Promise<void> {
+  async #stopChild({ process, ended }: Child): Promise<void> {
     const endsWithin = (limit: number) =>
       Promise.race([ended.then(() => true), delay(limit, false, { ref: false })]);
     process.kill('SIGTERM');
-    if (await endsWithin(this.options.terminateTimeoutMs)) return;
+    if (await endsWithin(this.#options.terminateTimeoutMs)) return;
     process.kill('SIGKILL');
-    await endsWithin(this.options.killTimeoutMs);
+    await endsWithin(this.#options.killTimeoutMs);
   }
 
-  private forgetAddress(): void {
-    this.url = undefined;
-    this.launchToken = undefined;
+  #forgetAddress(): void {
+    this.#url = undefined;
+    this.#launchToken = undefined;
   }
 
-  private setState(
-    phase: HarnessPhase,
-    message: string,
-    failureReason?: HarnessFailureReason,
-  ): void {
-    this.phase = phase;
-    this.message = message;
-    this.failureReason = failureReason;
-    this.options.onChanged(this.snapshot());
+  #setState(phase: HarnessPhase, message: string, failureReason?: HarnessFailureReason): void {
+    this.#phase = phase;
+    this.#message = message;
+    this.#failureReason = failureReason;
+    this.#options.onChanged(this.snapshot());
   }
 }
