@@ -4,7 +4,3 @@
 export const PLUGIN_FAILURE_PREFIX = '[ravk-plugin-failures] ';
 export const PLUGIN_FAILURE_VERSION = 1;
 export const PLUGIN_STARTUP_PHASES = ['resolve', 'import', 'apply'] as const;
-
-/** A writer lock file holds its writer's process id. */
-export const LOCK_CONTENT = /^(\d+)\s*$/;
-export const MAX_LOCK_BYTES = 64;

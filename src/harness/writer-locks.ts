@@ -1,7 +1,10 @@
 import { readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorCode } from '../common/errors.ts';
-import { LOCK_CONTENT, MAX_LOCK_BYTES } from './wire.ts';
+
+/** Its writer's process id. */
+const LOCK_CONTENT = /^(\d+)\s*$/;
+const MAX_LOCK_BYTES = 64;
 
 /**
  * Deletes the lock files of writers that no longer run: a crash leaves them behind, and the next
