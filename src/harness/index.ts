@@ -4,6 +4,7 @@ export {
   readHarnessPreference,
   resolveHarnessLocale,
   resolveHarnessThemePreference,
+  type ThemePreference,
 } from './preferences.ts';
 export { HarnessRuntime } from './runtime.ts';
 export { prewarmShellEnvironment } from './shell-environment.ts';

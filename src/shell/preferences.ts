@@ -4,6 +4,7 @@ import {
   readHarnessPreference,
   resolveHarnessLocale,
   resolveHarnessThemePreference,
+  type ThemePreference,
 } from '../harness/index.ts';
 import type { AppContext } from './context.ts';
 
@@ -17,8 +18,6 @@ export function harnessLocale(app: Pick<AppContext, 'platform'>): Language {
   return resolveHarnessLocale(readHarnessPreference(ravkHomePath(app), 'locale'));
 }
 
-export function harnessThemePreference(
-  app: Pick<AppContext, 'platform'>,
-): 'light' | 'dark' | 'system' {
+export function harnessThemePreference(app: Pick<AppContext, 'platform'>): ThemePreference {
   return resolveHarnessThemePreference(readHarnessPreference(ravkHomePath(app), 'ui-theme'));
 }
