@@ -1,8 +1,8 @@
 export const shellStyle = `
 :root {
   color-scheme: light dark;
-  font: 14px/1.55 -apple-system, "Segoe UI", "PingFang SC", "Microsoft YaHei UI",
-    "Noto Sans CJK SC", system-ui, sans-serif;
+  font: 14px/1.55 -apple-system, "Segoe UI", "Noto Sans", "Liberation Sans", "PingFang SC",
+    "Microsoft YaHei UI", "Noto Sans CJK SC", sans-serif;
   color: light-dark(#1b1d1b, #f1f0ec);
   user-select: none;
 }
@@ -28,6 +28,7 @@ dialog {
   max-height: calc(100vh - 96px);
   padding: 26px 28px 22px;
   overflow: auto;
+  scrollbar-width: thin;
   border: 1px solid light-dark(#d8d8d1, #3a3a3f);
   border-radius: 16px;
   background: light-dark(#ffffff, #202023);
