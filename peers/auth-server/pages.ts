@@ -109,30 +109,32 @@ const STYLE = `
   :root {
     color-scheme: light dark;
     --ground: light-dark(#f8f8f6, #141416);
-    --card: light-dark(#ffffff, #1d1d20);
-    --text: light-dark(#1c1c1a, #ececea);
-    --quiet: light-dark(#6b6b66, #9c9c97);
-    --line: light-dark(#e4e4df, #303034);
-    --accent: light-dark(#2f5d50, #8fc7b5);
-    --on-accent: light-dark(#ffffff, #12211c);
-    --chosen: light-dark(#eef4f1, #22302b);
+    --card: light-dark(#ffffff, #202023);
+    --text: light-dark(#1b1d1b, #f1f0ec);
+    --quiet: light-dark(#5d615c, #a8a9a4);
+    --line: light-dark(#d8d8d1, #3a3a3f);
+    --accent: light-dark(#1f5c4e, #9bd6c5);
+    --on-accent: light-dark(#ffffff, #0b2620);
+    --chosen: light-dark(#eef4f1, #26332f);
   }
   * { box-sizing: border-box; }
   body {
-    min-height: 100vh; margin: 0; padding: 24px; display: grid; place-items: center;
-    font: 15px/1.5 system-ui, "PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", sans-serif;
+    min-height: 100vh; margin: 0; padding: 24px;
+    display: grid; grid-template-columns: minmax(0, 460px); place-content: center;
+    font: 15px/1.5 -apple-system, "Segoe UI", "Noto Sans", "Liberation Sans", "PingFang SC",
+      "Microsoft YaHei UI", "Noto Sans CJK SC", sans-serif;
     color: var(--text); background: var(--ground);
   }
   main {
-    width: 100%; max-width: 460px; padding: 36px 32px 28px;
+    padding: 28px 32px 22px;
     background: var(--card); border: 1px solid var(--line); border-radius: 18px;
   }
   h1 { margin: 0 0 6px; font-size: 23px; font-weight: 600; letter-spacing: -0.01em; }
-  p { margin: 0; color: var(--quiet); }
-  fieldset { margin: 24px 0 20px; padding: 0; border: 0; }
+  p { margin: 0; color: var(--quiet); text-wrap: pretty; }
+  fieldset { min-width: 0; margin: 24px 0 20px; padding: 0; border: 0; }
   legend { padding: 0 0 8px; font-size: 13px; color: var(--quiet); }
   label {
-    display: flex; align-items: center; gap: 12px; padding: 9px 12px;
+    display: flex; flex-wrap: wrap; align-items: center; gap: 0 12px; padding: 9px 12px;
     border: 1px solid transparent; border-radius: 12px; cursor: pointer;
   }
   label:hover { background: color-mix(in srgb, var(--chosen) 50%, transparent); }
@@ -144,10 +146,10 @@ const STYLE = `
     font-size: 13px; font-weight: 600; color: var(--accent);
     background: var(--card); border: 1px solid var(--line); border-radius: 50%;
   }
-  .who { flex: 1; min-width: 0; line-height: 1.35; }
+  .who { line-height: 1.35; }
   strong { display: block; font-weight: 550; }
   small, .place { font-size: 13px; color: var(--quiet); }
-  .place { text-align: right; }
+  .place { margin-left: auto; }
   button {
     width: 100%; padding: 11px; font: inherit; font-weight: 550; cursor: pointer;
     color: var(--on-accent); background: var(--accent); border: 0; border-radius: 12px;
@@ -156,6 +158,6 @@ const STYLE = `
   .quiet { margin-top: 6px; color: var(--quiet); background: none; }
   footer {
     margin-top: 18px; padding-top: 16px; font-size: 12.5px; text-align: center;
-    color: var(--quiet); border-top: 1px solid var(--line);
+    color: var(--quiet); text-wrap: balance; border-top: 1px solid var(--line);
   }
 `;
