@@ -233,6 +233,18 @@ test('failures of the gateway are put into words where a person reads them, and 
   );
 });
 
+test('a failure without end is put into words too, and read no further', async (t) => {
+  const left = Promise.withResolvers<void>();
+  const { send } = await start(t, (_, response) => {
+    response.on('close', left.resolve);
+    response.on('drain', () => response.write(Buffer.alloc(1_000_000)));
+    response.writeHead(502).write(Buffer.alloc(1_000_000));
+  });
+  const answer = await send('POST /v1/messages');
+  assert.match(await answer.text(), /^AI Gateway is not available right now/);
+  await left.promise;
+});
+
 test('a stream reaches the caller event by event, and ends with the caller', async (t) => {
   const asked = Promise.withResolvers<ServerResponse>();
   const { send, log } = await start(t, (_, response) => {

@@ -1,4 +1,5 @@
 import { text } from 'node:stream/consumers';
+import { limited } from '../../common/limited.ts';
 import { isOneOf, isRecord, nonEmptyText } from '../../common/records.ts';
 import { type ModelProfile, type ReasoningEfforts, THINKING_LEVELS } from './connection.ts';
 import { gatewayErrorCode } from './failures.ts';
@@ -63,7 +64,7 @@ export async function pullModelCatalog(options: CatalogOptions): Promise<ModelCa
       signal: AbortSignal.timeout(catalogTimeoutMs),
     });
     const { statusCode: status = 0 } = answer;
-    const body = await text(answer);
+    const body = await text(limited(answer));
     if (status < 200 || status > 299) {
       const code = gatewayErrorCode(body);
       const reason = code ? ` (${code})` : '';

@@ -7,6 +7,7 @@ import type {
 import { buffer } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import type { Language } from '../../common/language.ts';
+import { limited } from '../../common/limited.ts';
 import {
   type BrokerErrorCode,
   gatewayErrorCode,
@@ -95,7 +96,7 @@ export async function forward(options: RelayOptions, relayed: RelayedRequest): P
     recognition + label('gatewayRequestId', headers['x-request-id'], GATEWAY_REQUEST_ID);
 
   if (route.reword && isRewordCandidate(status)) {
-    const body = await buffer(answer).catch(() => Buffer.alloc(0));
+    const body = await buffer(limited(answer)).catch(() => Buffer.alloc(0));
     const code = gatewayErrorCode(body.toString());
     noteEnd(`${status} (${code ?? 'no Gateway code'})`, trace);
     const sentence = gatewayFailureSentence(status, code, locale());

@@ -35,8 +35,13 @@ test('a token never follows a redirect to another origin', async (t) => {
   assert.equal(await open.text(), 'stranger');
 });
 
-test('the signal ends the reading of the body, and half an answer is none', async (t) => {
+test('the signal ends the reading of the body, and neither half an answer nor an endless one is any', async (t) => {
   const { origin: server } = await serve(t, (message, response) => {
+    if (message.url === '/endless') {
+      response.on('drain', () => response.write(Buffer.alloc(1_000_000)));
+      response.write(Buffer.alloc(1_000_000));
+      return;
+    }
     response.writeHead(200, { 'content-length': 100 }).write('half');
     if (message.url === '/broken') setImmediate(() => response.destroy());
   });
@@ -47,6 +52,8 @@ test('the signal ends the reading of the body, and half an answer is none', asyn
 
   const broken = await request(`${server}/broken`, { method: 'GET', headers: {} });
   await assert.rejects(broken.text());
+  const endless = await request(`${server}/endless`, { method: 'GET', headers: {} });
+  await assert.rejects(endless.text(), /too long/);
 });
 
 test('both kinds of addresses take the way through the proxy', async (t) => {

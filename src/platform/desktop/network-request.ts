@@ -1,6 +1,7 @@
 import * as http from 'node:http';
 import * as https from 'node:https';
 import { text } from 'node:stream/consumers';
+import { limited } from '../../common/limited.ts';
 import type { NetworkRequest } from '../platform.ts';
 import { type ProxySettings, proxyFor } from './system-proxy.ts';
 
@@ -46,7 +47,7 @@ export function createNetworkRequest(proxies: () => Promise<ProxySettings>): Net
   return async (url, init) => {
     try {
       const response = await follow(new URL(url), init, MOST_REDIRECTS);
-      const body = text(response);
+      const body = text(limited(response));
       // The caller may read it later, or never.
       body.catch(() => undefined);
       return { status: response.statusCode ?? 0, text: () => body };
