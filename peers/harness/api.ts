@@ -94,5 +94,5 @@ function withQuestion(messages: readonly Message[], text: unknown): readonly Mes
 }
 
 function titleOf([question]: readonly Message[]): string {
-  return question?.content.trim().split('\n')[0]?.slice(0, 80) ?? '';
+  return question?.content.trim().split('\n')[0]?.slice(0, 200) ?? '';
 }

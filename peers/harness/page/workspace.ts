@@ -29,6 +29,7 @@ export function openWorkspace(start: Start): void {
     onBegun(session) {
       sessions.prepend(entry(session));
       markCurrent();
+      drawTitle();
     },
     onChanged: drawTitle,
   });
