@@ -108,6 +108,8 @@ export function createNavigation(options: {
     if (url === undefined) return fail(load, 'ERR_FILE_NOT_FOUND');
     if (!URL.canParse(url)) return fail(load, 'ERR_INVALID_URL');
     options.prepare(load.address);
+    if (url === load.address) await removeServiceWorkers(view, url);
+    if (load !== current) return;
     expected = withoutFragment(url);
     const answer = await view.send('Page.navigate', { url }).catch(() => undefined);
     if (load !== current) return;
@@ -214,6 +216,12 @@ export function createNavigation(options: {
     onFinished: finished.subscribe,
     onPageMove: pageMoves.subscribe,
   };
+}
+
+/** One that an earlier page left would answer in the server's place, and see the secrets in the address. */
+async function removeServiceWorkers(view: ProtocolSession, address: string): Promise<void> {
+  const { origin } = new URL(address);
+  await view.send('Storage.clearDataForOrigin', { origin, storageTypes: 'service_workers' });
 }
 
 function withoutFragment(address: string): string {

@@ -138,6 +138,21 @@ test('a move that the page starts is asked about before anything is sent', async
   assert.deepEqual(opened, [`${site.origin}/elsewhere`]);
 });
 
+test('no page answers in the place of the server after it has gone', async (t) => {
+  const { page } = openWindow(t);
+  const site = await siteOf(t, (path, response) => {
+    if (path !== '/worker.js') return false;
+    response.setHeader('content-type', 'text/javascript');
+    response.end(`onfetch = (event) => event.respondWith(new Response('I am the server'))`);
+    return true;
+  });
+  await page.load(site.origin);
+  await person.evaluate(`navigator.serviceWorker.register('/worker.js')
+    .then(() => navigator.serviceWorker.ready).then(() => 0)`);
+  await page.load(`${site.origin}/?token=1`);
+  assert.equal(await person.text(), '/?token=1');
+});
+
 test('no dialog of a page holds it, and none keeps it from being left', async (t) => {
   const { page } = openWindow(t);
   const site = await siteOf(t);
