@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { spawnSync } from 'node:child_process';
 import { test } from 'node:test';
 import { buildHarnessSpawnOptions, buildNodeArguments } from './launch.ts';
 
@@ -53,6 +54,18 @@ test('the harness learns of the servers of this run and of no other', () => {
     RAVK_DESKTOP_MATERIALS_SECRET: 'proof',
     RAVK_DESKTOP_USER_DATA: '/data',
   });
+});
+
+test('no list of models is too long for a harness to start with', () => {
+  const models = [{ id: 'endless'.repeat(100_000) }, ...Array(5000).fill(model)];
+  const { env } = buildHarnessSpawnOptions('/launch', '/home', {
+    environment: {},
+    gatewayBroker: { port: 1, localToken: 'broker', models },
+  });
+  const script = 'process.stdout.write(process.env.RAVK_GATEWAY_BROKER_MODELS)';
+  const { stdout, error } = spawnSync(process.execPath, ['-e', script], { env, encoding: 'utf8' });
+  assert.equal(error, undefined);
+  assert.deepEqual(JSON.parse(stdout)[0], model);
 });
 
 test('on Windows a name is the same in every letter case', () => {

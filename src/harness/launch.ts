@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { posix, win32 } from 'node:path';
-import type { GatewayBrokerConnection } from '../account/gateway/connection.ts';
+import type { GatewayBrokerConnection, ModelProfile } from '../account/gateway/connection.ts';
 import type { LoopbackConnection } from '../common/loopback.ts';
 import { SHIM_FOLDER } from './command-shims.ts';
 import type { Variables } from './shell-environment.ts';
@@ -135,7 +135,7 @@ function childEnvironment(
       connectorsBridge?.bridgeToken,
     ),
     ...serverVariables('RAVK_GATEWAY_BROKER', gatewayBroker?.port, gatewayBroker?.localToken),
-    RAVK_GATEWAY_BROKER_MODELS: gatewayBroker && JSON.stringify(gatewayBroker.models),
+    RAVK_GATEWAY_BROKER_MODELS: gatewayBroker && writeModels(gatewayBroker.models, platform),
     ...serverVariables('RAVK_BROWSER_USE', agentBrowser?.port, agentBrowser?.token),
     ...serverVariables('RAVK_CHROME_MCP', chromeMcp?.port, chromeMcp?.token),
     ...serverVariables('RAVK_FEISHU_BOT', feishuBot?.port, feishuBot?.token),
@@ -154,6 +154,20 @@ function childEnvironment(
   const ownNames = new Set(Object.keys(own).map(sameName));
   const inherited = Object.entries(environment).filter(([name]) => !ownNames.has(sameName(name)));
   return { ...Object.fromEntries(inherited), ...own };
+}
+
+/** No process starts with a longer variable, so a model for which there is no room is left out. */
+function writeModels(models: readonly ModelProfile[], platform: NodeJS.Platform): string {
+  let room = platform === 'win32' ? 32_000 : 128_000;
+  const written = models
+    .map((model) => JSON.stringify(model))
+    .filter((model) => {
+      const size = Buffer.byteLength(model) + 1;
+      if (size > room) return false;
+      room -= size;
+      return true;
+    });
+  return `[${written.join()}]`;
 }
 
 function serverVariables(
