@@ -45,7 +45,7 @@ dialog .buttons {
   display: flex;
   flex-wrap: wrap;
   justify-content: flex-end;
-  gap: 8px;
+  gap: 12px;
   margin-top: 24px;
 }
 dialog button {
