@@ -58,6 +58,11 @@ export const brandConfig = {
   readonly [fact: string]: unknown;
 };
 
+/** What every page of the app stands on, so that nothing flashes between two of them. */
+export function windowGround(dark: boolean): string {
+  return dark ? '#141416' : '#f8f8f6';
+}
+
 export function isZavroEnvironment(value: unknown): value is EnvironmentName {
   return isOneOf(ZAVRO_ENVIRONMENTS, value);
 }

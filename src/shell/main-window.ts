@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { originOf, secureWindow } from '../browser/index.ts';
-import { DEVELOPMENT_MODE_ARGUMENT, environmentArguments } from '../common/brand.ts';
+import { DEVELOPMENT_MODE_ARGUMENT, environmentArguments, windowGround } from '../common/brand.ts';
 import { describeError } from '../common/errors.ts';
 import { type DesktopWindow, NavigationError, type Page } from '../platform/index.ts';
 import type { AppContext } from './context.ts';
@@ -43,7 +43,7 @@ export function createWindow(app: AppContext): DesktopWindow {
     position: x === undefined || y === undefined ? undefined : { x, y },
     minimumWidth: MIN_WINDOW_WIDTH,
     minimumHeight: MIN_WINDOW_HEIGHT,
-    backgroundColor: platform.theme.dark ? '#141416' : '#f8f8f6',
+    backgroundColor: windowGround(platform.theme.dark),
     bridge: {
       script: readFileSync(join(platform.application.resourcesDirectory, 'page-bridge.js'), 'utf8'),
       arguments: [

@@ -3,11 +3,10 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { readlinkSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
-import { after, before, type TestContext, test } from 'node:test';
+import { after, before, test } from 'node:test';
 import { openPage } from '../../../peers/person/page-connection.ts';
 import { createPerson } from '../../../peers/person/person.ts';
 import { build } from '../../../scripts/build.ts';
-import type { DesktopWindow } from '../platform.ts';
 import { createTestBrowser, eventually, openSite } from './test-browser.ts';
 
 await build();
@@ -16,15 +15,6 @@ const { host } = browser;
 const person = createPerson(browser.profileDirectory);
 before(() => host.start());
 after(() => browser.end());
-
-function openWindow(test: TestContext): DesktopWindow {
-  const window = browser.open();
-  test.after(async () => {
-    window.close();
-    await eventually(() => window.destroyed);
-  });
-  return window;
-}
 
 /** As the window's own button does: the browser asks the shell page first. */
 async function pressClose(): Promise<void> {
@@ -35,7 +25,7 @@ async function pressClose(): Promise<void> {
 }
 
 test('a window comes up where it was asked to, and says how it stands', async (t) => {
-  const window = openWindow(t);
+  const window = browser.openFor(t);
   let changes = 0;
   let focused = 0;
   window.onBoundsChanged(() => {
@@ -111,7 +101,7 @@ const QUESTION = {
 };
 
 test('a message is answered by its buttons, by Return and by Escape', async (t) => {
-  const window = openWindow(t);
+  const window = browser.openFor(t);
   await window.page.load(`file://${browser.ownPagesDirectory}/splash.html`);
   const acts: readonly (readonly [act: () => Promise<void>, answer: number])[] = [
     [() => person.clicks('Later'), 1],
@@ -142,7 +132,7 @@ test('a message needs no window of the app, and closing it is an answer', async 
 });
 
 test("pages follow the app's theme", async (t) => {
-  const window = openWindow(t);
+  const window = browser.openFor(t);
   t.after(() => host.theme.setSource('system'));
   const site = await openSite();
   t.after(site.close);

@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { windowGround } from '../../common/brand.ts';
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
@@ -70,7 +71,7 @@ const START_LIMIT = 90_000;
 
 /** The ground of the app's own pages, so that nothing flashes before the first of them. */
 function ownLook(dark: boolean): ShellLook {
-  return { dark, background: dark ? '#141416' : '#f8f8f6' };
+  return { dark, background: windowGround(dark) };
 }
 
 /** What exists between a start of the browser and its end. */

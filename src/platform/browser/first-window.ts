@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto';
-import { mkdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { atomic } from '../../common/atomic.ts';
-import { isRecord } from '../../common/records.ts';
+import { isRecord, parseJsonObject } from '../../common/records.ts';
 import { SHELL_ORIGIN } from './shell-server.ts';
 
 /** Far beyond every screen; the browser keeps a speck of the window in its last corner. */
@@ -16,8 +16,9 @@ const FAR = 1_000_000;
 export function tuckAwayFirstWindow(profileDirectory: string): void {
   const directory = join(profileDirectory, 'Default');
   const path = join(directory, 'Preferences');
-  const preferences = readRecord(path);
-  const browser = isRecord(preferences.browser) ? preferences.browser : {};
+  // A new profile has none, and the browser replaces one that it cannot read.
+  const preferences = existsSync(path) ? parseJsonObject(readFileSync(path, 'utf8')) : null;
+  const browser = isRecord(preferences?.browser) ? preferences.browser : {};
   const place = {
     left: FAR,
     top: FAR,
@@ -34,16 +35,6 @@ export function tuckAwayFirstWindow(profileDirectory: string): void {
     ...preferences,
     browser: { ...browser, app_window_placement: { [`_crx_${shellAppId()}`]: place } },
   });
-}
-
-function readRecord(path: string): Record<string, unknown> {
-  try {
-    const value: unknown = JSON.parse(readFileSync(path, 'utf8'));
-    return isRecord(value) ? value : {};
-  } catch {
-    // A new profile has none, and the browser replaces one that it cannot read.
-    return {};
-  }
 }
 
 /** How the browser names an installed app: half a digest, its digits written as a to p. */

@@ -6,7 +6,7 @@ import { pathToFileURL } from 'node:url';
 import { openPage } from '../../../peers/person/page-connection.ts';
 import { createPerson } from '../../../peers/person/person.ts';
 import { build } from '../../../scripts/build.ts';
-import { type DesktopWindow, NavigationError, type PermissionQuestion } from '../platform.ts';
+import { NavigationError, type PermissionQuestion } from '../platform.ts';
 import { createTestBrowser, eventually, openSite, type Site } from './test-browser.ts';
 
 await build();
@@ -15,15 +15,6 @@ const browser = createTestBrowser({ log: (line) => void logged.push(line) });
 const person = createPerson(browser.profileDirectory);
 before(() => browser.host.start());
 after(() => browser.end());
-
-function openWindow(test: TestContext): DesktopWindow {
-  const window = browser.open();
-  test.after(async () => {
-    window.close();
-    await eventually(() => window.destroyed);
-  });
-  return window;
-}
 
 async function siteOf(test: TestContext, ...options: Parameters<typeof openSite>): Promise<Site> {
   const site = await openSite(...options);
@@ -34,7 +25,7 @@ async function siteOf(test: TestContext, ...options: Parameters<typeof openSite>
 const ownPage = (name: string) => pathToFileURL(`${browser.ownPagesDirectory}/${name}`).href;
 
 test('a load ends when the page has loaded, and says why it did not', async (t) => {
-  const { page } = openWindow(t);
+  const { page } = browser.openFor(t);
   const site = await siteOf(t, (path, response) => {
     if (path === '/moved') response.writeHead(302, { location: '/there' }).end();
     return path === '/moved' || path === '/silent';
@@ -70,7 +61,7 @@ test('a load ends when the page has loaded, and says why it did not', async (t) 
 test('a load gets there, however far the one had come that it overtakes', {
   timeout: 30_000,
 }, async (t) => {
-  const { page } = openWindow(t);
+  const { page } = browser.openFor(t);
   for (let pause = 0; pause < 60; pause += 6) {
     page.load(ownPage('splash.html')).catch(() => {});
     await sleep(pause);
@@ -80,7 +71,7 @@ test('a load gets there, however far the one had come that it overtakes', {
 });
 
 test("one of the app's own pages opens for the program alone", async (t) => {
-  const { page } = openWindow(t);
+  const { page } = browser.openFor(t);
   const site = await siteOf(t);
   const address = `${ownPage('splash.html')}?theme=dark&locale=en&x=%E4%B8%AD#top`;
   await page.load(address);
@@ -110,7 +101,7 @@ test("one of the app's own pages opens for the program alone", async (t) => {
 });
 
 test('a move that the page starts is asked about before anything is sent', async (t) => {
-  const { page } = openWindow(t);
+  const { page } = browser.openFor(t);
   const site = await siteOf(t, (path, response) => {
     if (path === '/moved') response.writeHead(302, { location: '/forbidden' }).end();
     return path === '/moved';
@@ -139,7 +130,7 @@ test('a move that the page starts is asked about before anything is sent', async
 });
 
 test('no page answers in the place of the server after it has gone', async (t) => {
-  const { page } = openWindow(t);
+  const { page } = browser.openFor(t);
   const site = await siteOf(t, (path, response) => {
     if (path !== '/worker.js') return false;
     response.setHeader('content-type', 'text/javascript');
@@ -154,7 +145,7 @@ test('no page answers in the place of the server after it has gone', async (t) =
 });
 
 test('no dialog of a page holds it, and none keeps it from being left', async (t) => {
-  const { page } = openWindow(t);
+  const { page } = browser.openFor(t);
   const site = await siteOf(t);
   await page.load(site.origin);
   assert.deepEqual(await person.evaluate('alert(1); [confirm("?"), prompt("?")]'), [false, null]);
@@ -165,7 +156,7 @@ test('no dialog of a page holds it, and none keeps it from being left', async (t
 });
 
 test('cookies can be seen and removed, and the cache emptied', async (t) => {
-  const { page } = openWindow(t);
+  const { page } = browser.openFor(t);
   const site = await siteOf(t, (path, response) => {
     if (path === '/lasting.js') {
       response.writeHead(200, { 'cache-control': 'max-age=3600' }).end();
@@ -191,7 +182,7 @@ test('cookies can be seen and removed, and the cache emptied', async (t) => {
 });
 
 test('a page may do what the policy allows, and a camera never', async (t) => {
-  const window = openWindow(t);
+  const window = browser.openFor(t);
   const { page } = window;
   const site = await siteOf(t);
   window.show();
@@ -220,7 +211,7 @@ test('a page may do what the policy allows, and a camera never', async (t) => {
 });
 
 test('a page whose process ends is there again, but not for ever', async (t) => {
-  const { page } = openWindow(t);
+  const { page } = browser.openFor(t);
   const site = await siteOf(t);
   await page.load(`${site.origin}/page`);
   const crash = async () => {
@@ -244,7 +235,7 @@ test('a page whose process ends is there again, but not for ever', async (t) => 
 });
 
 test('the zoom is kept from page to page', async (t) => {
-  const { page } = openWindow(t);
+  const { page } = browser.openFor(t);
   const site = await siteOf(t);
   await page.load(site.origin);
   page.setZoomLevel(2);

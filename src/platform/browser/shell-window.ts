@@ -35,9 +35,9 @@ export interface ShellWindowsOptions {
   readonly titleBar: boolean;
 }
 
-/** Opens windows, each with its shell page and the view in it. */
 const OPEN_LIMIT = 60_000;
 
+/** Opens windows, each with its shell page and the view in it. */
 export function createShellWindows(options: ShellWindowsOptions) {
   const { process, targets } = options;
   const { connection, ended } = process;

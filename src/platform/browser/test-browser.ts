@@ -2,6 +2,7 @@ import { cpSync, existsSync, mkdtempSync, rmSync } from 'node:fs';
 import { createServer, type ServerResponse } from 'node:http';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import type { TestContext } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { DesktopWindow, WindowOptions } from '../platform.ts';
 import { type BrowserHost, type BrowserHostOptions, createBrowserHost } from './browser-host.ts';
@@ -15,6 +16,8 @@ export interface TestBrowser {
   readonly profileDirectory: string;
   readonly ownPagesDirectory: string;
   open(options?: Partial<WindowOptions>): DesktopWindow;
+  /** One that is gone when the test is over. */
+  openFor(test: TestContext): DesktopWindow;
   end(): Promise<void>;
 }
 
@@ -41,21 +44,30 @@ export function createTestBrowser(options: Partial<BrowserHostOptions> = {}): Te
     log: () => {},
     ...options,
   });
+  const open = (windowOptions?: Partial<WindowOptions>) =>
+    host.createWindow({
+      width: 1000,
+      height: 700,
+      position: { x: 50, y: 40 },
+      minimumWidth: 600,
+      minimumHeight: 400,
+      backgroundColor: '#f8f8f6',
+      bridge: { script: 'globalThis.app = host', arguments: [], initialData: () => undefined },
+      ...windowOptions,
+    });
   return {
     host,
     profileDirectory,
     ownPagesDirectory,
-    open: (windowOptions) =>
-      host.createWindow({
-        width: 1000,
-        height: 700,
-        position: { x: 50, y: 40 },
-        minimumWidth: 600,
-        minimumHeight: 400,
-        backgroundColor: '#f8f8f6',
-        bridge: { script: 'globalThis.app = host', arguments: [], initialData: () => undefined },
-        ...windowOptions,
-      }),
+    open,
+    openFor(test) {
+      const window = open();
+      test.after(async () => {
+        window.close();
+        await eventually(() => window.destroyed);
+      });
+      return window;
+    },
     async end() {
       await host.stop();
       rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
