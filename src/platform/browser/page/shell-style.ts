@@ -71,6 +71,8 @@ dialog button:focus-visible { outline: 2px solid light-dark(#1f5c4e, #9bd6c5); o
 .alone controlledframe { display: none; }
 .alone dialog {
   width: 100%;
+  /* Nearly the window's, which is a speck when the height of the text is asked for. */
+  min-width: 470px;
   max-width: none;
   max-height: none;
   margin: 0;
