@@ -31,6 +31,9 @@ interface Pending {
   readonly reject: (error: ProtocolError) => void;
 }
 
+/** Only what a page logs or sends can be longer. It is dropped, or one line could end the process. */
+const LONGEST_MESSAGE = 256 * 1024 * 1024;
+
 /** The browser's end of the line: JSON texts, each ended by a zero byte, in their order. */
 export class ProtocolConnection {
   /** The browser itself, as opposed to one of its pages. */
@@ -50,15 +53,22 @@ export class ProtocolConnection {
     output.on('error', () => {});
     input.on('error', () => {});
     let unfinished: Buffer[] = [];
+    let length = 0;
+    const grow = (part: Buffer) => {
+      length += part.length;
+      if (length <= LONGEST_MESSAGE) unfinished.push(part);
+      else unfinished = [];
+    };
     input.on('data', (chunk: Buffer) => {
       let start = 0;
       for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
-        unfinished.push(chunk.subarray(start, end));
-        this.#receive(Buffer.concat(unfinished).toString());
+        grow(chunk.subarray(start, end));
+        if (length <= LONGEST_MESSAGE) this.#receive(Buffer.concat(unfinished).toString());
         unfinished = [];
+        length = 0;
         start = end + 1;
       }
-      if (start < chunk.length) unfinished.push(chunk.subarray(start));
+      if (start < chunk.length) grow(chunk.subarray(start));
     });
   }
 

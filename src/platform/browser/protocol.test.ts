@@ -1,0 +1,14 @@
+import assert from 'node:assert/strict';
+import { PassThrough } from 'node:stream';
+import { test } from 'node:test';
+import { ProtocolConnection } from './protocol.ts';
+
+test('whatever a page logs, the process hears what comes after it', async () => {
+  const input = new PassThrough();
+  const { browser } = new ProtocolConnection(input, new PassThrough(), assert.ifError);
+  const heard = new Promise((resolve) => browser.on('Target.targetDestroyed', resolve));
+  const part = Buffer.alloc(1024 * 1024, 'a');
+  for (let size = 0; size < 600; size += 1) input.write(part);
+  input.write('\0{"method":"Target.targetDestroyed","params":{"targetId":"view"}}\0');
+  assert.deepEqual(await heard, { targetId: 'view' });
+});
