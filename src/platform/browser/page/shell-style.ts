@@ -20,6 +20,10 @@ controlledframe { position: absolute; inset: 0; width: 100%; height: auto; borde
   color: light-dark(#5d615c, #a8a9a4);
   app-region: drag;
 }
+/* Without its edge the window has the buttons a little lower. */
+@media (display-state: maximized) {
+  .drag-strip { line-height: 28px; }
+}
 .page-control { position: absolute; app-region: no-drag; }
 
 dialog {
