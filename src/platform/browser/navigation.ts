@@ -170,7 +170,7 @@ export function createNavigation(options: {
       (request.url === expected || redirectedRequestId === expected);
     if (ours) expected = requestId;
 
-    if (CLOSED_ORIGINS.includes(new URL(request.url).origin)) {
+    if (CLOSED_ORIGINS.includes(URL.parse(request.url)?.origin ?? '')) {
       const mayRead = ours || paused.resourceType !== 'Document';
       const file = mayRead ? await ownPages.read(request.url).catch(() => undefined) : undefined;
       if (!file) return refuse();

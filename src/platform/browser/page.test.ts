@@ -119,9 +119,18 @@ test('a move that the page starts is asked about before anything is sent', async
   await person.evaluate('location.href = "/forbidden"');
   await person.evaluate('location.href = "/moved"');
   await eventually(() => asked.length === 3);
+  // A host that the browser takes for one, and Node.js does not.
+  await person.evaluate('location.href = "http://no host/forbidden"');
+  await eventually(() => asked.length === 4);
   await person.evaluate('location.href = "/allowed"');
   await eventually(() => page.address === `${site.origin}/allowed`);
-  assert.deepEqual(asked, ['/forbidden', '/moved', '/forbidden', '/allowed']);
+  assert.deepEqual(asked, [
+    '/forbidden',
+    '/moved',
+    '/forbidden',
+    'http://no%20host/forbidden',
+    '/allowed',
+  ]);
   assert.deepEqual(site.requests, ['/start', '/moved', '/allowed']);
 
   await person.evaluate('open("/elsewhere"); undefined');
