@@ -16,7 +16,7 @@ type Bilingual = Record<'zh' | 'en', string>;
 /** The little that this model knows. What fits first is said. */
 const TOPICS: readonly Topic[] = [
   {
-    asks: /(\d+)\s*([-+*×/÷])\s*(\d+)/,
+    asks: /(\d+)\s*([-+*x×/÷])\s*(\d+)/,
     says: (_, [sum, first, sign = '', second]) => {
       const result = String(calculate(Number(first), sign, Number(second)));
       return { zh: `${sum} 等于 ${result}。`, en: `${sum} is ${result}.` };
@@ -70,7 +70,7 @@ export function replyTo(conversation: Conversation): readonly string[] {
 function calculate(first: number, sign: string, second: number): number {
   if (sign === '+') return first + second;
   if (sign === '-') return first - second;
-  return '*×'.includes(sign) ? first * second : first / second;
+  return '*x×'.includes(sign) ? first * second : first / second;
 }
 
 /** Each with the blanks and marks that follow it. */
