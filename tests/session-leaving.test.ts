@@ -22,12 +22,14 @@ test('the next person meets nothing of the account before theirs', async (t) => 
 });
 
 test('what was erased stays erased, whatever the page still stores', async (t) => {
-  const { person, directory, quit } = await startWork(t);
+  const { person, directory, start, approveSignIn, quit } = await startWork(t);
   const harnessFolders = () => readdirSync(directory).filter((name) => name.startsWith('harness'));
   for (const copy of ['pre-0.1.0', 'import-tmp', 'import-discarded-1']) {
     mkdirSync(join(directory, `harness.${copy}`, 'sessions'), { recursive: true });
   }
   await person.evaluate(`
+    indexedDB.open('notes');
+    sessionStorage.note = 'Dear team';
     setInterval(() => localStorage.setItem('draft', Math.random()), 1);
     void ravkSession.eraseLocalData()`);
   await person.sees('永久删除这台电脑上的全部 Harness 数据？');
@@ -40,6 +42,14 @@ test('what was erased stays erased, whatever the page still stores', async (t) =
   await person.sees('欢迎使用');
   await quit();
   assert.deepEqual(harnessFolders(), []);
+
+  start();
+  await person.clicks('登录');
+  await approveSignIn('jonas');
+  await person.sees(AT_WORK);
+  const found = await person.evaluate(`indexedDB.databases()
+    .then((stores) => [localStorage.length, sessionStorage.length, stores.length])`);
+  assert.deepEqual(found, [0, 0, 0]);
 });
 
 test('signing out keeps the conversations and erasing does not, even when the server is silent', async (t) => {

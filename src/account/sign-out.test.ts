@@ -64,7 +64,7 @@ async function inside(t: TestContext, changes: Partial<SignOutOptions> = {}) {
     showUnexpectedError: (error) => done.push(String(error)),
     raiseSignInWall: wall.raise,
     stopHarnessBehindTheWall: async () => {},
-    erasePageStorage: () => void done.push('page storage'),
+    erasePageStorage: async () => void done.push('page storage'),
     openSignInGate: async () => void done.push(`gate, ${session.getState().status}`),
     onFinished: () => done.push('finished'),
     ...changes,

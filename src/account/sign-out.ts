@@ -36,7 +36,7 @@ export interface SignOutOptions {
    * Forgets what the pages stored, and refuses their further changes until the next launch:
    * nothing may write into the home that is being deleted.
    */
-  readonly erasePageStorage: () => void;
+  readonly erasePageStorage: () => Promise<void>;
   readonly openSignInGate: (options: OpenSignInGateOptions) => Promise<void>;
   /** Called when `running` has become false; the session may have ended meanwhile. */
   readonly onFinished: () => void;
@@ -86,13 +86,13 @@ export function createSignOut(options: SignOutOptions): SignOut {
   }
 
   async function eraseLocalData(): Promise<void> {
-    options.erasePageStorage();
-    try {
-      await eraseHarnessData(harnessHome);
-    } catch (error) {
+    const steps = [options.erasePageStorage(), eraseHarnessData(harnessHome)];
+    const outcomes = await Promise.allSettled(steps);
+    const failure = outcomes.find((outcome) => outcome.status === 'rejected');
+    if (failure) {
       // The sign-in page that comes next would otherwise look as if everything were gone.
       void options.showMessage(eraseFailedMessage(locale(), harnessHome)).catch(() => {});
-      throw error;
+      throw failure.reason;
     }
     log(`[desktop] erased the local Harness data under ${harnessHome}`);
   }

@@ -155,6 +155,8 @@ export interface Page {
   onLoadFinished(listener: () => void): Unsubscribe;
 
   clearHttpCache(): Promise<void>;
+  /** All that pages of any address have left in the browser: stores, cookies and the cache. */
+  eraseStoredData(): Promise<void>;
   cookies(address: string): Promise<readonly { readonly name: string }[]>;
   removeCookie(address: string, name: string): Promise<void>;
 

@@ -134,7 +134,10 @@ export function createApp(platform: Platform, environment: Environment): AppCont
     showUnexpectedError: reportError,
     raiseSignInWall: () => raiseSignInWall(app),
     stopHarnessBehindTheWall: () => stopHarnessBehindTheWall(app),
-    erasePageStorage: () => app.desktopStorageManager.erase(),
+    erasePageStorage: async () => {
+      app.desktopStorageManager.erase();
+      await app.mainWindow?.page.eraseStoredData();
+    },
     openSignInGate: signInGate.openSignInGate,
     onFinished: () => void app.sessionGuard?.revalidate(),
   });

@@ -94,6 +94,11 @@ export function createPage(options: PageOptions): OwnedPage {
     async clearHttpCache() {
       await (await view()).send('Network.clearBrowserCache');
     },
+    async eraseStoredData() {
+      const everything = { origin: '*', storageTypes: 'all' };
+      await (await view()).send('Storage.clearDataForOrigin', everything);
+      await page.clearHttpCache();
+    },
     async cookies(address: string) {
       return (await (await view()).send('Network.getCookies', { urls: [address] })).cookies;
     },
