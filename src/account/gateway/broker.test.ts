@@ -233,6 +233,14 @@ test('failures of the gateway are put into words where a person reads them, and 
   );
 });
 
+test('a gateway that changes the protocol keeps nobody waiting', async (t) => {
+  const { send } = await start(t, (_, response) => {
+    response.writeHead(101, { connection: 'upgrade', upgrade: 'other' }).end();
+  });
+  const answer = await send('POST /v1/messages');
+  assert.equal(answer.headers.get('x-zavro-error-code'), 'gateway_unreachable');
+});
+
 test('a failure without end is put into words too, and read no further', async (t) => {
   const left = Promise.withResolvers<void>();
   const { send } = await start(t, (_, response) => {

@@ -33,6 +33,8 @@ export function askGateway(url: string, request: GatewayRequest): Promise<Incomi
     outgoing.on('response', (answer) => resolve(addAbortSignal(signal, answer)));
     // A connection that breaks later breaks the answer, and is told here as well.
     outgoing.on('error', reject);
+    // A server that changes the protocol has not answered, and no error tells of it.
+    outgoing.on('close', () => reject(new Error('closed without an answer')));
     for (const chunk of body) outgoing.write(chunk);
     outgoing.end();
   });
