@@ -221,7 +221,9 @@ export function createNavigation(options: {
 /** One that an earlier page left would answer in the server's place, and see the secrets in the address. */
 async function removeServiceWorkers(view: ProtocolSession, address: string): Promise<void> {
   const { origin } = new URL(address);
-  await view.send('Storage.clearDataForOrigin', { origin, storageTypes: 'service_workers' });
+  const workers = { origin, storageTypes: 'service_workers' };
+  // Fails when the window is being closed, which the load then tells.
+  await view.send('Storage.clearDataForOrigin', workers).catch(() => {});
 }
 
 function withoutFragment(address: string): string {
