@@ -94,6 +94,7 @@ export async function drawOwnPage(
   if (app.browserLost) return;
   const window = app.mainWindow ?? createWindow(app);
   const { page } = window;
+  const closed = closedSinceNow(window);
   const overtaken = beginDraw(app, window);
   const address = pathToFileURL(join(app.platform.application.resourcesDirectory, `${name}.html`));
   for (const [key, value] of Object.entries(query)) address.searchParams.set(key, value);
@@ -106,7 +107,13 @@ export async function drawOwnPage(
       if (!overtaken() && !isAbortedNavigationError(error)) throw error;
     }
   }
-  if (!overtaken()) raiseWindowWithoutStealingFocus(app, window, 'automatic');
+  if (!overtaken() && !closed()) raiseWindowWithoutStealingFocus(app, window, 'automatic');
+}
+
+/** A person who closes the window while a page is on its way does not want it back with the page. */
+function closedSinceNow(window: DesktopWindow): () => boolean {
+  const { visible } = window;
+  return () => visible && !window.visible;
 }
 
 /** Stops what the window was loading. The answer tells whether a newer draw has taken it since. */
@@ -174,12 +181,13 @@ export async function showHarnessPage(
 ): Promise<void> {
   if (!app.signInWall.allows('open the Harness window') || app.browserLost) return;
   const window = app.mainWindow ?? createWindow(app);
+  const closed = closedSinceNow(window);
   if (shouldLoadHarnessUrl(window.page.address, url)) {
     const shown = await loadHarnessPage(app, window, url);
     if (!shown) return;
     app.startupFailurePage.dismiss();
   }
-  if (window.destroyed || app.runtime?.snapshot().url !== url) return;
+  if (closed() || app.runtime?.snapshot().url !== url) return;
   raiseWindowWithoutStealingFocus(app, window, focusIntent);
 }
 
