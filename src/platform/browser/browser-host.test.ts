@@ -7,6 +7,7 @@ import { after, before, test } from 'node:test';
 import { openPage } from '../../../peers/person/page-connection.ts';
 import { createPerson } from '../../../peers/person/person.ts';
 import { build } from '../../../scripts/build.ts';
+import { isRunning } from '../../../tests/support/processes.ts';
 import { createTestBrowser, eventually, openSite } from './test-browser.ts';
 
 await build();
@@ -39,19 +40,20 @@ test('a window comes up where it was asked to, and says how it stands', async (t
 
   window.show();
   assert.equal(window.visible, true);
-  await eventually(() => changes > 0 || window.focused);
+  await eventually(() => focused === 1);
   assert.deepEqual(window.bounds, { x: 50, y: 40, width: 1000, height: 700 });
-  assert.equal(focused, 1);
 
   window.maximize();
-  await eventually(() => window.bounds.width === host.workAreas()[0]?.width);
-  assert.equal(window.maximized, true);
+  // The system may tell of the new size before it tells of the new state.
+  const fillsScreen = () => window.maximized && window.bounds.width === host.workAreas()[0]?.width;
+  await eventually(fillsScreen);
   window.hide();
   assert.deepEqual([window.visible, window.minimized, window.focused], [false, false, false]);
   await eventually(async () => (await person.evaluate('document.visibilityState')) === 'hidden');
   window.show();
   await eventually(async () => (await person.evaluate('document.visibilityState')) === 'visible');
-  assert.deepEqual([window.visible, window.maximized], [true, true]);
+  await eventually(fillsScreen);
+  assert.equal(window.visible, true);
 });
 
 test('closing can be held back again and again, and is final when it is not', async () => {
@@ -204,10 +206,11 @@ test('a start waits for the browser of a run that has just ended', async (t) => 
   assert.equal(own.host.workAreas().length, 1);
 });
 
-/** The process that holds the profile, by the browser's own lock. */
+/** The process that holds the profile, by the browser's own lock, which a killed one leaves behind. */
 function browserProcess(profileDirectory: string): number | undefined {
   try {
-    return Number(readlinkSync(`${profileDirectory}/SingletonLock`).split('-').at(-1));
+    const holder = Number(readlinkSync(`${profileDirectory}/SingletonLock`).split('-').at(-1));
+    return isRunning(holder) ? holder : undefined;
   } catch {
     return undefined;
   }
