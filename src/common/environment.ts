@@ -5,6 +5,7 @@ import {
   isZavroEnvironment,
   ZAVRO_ENVIRONMENTS,
 } from './brand.ts';
+import { isPort } from './loopback.ts';
 import { isRecord } from './records.ts';
 
 /** One environment's part of the deployment file: where its servers stand, and our client id there. */
@@ -92,10 +93,6 @@ function parseDeployment(value: unknown): Deployment | undefined {
   if (ports === undefined) return servers;
   if (!isRecord(ports) || !isPort(ports.harness) || !isPort(ports.broker)) return undefined;
   return { ...servers, ports: { harness: ports.harness, broker: ports.broker } };
-}
-
-function isPort(value: unknown): value is number {
-  return Number.isInteger(value) && Number(value) > 0 && Number(value) < 65536;
 }
 
 export interface EnvironmentChoice {

@@ -11,6 +11,10 @@ export interface ReservedPort {
   readonly usedPreferredPort: boolean;
 }
 
+export function isPort(value: unknown): value is number {
+  return Number.isInteger(value) && Number(value) > 0 && Number(value) < 65536;
+}
+
 /** A peer on this machine. A dual-stack socket writes IPv4 peers behind "::ffff:". */
 export function isLoopbackAddress(address: string | undefined): boolean {
   const plain = address?.startsWith('::ffff:') ? address.slice('::ffff:'.length) : address;

@@ -6,7 +6,7 @@ import { DatabaseSync } from 'node:sqlite';
 import { atomic } from '../../common/atomic.ts';
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
-import type { LoopbackConnection } from '../../common/loopback.ts';
+import { isPort, type LoopbackConnection } from '../../common/loopback.ts';
 import { verifyState } from '../../common/pkce.ts';
 import { isRecord, parseJsonObject } from '../../common/records.ts';
 
@@ -127,7 +127,7 @@ function tell({ port, token }: LoopbackConnection, commandLine: readonly string[
 function readAddress(path: string): LoopbackConnection | undefined {
   try {
     const address = parseJsonObject(readFileSync(path, 'utf8'));
-    return typeof address?.port === 'number' && typeof address.token === 'string'
+    return isPort(address?.port) && typeof address.token === 'string'
       ? { port: address.port, token: address.token }
       : undefined;
   } catch {
