@@ -119,11 +119,11 @@ export interface DesktopWindow {
   readonly focused: boolean;
   readonly bounds: Bounds;
 
+  /** Brings it up, in front and with the keyboard. */
   show(): void;
   showInactive(): void;
   hide(): void;
   restore(): void;
-  focus(): void;
   maximize(): void;
   /** As if the person had closed it: the listeners of `onClose` are asked. */
   close(): void;

@@ -244,5 +244,4 @@ export function raiseWindowWithoutStealingFocus(
   }
   if (window.minimized) window.restore();
   window.show();
-  window.focus();
 }

@@ -232,7 +232,10 @@ export function createWindow(parts: WindowParts): OwnedWindow {
     },
     show() {
       show();
-      window.focus();
+      command(async ({ targetId, call }) => {
+        await browser.send('Target.activateTarget', { targetId });
+        await call('focusPage');
+      });
     },
     showInactive: show,
     hide() {
@@ -241,12 +244,6 @@ export function createWindow(parts: WindowParts): OwnedWindow {
     },
     restore() {
       if (state === 'minimized') setState('normal');
-    },
-    focus() {
-      command(async ({ targetId, call }) => {
-        await browser.send('Target.activateTarget', { targetId });
-        await call('focusPage');
-      });
     },
     maximize() {
       maximized = true;
