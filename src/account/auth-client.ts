@@ -1,7 +1,7 @@
 import type { Environment } from '../common/environment.ts';
 import type { Log } from '../common/log.ts';
 import { CODE_CHALLENGE_METHOD } from '../common/pkce.ts';
-import { isRecord, nonEmptyText, parseJsonObject } from '../common/records.ts';
+import { isFiniteNumber, isRecord, nonEmptyText, parseJsonObject } from '../common/records.ts';
 import { redact } from '../common/redact.ts';
 import type { NetworkRequest } from '../platform/platform.ts';
 import { OrvaneAuthError } from './auth-error.ts';
@@ -311,7 +311,7 @@ function wireText(value: unknown): string | null {
 }
 
 function positiveNumber(value: unknown): number | undefined {
-  return typeof value === 'number' && Number.isFinite(value) && value > 0 ? value : undefined;
+  return isFiniteNumber(value) && value > 0 ? value : undefined;
 }
 
 function isBrowserUrl(text: string): boolean {

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { atomic } from '../common/atomic.ts';
 import { errorCode } from '../common/errors.ts';
 import type { Log } from '../common/log.ts';
-import { isRecord, nonEmptyText, parseJsonObject } from '../common/records.ts';
+import { isFiniteNumber, isRecord, nonEmptyText, parseJsonObject } from '../common/records.ts';
 import type { SecretStore } from '../platform/platform.ts';
 import type { SessionUser } from './session.ts';
 
@@ -141,10 +141,7 @@ function parseAuthRecord(value: Readonly<Record<string, unknown>>): AuthRecord {
   return {
     accessToken: nonEmptyText(value.accessToken),
     refreshToken: nonEmptyText(value.refreshToken),
-    accessTokenExpiresAt:
-      typeof accessTokenExpiresAt === 'number' && Number.isFinite(accessTokenExpiresAt)
-        ? accessTokenExpiresAt
-        : undefined,
+    accessTokenExpiresAt: isFiniteNumber(accessTokenExpiresAt) ? accessTokenExpiresAt : undefined,
     user: parseUser(value.user),
     workspaceSlug: nonEmptyText(value.workspaceSlug),
     workspaceName: nonEmptyText(value.workspaceName),

@@ -1,5 +1,15 @@
 import { randomUUID } from 'node:crypto';
-import { renameSync, rmSync, writeFileSync } from 'node:fs';
+import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { parseJsonObject } from './records.ts';
+
+/** The object in a state file; null when there is none that can be read. */
+export function readJsonObject(path: string): Record<string, unknown> | null {
+  try {
+    return parseJsonObject(readFileSync(path, 'utf8'));
+  } catch {
+    return null;
+  }
+}
 
 /** Writes a small state file whole: a reader sees the old content or the new, never half of it. */
 export function atomic(path: string, value: unknown): void {

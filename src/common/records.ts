@@ -7,6 +7,10 @@ export function isText(value: unknown): value is string {
   return typeof value === 'string';
 }
 
+export function isFiniteNumber(value: unknown): value is number {
+  return Number.isFinite(value);
+}
+
 /** One of a fixed list of texts. */
 export function isOneOf<Text extends string>(list: readonly Text[], value: unknown): value is Text {
   return list.some((entry) => entry === value);

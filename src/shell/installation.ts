@@ -20,8 +20,8 @@ export function iconName({ application }: Platform): string {
 }
 
 export function locateInstallation({ application, realSystem }: Platform): Installation {
-  const { directory, resourcesDirectory, packaged } = application;
-  const packages = join(packaged ? join(resourcesDirectory, 'app') : directory, 'node_modules');
+  const { directory, resourcesDirectory } = application;
+  const packages = join(directory, 'node_modules');
   const executable = realSystem === 'win32' ? 'node.exe' : 'node';
   const pnpmEntries = ['pnpm.mjs', 'pnpm.cjs'].map((name) => join(packages, 'pnpm', 'bin', name));
   return {

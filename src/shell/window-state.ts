@@ -1,7 +1,6 @@
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { atomicText } from '../common/atomic.ts';
-import { isRecord } from '../common/records.ts';
+import { atomicText, readJsonObject } from '../common/atomic.ts';
+import { isFiniteNumber } from '../common/records.ts';
 import type { Bounds, DesktopWindow } from '../platform/index.ts';
 
 export interface WindowState {
@@ -34,7 +33,7 @@ export class WindowStateManager {
   constructor(directory: string, workAreas: () => readonly Bounds[]) {
     this.#path = join(directory, 'window-state.json');
     this.#workAreas = workAreas;
-    this.#state = parseWindowState(readJson(this.#path));
+    this.#state = readWindowState(this.#path);
   }
 
   getState(): WindowState {
@@ -59,7 +58,7 @@ export class WindowStateManager {
     });
     window.page.onZoomChanged(() => {
       const zoomLevel = window.page.zoomLevel;
-      if (Number.isFinite(zoomLevel)) this.#change({ zoomLevel });
+      if (isFiniteNumber(zoomLevel)) this.#change({ zoomLevel });
     });
     window.page.onLoadFinished(() => {
       if (this.#state.zoomLevel !== 0) window.page.setZoomLevel(this.#state.zoomLevel);
@@ -97,27 +96,15 @@ function covers({ width, height }: Bounds, area: Bounds): boolean {
   return width >= area.width && height >= area.height;
 }
 
-function readJson(path: string): unknown {
-  try {
-    return JSON.parse(readFileSync(path, 'utf8'));
-  } catch {
-    return undefined;
-  }
-}
-
-function parseWindowState(value: unknown): WindowState {
-  const stored = isRecord(value) ? value : {};
-  const { width, height, x, y, isMaximized, zoomLevel } = stored;
+/** Without a readable file the window opens as at the first start. */
+function readWindowState(path: string): WindowState {
+  const { width, height, x, y, isMaximized, zoomLevel } = readJsonObject(path) ?? {};
   return {
-    width: isNumber(width) && width >= MIN_WINDOW_WIDTH ? width : DEFAULT_WINDOW_WIDTH,
-    height: isNumber(height) && height >= MIN_WINDOW_HEIGHT ? height : DEFAULT_WINDOW_HEIGHT,
-    ...(isNumber(x) ? { x } : {}),
-    ...(isNumber(y) ? { y } : {}),
+    width: isFiniteNumber(width) && width >= MIN_WINDOW_WIDTH ? width : DEFAULT_WINDOW_WIDTH,
+    height: isFiniteNumber(height) && height >= MIN_WINDOW_HEIGHT ? height : DEFAULT_WINDOW_HEIGHT,
+    ...(isFiniteNumber(x) ? { x } : {}),
+    ...(isFiniteNumber(y) ? { y } : {}),
     isMaximized: isMaximized === true,
-    zoomLevel: isNumber(zoomLevel) ? zoomLevel : 0,
+    zoomLevel: isFiniteNumber(zoomLevel) ? zoomLevel : 0,
   };
-}
-
-function isNumber(value: unknown): value is number {
-  return Number.isFinite(value);
 }

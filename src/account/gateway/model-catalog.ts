@@ -1,6 +1,6 @@
 import { text } from 'node:stream/consumers';
 import { limited } from '../../common/limited.ts';
-import { isOneOf, isRecord, nonEmptyText } from '../../common/records.ts';
+import { isFiniteNumber, isOneOf, isRecord, nonEmptyText } from '../../common/records.ts';
 import { type ModelProfile, type ReasoningEfforts, THINKING_LEVELS } from './connection.ts';
 import { gatewayErrorCode } from './failures.ts';
 import { askGateway, describeUpstreamFailure, type GatewayAccess } from './upstream.ts';
@@ -117,8 +117,7 @@ function toModelProfile(entry: Readonly<Record<string, unknown>>): ModelProfile 
     name: nonEmptyText(entry.display_name),
     contextWindow: positiveInteger(entry.context_window),
     maxTokens: positiveInteger(entry.default_max_tokens),
-    typicalTurnCredits:
-      typeof credits === 'number' && Number.isFinite(credits) && credits >= 0 ? credits : undefined,
+    typicalTurnCredits: isFiniteNumber(credits) && credits >= 0 ? credits : undefined,
     reasoningEfforts: toReasoningEfforts(entry.reasoning_efforts),
     input: toInput(entry.input_modalities),
     compat: isOneOf(THINKING_FORMATS, thinkingFormat) ? { thinkingFormat } : undefined,

@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { atomic } from '../../common/atomic.ts';
-import { isRecord, parseJsonObject } from '../../common/records.ts';
+import { atomic, readJsonObject } from '../../common/atomic.ts';
+import { isRecord } from '../../common/records.ts';
 import { SHELL_ORIGIN } from './shell-server.ts';
 
 /** Far beyond every screen; the browser keeps a speck of the window in its last corner. */
@@ -17,7 +17,7 @@ export function tuckAwayFirstWindow(profileDirectory: string): void {
   const directory = join(profileDirectory, 'Default');
   const path = join(directory, 'Preferences');
   // A new profile has none, and the browser replaces one that it cannot read.
-  const preferences = existsSync(path) ? parseJsonObject(readFileSync(path, 'utf8')) : null;
+  const preferences = readJsonObject(path);
   const browser = isRecord(preferences?.browser) ? preferences.browser : {};
   const place = {
     left: FAR,

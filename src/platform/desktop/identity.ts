@@ -1,7 +1,6 @@
-import { readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
-import { parseJsonObject } from '../../common/records.ts';
+import { readJsonObject } from '../../common/atomic.ts';
 import type { Application, SystemName } from '../platform.ts';
 
 /** What the app is called, where it lies, and where its data belongs. */
@@ -92,10 +91,5 @@ function systemAppData(system: SystemName, environment: NodeJS.ProcessEnv): stri
 
 /** An app whose description is damaged still starts. */
 function readVersion(directory: string): string {
-  try {
-    const description = parseJsonObject(readFileSync(join(directory, 'package.json'), 'utf8'));
-    return String(description?.version ?? '0.0.0');
-  } catch {
-    return '0.0.0';
-  }
+  return String(readJsonObject(join(directory, 'package.json'))?.version ?? '0.0.0');
 }

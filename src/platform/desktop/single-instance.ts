@@ -1,14 +1,14 @@
 import { randomBytes } from 'node:crypto';
-import { mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, rmSync } from 'node:fs';
 import { connect, createServer, type Server } from 'node:net';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import { atomic } from '../../common/atomic.ts';
+import { atomic, readJsonObject } from '../../common/atomic.ts';
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { isPort, type LoopbackConnection } from '../../common/loopback.ts';
 import { verifyState } from '../../common/pkce.ts';
-import { isRecord, parseJsonObject } from '../../common/records.ts';
+import { isRecord, isText, parseJsonObject } from '../../common/records.ts';
 
 /** One running app for each user-data directory. */
 export interface SingleInstance {
@@ -125,14 +125,8 @@ function tell({ port, token }: LoopbackConnection, commandLine: readonly string[
 }
 
 function readAddress(path: string): LoopbackConnection | undefined {
-  try {
-    const address = parseJsonObject(readFileSync(path, 'utf8'));
-    return isPort(address?.port) && typeof address.token === 'string'
-      ? { port: address.port, token: address.token }
-      : undefined;
-  } catch {
-    return undefined;
-  }
+  const { port, token } = readJsonObject(path) ?? {};
+  return isPort(port) && isText(token) ? { port, token } : undefined;
 }
 
 function parseStart(message: string) {
