@@ -7,6 +7,7 @@ import { createServer } from 'node:http';
 import { dirname, extname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { listen } from '../peers/common/listen.ts';
+import { pagePush } from '../src/common/page-channel.ts';
 import { createTestBrowser, type TestBrowser } from '../src/platform/browser/test-browser.ts';
 import { median, say } from './say.ts';
 
@@ -143,7 +144,7 @@ async function measureRequests(browser: TestBrowser, page: string): Promise<void
     host.pageRequests.handle('measured', (_sender, [value]) => {
       resolve(Array.isArray(value) ? value : []);
     });
-    window.page.push('measure', []);
+    window.page.push(pagePush('measure'));
   });
   say('a page request', `${median(times.map(Number)).toFixed(2)} ms`, 'less than 1 ms');
 }

@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { PageRequestRegistry } from '../common/page-channel.ts';
+import type { PageRequestRegistry, RequestSender } from '../common/page-channel.ts';
 import { registerAccountRequests } from './page-requests.ts';
 import { createScriptedSession, SIGNED_IN } from './scripted-session.ts';
 
-type Handler = (...values: readonly unknown[]) => unknown;
+type Handler = (values: readonly unknown[], sender: RequestSender) => unknown;
+const sender: RequestSender = { address: '', push() {}, onGone: () => () => {} };
 
 function register() {
   const { session, change } = createScriptedSession(SIGNED_IN);
@@ -33,7 +34,7 @@ function register() {
     log: () => {},
   });
   const ask = async (channel: string, ...values: readonly unknown[]) =>
-    handlers.get(channel)?.(...values);
+    handlers.get(channel)?.(values, sender);
   return { session, change, ask, done };
 }
 

@@ -56,7 +56,7 @@ export function registerAccountRequests(options: {
   session.subscribe(() => options.push(sessionChanged));
 
   function handleGesture(request: PageRequest<[], Acknowledgement>, gesture: SignOutGesture): void {
-    requests.handle(request, (...values) => {
+    requests.handle(request, (values) => {
       if (values.length > 0) throw new TypeError(`${request.channel} takes no arguments`);
       void signOut.signOutAndReturnToGate(gesture);
       return { ok: true };

@@ -1,3 +1,5 @@
+import type { Unsubscribe } from './signal.ts';
+
 /**
  * Who may send a page request, as a word. The shell holds the one table from word to test and
  * refusal; a request whose sender does not pass is refused before its handler runs.
@@ -61,16 +63,53 @@ export interface PageChannel {
   ): () => void;
 }
 
+/** The members of a page global that only pass a request on, from the declarations of a subsystem. */
+export function requestsOf<
+  Declarations extends Readonly<Record<string, PageRequest<readonly unknown[], unknown>>>,
+>(channel: PageChannel, declarations: Declarations): RequestsOf<Declarations>;
+export function requestsOf(
+  channel: PageChannel,
+  declarations: Readonly<Record<string, PageRequest<readonly unknown[], unknown>>>,
+) {
+  return Object.fromEntries(
+    Object.entries(declarations).map(([name, declaration]) => [
+      name,
+      (...values: readonly unknown[]) => channel.request(declaration, ...values),
+    ]),
+  );
+}
+
+export type RequestsOf<Declarations> = {
+  readonly [Name in keyof Declarations]: Declarations[Name] extends PageRequest<
+    infer Arguments,
+    infer Answer
+  >
+    ? (...values: Arguments) => Promise<Answer>
+    : never;
+};
+
 /** The main process's side, as the shell gives it to each subsystem. */
 export interface PageRequestRegistry {
-  /** Answers a request; a handler registered later takes the place of an earlier one. */
+  /**
+   * Answers a request; a handler registered later takes the place of an earlier one. The values are
+   * whatever the page sent.
+   */
   handle<Arguments extends readonly unknown[], Answer>(
     declaration: PageRequest<Arguments, Answer>,
-    handler: (...values: readonly unknown[]) => Answer | Promise<Answer>,
+    handler: (values: readonly unknown[], sender: RequestSender) => Answer | Promise<Answer>,
   ): void;
 }
 
-/** Sends a push to the main window's page, when there is one. */
+/** The document that asks, the same object for all of its requests. */
+export interface RequestSender {
+  readonly address: string;
+  /** Reaches this document alone, and nothing once it has gone. */
+  readonly push: SendPush;
+  /** It was left, crashed or closed; called at once when that has happened already. */
+  onGone(listener: () => void): Unsubscribe;
+}
+
+/** Sends a push to a page, when there is one. */
 export type SendPush = <Values extends readonly unknown[]>(
   declaration: PagePush<Values>,
   ...values: Values

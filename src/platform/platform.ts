@@ -1,4 +1,5 @@
 import { describePageUrl } from '../common/page-address.ts';
+import type { RequestSender, SendPush } from '../common/page-channel.ts';
 import type { Unsubscribe } from '../common/signal.ts';
 
 /**
@@ -146,7 +147,7 @@ export interface Page {
    */
   load(address: string): Promise<void>;
   stop(): void;
-  push(channel: string, values: readonly unknown[]): void;
+  readonly push: SendPush;
 
   /** 0 is 100 %, each step a factor of 1.2. */
   readonly zoomLevel: number;
@@ -199,12 +200,10 @@ export type PageRequestHandler = (
   values: readonly unknown[],
 ) => unknown | Promise<unknown>;
 
-/** Told by the browser, never by the page. */
-export interface PageSender {
+/** Told by the browser, never by the page. The address has the form of `Page.address`. */
+export interface PageSender extends RequestSender {
   readonly page: Page;
   readonly mainFrame: boolean;
-  /** The sending frame's address, in the form of `Page.address`. */
-  readonly address: string;
 }
 
 export interface Dialogs {

@@ -63,7 +63,7 @@ export async function bootstrap(app: AppContext, quitSteps: QuitSteps): Promise<
   registerShellRequests(app, requests);
   registerAccountRequests({
     requests,
-    push: (declaration, ...values) => app.mainWindow?.page.push(declaration.channel, values),
+    push: (declaration, ...values) => app.mainWindow?.page.push(declaration, ...values),
     session,
     signInGate: app.signInGate,
     signOut: app.signOut,

@@ -54,7 +54,7 @@ export function createPageRequestRegistry(app: AppContext): PageRequestRegistry 
           throw new Error(test.refusal.replace('{product}', product));
         }
         if (test.belongsTo && !test.belongsTo(sender.address)) return declaration.elsewhere;
-        return handler(...values);
+        return handler(values, sender);
       });
     },
   });

@@ -12,7 +12,7 @@ import { pickDirectoryTitle } from './texts.ts';
 export function registerShellRequests(app: AppContext, requests: PageRequestRegistry): void {
   const { platform } = app;
 
-  requests.handle(desktopRequests.changeStorage, (value) => {
+  requests.handle(desktopRequests.changeStorage, ([value]) => {
     const action = parseStorageAction(value);
     if (action) app.desktopStorageManager.applyAction(action);
   });
@@ -21,7 +21,7 @@ export function registerShellRequests(app: AppContext, requests: PageRequestRegi
     await restartHarness(app);
     return { ok: runningHarnessUrl(app) !== undefined };
   });
-  requests.handle(desktopRequests.openPath, async (value) => {
+  requests.handle(desktopRequests.openPath, async ([value]) => {
     const path = nonEmptyText(value);
     if (path === undefined) throw new Error('A directory path is required.');
     const failure = await platform.openPath(path);
@@ -35,5 +35,5 @@ export function registerShellRequests(app: AppContext, requests: PageRequestRegi
   });
 
   requests.handle(startupFailureRequests.model, () => app.startupFailurePage.model);
-  requests.handle(startupFailureRequests.action, (action) => app.startupFailurePage.act(action));
+  requests.handle(startupFailureRequests.action, ([action]) => app.startupFailurePage.act(action));
 }

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import { createPerson } from '../../../peers/person/person.ts';
 import { build } from '../../../scripts/build.ts';
+import { pagePush } from '../../common/page-channel.ts';
 import type { PageSender } from '../platform.ts';
 import { createTestBrowser, eventually, openSite } from './test-browser.ts';
 
@@ -69,7 +70,10 @@ test('every page has the bridge before its own scripts, whatever its policy forb
       .then(([missing, none, { a }]) => [missing === undefined, none === null, a.length, a[0]].join())`),
     'true,true,1,',
   );
-  assert.deepEqual({ ...senders[0] }, { page, mainFrame: true, address: `${site.origin}/second` });
+  const [sender] = senders;
+  assert.ok(sender);
+  assert.equal(sender.page, page);
+  assert.equal(sender.address, `${site.origin}/second`);
   const refusal = (channel: string) =>
     person.evaluate(`app.request('${channel}', []).catch((error) => String(error))`);
   assert.equal(await refusal('fails'), 'Error: Not today.');
@@ -78,9 +82,23 @@ test('every page has the bridge before its own scripts, whatever its policy forb
     String(await person.evaluate(`app.request('same', [() => {}]).catch((error) => error.name)`)),
     /DataCloneError/,
   );
-  page.push('news', [undefined, { n: 1 }]);
+  page.push(pagePush<[undefined, unknown]>('news'), undefined, { n: 1 });
   await eventually(async () => (await person.evaluate('got.length')) === 1);
   assert.equal(await person.evaluate('String(got[0][0]) + got[0][1].n'), 'undefined1');
+
+  let gone = 0;
+  const count = () => {
+    gone += 1;
+  };
+  sender.onGone(count);
+  await page.load(`${site.origin}/third`);
+  assert.equal(gone, 1);
+  sender.push(pagePush<[string]>('news'), 'for the second page');
+  page.push(pagePush<[string]>('news'), 'for the third');
+  await eventually(async () => (await person.evaluate('got.length')) === 1);
+  assert.equal(await person.evaluate('got[0][0]'), 'for the third');
+  sender.onGone(count);
+  await eventually(() => gone === 2);
 });
 
 /** Puts a spy into everything that a script may use by name, and notes what of the bridge it sees. */
@@ -161,7 +179,7 @@ test('a page that replaces the language under the bridge learns nothing and forg
 
   await person.evaluate('vault.open()');
   await eventually(() => asked.length === 1);
-  window.page.push('vault:opened', ['the hidden push']);
+  window.page.push(pagePush<[string]>('vault:opened'), 'the hidden push');
   await eventually(async () => (await person.evaluate('vault.told()')) === 1);
   assert.deepEqual(asked, [['the hidden code', undefined]]);
   assert.equal(await person.evaluate('hostile.ready'), true);

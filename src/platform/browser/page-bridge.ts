@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
-import type { Page, PageBridgeOptions, PageRequestHandler } from '../platform.ts';
+import type { PagePush } from '../../common/page-channel.ts';
+import { createSignal } from '../../common/signal.ts';
+import type { Page, PageBridgeOptions, PageRequestHandler, PageSender } from '../platform.ts';
 import type {
   PageBeginning,
   PageMessage,
@@ -30,9 +32,18 @@ export interface PageBridgeParts {
 export interface PageBridge {
   /** Settles when the next page will have the bridge. */
   readonly installed: Promise<unknown>;
-  push(channel: string, values: readonly unknown[]): void;
+  /** The one that the view shows; nothing between two of them. */
+  document(): PageSender | undefined;
   /** Answers the one question for which a page waits; false when the dialog is another. */
   begin(dialog: { readonly frameId: string; readonly message: string }): boolean;
+}
+
+/** One document of the page, from its first script until it is left. */
+interface BridgedDocument {
+  readonly contextId: number;
+  readonly sender: PageSender;
+  tell(message: ProcessMessage): void;
+  end(): void;
 }
 
 /** Connects every page that the view will show with the process, before the page's own scripts. */
@@ -41,7 +52,7 @@ export function installPageBridge(parts: PageBridgeParts): PageBridge {
   // Words that only the two scripts know, and the page's own world only until the page begins.
   const beginning = randomUUID();
   const handOver = randomUUID();
-  let context: number | undefined;
+  let current: BridgedDocument | undefined;
 
   const privateOptions: PrivateWorldOptions = {
     beginning,
@@ -59,37 +70,72 @@ export function installPageBridge(parts: PageBridgeParts): PageBridge {
     }),
   ]);
 
-  view.on('Runtime.executionContextsCleared', () => {
-    context = undefined;
-  });
-  view.on('Runtime.executionContextCreated', ({ context: created }) => {
-    if (created.name === WORLD && created.auxData?.frameId === frameId) context = created.id;
+  function leave(): void {
+    const left = current;
+    current = undefined;
+    left?.end();
+  }
+  view.on('Runtime.executionContextsCleared', leave);
+  view.on('Inspector.targetCrashed', leave);
+  void view.ended.then(leave);
+  view.on('Runtime.executionContextCreated', ({ context }) => {
+    if (context.name !== WORLD || context.auxData?.frameId !== frameId) return;
+    leave();
+    current = createDocument(context.id);
   });
   view.on('Runtime.bindingCalled', ({ executionContextId, payload }) => {
     // The browser says which document speaks. One that has been left is not answered any more.
-    if (executionContextId !== context) return;
+    if (!current || executionContextId !== current.contextId) return;
     const message = parsePageMessage(payload);
-    if (message.type === 'request') void answer(message, executionContextId);
+    if (message.type === 'request') void answer(message, current);
     else parts.onMessage(message);
   });
 
+  function createDocument(contextId: number): BridgedDocument {
+    const gone = createSignal<[]>((error) =>
+      log(`[platform] a page listener failed: ${describeError(error)}`),
+    );
+    let left = false;
+    function tell(message: ProcessMessage): void {
+      if (left) return;
+      const text = JSON.stringify(encodePlainData(message));
+      view.tell('Runtime.evaluate', { contextId, expression: `receive(${text})`, silent: true });
+    }
+    return {
+      contextId,
+      tell,
+      sender: Object.freeze({
+        page,
+        mainFrame: true,
+        get address() {
+          return page.address;
+        },
+        push({ channel }: PagePush<readonly unknown[]>, ...values: readonly unknown[]) {
+          tell({ type: 'push', channel, values });
+        },
+        onGone(listener: () => void) {
+          if (left) queueMicrotask(listener);
+          return gone.subscribe(listener);
+        },
+      }),
+      end() {
+        left = true;
+        gone.emit();
+      },
+    };
+  }
+
   async function answer(
     { id, channel, values }: Extract<PageMessage, { readonly type: 'request' }>,
-    contextId: number,
+    { sender, tell }: BridgedDocument,
   ): Promise<void> {
     try {
       const handler = parts.handlerOf(channel);
       if (!handler) throw new Error(`Nobody answers "${channel}".`);
-      const value = await handler({ page, mainFrame: true, address: page.address }, values);
-      tell({ type: 'answer', id, value }, contextId);
+      tell({ type: 'answer', id, value: await handler(sender, values) });
     } catch (error) {
-      tell({ type: 'refusal', id, message: describeError(error) }, contextId);
+      tell({ type: 'refusal', id, message: describeError(error) });
     }
-  }
-
-  function tell(message: ProcessMessage, contextId: number): void {
-    const text = JSON.stringify(encodePlainData(message));
-    view.tell('Runtime.evaluate', { contextId, expression: `receive(${text})`, silent: true });
   }
 
   function initialData(): unknown {
@@ -103,9 +149,7 @@ export function installPageBridge(parts: PageBridgeParts): PageBridge {
 
   return {
     installed,
-    push(channel, values) {
-      if (context !== undefined) tell({ type: 'push', channel, values }, context);
-    },
+    document: () => current?.sender,
     begin(dialog) {
       if (dialog.message !== beginning || dialog.frameId !== frameId) return false;
       const answer: PageBeginning = {

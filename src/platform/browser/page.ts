@@ -1,6 +1,7 @@
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { describePageUrl } from '../../common/page-address.ts';
+import type { PagePush } from '../../common/page-channel.ts';
 import { createSignal } from '../../common/signal.ts';
 import type {
   Page,
@@ -82,8 +83,8 @@ export function createPage(options: PageOptions): OwnedPage {
     },
     load: navigation.load,
     stop: navigation.stop,
-    push(channel: string, values: readonly unknown[]) {
-      bridge?.push(channel, values);
+    push(declaration: PagePush<readonly unknown[]>, ...values: readonly unknown[]) {
+      bridge?.document()?.push(declaration, ...values);
     },
     setZoomLevel(level: number) {
       zoomLevel = level;
