@@ -6,6 +6,15 @@ test('secrets and account names leave a text, the rest stays', () => {
   const cases: readonly (readonly [string, string])[] = [
     ['sent bearer  abc.def-1, then left', 'sent bearer  [REDACTED], then left'],
     ['Authorization: Bearer abc', 'Authorization: [REDACTED] [REDACTED]'],
+    ['Authorization: Bearer abc, x=1', 'Authorization: [REDACTED] [REDACTED], x=1'],
+    ['curl -H "Authorization: Basic YTpi" x', 'curl -H "Authorization: [REDACTED] [REDACTED]" x'],
+    [
+      'authorization: Digest username="a b", nonce=c, response="d", then left',
+      'authorization: [REDACTED] [REDACTED], then left',
+    ],
+    ['Authorization: token abc;x=1 left', 'Authorization: [REDACTED] [REDACTED] left'],
+    ['{"authorization":"Digest a=\\"b c\\"","n":1}', '{"authorization":[REDACTED],"n":1}'],
+    ['"{\\"password\\":\\"a b\\",\\"n\\":1}"', '"{\\"password\\":[REDACTED],\\"n\\":1}"'],
     ['{"refresh_token":"a b","n":1}', '{"refresh_token":[REDACTED],"n":1}'],
     ['{"password":"a\\"b c","n":1}', '{"password":[REDACTED],"n":1}'],
     ["myApiKey = 'x y'; next", 'myApiKey = [REDACTED]; next'],
@@ -17,4 +26,18 @@ test('secrets and account names leave a text, the rest stays', () => {
     ['a token of thanks', 'a token of thanks'],
   ];
   for (const [text, expected] of cases) assert.equal(redact(text), expected);
+});
+
+test('a long text holds nobody up', () => {
+  const half = 100_000;
+  const texts = [
+    `http://${'a:'.repeat(half)}`,
+    `authorization: Digest ${'="a"b'.repeat(half)}`,
+    `authorization: Digest ${', a'.repeat(half)}`,
+    'token="a'.repeat(half),
+    `sk-${'-'.repeat(half)}`,
+  ];
+  const began = performance.now();
+  for (const text of texts) redact(text);
+  assert.ok(performance.now() - began < 2_000);
 });

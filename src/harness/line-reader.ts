@@ -1,7 +1,10 @@
 import { StringDecoder } from 'node:string_decoder';
 
-/** What comes after this much without a line end is a dump, and is dropped until the next one. */
-const LONGEST_LINE = 64 * 1024;
+/**
+ * What comes after this much without a line end is a dump, and is dropped until the next one. A
+ * report of many failed plugins is one line, and must still be read whole.
+ */
+const LONGEST_LINE = 4 * 1024 * 1024;
 
 export interface LineReader {
   write(chunk: Buffer): void;

@@ -5,6 +5,7 @@ import { redact } from '../common/redact.ts';
 import { redactUrlTokens } from './launch-line.ts';
 
 const TAIL_LENGTH = 200;
+const LONGEST_LINE = 64 * 1024;
 
 /** harness.log, where the lines of every component end up, and the latest of them in memory. */
 export interface HarnessLog {
@@ -46,7 +47,7 @@ export function createHarnessLog(path: string, echo: boolean): HarnessLog {
 
   return Object.freeze({
     write(line: string): void {
-      const clean = redact(redactUrlTokens(withoutSecrets(line)));
+      const clean = shorten(redact(redactUrlTokens(withoutSecrets(line))));
       lines.push(clean);
       if (lines.length > TAIL_LENGTH) lines.shift();
       const stamped = stampLog(clean);
@@ -73,6 +74,12 @@ export function createHarnessLog(path: string, echo: boolean): HarnessLog {
     const stamp = `[${new Date().toISOString()}] ${elapsed}`;
     return line.startsWith('\n') ? `\n${stamp}${line.slice(1)}` : `${stamp}${line}`;
   }
+}
+
+/** Only a clean line may be cut: half a secret is no longer known for one. */
+function shorten(line: string): string {
+  if (line.length <= LONGEST_LINE) return line;
+  return `${line.slice(0, LONGEST_LINE)}… (${line.length} characters)`;
 }
 
 function sinceClock(clock: number): string {

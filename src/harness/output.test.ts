@@ -17,9 +17,9 @@ test('lines come whole, however the output was cut', () => {
 test('output without an end does not pile up', () => {
   const lines: string[] = [];
   const reader = createLineReader((line) => lines.push(line));
-  for (let chunk = 0; chunk < 100; chunk += 1) reader.write(Buffer.alloc(10_000, 'x'));
+  for (let chunk = 0; chunk < 100; chunk += 1) reader.write(Buffer.alloc(50_000, 'x'));
   reader.write(Buffer.from('\r\nnext\n'));
-  assert.equal(lines[0], 'x'.repeat(65_536));
+  assert.equal(lines[0]?.length, 4 * 1024 * 1024);
   assert.deepEqual(lines.slice(1), ['next']);
 });
 

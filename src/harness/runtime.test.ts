@@ -10,6 +10,7 @@ import { isRunning } from '../../tests/support/processes.ts';
 import { until } from '../../tests/support/until.ts';
 import { HarnessRuntime, type HarnessRuntimeOptions } from './runtime.ts';
 import type { HarnessPhase, HarnessSnapshot } from './snapshot.ts';
+import { PLUGIN_FAILURE_PREFIX } from './wire.ts';
 
 const NODE_ENTRY = join(import.meta.dirname, '../../resources/harness-node-entry.mjs');
 
@@ -117,6 +118,23 @@ test('a harness is ready when it announced itself and answers without a fault of
   assert.match(log, new RegExp(`:${preferredPort} is unavailable; using a temporary port`));
   assert.match(log, /\[stderr\] see \/\[REDACTED\]\/files with \[REDACTED\]/);
   assert.doesNotMatch(log, /launch-token-1|bridge-secret/);
+});
+
+test('a report of many failed plugins is read whole, and logged in part', async (t) => {
+  const harness = await runtimeOf(
+    t,
+    `
+      const failure = { phase: 'apply', entryId: 'p', module: '', chain: [], message: 'x'.repeat(990) };
+      const report = { version: 1, failures: Array(100).fill(failure) };
+      console.error(${JSON.stringify(PLUGIN_FAILURE_PREFIX)} + JSON.stringify(report));
+      ${HEALTHY}
+    `,
+  );
+  await harness.start();
+  const { pluginFailures, logs } = harness.runtime.snapshot();
+  assert.equal(pluginFailures.length, 100);
+  const logged = logs.find((line) => line.includes(PLUGIN_FAILURE_PREFIX));
+  assert.match(logged ?? '', /x… \(\d{6} characters\)$/);
 });
 
 test('a harness that cannot start says why', async (t) => {
