@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readlinkSync } from 'node:fs';
+import { readlinkSync, rmSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { after, before, test } from 'node:test';
 import { openPage } from '../../../peers/person/page-connection.ts';
@@ -204,6 +204,24 @@ test('a start waits for the browser of a run that has just ended', async (t) => 
   await own.host.start();
   await ended;
   assert.equal(own.host.workAreas().length, 1);
+});
+
+test('a new profile is set up also while another program lists the pages', async (t) => {
+  const own = createTestBrowser();
+  t.after(() => own.end());
+  rmSync(own.profileDirectory, { recursive: true, force: true });
+  let lists = 0;
+  const listing = setInterval(async () => {
+    const address = await readFile(`${own.profileDirectory}/DevToolsActivePort`, 'utf8').catch(
+      () => undefined,
+    );
+    if (!address) return;
+    await fetch(`http://127.0.0.1:${Number.parseInt(address, 10)}/json/list`).catch(() => {});
+    lists += 1;
+  }, 20);
+  t.after(() => clearInterval(listing));
+  await own.host.start();
+  assert.ok(lists > 0);
 });
 
 /** The process that holds the profile, by the browser's own lock, which a killed one leaves behind. */

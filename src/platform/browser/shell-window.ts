@@ -36,6 +36,8 @@ export interface ShellWindowsOptions {
 }
 
 const OPEN_LIMIT = 60_000;
+/** A window's page, as it begins and as it stays. The installation loads the same address unseen. */
+const WINDOW_TYPES = ['page', 'app'];
 
 /** Opens windows, each with its shell page and the view in it. */
 export function createShellWindows(options: ShellWindowsOptions) {
@@ -110,7 +112,7 @@ export function createShellWindows(options: ShellWindowsOptions) {
     });
     const found = targets.find(
       ({ url, type, targetId }) =>
-        url.startsWith(SHELL_ORIGIN) && type !== 'tab' && !opened.has(targetId),
+        url.startsWith(SHELL_ORIGIN) && WINDOW_TYPES.includes(type) && !opened.has(targetId),
       limit,
     );
     const { targetId } = await Promise.race([found, launched.then(() => found)]);
