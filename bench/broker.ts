@@ -151,6 +151,7 @@ async function runRelay(gatewayBaseUrl: string): Promise<void> {
     gatewayBaseUrl,
     preferredPort: 0,
     getAccessToken: async () => 'person',
+    refreshAccessToken: async () => 'person',
     locale: () => 'en',
     log: () => {},
   });

@@ -8,6 +8,8 @@ test('a person reads in their own language why the model did not answer, and can
   await person.types('12 × 7');
   await person.clicks('发送');
   await person.sees('请求太频繁');
+  // Nothing to read: the token is renewed.
+  gateway.play('invalid_token', 1);
   await person.clicks('再问一次');
   await person.sees('12 × 7 is 84.');
 

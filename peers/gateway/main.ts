@@ -35,6 +35,7 @@ const SCENARIOS = {
     'the person is a stranger',
     MODELS,
   ),
+  invalid_token: failure(401, 'invalid_token', "the person's token has ended"),
   'web-page': {
     about: 'a web page in place of an answer',
     on: '*',

@@ -31,6 +31,7 @@ async function start(
     gatewayBaseUrl: origin,
     preferredPort: 0,
     getAccessToken: async () => 'person',
+    refreshAccessToken: async () => null,
     locale: () => 'en',
     log: (line) => log.push(line),
     ...options,
@@ -169,6 +170,29 @@ test('a refusal of the relay is a sentence for the person, with a code', async (
   gateway.closeAllConnections();
   locale = 'zh';
   assert.match(await refusal(chat), /^502 gateway_unreachable 连不上 AI Gateway（ECONNREFUSED），/);
+});
+
+test('a token that the gateway refuses is renewed, and the request sent once more', async (t) => {
+  let valid = 'renewed 1';
+  let renewals = 0;
+  const { broker, received, send } = await start(
+    t,
+    ({ headers }, response) => {
+      const taken = headers.authorization === `Bearer ${valid}`;
+      response.writeHead(taken ? 200 : 401).end('{"data":[{"id":"one"}]}');
+    },
+    { refreshAccessToken: async () => `renewed ${++renewals}` },
+  );
+  assert.equal((await send('POST /v1/messages', { body: 'Hello' })).status, 200);
+  assert.deepEqual(
+    received.map(({ body }) => String(body)),
+    ['Hello', 'Hello'],
+  );
+  valid = 'renewed 2';
+  assert.equal((await broker.refreshModelCatalog()).length, 1);
+  valid = 'none';
+  assert.equal((await send('GET /v1/models')).status, 401);
+  assert.deepEqual([renewals, received.length], [3, 6]);
 });
 
 test('failures of the gateway are put into words where a person reads them, and only there', async (t) => {

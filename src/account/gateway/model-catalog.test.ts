@@ -62,6 +62,7 @@ test('every failure leaves no models, and says why', async (t) => {
     pullModelCatalog({
       gatewayBaseUrl: origin,
       getAccessToken,
+      refreshAccessToken: getAccessToken,
       catalogTimeoutMs: 200,
       log: (line) => log.push(line),
     });

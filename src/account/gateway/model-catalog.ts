@@ -3,7 +3,7 @@ import { limited } from '../../common/limited.ts';
 import { isFiniteNumber, isOneOf, isRecord, nonEmptyText } from '../../common/records.ts';
 import { type ModelProfile, type ReasoningEfforts, THINKING_LEVELS } from './connection.ts';
 import { gatewayErrorCode } from './failures.ts';
-import { askGateway, describeUpstreamFailure, type GatewayAccess } from './upstream.ts';
+import { askGatewayAs, describeUpstreamFailure, type GatewayAccess } from './upstream.ts';
 
 /** How the last attempt to get the models ended. */
 export type CatalogOutcome =
@@ -52,17 +52,19 @@ export async function pullModelCatalog(options: CatalogOptions): Promise<ModelCa
     log('[broker] the session could not provide an access token for the model catalog');
     return without({ kind: 'unreachable' });
   }
-  if (!token) {
-    log('[broker] nobody is signed in; the model catalog stays empty until someone is');
-    return without({ kind: 'signed-out' });
-  }
 
   try {
-    const answer = await askGateway(`${gatewayBaseUrl}/v1/models`, {
+    const request = {
       method: 'GET',
-      headers: { authorization: `Bearer ${token}`, accept: 'application/json' },
+      headers: { accept: 'application/json' },
       signal: AbortSignal.timeout(catalogTimeoutMs),
-    });
+    };
+    const answer =
+      token && (await askGatewayAs(token, options, `${gatewayBaseUrl}/v1/models`, request));
+    if (!answer) {
+      log('[broker] nobody is signed in; the model catalog stays empty until someone is');
+      return without({ kind: 'signed-out' });
+    }
     const { statusCode: status = 0 } = answer;
     const body = await text(limited(answer));
     if (status < 200 || status > 299) {

@@ -17,7 +17,7 @@ import {
   sendSentence,
 } from './failures.ts';
 import type { Route } from './routes.ts';
-import { askGateway, describeUpstreamFailure, type GatewayAccess } from './upstream.ts';
+import { askGatewayAs, describeUpstreamFailure, type GatewayAccess } from './upstream.ts';
 
 export interface RelayOptions extends GatewayAccess {
   readonly locale: () => Language;
@@ -74,9 +74,10 @@ export async function forward(options: RelayOptions, relayed: RelayedRequest): P
 
     if (recognition) note('started');
     const url = `${gatewayBaseUrl}${path}${route.keepQuery ? query : ''}`;
-    const headers = gatewayHeaders(request, token, body);
+    const headers = gatewayHeaders(request, body);
     try {
-      return await askGateway(url, { method, headers, body, signal: caller });
+      const outgoing = { method, headers, body, signal: caller };
+      return (await askGatewayAs(token, options, url, outgoing)) ?? refuse('not_signed_in');
     } catch (error) {
       if (caller.aborted) {
         noteEnd(undefined);
@@ -165,15 +166,13 @@ async function accessToken({ getAccessToken, log }: RelayOptions): Promise<strin
   }
 }
 
-/** All that the gateway gets to see of the caller's headers. */
+/** All that the gateway gets to see of the caller's headers; the person's token comes to them. */
 function gatewayHeaders(
   { method, headers }: IncomingMessage,
-  token: string,
   body: readonly Buffer[],
 ): OutgoingHttpHeaders {
   const id = headers['x-request-id'];
   return {
-    authorization: `Bearer ${token}`,
     accept: headers.accept ?? 'application/json',
     ...(typeof id === 'string' && REQUEST_ID.test(id) && { 'x-request-id': id }),
     ...(method === 'POST' && {

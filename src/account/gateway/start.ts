@@ -5,7 +5,7 @@ import { createGatewayBroker, type GatewayBroker, type GatewayBrokerOptions } fr
 import type { GatewayBrokerConnection } from './connection.ts';
 
 export interface StartGatewayBrokerOptions extends Pick<GatewayBrokerOptions, 'locale' | 'log'> {
-  readonly session: Pick<SessionManager, 'getAccessToken'>;
+  readonly session: Pick<SessionManager, 'getAccessToken' | 'refreshAccessToken'>;
   readonly environment: Pick<Environment, 'gatewayUrl' | 'identity'>;
   /** `ZAVRO_GATEWAY_URL`. */
   readonly chosenGatewayUrl: string | undefined;
@@ -23,6 +23,7 @@ export async function startGatewayBroker(
       gatewayBaseUrl: gatewayBaseUrl(chosenGatewayUrl, environment.gatewayUrl),
       preferredPort: environment.identity.ports.broker,
       getAccessToken: session.getAccessToken,
+      refreshAccessToken: session.refreshAccessToken,
       locale,
       log,
     });
