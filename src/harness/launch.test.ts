@@ -4,7 +4,6 @@ import { test } from 'node:test';
 import { buildHarnessSpawnOptions, buildNodeArguments } from './launch.ts';
 
 const model = { id: 'm1', name: 'Model' };
-const base = { gatewayBroker: undefined, environment: {} };
 
 test('the harness is started with its overlays on the loopback address', () => {
   const profile = (name: string) => buildNodeArguments('entry', 'ravk', 43130, ['a', 'b'], name);
@@ -28,8 +27,8 @@ test('the harness learns of the servers of this run and of no other', () => {
   const { env } = buildHarnessSpawnOptions('/launch', '/home', {
     platform: 'linux',
     environment: inherited,
-    gatewayBroker: { port: 1, localToken: 'broker', models: [model] },
-    connectorsBridge: { port: 2, bridgeToken: 'bridge' },
+    gatewayBroker: { port: 1, token: 'broker', models: [model] },
+    connectorsBridge: { port: 2, token: 'bridge' },
     myFiles: { port: 3, token: 'files' },
     assistantMaterials: { secret: 'proof', userData: '/data' },
   });
@@ -60,7 +59,7 @@ test('no list of models is too long for a harness to start with', () => {
   const models = [{ id: 'endless'.repeat(100_000) }, ...Array(5000).fill(model)];
   const { env } = buildHarnessSpawnOptions('/launch', '/home', {
     environment: {},
-    gatewayBroker: { port: 1, localToken: 'broker', models },
+    gatewayBroker: { port: 1, token: 'broker', models },
   });
   const script = 'process.stdout.write(process.env.RAVK_GATEWAY_BROKER_MODELS)';
   const { stdout, error } = spawnSync(process.execPath, ['-e', script], { env, encoding: 'utf8' });
@@ -70,7 +69,6 @@ test('no list of models is too long for a harness to start with', () => {
 
 test('on Windows a name is the same in every letter case', () => {
   const { env, detached } = buildHarnessSpawnOptions('C:\\launch', 'C:\\home', {
-    ...base,
     platform: 'win32',
     environment: { path: 'C:\\bin', ravk_feishu_bot_token: 'stale', No_Color: '' },
   });
@@ -81,6 +79,9 @@ test('on Windows a name is the same in every letter case', () => {
 });
 
 test('without an inherited search path only the shipped commands are found', () => {
-  const { env } = buildHarnessSpawnOptions('/launch', '/home', { ...base, platform: 'darwin' });
+  const { env } = buildHarnessSpawnOptions('/launch', '/home', {
+    environment: {},
+    platform: 'darwin',
+  });
   assert.equal(env.PATH, '/home/.desktop-bin');
 });

@@ -1,30 +1,11 @@
 import { existsSync } from 'node:fs';
 import { posix, win32 } from 'node:path';
-import type { GatewayBrokerConnection, ModelProfile } from '../account/gateway/connection.ts';
-import type { LoopbackConnection } from '../common/loopback.ts';
+import type { ModelProfile } from '../account/gateway/connection.ts';
 import { SHIM_FOLDER } from './command-shims.ts';
+import { type HarnessServices, serverVariables } from './services.ts';
 import type { Variables } from './shell-environment.ts';
 
-/** The app's own servers that the harness may call, and what else it is told. Absent: not there. */
-export interface HarnessServices {
-  readonly connectorsBridge?: { readonly port: number; readonly bridgeToken: string };
-  readonly agentBrowser?: LoopbackConnection;
-  readonly chromeMcp?: LoopbackConnection;
-  readonly feishuBot?: LoopbackConnection;
-  readonly workflowSources?: LoopbackConnection;
-  readonly myFiles?: LoopbackConnection;
-  readonly assistantMaterials?: AssistantMaterialsLaunch;
-  readonly builtinSkillsDir?: string;
-}
-
-/** With this secret the app proves to the harness which material paths the person picked. */
-export interface AssistantMaterialsLaunch {
-  readonly secret: string;
-  readonly userData: string;
-}
-
 export interface HarnessSpawnSettings extends HarnessServices {
-  readonly gatewayBroker: GatewayBrokerConnection | undefined;
   readonly environment: Variables;
   readonly platform?: NodeJS.Platform;
 }
@@ -114,8 +95,7 @@ function childEnvironment(
   settings: HarnessSpawnSettings,
   platform: NodeJS.Platform,
 ): Variables {
-  const { environment, connectorsBridge, gatewayBroker, agentBrowser, chromeMcp } = settings;
-  const { feishuBot, myFiles, workflowSources, assistantMaterials } = settings;
+  const { environment, gatewayBroker, assistantMaterials } = settings;
   const { join, delimiter } = platform === 'win32' ? win32 : posix;
   const searchPath = [join(home, SHIM_FOLDER), resolveEnvironmentPath(environment, platform)];
   const own: Variables = {
@@ -129,18 +109,8 @@ function childEnvironment(
     // Nothing is ever put there, so that the harness finds no skills and prompts of other programs.
     RAVK_AGENTS_HOME: join(home, '.agents'),
     [platform === 'win32' ? 'Path' : 'PATH']: searchPath.filter(Boolean).join(delimiter),
-    ...serverVariables(
-      'RAVK_CONNECTORS_BRIDGE',
-      connectorsBridge?.port,
-      connectorsBridge?.bridgeToken,
-    ),
-    ...serverVariables('RAVK_GATEWAY_BROKER', gatewayBroker?.port, gatewayBroker?.localToken),
+    ...serverVariables(settings),
     RAVK_GATEWAY_BROKER_MODELS: gatewayBroker && writeModels(gatewayBroker.models, platform),
-    ...serverVariables('RAVK_BROWSER_USE', agentBrowser?.port, agentBrowser?.token),
-    ...serverVariables('RAVK_CHROME_MCP', chromeMcp?.port, chromeMcp?.token),
-    ...serverVariables('RAVK_FEISHU_BOT', feishuBot?.port, feishuBot?.token),
-    ...serverVariables('RAVK_MY_FILES', myFiles?.port, myFiles?.token),
-    ...serverVariables('RAVK_WORKFLOW_SOURCES', workflowSources?.port, workflowSources?.token),
     RAVK_WORKFLOW_SOURCES_REQUIRED: '1',
     RAVK_DESKTOP_MATERIALS_SECRET: assistantMaterials?.secret,
     RAVK_DESKTOP_USER_DATA: assistantMaterials?.userData,
@@ -168,17 +138,6 @@ function writeModels(models: readonly ModelProfile[], platform: NodeJS.Platform)
       return true;
     });
   return `[${written.join()}]`;
-}
-
-function serverVariables(
-  name: string,
-  port: number | undefined,
-  token: string | undefined,
-): Variables {
-  return {
-    [`${name}_PORT`]: port === undefined ? undefined : String(port),
-    [`${name}_TOKEN`]: token,
-  };
 }
 
 function resolveEnvironmentPath(environment: Variables, platform: NodeJS.Platform): string {

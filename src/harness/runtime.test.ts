@@ -47,6 +47,7 @@ async function runtimeOf(
     logPath,
     echoLogs: false,
     preferredPort: await freePort(),
+    services: () => ({}),
     shellEnvironment: async () => process.env,
     mayStart: () => true,
     launchProcess: (executable, args, spawnOptions) => {
@@ -100,7 +101,7 @@ test('a harness is ready when it announced itself and answers without a fault of
   `;
   const harness = await runtimeOf(t, program, {
     preferredPort,
-    connectorsBridge: { port: 1, bridgeToken: 'bridge-secret' },
+    services: () => ({ connectorsBridge: { port: 1, token: 'bridge-secret' } }),
   });
   harness.runtime.beginLaunch('web profile');
   await harness.start();

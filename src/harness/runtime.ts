@@ -4,7 +4,6 @@ import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
-import type { GatewayBrokerConnection } from '../account/gateway/connection.ts';
 import { describeError } from '../common/errors.ts';
 import { reserveLoopbackPort } from '../common/loopback.ts';
 import { onChildEnd } from './child-end.ts';
@@ -16,7 +15,6 @@ import {
 import {
   buildHarnessSpawnOptions,
   buildNodeArguments,
-  type HarnessServices,
   type HarnessSpawnOptions,
   launchPatchOverlays,
 } from './launch.ts';
@@ -25,6 +23,7 @@ import { createLineReader } from './line-reader.ts';
 import { createHarnessLog, type HarnessLog } from './log.ts';
 import { parsePluginStartupFailures } from './plugin-failures.ts';
 import { waitUntilReady } from './readiness.ts';
+import { type HarnessServices, secretsOf } from './services.ts';
 import type { Variables } from './shell-environment.ts';
 import type {
   HarnessFailureReason,
@@ -51,7 +50,7 @@ type OutputStream = (typeof OUTPUT_STREAMS)[number];
 
 const NOT_RUNNING = 'Harness is not running.';
 
-export interface HarnessRuntimeOptions extends HarnessServices, Readonly<Partial<typeof LIMITS>> {
+export interface HarnessRuntimeOptions extends Readonly<Partial<typeof LIMITS>> {
   readonly ravkEntryPath: string;
   readonly hostExecutablePath: string;
   /** Runs first in the child, and reports what keeps the harness from starting. */
@@ -62,8 +61,8 @@ export interface HarnessRuntimeOptions extends HarnessServices, Readonly<Partial
   readonly logPath: string;
   readonly echoLogs: boolean;
   readonly preferredPort: number;
-  /** Asked at every spawn: the models are those of whoever is signed in then. */
-  readonly gatewayBroker?: () => GatewayBrokerConnection | undefined;
+  /** Asked at every spawn: servers come and go, and the models are those of whoever is signed in. */
+  readonly services: () => HarnessServices;
   readonly shellEnvironment: () => Promise<Variables>;
   /** Asked immediately before every spawn. False once the app is on its way out. */
   readonly mayStart: () => boolean;
@@ -104,16 +103,6 @@ export class HarnessRuntime {
   constructor(options: HarnessRuntimeOptions) {
     this.#options = { ...LIMITS, ...options };
     this.#log = createHarnessLog(options.logPath, options.echoLogs);
-    const secrets = [
-      options.connectorsBridge?.bridgeToken,
-      options.agentBrowser?.token,
-      options.chromeMcp?.token,
-      options.feishuBot?.token,
-      options.myFiles?.token,
-      options.workflowSources?.token,
-      options.assistantMaterials?.secret,
-    ];
-    for (const secret of secrets) this.#log.hide(secret);
   }
 
   snapshot(): HarnessSnapshot {
@@ -249,9 +238,9 @@ export class HarnessRuntime {
     environment: Variables,
   ): Child | undefined {
     const { hostExecutablePath, ravkHome, launchProcess } = this.#options;
-    const gatewayBroker = this.#options.gatewayBroker?.();
-    this.#log.hide(gatewayBroker?.localToken);
-    const settings = { ...this.#options, gatewayBroker, environment };
+    const services = this.#options.services();
+    for (const secret of secretsOf(services)) this.#log.hide(secret);
+    const settings = { ...services, environment };
     const spawnOptions = buildHarnessSpawnOptions(launchDirectory, ravkHome, settings);
     let process: HarnessProcess;
     try {

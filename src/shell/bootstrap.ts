@@ -119,7 +119,7 @@ function buildRuntime(app: AppContext): HarnessRuntime {
     logPath: join(application.path('logs'), 'harness.log'),
     echoLogs: !application.packaged,
     preferredPort: environment.identity.ports.harness,
-    gatewayBroker: () => gatewayBrokerConnection(app.gatewayBroker),
+    services: () => ({ gatewayBroker: gatewayBrokerConnection(app.gatewayBroker) }),
     shellEnvironment: prewarmShellEnvironment,
     mayStart: () => !app.quitting,
     launchProcess: spawn,

@@ -1,3 +1,5 @@
+import type { LoopbackConnection } from '../../common/loopback.ts';
+
 export const THINKING_LEVELS = ['off', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'] as const;
 export type ThinkingLevel = (typeof THINKING_LEVELS)[number];
 
@@ -20,8 +22,6 @@ export interface ModelProfile {
 }
 
 /** All that a harness learns of the gateway. The person's access token is never part of it. */
-export interface GatewayBrokerConnection {
-  readonly port: number;
-  readonly localToken: string;
+export interface GatewayBrokerConnection extends LoopbackConnection {
   readonly models: readonly ModelProfile[];
 }

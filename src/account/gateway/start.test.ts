@@ -42,9 +42,8 @@ test('a harness gets the models of whoever is signed in when it starts', async (
   token = issueAccessToken(person, 60);
   assert.equal(await syncGatewayCatalogAfterSignIn(broker), true);
   assert.equal(await syncGatewayCatalogAfterSignIn(broker), false);
-  const { localToken, models, ...rest } = gatewayBrokerConnection(broker) ?? {};
-  assert.deepEqual(rest, { port: broker.info.port });
-  assert.equal(localToken, broker.info.localToken);
+  const { models, ...server } = gatewayBrokerConnection(broker) ?? {};
+  assert.deepEqual(server, { port: broker.info.port, token: broker.info.localToken });
   assert.deepEqual(
     models?.map(({ id }) => id),
     ['orvane-swift', 'orvane-deep'],

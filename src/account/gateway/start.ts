@@ -58,7 +58,7 @@ export function gatewayBrokerConnection(
 ): GatewayBrokerConnection | undefined {
   if (!broker?.info || broker.models.length === 0) return undefined;
   const { port, localToken } = broker.info;
-  return { port, localToken, models: broker.models };
+  return { port, token: localToken, models: broker.models };
 }
 
 /** Gets the models of whoever has just signed in. True when they are others than before. */
