@@ -12,10 +12,13 @@ import type { WorkspaceCheck } from './workspace-check.ts';
 const BEN: LoginOutcome = { kind: 'signed-in', user: { id: 'ben' } };
 const MEMBER: WorkspaceCheck = { kind: 'ok', slug: 'acme', name: 'Acme' };
 
+interface GateChanges extends Partial<Omit<SignInGateOptions, 'harness'>> {
+  readonly sessionChanges?: Partial<SessionManager>;
+  readonly harness?: Partial<SignInGateOptions['harness']>;
+}
+
 /** A gate that has just opened, and what it does to window and harness, in order. */
-function openGate(
-  changes: Partial<SignInGateOptions> & { readonly sessionChanges?: Partial<SessionManager> } = {},
-) {
+function openGate(changes: GateChanges = {}) {
   const scripted = createScriptedSession({ status: 'signed-out', reason: 'no-session' });
   const session = { ...scripted.session, ...changes.sessionChanges };
   const wall = createSignInWall({ admitted: false, log: () => {} });
@@ -31,18 +34,23 @@ function openGate(
     quitting: () => false,
     quit: did('quit'),
     log: () => {},
-    drawLoginPage: async (model) => void drawings.emit('page', model),
-    summonWindow: did('summon'),
-    showSplash: did('splash'),
-    startupFailurePageVisible: () => false,
-    prewarmHarness: did('pre-warm'),
-    takePrewarm: () => Promise.resolve(),
+    reportError: () => {},
+    window: {
+      drawLoginPage: async (model) => void drawings.emit('page', model),
+      raise: did('summon'),
+      showSplash: did('splash'),
+      showCurrent: did('current'),
+    },
+    startupFailurePage: { visible: false },
     syncGatewayCatalogAfterSignIn: async () => false,
-    launchHarness: did('launch'),
-    harnessSnapshot: () => snapshot('ready'),
-    openHarness: did('open'),
-    showRuntimeFailure: did('failure'),
     ...changes,
+    harness: {
+      prewarm: did('pre-warm'),
+      takePrewarm: () => Promise.resolve(),
+      launch: did('launch'),
+      snapshot: () => snapshot('ready'),
+      ...changes.harness,
+    },
   });
   const click = (type: 'start' | 'cancel' | 'closed') => gate.resolveLoginAction({ type });
   const nextPage = async (): Promise<LoginViewModel> => (await drawn.next()).value?.[0];
@@ -103,7 +111,7 @@ test('a member, and whoever no server could be asked about, gets the harness tha
     await startSignIn(gate);
     gate.finishLogin(BEN);
     await gate.left;
-    assert.deepEqual(gate.done, ['pre-warm', 'summon', 'splash', 'open']);
+    assert.deepEqual(gate.done, ['pre-warm', 'summon', 'splash', 'current']);
     assert.equal(gate.wall.admitted, true);
     const state = gate.session.getState();
     assert.equal(
@@ -114,12 +122,12 @@ test('a member, and whoever no server could be asked about, gets the harness tha
 });
 
 test('what a person sees after the sign-in depends on the harness behind the page', async () => {
-  const situations: readonly (readonly [Partial<SignInGateOptions>, readonly string[]])[] = [
+  const situations: readonly (readonly [GateChanges, readonly string[]])[] = [
     [{ syncGatewayCatalogAfterSignIn: async () => true }, ['splash', 'launch']],
-    [{ takePrewarm: () => Promise.reject(new Error('no')) }, ['splash', 'open']],
-    [{ harnessSnapshot: () => snapshot('failed') }, ['splash', 'failure']],
+    [{ harness: { takePrewarm: () => Promise.reject(new Error('no')) } }, ['splash', 'current']],
+    [{ harness: { snapshot: () => snapshot('failed') } }, ['splash', 'current']],
     [
-      { harnessSnapshot: () => snapshot('idle'), takePrewarm: () => undefined },
+      { harness: { snapshot: () => snapshot('idle'), takePrewarm: () => undefined } },
       ['splash', 'launch'],
     ],
   ];
@@ -133,13 +141,13 @@ test('what a person sees after the sign-in depends on the harness behind the pag
 });
 
 test('the start-up failure page keeps the window, before the sign-in and after it', async () => {
-  let failurePage = true;
-  const gate = openGate({ startupFailurePageVisible: () => failurePage });
+  const failurePage = { visible: true };
+  const gate = openGate({ startupFailurePage: failurePage });
   assert.equal(gate.gate.waiting, true);
-  failurePage = false;
+  failurePage.visible = false;
   await gate.gate.redrawSignInGate();
   await startSignIn(gate);
-  failurePage = true;
+  failurePage.visible = true;
   gate.finishLogin(BEN);
   await gate.left;
   assert.deepEqual(gate.done, ['pre-warm', 'summon']);
@@ -201,10 +209,11 @@ test('closing the window quits, whatever the gate is waiting for', async () => {
     },
   };
   for (const [moment, close] of Object.entries(moments)) {
-    const gate = openGate({ summonWindow: () => {} });
+    const gate = openGate();
     await close(gate);
     await gate.left;
-    assert.deepEqual(gate.done, ['pre-warm', 'quit'], moment);
+    const done = gate.done.filter((what) => what !== 'summon');
+    assert.deepEqual(done, ['pre-warm', 'quit'], moment);
     assert.equal(gate.session.getState().status, 'signed-out', moment);
   }
 });
@@ -220,10 +229,15 @@ test('a click counts for the page it was made on, however quick or late it is', 
     () => ['closed'] as const,
   ];
   const gate = openGate({
-    async drawLoginPage({ stage }) {
-      await null;
-      drawn.push(stage);
-      for (const type of whileDrawing.shift()?.() ?? []) gate.click(type);
+    window: {
+      async drawLoginPage({ stage }) {
+        await null;
+        drawn.push(stage);
+        for (const type of whileDrawing.shift()?.() ?? []) gate.click(type);
+      },
+      raise() {},
+      showSplash: async () => {},
+      showCurrent: async () => {},
     },
   });
   await gate.left;
@@ -249,9 +263,11 @@ test('a session that ends while the harness is on its way opens no harness', asy
   const prewarm = Promise.withResolvers<void>();
   const onTheWay = Promise.withResolvers<void>();
   const gate = openGate({
-    takePrewarm() {
-      onTheWay.resolve();
-      return prewarm.promise;
+    harness: {
+      takePrewarm() {
+        onTheWay.resolve();
+        return prewarm.promise;
+      },
     },
   });
   await startSignIn(gate);
@@ -265,5 +281,5 @@ test('a session that ends while the harness is on its way opens no harness', asy
   gate.finishLogin(BEN);
   prewarm.resolve();
   await Promise.all([gate.left, next]);
-  assert.deepEqual(gate.done, ['pre-warm', 'summon', 'splash', 'summon', 'splash', 'open']);
+  assert.deepEqual(gate.done, ['pre-warm', 'summon', 'splash', 'summon', 'splash', 'current']);
 });

@@ -1,9 +1,10 @@
 import type { Language } from '../common/language.ts';
 import type { Log } from '../common/log.ts';
-import type { HarnessSnapshot } from '../harness/snapshot.ts';
+import type { HarnessLaunch } from '../shell/harness-launch.ts';
+import type { MainWindow } from '../shell/main-window.ts';
 import type { SessionManager } from './session.ts';
 import { type GateView, type LoginAction, runSignInGate } from './sign-in-loop.ts';
-import { buildLoginViewModel, type LoginViewModel, signedOutNotice } from './sign-in-page.ts';
+import { buildLoginViewModel, signedOutNotice } from './sign-in-page.ts';
 import type { SignInWall } from './sign-in-wall.ts';
 import type { WorkspaceCheck } from './workspace-check.ts';
 
@@ -33,32 +34,19 @@ export interface SignInGateOptions {
   readonly quitting: () => boolean;
   /** Ends a pre-warmed harness too. */
   readonly quit: () => void;
+  readonly reportError: (error: unknown) => void;
   readonly log: Log;
 
-  /**
-   * Draws the page and raises the window without taking the focus. Settles quietly when a newer
-   * page or the end of the window overtook it; rejects when the page could not be loaded.
-   */
-  readonly drawLoginPage: (model: LoginViewModel) => Promise<unknown>;
-  /** Brings the window forward for a person who just signed in in the browser. */
-  readonly summonWindow: () => void;
-  readonly showSplash: () => Promise<void>;
-  readonly startupFailurePageVisible: () => boolean;
-
-  /** Starts and remembers a launch behind the wall; shows its failure itself. */
-  readonly prewarmHarness: () => void;
-  /** Gives the remembered launch, which is then forgotten. */
-  readonly takePrewarm: () => Promise<void> | undefined;
+  readonly window: Pick<MainWindow, 'drawLoginPage' | 'raise' | 'showSplash' | 'showCurrent'>;
+  readonly harness: Pick<HarnessLaunch, 'prewarm' | 'takePrewarm' | 'launch' | 'snapshot'>;
+  /** While it is up, it keeps the window. */
+  readonly startupFailurePage: { readonly visible: boolean };
   /** Asks for the models of whoever signed in; true when the list changed. */
   readonly syncGatewayCatalogAfterSignIn: () => Promise<boolean>;
-  readonly launchHarness: () => Promise<void>;
-  readonly harnessSnapshot: () => HarnessSnapshot;
-  readonly openHarness: (url: string) => Promise<void>;
-  readonly showRuntimeFailure: (snapshot: HarnessSnapshot) => Promise<void>;
 }
 
 export function createSignInGate(options: SignInGateOptions): SignInGate {
-  const { session, wall, locale, quitting, log } = options;
+  const { session, wall, window, harness, startupFailurePage, locale, quitting, log } = options;
   let view: GateView | undefined;
   let answer: ((action: LoginAction) => void) | undefined;
   let windowClosed = false;
@@ -73,7 +61,11 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
       const { kind } = await runSignInGate({
         ...options,
         showGate: showLogin,
-        prewarmHarness: afterSignOut ? () => {} : options.prewarmHarness,
+        prewarmHarness() {
+          if (!afterSignOut) harness.prewarm().catch(options.reportError);
+        },
+        // For a person who just signed in in the browser.
+        summonWindow: () => window.raise('user'),
         notice: notice ?? noticeOfState(),
         log: (line) => log(`[desktop] sign-in gate: ${line}`),
       });
@@ -96,13 +88,13 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
   }
 
   async function enterApp(stillInside: () => boolean): Promise<void> {
-    if (options.startupFailurePageVisible()) {
+    if (startupFailurePage.visible) {
       await options.syncGatewayCatalogAfterSignIn();
       log('[desktop] signed in while the startup failure page was up; it keeps the window');
       return;
     }
-    await options.showSplash();
-    const prewarm = options.takePrewarm();
+    await window.showSplash();
+    const prewarm = harness.takePrewarm();
     // Asked meanwhile, so that a harness without models gives way before its page is seen.
     const [modelsChanged] = await Promise.all([
       options.syncGatewayCatalogAfterSignIn(),
@@ -110,12 +102,11 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
     ]);
     if (!stillInside()) return;
 
-    const snapshot = options.harnessSnapshot();
     // A harness gets its models at its start, and the pre-warmed one started without any.
-    if (prewarm && modelsChanged) await options.launchHarness();
-    else if (snapshot.phase === 'ready' && snapshot.url) await options.openHarness(snapshot.url);
-    else if (snapshot.phase === 'failed') await options.showRuntimeFailure(snapshot);
-    else await options.launchHarness();
+    const withoutModels = prewarm !== undefined && modelsChanged;
+    const settled = ['ready', 'failed'].includes(harness.snapshot().phase);
+    if (settled && !withoutModels) await window.showCurrent('automatic');
+    else await harness.launch();
   }
 
   async function showLogin(next: GateView): Promise<LoginAction> {
@@ -124,7 +115,7 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
     // Before the drawing: a person may be quicker than the end of the page's load.
     const { promise, resolve } = Promise.withResolvers<LoginAction>();
     answer = resolve;
-    if (options.startupFailurePageVisible()) {
+    if (startupFailurePage.visible) {
       log('[desktop] sign-in gate render held: the startup failure page has the window');
     } else {
       await draw(next);
@@ -133,7 +124,7 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
   }
 
   async function draw({ stage, notice }: GateView): Promise<void> {
-    await options.drawLoginPage(buildLoginViewModel({ locale: locale(), stage, notice }));
+    await window.drawLoginPage(buildLoginViewModel({ locale: locale(), stage, notice }));
   }
 
   return Object.freeze<SignInGate>({

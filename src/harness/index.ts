@@ -7,5 +7,6 @@ export {
   type ThemePreference,
 } from './preferences.ts';
 export { HarnessRuntime } from './runtime.ts';
+export type { HarnessServices } from './services.ts';
 export { prewarmShellEnvironment } from './shell-environment.ts';
 export type { HarnessSnapshot } from './snapshot.ts';

@@ -1,9 +1,11 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import type { LoginViewModel } from '../account/sign-in-page.ts';
 import { originOf, secureWindow } from '../browser/index.ts';
 import { DEVELOPMENT_MODE_ARGUMENT, environmentArguments, windowGround } from '../common/brand.ts';
 import { describeError } from '../common/errors.ts';
+import type { SendPush } from '../common/page-channel.ts';
 import { type DesktopWindow, NavigationError, type Page } from '../platform/index.ts';
 import type { AppContext } from './context.ts';
 import {
@@ -14,27 +16,205 @@ import {
   shouldLoadHarnessUrl,
 } from './harness-page.ts';
 import { iconName } from './installation.ts';
-import { harnessLocale } from './preferences.ts';
-import type { StartupFailureViewModel } from './startup-failure.ts';
-import { MIN_WINDOW_HEIGHT, MIN_WINDOW_WIDTH } from './window-state.ts';
+import { harnessLocale, harnessThemePreference } from './preferences.ts';
+import { classifyRuntimeFailure, type StartupFailureViewModel } from './startup-failure.ts';
+import { MIN_WINDOW_HEIGHT, MIN_WINDOW_WIDTH, WindowStateManager } from './window-state.ts';
 
 /** "automatic" is the app's own doing, "user" a person who asked for the window. */
 export type FocusIntent = 'automatic' | 'user';
 
-/** The running harness's address; only then does what listens there belong to us. */
-export function runningHarnessUrl(app: AppContext): string | undefined {
-  const snapshot = app.runtime?.snapshot();
-  return snapshot?.phase === 'ready' ? snapshot.url : undefined;
+/** The one main window, and what it shows. The latest draw owns it. */
+export interface MainWindow {
+  /** Absent while none is open. */
+  readonly current: DesktopWindow | undefined;
+  readonly push: SendPush;
+
+  /** Makes it, hidden. The first page that is drawn into it shows it. */
+  create(): void;
+  /** Brings it forward. One that is not open stays so. */
+  raise(intent: FocusIntent): void;
+
+  showSplash(): Promise<void>;
+  drawLoginPage(model: LoginViewModel): Promise<void>;
+  drawStartupFailurePage(model: StartupFailureViewModel): Promise<void>;
+  /** Shows the running harness's page, unless nobody is signed in. Rejects when it does not load. */
+  showHarnessPage(intent: FocusIntent): Promise<void>;
+  /** The same, but a page that does not load gives way to the failure page. */
+  openHarness(intent: FocusIntent): Promise<void>;
+  /** Shows what belongs there now. */
+  showCurrent(intent: FocusIntent): Promise<void>;
+  /** For a person who starts the app again, and wants to see it. */
+  showAgain(): Promise<void>;
+
+  /** The browser under the window has ended. Nothing is drawn before `resume`. */
+  suspend(): void;
+  /** Brings back what was there, unless the person had closed it. */
+  resume(): Promise<void>;
 }
 
-export function isRunningHarness(app: AppContext, address: string): boolean {
-  const origin = originOf(runningHarnessUrl(app));
-  return origin !== undefined && originOf(address) === origin;
+export function createMainWindow(app: AppContext): MainWindow {
+  const { platform } = app;
+  const { application } = platform;
+  const state = new WindowStateManager(application.path('userData'), platform.workAreas);
+  let current: DesktopWindow | undefined;
+  let suspended = false;
+  /** The person closed the window, and nothing has brought it up since. */
+  let putAway = false;
+  /** Raised by every draw: an overtaken draw finds it changed and gives up. */
+  let navigationVersion = 0;
+
+  function create(): DesktopWindow {
+    const window = openWindow(app, state);
+    window.onClose((event) => {
+      app.desktopStorageManager.flushSync();
+      // On Windows the agent goes on working; starting the app again brings the window back.
+      if (platform.presentedSystem !== 'win32' || app.quitting) return;
+      event.preventDefault();
+      putAway = true;
+      window.hide();
+    });
+    window.onClosed(() => {
+      if (current === window) current = undefined;
+      putAway = true;
+      // On macOS the app stays, and the next start of it shows the failure again.
+      if (platform.presentedSystem !== 'darwin') app.startupFailurePage.dismiss();
+      app.account.signInGate.resolveLoginAction({ type: 'closed' });
+    });
+    window.onFocus(app.account.revalidate);
+    current = window;
+    return window;
+  }
+
+  /** A start-up, or a harness that became ready, never takes the keyboard from another application. */
+  function raise(intent: FocusIntent): void {
+    if (!current || current.destroyed) return;
+    putAway = false;
+    const behindAnother = current.visible && !current.focused;
+    if (platform.presentedSystem === 'darwin' && intent === 'automatic' && behindAnother) {
+      current.showInactive();
+      return;
+    }
+    if (current.minimized) current.restore();
+    current.show();
+  }
+
+  /** Stops what the window was loading. The answer tells whether a newer draw has taken it since. */
+  function beginDraw(window: DesktopWindow): () => boolean {
+    navigationVersion += 1;
+    const version = navigationVersion;
+    window.page.stop();
+    return () => window.destroyed || version !== navigationVersion;
+  }
+
+  /** How every page of the app's own is drawn. */
+  async function drawOwnPage({ name, query, unchanging = false }: OwnPage): Promise<void> {
+    if (suspended) return;
+    const window = current ?? create();
+    const { page } = window;
+    const closed = closedSinceNow(window);
+    const overtaken = beginDraw(window);
+    const address = pathToFileURL(join(application.resourcesDirectory, `${name}.html`));
+    for (const [key, value] of Object.entries(query)) address.searchParams.set(key, value);
+
+    if (!unchanging || page.address !== address.href) {
+      try {
+        await page.load(address.href);
+      } catch (error) {
+        // An overtaken load is never repeated, or it would take the window back.
+        if (!overtaken() && !isAbortedNavigationError(error)) throw error;
+      }
+    }
+    if (!overtaken() && !closed()) raise('automatic');
+  }
+
+  async function showHarnessPage(intent: FocusIntent): Promise<void> {
+    const { url } = app.harness;
+    if (!url || !app.account.wall.allows('open the Harness window') || suspended) return;
+    const window = current ?? create();
+    const closed = closedSinceNow(window);
+    if (shouldLoadHarnessUrl(window.page.address, url)) {
+      const shown = await loadHarnessPage(app, window.page, url, beginDraw(window));
+      if (!shown) return;
+      app.startupFailurePage.dismiss();
+    }
+    if (!closed() && app.harness.snapshot().url === url) raise(intent);
+  }
+
+  async function openHarness(intent: FocusIntent): Promise<void> {
+    try {
+      await showHarnessPage(intent);
+    } catch (error) {
+      const { logs } = app.harness.snapshot();
+      const message = describeError(error);
+      await app.startupFailurePage.show({ kind: 'renderer-crash', message, logs });
+    }
+  }
+
+  const systemTheme = () => (platform.theme.dark ? 'dark' : 'light');
+
+  function showSplash(): Promise<void> {
+    const query = { theme: systemTheme(), locale: harnessLocale(app) };
+    return drawOwnPage({ name: 'splash', query, unchanging: true });
+  }
+
+  async function showCurrent(intent: FocusIntent): Promise<void> {
+    const { startupFailurePage, account, harness } = app;
+    const snapshot = harness.snapshot();
+    if (startupFailurePage.visible) await startupFailurePage.redraw();
+    else if (account.signInGate.waiting) await account.signInGate.redrawSignInGate();
+    else if (snapshot.phase === 'ready') await openHarness(intent);
+    else if (snapshot.phase !== 'failed') await showSplash();
+    else await startupFailurePage.show(classifyRuntimeFailure(snapshot));
+  }
+
+  return Object.freeze<MainWindow>({
+    get current() {
+      return current;
+    },
+    push: (declaration, ...values) => current?.page.push(declaration, ...values),
+    create,
+    raise,
+    showSplash,
+    drawLoginPage(model) {
+      const theme = harnessThemePreference(app);
+      const query = { state: JSON.stringify(model), icon: iconName(platform), theme };
+      return drawOwnPage({ name: 'login', query });
+    },
+    drawStartupFailurePage({ locale }) {
+      const query = { theme: systemTheme(), locale, icon: iconName(platform), view: 'failure' };
+      return drawOwnPage({ name: 'splash', query });
+    },
+    showHarnessPage,
+    openHarness,
+    showCurrent,
+    async showAgain() {
+      if (app.harness.url && app.account.wall.admitted) await openHarness('user');
+      else if (!current) await showCurrent('user');
+      // Closed on Windows, and so hidden. Otherwise the page stands before them already.
+      else if (!current.visible && current.page.address !== '') raise('user');
+    },
+    suspend() {
+      suspended = true;
+      current = undefined;
+    },
+    async resume() {
+      suspended = false;
+      if (!putAway) await showCurrent('automatic');
+    },
+  });
 }
 
-/** Makes the one main window, hidden. The first page drawn into it shows it. */
-export function createWindow(app: AppContext): DesktopWindow {
-  const { platform, windowState } = app;
+interface OwnPage {
+  readonly name: 'splash' | 'login';
+  readonly query: Readonly<Record<string, string>>;
+  /** The same address always shows the same, so a window that has it is left as it is. */
+  readonly unchanging?: boolean;
+}
+
+/** With the page bridge in all of its pages, and where the person left the last one. */
+function openWindow(app: AppContext, windowState: WindowStateManager): DesktopWindow {
+  const { platform } = app;
+  const { application } = platform;
   const state = windowState.getState();
   const { width, height, x, y } = windowState.validateBounds(state);
   const window = platform.createWindow({
@@ -45,69 +225,26 @@ export function createWindow(app: AppContext): DesktopWindow {
     minimumHeight: MIN_WINDOW_HEIGHT,
     backgroundColor: windowGround(platform.theme.dark),
     bridge: {
-      script: readFileSync(join(platform.application.resourcesDirectory, 'page-bridge.js'), 'utf8'),
+      script: readFileSync(join(application.resourcesDirectory, 'page-bridge.js'), 'utf8'),
       arguments: [
         ...environmentArguments(app.environment.name),
-        ...(platform.application.packaged ? [] : [DEVELOPMENT_MODE_ARGUMENT]),
+        ...(application.packaged ? [] : [DEVELOPMENT_MODE_ARGUMENT]),
       ],
       initialData: () => app.desktopStorageManager.entries(),
     },
   });
   windowState.track(window);
   if (state.isMaximized) window.maximize();
-
-  window.onClose((event) => {
-    app.desktopStorageManager.flushSync();
-    // On Windows the agent goes on working; starting the app again brings the window back.
-    if (platform.presentedSystem === 'win32' && !app.quitting) {
-      event.preventDefault();
-      window.hide();
-    }
-  });
-  window.onFocus(() => void app.sessionGuard?.revalidate());
   secureWindow(window.page, {
     isRunningHarness: (address) => isRunningHarness(app, address),
     openExternal: (address) => void platform.openExternal(address).catch(() => {}),
   });
-  window.onClosed(() => {
-    if (app.mainWindow === window) app.mainWindow = undefined;
-    // On macOS the app stays, and the next start of it shows the failure again.
-    if (platform.presentedSystem !== 'darwin') app.startupFailurePage.dismiss();
-    app.signInGate.resolveLoginAction({ type: 'closed' });
-  });
-  app.mainWindow = window;
   return window;
 }
 
-interface OwnPage {
-  readonly name: 'splash' | 'login';
-  readonly query: Readonly<Record<string, string>>;
-  /** The same address always shows the same, so a window that has it is left as it is. */
-  readonly unchanging?: boolean;
-}
-
-/** How every page of the app's own is drawn: the latest draw owns the window. */
-export async function drawOwnPage(
-  app: AppContext,
-  { name, query, unchanging = false }: OwnPage,
-): Promise<void> {
-  if (app.browserLost) return;
-  const window = app.mainWindow ?? createWindow(app);
-  const { page } = window;
-  const closed = closedSinceNow(window);
-  const overtaken = beginDraw(app, window);
-  const address = pathToFileURL(join(app.platform.application.resourcesDirectory, `${name}.html`));
-  for (const [key, value] of Object.entries(query)) address.searchParams.set(key, value);
-
-  if (!unchanging || page.address !== address.href) {
-    try {
-      await page.load(address.href);
-    } catch (error) {
-      // An overtaken load is never repeated, or it would take the window back.
-      if (!overtaken() && !isAbortedNavigationError(error)) throw error;
-    }
-  }
-  if (!overtaken() && !closed()) raiseWindowWithoutStealingFocus(app, window, 'automatic');
+export function isRunningHarness(app: AppContext, address: string): boolean {
+  const origin = originOf(app.harness.url);
+  return origin !== undefined && originOf(address) === origin;
 }
 
 /** A person who closes the window while a page is on its way does not want it back with the page. */
@@ -116,91 +253,21 @@ function closedSinceNow(window: DesktopWindow): () => boolean {
   return () => visible && !window.visible;
 }
 
-/** Stops what the window was loading. The answer tells whether a newer draw has taken it since. */
-function beginDraw(app: AppContext, window: DesktopWindow): () => boolean {
-  app.mainWindowNavigationVersion += 1;
-  const version = app.mainWindowNavigationVersion;
-  window.page.stop();
-  return () => window.destroyed || version !== app.mainWindowNavigationVersion;
-}
-
 export function isAbortedNavigationError(error: unknown): boolean {
   return error instanceof NavigationError && error.code === 'ERR_ABORTED';
 }
 
-export async function showSplash(app: AppContext): Promise<void> {
-  await drawOwnPage(app, {
-    name: 'splash',
-    query: { theme: systemTheme(app), locale: harnessLocale(app) },
-    unchanging: true,
-  });
-}
-
-export async function drawStartupFailurePage(
-  app: AppContext,
-  model: StartupFailureViewModel,
-): Promise<void> {
-  await drawOwnPage(app, {
-    name: 'splash',
-    query: {
-      theme: systemTheme(app),
-      locale: model.locale,
-      icon: iconName(app.platform),
-      view: 'failure',
-    },
-  });
-}
-
-function systemTheme(app: AppContext): string {
-  return app.platform.theme.dark ? 'dark' : 'light';
-}
-
-/** Shows the harness page, unless nobody is signed in; or, in its place, that it did not load. */
-export async function openHarness(
-  app: AppContext,
-  url: string,
-  focusIntent: FocusIntent = 'automatic',
-): Promise<void> {
-  try {
-    await showHarnessPage(app, url, focusIntent);
-  } catch (error) {
-    const logs = app.runtime?.snapshot().logs ?? [];
-    await app.startupFailurePage.show({
-      kind: 'renderer-crash',
-      message: describeError(error),
-      logs,
-    });
-  }
-}
-
-/** The same, but rejects when the page did not load. */
-export async function showHarnessPage(
-  app: AppContext,
-  url: string,
-  focusIntent: FocusIntent = 'automatic',
-): Promise<void> {
-  if (!app.signInWall.allows('open the Harness window') || app.browserLost) return;
-  const window = app.mainWindow ?? createWindow(app);
-  const closed = closedSinceNow(window);
-  if (shouldLoadHarnessUrl(window.page.address, url)) {
-    const shown = await loadHarnessPage(app, window, url);
-    if (!shown) return;
-    app.startupFailurePage.dismiss();
-  }
-  if (closed() || app.runtime?.snapshot().url !== url) return;
-  raiseWindowWithoutStealingFocus(app, window, focusIntent);
-}
-
+/** Answers whether the page stands, and nothing newer has taken its place. */
 async function loadHarnessPage(
   app: AppContext,
-  window: DesktopWindow,
+  page: Page,
   url: string,
+  overtaken: () => boolean,
 ): Promise<boolean> {
-  const overtaken = beginDraw(app, window);
-  const { page } = window;
-  const token = app.runtime?.snapshot().authToken;
-  const address = desktopHarnessUrl(url, app.platform.presentedSystem, token);
-  const marker = join(app.platform.application.path('userData'), 'http-cache-origin');
+  const { application, presentedSystem } = app.platform;
+  const token = app.harness.snapshot().authToken;
+  const address = desktopHarnessUrl(url, presentedSystem, token);
+  const marker = join(application.path('userData'), 'http-cache-origin');
   await clearStaleLoopbackHttpCache(page, marker, new URL(url).origin, app.log);
   if (overtaken()) return false;
   await clearStaleCookies(app, page, address, token);
@@ -208,9 +275,7 @@ async function loadHarnessPage(
   try {
     await loadWithinLimit(page, address);
   } catch (error) {
-    if (overtaken() || isAbortedNavigationError(error) || runningHarnessUrl(app) !== url) {
-      return false;
-    }
+    if (overtaken() || isAbortedNavigationError(error) || app.harness.url !== url) return false;
     throw error;
   }
   return !overtaken();
@@ -228,20 +293,4 @@ async function clearStaleCookies(
   } catch (error) {
     app.log(`[desktop] stale Harness cookie cleanup failed: ${describeError(error)}`);
   }
-}
-
-/** A start-up, or a harness that became ready, never takes the keyboard from another application. */
-export function raiseWindowWithoutStealingFocus(
-  app: AppContext,
-  window: DesktopWindow,
-  intent: FocusIntent,
-): void {
-  if (window.destroyed) return;
-  const behindAnother = window.visible && !window.focused;
-  if (app.platform.presentedSystem === 'darwin' && intent === 'automatic' && behindAnother) {
-    window.showInactive();
-    return;
-  }
-  if (window.minimized) window.restore();
-  window.show();
 }

@@ -40,7 +40,7 @@ const SENDER_TESTS: Readonly<Record<PageSenderRule, SenderTest>> = {
 /** The main window's page, while it shows the running harness or a page of the app's own. */
 function isMainWindowPage(app: AppContext, { page }: PageSender): boolean {
   const ours = page.address.startsWith('file:') || isRunningHarness(app, page.address);
-  return app.mainWindow !== undefined && app.mainWindow.page === page && ours;
+  return app.window.current?.page === page && ours;
 }
 
 /** Refuses a wrong sender before any handler runs. */

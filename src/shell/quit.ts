@@ -15,14 +15,14 @@ export interface QuitSteps {
 
 /**
  * The first quit request is held back until everything has stopped, later ones meanwhile too: a
- * quit that went ahead would leave the harness behind. Without a runtime there is nothing to stop.
+ * quit that went ahead would leave the harness behind.
  */
-export function installQuitSequence(app: AppContext, steps: QuitSteps): void {
+export function installQuitSequence(app: AppContext): void {
   let stopped = false;
   app.platform.application.onQuitRequested((event) => {
     const { quitting } = app;
     app.quitting = true;
-    if (stopped || !app.runtime) return;
+    if (stopped) return;
     event.preventDefault();
     if (quitting) return;
     void stopEverything().then(() => {
@@ -34,15 +34,15 @@ export function installQuitSequence(app: AppContext, steps: QuitSteps): void {
   async function stopEverything(): Promise<void> {
     const failed = (error: unknown) =>
       console.warn(`[desktop] a service did not stop cleanly: ${describeError(error)}`);
-    for (const stop of steps.atOnce) {
+    for (const stop of app.quitSteps.atOnce) {
       try {
         stop();
       } catch (error) {
         failed(error);
       }
     }
-    const allStopped = Promise.all(steps.together.map((stop) => stop().catch(failed)));
+    const allStopped = Promise.all(app.quitSteps.together.map((stop) => stop().catch(failed)));
     await Promise.race([allStopped, delay(STOP_LIMIT_MS, undefined, { ref: false })]);
-    await app.runtime?.flushLog().catch(() => {});
+    await app.harness.flushLog().catch(() => {});
   }
 }

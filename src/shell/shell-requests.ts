@@ -2,8 +2,6 @@ import type { PageRequestRegistry } from '../common/page-channel.ts';
 import { nonEmptyText } from '../common/records.ts';
 import { desktopRequests, startupFailureRequests } from './channels.ts';
 import type { AppContext } from './context.ts';
-import { restartHarness } from './launch.ts';
-import { runningHarnessUrl } from './main-window.ts';
 import { parseStorageAction } from './page-storage.ts';
 import { harnessLocale } from './preferences.ts';
 import { pickDirectoryTitle } from './texts.ts';
@@ -17,9 +15,9 @@ export function registerShellRequests(app: AppContext, requests: PageRequestRegi
     if (action) app.desktopStorageManager.applyAction(action);
   });
   requests.handle(desktopRequests.restartHarness, async () => {
-    if (!runningHarnessUrl(app)) throw new Error('Harness is not ready to restart.');
-    await restartHarness(app);
-    return { ok: runningHarnessUrl(app) !== undefined };
+    if (!app.harness.url) throw new Error('Harness is not ready to restart.');
+    await app.harness.restart();
+    return { ok: app.harness.url !== undefined };
   });
   requests.handle(desktopRequests.openPath, async ([value]) => {
     const path = nonEmptyText(value);
@@ -29,9 +27,10 @@ export function registerShellRequests(app: AppContext, requests: PageRequestRegi
     return { ok: true };
   });
   requests.handle(desktopRequests.pickDirectory, async () => {
-    if (!app.mainWindow) return null;
+    const owner = app.window.current;
+    if (!owner) return null;
     const title = pickDirectoryTitle[harnessLocale(app)];
-    return (await platform.dialogs.pickFolder(title, app.mainWindow)) ?? null;
+    return (await platform.dialogs.pickFolder(title, owner)) ?? null;
   });
 
   requests.handle(startupFailureRequests.model, () => app.startupFailurePage.model);

@@ -20,8 +20,8 @@ export interface StartupFailurePageHost {
   restartHarness(options: { readonly admitted: boolean }): Promise<void>;
   reloadWindow(): Promise<void>;
   runtimeReady(): boolean;
-  signInGateWaiting(): boolean;
-  returnToSignInGate(): void;
+  /** Gives the window to whatever belongs there now. */
+  showCurrent(): void;
   quit(): void;
   readonly log: Log;
 }
@@ -100,8 +100,7 @@ export function createStartupFailurePage(host: StartupFailurePageHost): StartupF
     current = undefined;
     host.log('[desktop] startup failure page closed: the retry recovered');
     // Behind the wall the harness page cannot be opened, so the sign-in page takes the window back.
-    const stillSignedOut = !host.wall.admitted && !host.quitting();
-    if (wasSignedOut && stillSignedOut && host.signInGateWaiting()) host.returnToSignInGate();
+    if (wasSignedOut && !host.wall.admitted && !host.quitting()) host.showCurrent();
   }
 
   return Object.freeze({

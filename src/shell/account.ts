@@ -1,0 +1,167 @@
+import {
+  checkWorkspace,
+  createAuthStore,
+  createOrvaneAuthClient,
+  createSessionManager,
+  createSignInGate,
+  createSignInWall,
+  createSignOut,
+  type GatewayBroker,
+  gatewayBrokerConnection,
+  registerAccountRequests,
+  type SessionGuard,
+  type SessionManager,
+  type SignInGate,
+  type SignInWall,
+  signedOutNotice,
+  startGatewayBroker,
+  startSessionGuard,
+  syncGatewayCatalogAfterSignIn,
+  watchSessionDuringBoot,
+} from '../account/index.ts';
+import type { Basics } from './basics.ts';
+import type { AppContext } from './context.ts';
+import { showUnexpectedError } from './errors.ts';
+import { harnessLocale, ravkHomePath } from './preferences.ts';
+
+/** Who is signed in, and the ways in and out. */
+export interface Account {
+  readonly wall: SignInWall;
+  readonly session: SessionManager;
+  readonly signInGate: SignInGate;
+  /** The session of the last run; raises the wall when there is none. */
+  restore(): void;
+  /** From now on the agent is shown to nobody. */
+  raiseWall(): void;
+  /** Asks again whether somebody is signed in. */
+  revalidate(): void;
+  /** What the account does while the app runs. Settles when its servers listen. */
+  start(basics: Basics): Promise<void>;
+}
+
+export function createAccount(app: AppContext): Account {
+  const { platform, environment, log, harness, window } = app;
+  const locale = () => harnessLocale(app);
+  const quitting = () => app.quitting;
+  const reportError = (error: unknown) => showUnexpectedError(app, error);
+  const accountLog = (line: string) => log(`[auth] ${line}`);
+  const sessionLog = (line: string) => log(`[desktop] session: ${line}`);
+  let guard: SessionGuard | undefined;
+  /** Absent when it could not start; a harness then has no models. */
+  let broker: GatewayBroker | undefined;
+  let endBootWatch = () => {};
+
+  const wall = createSignInWall({ log: (line) => log(`[desktop] ${line}`) });
+  const session = createSessionManager({
+    client: createOrvaneAuthClient({
+      auth: environment.auth,
+      request: platform.request,
+      log: accountLog,
+    }),
+    store: createAuthStore(platform.application.path('userData'), {
+      cipher: platform.secretStore,
+      log: accountLog,
+    }),
+    openExternal: platform.openExternal,
+    log: accountLog,
+  });
+  function raiseWall(): void {
+    wall.raise();
+    app.startupFailurePage.dismiss();
+  }
+
+  const signInGate = createSignInGate({
+    session,
+    wall,
+    window,
+    harness,
+    startupFailurePage: app.startupFailurePage,
+    checkWorkspace: (accessToken) =>
+      checkWorkspace({
+        appOrigin: environment.auth.appOrigin,
+        accessToken,
+        request: platform.request,
+      }),
+    syncGatewayCatalogAfterSignIn: () => syncGatewayCatalogAfterSignIn(broker),
+    locale,
+    quitting,
+    quit: () => platform.application.quit(),
+    reportError,
+    log,
+  });
+  const signOut = createSignOut({
+    session,
+    wall,
+    locale,
+    quitting,
+    harnessHome: ravkHomePath(app),
+    log,
+    showMessage: (message) => platform.dialogs.showMessage(message, window.current),
+    showUnexpectedError: reportError,
+    raiseSignInWall: raiseWall,
+    stopHarnessBehindTheWall: harness.stop,
+    erasePageStorage: async () => {
+      app.desktopStorageManager.erase();
+      await window.current?.page.eraseStoredData();
+    },
+    openSignInGate: signInGate.openSignInGate,
+    onFinished: revalidate,
+  });
+
+  function revalidate(): void {
+    void guard?.revalidate();
+  }
+
+  async function start({ requests, push, log }: Basics): Promise<void> {
+    registerAccountRequests({
+      requests,
+      push,
+      session,
+      signInGate,
+      signOut,
+      clipboard: platform.clipboard,
+      locale,
+      appVersion: platform.application.version,
+      log,
+    });
+    harness.provide(() => ({ gatewayBroker: gatewayBrokerConnection(broker) }));
+    app.quitSteps.together.push(async () => broker?.stop());
+    broker = await startGatewayBroker({
+      session,
+      environment,
+      chosenGatewayUrl: process.env.ZAVRO_GATEWAY_URL,
+      locale,
+      log,
+    });
+
+    endBootWatch();
+    guard = startSessionGuard({
+      session,
+      isAdmitted: () => wall.admitted && !app.quitting && !signOut.running,
+      steps: {
+        raiseWall,
+        stopHarness: harness.stop,
+        returnToGate: (reason) =>
+          signInGate.openSignInGate({
+            afterSignOut: true,
+            notice: signedOutNotice(reason, locale()),
+          }),
+      },
+      log: sessionLog,
+    });
+    app.quitSteps.atOnce.unshift(guard.stop);
+  }
+
+  return Object.freeze<Account>({
+    wall,
+    session,
+    signInGate,
+    restore() {
+      if (session.restore().status !== 'signed-in') wall.raise();
+      endBootWatch = watchSessionDuringBoot({ session, raiseWall, log: sessionLog });
+    },
+    raiseWall,
+    revalidate,
+    start,
+  });
+}

@@ -1,0 +1,195 @@
+import { spawn } from 'node:child_process';
+import { join } from 'node:path';
+import { describeError } from '../common/errors.ts';
+import {
+  ensureProfilePnpmShim,
+  HarnessRuntime,
+  type HarnessServices,
+  type HarnessSnapshot,
+  harnessHostExecutable,
+  prewarmShellEnvironment,
+} from '../harness/index.ts';
+import type { AppContext } from './context.ts';
+import { showUnexpectedError } from './errors.ts';
+import { locateInstallation } from './installation.ts';
+import { ravkHomePath } from './preferences.ts';
+import { smokeLaunchUrlFile, writeSmokeLaunchUrl } from './smoke-file.ts';
+import { classifyRuntimeFailure } from './startup-failure.ts';
+
+export interface LaunchOptions {
+  /** Behind the sign-in page: no splash, and not stopped by the sign-in wall. */
+  readonly background?: boolean;
+}
+
+/** The one harness, from the wish for it to its end. */
+export interface HarnessLaunch {
+  snapshot(): HarnessSnapshot;
+  /** The running harness's address; only then does what listens there belong to us. */
+  readonly url: string | undefined;
+  /** Writes to harness.log. */
+  note(line: string): void;
+  flushLog(): Promise<void>;
+  /** Asked at every start for what the harness is told of the app. */
+  provide(services: () => HarnessServices): void;
+
+  /** The only way to a running harness. One launch at a time: a later caller joins the one that runs. */
+  launch(options?: LaunchOptions): Promise<void>;
+  /** The same for a person who asked for it: a failure page that is up has served. */
+  restart(): Promise<void>;
+  /** Ends the harness, and a launch that is on its way to one. */
+  stop(): Promise<void>;
+
+  /** A launch for somebody who is not signed in yet, remembered so that it can be abandoned. */
+  prewarm(): Promise<void>;
+  /** Gives the remembered launch to the sign-in that waits for it. */
+  takePrewarm(): Promise<void> | undefined;
+  /** The failure page's retry while nobody is signed in. */
+  relaunchBehindTheWall(): Promise<void>;
+}
+
+export function webProfilePath(app: Pick<AppContext, 'platform'>): string {
+  return join(ravkHomePath(app), 'profiles', 'web');
+}
+
+/** Where the harness works. */
+export function launchRootPath({ platform }: Pick<AppContext, 'platform'>): string {
+  return join(platform.application.path('userData'), 'launch-root');
+}
+
+export function createHarnessLaunch(app: AppContext): HarnessLaunch {
+  const providers: (() => HarnessServices)[] = [];
+  const runtime = createRuntime(app, () => Object.assign({}, ...providers.map((ask) => ask())));
+  /** The one launch that runs, whoever asked for it. */
+  let current: Promise<void> | undefined;
+  /** The background launch of somebody who is not signed in yet. */
+  let prewarmed: Promise<void> | undefined;
+  let prewarmAbandoned = false;
+
+  function launch({ background = false }: LaunchOptions = {}): Promise<void> {
+    if (!background && !app.account.wall.allows('start Harness')) return Promise.resolve();
+    current ??= runLaunch(background).finally(() => {
+      current = undefined;
+    });
+    return current;
+  }
+
+  async function runLaunch(background: boolean): Promise<void> {
+    runtime.beginLaunch(background ? 'web profile (pre-warm)' : 'web profile');
+    if (!background) {
+      await app.window.showSplash();
+      app.log('[desktop] splash shown');
+    }
+    await runtime.stop();
+    if (mustStandDown(background)) return;
+
+    app.log('[desktop] previous Harness stopped; starting profile maintenance');
+    await writeCommandShims(app);
+    app.log('[desktop] profile maintenance done');
+    app.desktopStorageManager.switchProfile(webProfilePath(app));
+    if (mustStandDown(background)) return;
+    await runtime.start(launchRootPath(app));
+  }
+
+  /** Whether a launch has to end before it starts a harness that nobody wants any more. */
+  function mustStandDown(background: boolean): boolean {
+    return app.quitting || (background ? prewarmAbandoned : !app.account.wall.admitted);
+  }
+
+  function prewarm(): Promise<void> {
+    prewarmAbandoned = false;
+    prewarmed = launch({ background: true });
+    return prewarmed;
+  }
+
+  /**
+   * The first stop ends a harness that runs or starts; the launch then stands down at its next check.
+   * The second ends whatever it had started before it noticed.
+   */
+  async function stop(): Promise<void> {
+    if (prewarmed) {
+      prewarmed = undefined;
+      prewarmAbandoned = true;
+      app.log('[desktop] stopping the pre-warmed Harness');
+    }
+    const launching = current;
+    await runtime.stop();
+    if (!launching) return;
+    await launching.catch(() => {});
+    await runtime.stop();
+  }
+
+  return Object.freeze<HarnessLaunch>({
+    snapshot: () => runtime.snapshot(),
+    get url() {
+      const { phase, url } = runtime.snapshot();
+      return phase === 'ready' ? url : undefined;
+    },
+    note: (line) => runtime.note(line),
+    flushLog: () => runtime.flushLog(),
+    provide: (services) => void providers.push(services),
+    launch,
+    async restart() {
+      if (app.account.wall.admitted) app.startupFailurePage.dismiss();
+      await launch();
+    },
+    stop,
+    prewarm,
+    takePrewarm() {
+      const operation = prewarmed;
+      prewarmed = undefined;
+      return operation;
+    },
+    async relaunchBehindTheWall() {
+      const operation = prewarm();
+      await operation;
+      if (prewarmed === operation) prewarmed = undefined;
+    },
+  });
+}
+
+function createRuntime(app: AppContext, services: () => HarnessServices): HarnessRuntime {
+  const { platform, environment } = app;
+  const { application, realSystem } = platform;
+  const { nodeExecutablePath, ...installation } = locateInstallation(platform);
+  return new HarnessRuntime({
+    ...installation,
+    hostExecutablePath: harnessHostExecutable(
+      realSystem,
+      nodeExecutablePath,
+      application.executablePath,
+    ),
+    ravkHome: ravkHomePath(app),
+    logPath: join(application.path('logs'), 'harness.log'),
+    echoLogs: !application.packaged,
+    preferredPort: environment.identity.ports.harness,
+    services,
+    shellEnvironment: prewarmShellEnvironment,
+    mayStart: () => !app.quitting,
+    launchProcess: spawn,
+    onChanged: (snapshot) => {
+      void follow(app, snapshot).catch((error) => showUnexpectedError(app, error));
+    },
+  });
+}
+
+async function follow(app: AppContext, snapshot: HarnessSnapshot): Promise<void> {
+  const { phase, url, authToken } = snapshot;
+  if (phase === 'failed') {
+    await app.startupFailurePage.show(classifyRuntimeFailure(snapshot));
+    return;
+  }
+  if (phase !== 'ready' || !url) return;
+  const smokeFile = smokeLaunchUrlFile(process.env, app.environment.name);
+  if (smokeFile && authToken) writeSmokeLaunchUrl(smokeFile, url, authToken, app.log);
+  await app.window.openHarness('automatic');
+}
+
+/** The harness's package installs run on the runtime and the installer that the app ships. */
+async function writeCommandShims(app: AppContext): Promise<void> {
+  const { nodeExecutablePath, pnpmEntryPath } = locateInstallation(app.platform);
+  try {
+    await ensureProfilePnpmShim({ ravkHome: ravkHomePath(app), nodeExecutablePath, pnpmEntryPath });
+  } catch (error) {
+    app.log(`[desktop] the package installer could not be prepared: ${describeError(error)}`);
+  }
+}
