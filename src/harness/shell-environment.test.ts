@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -22,8 +22,28 @@ test('the environment is what the shell says, although a job of the profile live
   assert.equal(environment.B, '');
 });
 
+test('a value of several lines stays whole, and what the profile prints is no variable', async (t) => {
+  const home = mkdtempSync(join(tmpdir(), 'orvane-shell-'));
+  const { HOME } = process.env;
+  t.after(() => {
+    process.env.HOME = HOME;
+    rmSync(home, { recursive: true });
+  });
+  process.env.HOME = home;
+  writeFileSync(join(home, '.profile'), `echo 'Welcome, a=b'; export LINES_OF_MINE='x() {\n y=1'`);
+  const environment = await captureEnvironment(shellCapture('linux', { SHELL: '/bin/sh' }));
+  assert.equal(environment.LINES_OF_MINE, 'x() {\n y=1');
+  assert.equal(environment.HOME, home);
+  assert.deepEqual(
+    Object.keys(environment).filter((name) => /\s/.test(name)),
+    [],
+  );
+  assert.deepEqual(shellCapture('linux').parse('A=1\nB=2=3\n'), { A: '1', B: '2=3' });
+});
+
 test('a shell that fails, hangs or does not stop talking is given up', async (t) => {
   await assert.rejects(capture('env; exit 3'), { message: 'The shell failed.' });
+  await assert.rejects(capture('exec sh'), { message: 'The shell told no search path.' });
   await assert.rejects(capture('yes'), { message: 'The shell printed too much.' });
   await assert.rejects(captureEnvironment({ ...shellCapture('linux'), file: '/missing/shell' }));
 

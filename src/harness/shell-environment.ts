@@ -14,6 +14,8 @@ export interface ShellCapture {
 
 const OUTPUT_LIMIT = 16 * 1024 * 1024;
 const REPLACEMENT_CHARACTER = '\ufffd';
+/** Comes after whatever the person's profile has to say. */
+const OUTPUT_START = 'ORVANE-ENVIRONMENT';
 
 let resolvedShellEnvironment: Promise<Variables> | undefined;
 
@@ -33,9 +35,11 @@ export function shellCapture(
   if (platform !== 'win32') {
     return {
       file: own.SHELL || '/bin/sh',
-      args: ['-l', '-i', '-c', 'env'],
+      // Every shell understands this, whatever its language. The second `env` is for systems whose
+      // `env` knows no "-0".
+      args: ['-l', '-i', '-c', `echo ${OUTPUT_START}; env -0; env`],
       timeout: 10_000,
-      parse: (output) => parseEnvOutput(output, '\n'),
+      parse: parseEnvOutputs,
     };
   }
   const command = [
@@ -51,7 +55,10 @@ export function shellCapture(
   };
 }
 
-/** Rejects when the shell fails, says too much or takes too long. */
+/**
+ * Rejects when the shell fails, says too much or takes too long, and when it gave way to another one
+ * that says nothing: no program would be found with what is left.
+ */
 export async function captureEnvironment(capture: ShellCapture): Promise<Variables> {
   const shell = spawn(capture.file, capture.args, {
     stdio: ['ignore', 'pipe', 'ignore'],
@@ -62,7 +69,9 @@ export async function captureEnvironment(capture: ShellCapture): Promise<Variabl
   const end = () => killWithChildren(shell);
   process.once('exit', end);
   try {
-    return capture.parse(await readOutput(shell, capture.timeout));
+    const environment = capture.parse(await readOutput(shell, capture.timeout));
+    if (!hasSearchPath(environment)) throw new Error('The shell told no search path.');
+    return environment;
   } finally {
     end();
     shell.stdout.destroy();
@@ -100,6 +109,17 @@ function killWithChildren(shell: ChildProcess): void {
   } catch {
     // It ended in this very moment.
   }
+}
+
+function hasSearchPath(environment: Variables): boolean {
+  return Object.entries(environment).some(([name, value]) => /^path$/i.test(name) && value);
+}
+
+/** What `env -0` says, or else what `env` says, which cuts values of several lines. */
+function parseEnvOutputs(output: string): Variables {
+  const told = output.split(`${OUTPUT_START}\n`).at(-1) ?? '';
+  const end = told.lastIndexOf('\0');
+  return end < 0 ? parseEnvOutput(told, '\n') : parseEnvOutput(told.slice(0, end), '\0');
 }
 
 /** A later line of the same name wins; a line without a name belongs to a value of several lines. */
