@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { freePort, serve } from '../../peers/common/listen.ts';
-import { isRunning } from '../../tests/support/processes.ts';
+import { isRunning, processesOf } from '../../tests/support/processes.ts';
 import { until } from '../../tests/support/until.ts';
 import { HarnessRuntime, type HarnessRuntimeOptions } from './runtime.ts';
 import type { HarnessPhase, HarnessSnapshot } from './snapshot.ts';
@@ -270,6 +270,59 @@ test('a start that ran out of time says nothing once a stop has come', async (t)
   assert.deepEqual(signals, ['SIGTERM', 'SIGKILL']);
   assert.deepEqual(harness.phases(), ['idle', 'starting', 'idle']);
 });
+
+/** Nowhere else does a test see what a program has started. */
+const linuxOnly = { skip: process.platform !== 'linux' };
+
+/** A harness that will not go, and has started programs of its own. */
+async function busyHarness(t: TestContext, options: Partial<HarnessRuntimeOptions> = {}) {
+  const harness = await runtimeOf(
+    t,
+    `
+      import { spawn } from 'node:child_process';
+      console.log('started', spawn('sh', ['-c', 'sleep 61 & wait'], { detached: true }).pid);
+      ignoreTerminate();
+      ${HEALTHY}
+    `,
+    options,
+  );
+  await harness.start();
+  const programs = () =>
+    processesOf(harness.home).filter(({ commandLine }) => commandLine.includes('sleep 61'));
+  await until('the programs of the harness', () => programs().length === 2);
+  return { ...harness, programs };
+}
+
+test('a harness that has to be killed leaves no program behind', linuxOnly, async (t) => {
+  const { runtime, programs } = await busyHarness(t);
+  await runtime.stop();
+  await until('the programs to end', () => programs().length === 0);
+});
+
+test(
+  'a harness that a killed app left behind ends first, and nobody else does',
+  linuxOnly,
+  async (t) => {
+    const preferredPort = await freePort();
+    const left = await busyHarness(t, { preferredPort });
+    const note = join(left.home, '.desktop-harness-process.json');
+    await until('the note of it', () => existsSync(note));
+
+    const next = await runtimeOf(t, HEALTHY, { preferredPort, ravkHome: left.home });
+    await next.start();
+    assert.equal(next.runtime.snapshot().url, `http://127.0.0.1:${preferredPort}`);
+    await until('the programs to end', () => left.programs().length === 0);
+    await next.runtime.stop();
+
+    // Its number went to another program.
+    const stranger = spawn('sleep', ['60']);
+    t.after(() => stranger.kill());
+    const { started } = JSON.parse(readFileSync(note, 'utf8'));
+    writeFileSync(note, JSON.stringify({ id: stranger.pid, started }));
+    await next.start();
+    assert.equal(stranger.exitCode ?? stranger.signalCode, null);
+  },
+);
 
 test('a harness leaves when the app is gone', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-harness-'));

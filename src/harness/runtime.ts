@@ -19,9 +19,11 @@ import {
   launchPatchOverlays,
 } from './launch.ts';
 import { extractLaunchToken } from './launch-line.ts';
+import { endHarnessLeftBehind, noteHarnessProcess } from './left-behind.ts';
 import { createLineReader } from './line-reader.ts';
 import { createHarnessLog, type HarnessLog } from './log.ts';
 import { parsePluginStartupFailures } from './plugin-failures.ts';
+import { endProgram, programsStartedBy } from './programs.ts';
 import { waitUntilReady } from './readiness.ts';
 import { type HarnessServices, secretsOf } from './services.ts';
 import type { Variables } from './shell-environment.ts';
@@ -143,6 +145,7 @@ export class HarnessRuntime {
 
     const { ravkHome, preferredPort } = this.#options;
     await mkdir(ravkHome, { recursive: true });
+    await this.#endLeftBehind(turn);
     for (const path of await removeStaleWriterLocks(ravkHome)) {
       this.note(`[desktop] removed stale writer lock ${path}`);
     }
@@ -220,6 +223,17 @@ export class HarnessRuntime {
     this.#setState('idle', NOT_RUNNING);
   }
 
+  /** First of all: it holds the port, and may still write into the home. */
+  async #endLeftBehind(turn: AbortSignal): Promise<void> {
+    const { ravkHome, terminateTimeoutMs } = this.#options;
+    try {
+      const found = await endHarnessLeftBehind(ravkHome, terminateTimeoutMs, turn);
+      if (found) this.note('[desktop] the Harness of an earlier run had to end first');
+    } catch (error) {
+      this.note(`[desktop] looking for an earlier Harness failed: ${describeError(error)}`);
+    }
+  }
+
   #findMissingFile(): string | undefined {
     const { ravkEntryPath, hostExecutablePath, nodeEntryPath, ravkPatchPath } = this.#options;
     const files = {
@@ -251,6 +265,11 @@ export class HarnessRuntime {
       return undefined;
     }
     this.#child = { process, ended: this.#watch(process) };
+    if (process.pid !== undefined) {
+      noteHarnessProcess(ravkHome, process.pid).catch((error: unknown) => {
+        this.note(`[desktop] the Harness process could not be noted: ${describeError(error)}`);
+      });
+    }
     return this.#child;
   }
 
@@ -359,12 +378,18 @@ export class HarnessRuntime {
     return this.#ending;
   }
 
-  async #stopChild({ process, ended }: Child): Promise<void> {
+  async #stopChild({ process: harness, ended }: Child): Promise<void> {
     const endsWithin = (limit: number) =>
       Promise.race([ended.then(() => true), delay(limit, false, { ref: false })]);
-    process.kill('SIGTERM');
-    if (await endsWithin(this.#options.terminateTimeoutMs)) return;
-    process.kill('SIGKILL');
+    // On Windows nobody can be asked to go.
+    if (process.platform !== 'win32') {
+      harness.kill('SIGTERM');
+      if (await endsWithin(this.#options.terminateTimeoutMs)) return;
+    }
+    // Found before it is gone, and ended for it: it gets no chance to do so itself.
+    const programs = await programsStartedBy(harness.pid);
+    harness.kill('SIGKILL');
+    for (const { id } of programs) endProgram(id);
     await endsWithin(this.#options.killTimeoutMs);
   }
 

@@ -1,6 +1,6 @@
 import { readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { errorCode } from '../common/errors.ts';
+import { isProcessAlive } from './programs.ts';
 
 /** Its writer's process id. */
 const LOCK_CONTENT = /^(\d+)\s*$/;
@@ -36,14 +36,4 @@ export async function removeStaleWriterLocks(
 function parseWriter(content: string): number | undefined {
   const id = content.length <= MAX_LOCK_BYTES ? LOCK_CONTENT.exec(content)?.[1] : undefined;
   return id === undefined ? undefined : Number(id);
-}
-
-function isProcessAlive(processId: number): boolean {
-  try {
-    process.kill(processId, 0);
-    return true;
-  } catch (error) {
-    // Anything else, such as missing rights, means that there is one.
-    return errorCode(error) !== 'ESRCH';
-  }
 }

@@ -1,0 +1,111 @@
+import { execFile } from 'node:child_process';
+import { readdirSync, readFileSync } from 'node:fs';
+import { promisify } from 'node:util';
+import { errorCode } from '../common/errors.ts';
+
+/** A running program, as its system tells of it. */
+export interface Program {
+  readonly id: number;
+  /** Who started it. That program may be gone, and its number another's by now. */
+  readonly parent: number;
+  /** The moment of its start, which sorts as text. A number is used again, but not with the same start. */
+  readonly started: string;
+}
+
+const TOOL_LIMIT_MS = 5_000;
+
+const WINDOWS_LIST =
+  'Get-CimInstance Win32_Process | Where-Object CreationDate | ForEach-Object ' +
+  `{ "$($_.ProcessId) $($_.ParentProcessId) $($_.CreationDate.ToUniversalTime().ToString('o'))" }`;
+
+const LISTS: Readonly<Partial<Record<NodeJS.Platform, () => Promise<readonly Program[]>>>> = {
+  linux: readProcessFiles,
+  async darwin() {
+    const programs = await askTool('ps', ['-axo', 'pid=,ppid=,lstart=']);
+    return programs.map((program) => ({
+      ...program,
+      started: new Date(`${program.started} UTC`).toISOString(),
+    }));
+  },
+  win32: () =>
+    askTool('powershell', ['-NoLogo', '-NoProfile', '-NonInteractive', '-Command', WINDOWS_LIST]),
+};
+
+/** Rejects when the system does not answer. */
+export function listPrograms(
+  system: NodeJS.Platform = process.platform,
+): Promise<readonly Program[]> {
+  return LISTS[system]?.() ?? Promise.resolve([]);
+}
+
+/** The program of that number, what it has started, what that has started, and so on. */
+export function familyOf(id: number, programs: readonly Program[]): readonly Program[] {
+  const family = programs.filter((program) => program.id === id);
+  for (const { id: parent, started } of family) {
+    const children = programs.filter((program) => program.parent === parent);
+    family.push(...children.filter((child) => child.started >= started && !family.includes(child)));
+  }
+  return family;
+}
+
+/** Empty also when the system does not answer. */
+export async function programsStartedBy(id: number | undefined): Promise<readonly Program[]> {
+  if (id === undefined) return [];
+  return familyOf(id, await listPrograms().catch(() => [])).slice(1);
+}
+
+/** Hard. One that has ended meanwhile is no failure. */
+export function endProgram(id: number): void {
+  try {
+    process.kill(id, 'SIGKILL');
+  } catch {
+    // Gone.
+  }
+}
+
+export function isProcessAlive(processId: number): boolean {
+  try {
+    process.kill(processId, 0);
+    return true;
+  } catch (error) {
+    // Anything else, such as missing rights, means that there is one.
+    return errorCode(error) !== 'ESRCH';
+  }
+}
+
+async function readProcessFiles(): Promise<readonly Program[]> {
+  // Starts are counted from the computer's own.
+  const boot = readFileSync('/proc/sys/kernel/random/boot_id', 'utf8').trim();
+  const ids = readdirSync('/proc').filter((name) => /^\d+$/.test(name));
+  return ids.flatMap((id) => {
+    const status = readStatus(id);
+    // The name stands in brackets, and may hold anything.
+    const [state, parent, ...others] = status.slice(status.lastIndexOf(')') + 2).split(' ');
+    // An ended one keeps its number until its parent has asked how it went.
+    if (!state || state === 'Z') return [];
+    const started = `${boot} ${others[17]?.padStart(20, '0')}`;
+    return [{ id: Number(id), parent: Number(parent), started }];
+  });
+}
+
+/** Empty for one that ended in this very moment. */
+function readStatus(id: string): string {
+  try {
+    return readFileSync(`/proc/${id}/stat`, 'utf8');
+  } catch {
+    return '';
+  }
+}
+
+/** The tool prints a line for each program: its number, its parent's, its start. */
+async function askTool(tool: string, args: readonly string[]): Promise<readonly Program[]> {
+  const { stdout } = await promisify(execFile)(tool, args, {
+    env: { ...process.env, LC_ALL: 'C', TZ: 'UTC' },
+    timeout: TOOL_LIMIT_MS,
+    windowsHide: true,
+  });
+  return stdout.split('\n').flatMap((line) => {
+    const [, id, parent, started] = /^\s*(\d+)\s+(\d+)\s+(\S.*?)\s*$/.exec(line) ?? [];
+    return started ? [{ id: Number(id), parent: Number(parent), started }] : [];
+  });
+}
