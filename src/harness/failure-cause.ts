@@ -1,7 +1,7 @@
 const ERROR_OUTPUT = '[stderr] ';
 /** The harness repeats its own log records on standard error. They explain nothing. */
 const BRIDGED_LOG_PREFIX = `${ERROR_OUTPUT}[harness-log] `;
-const ATTEMPT_START = '[desktop] starting ';
+const ATTEMPT_START = /^\s*\[desktop\] (?:launch requested|starting) /;
 
 const ENTRY_FAILURE = /RAVK entry failed:\s*(\S.*)/;
 const FATAL_ERROR = /(?:uncaught exception|unhandled rejection):\s*(\S.*)/;
@@ -43,8 +43,9 @@ function errorOutput(logLines: readonly string[]): readonly string[] {
     .map((line) => line.slice(ERROR_OUTPUT.length).trim());
 }
 
-function latestHarnessAttemptLogs(logLines: readonly string[]): readonly string[] {
-  const start = logLines.findLastIndex((line) => line.trimStart().startsWith(ATTEMPT_START));
+/** What was logged since the latest launch, apart from what the harness says twice. */
+export function latestHarnessAttemptLogs(logLines: readonly string[]): readonly string[] {
+  const start = logLines.findLastIndex((line) => ATTEMPT_START.test(line));
   return logLines.slice(start + 1).filter((line) => !line.startsWith(BRIDGED_LOG_PREFIX));
 }
 

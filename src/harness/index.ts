@@ -1,4 +1,5 @@
 export { ensureProfilePnpmShim } from './command-shims.ts';
+export { latestHarnessAttemptLogs } from './failure-cause.ts';
 export { harnessHostExecutable } from './launch.ts';
 export {
   readHarnessPreference,

@@ -13,7 +13,11 @@ import { createStartupFailurePage, type StartupFailurePageHost } from './startup
 const cause: StartupFailureCause = { kind: 'harness-exit', message: 'gone', logs: ['a'] };
 
 test('a failed harness is told apart by its reason and by what it printed', () => {
-  const kindOf = (failureReason: HarnessSnapshot['failureReason'], line: string) =>
+  const kindOf = (
+    failureReason: HarnessSnapshot['failureReason'],
+    line: string,
+    changes: Partial<HarnessSnapshot> = {},
+  ) =>
     classifyRuntimeFailure({
       phase: 'failed',
       message: 'it failed',
@@ -23,12 +27,21 @@ test('a failed harness is told apart by its reason and by what it printed', () =
       pluginFailures: [],
       failureReason,
       logs: ['first', line],
+      ...changes,
     }).kind;
   assert.equal(kindOf('harness-exit', 'x'), 'harness-exit');
   assert.equal(kindOf('harness-exit', '[stderr] YAMLException: bad'), 'profile-config');
   assert.equal(kindOf('startup-timeout', '[stderr] YAMLException: bad'), 'startup-timeout');
   assert.equal(kindOf(undefined, 'Package:  cordis:include'), 'profile-config');
   assert.equal(kindOf(undefined, 'x'), 'unknown');
+
+  // What others printed says nothing of the profile.
+  const evidence = '[stderr] YAMLException: bad';
+  const logs = [evidence, '\n[desktop] launch requested (web profile)', '[stderr] gone'];
+  assert.equal(kindOf('harness-exit', '', { logs }), 'harness-exit');
+  assert.equal(kindOf('harness-exit', '[stderr] [harness-log] YAMLException'), 'harness-exit');
+  const wasReady = { url: 'http://127.0.0.1:1', message: 'It stopped.\nYAMLException: bad' };
+  assert.equal(kindOf('harness-exit', evidence, wasReady), 'harness-exit');
 });
 
 test('the page shows the end of the log, and the reason of a refused backup', () => {

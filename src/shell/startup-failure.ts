@@ -1,5 +1,5 @@
 import type { Bilingual, Language } from '../common/language.ts';
-import type { HarnessSnapshot } from '../harness/snapshot.ts';
+import { type HarnessSnapshot, latestHarnessAttemptLogs } from '../harness/index.ts';
 import type { STARTUP_FAILURE_KINDS } from './channels.ts';
 import { failureSummaries, failureTexts } from './texts.ts';
 
@@ -44,14 +44,15 @@ const PROFILE_CONFIG_EVIDENCE = [
 ];
 
 export function classifyRuntimeFailure(snapshot: HarnessSnapshot): StartupFailureCause {
-  const { message, logs, failureReason } = snapshot;
+  const { message, logs, failureReason, url } = snapshot;
   return { kind: kindOf(), message, logs };
 
   function kindOf(): StartupFailureKind {
     if (failureReason === 'backup-refused' || failureReason === 'startup-timeout') {
       return failureReason;
     }
-    const evidence = [message, ...logs].join('\n');
+    // A harness that was ready had read its profile. What it printed since comes from its tools.
+    const evidence = url ? '' : [message, ...latestHarnessAttemptLogs(logs)].join('\n');
     if (PROFILE_CONFIG_EVIDENCE.some((pattern) => pattern.test(evidence))) return 'profile-config';
     return failureReason ?? 'unknown';
   }
