@@ -1,0 +1,26 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { eraseHarnessData } from './erase-harness-data.ts';
+
+test('a home on another disk is erased there, and nothing that it only links to', async (t) => {
+  const root = mkdtempSync(join(tmpdir(), 'orvane-erase-'));
+  t.after(() => rmSync(root, { recursive: true }));
+  const at = (...path: string[]) => join(root, ...path);
+  const link = (target: string, path: string) => symlinkSync(target, path, 'junction');
+  for (const folder of ['data', 'disk/home/sessions', 'disk/backup', 'documents']) {
+    mkdirSync(at(folder), { recursive: true });
+    writeFileSync(at(folder, 'file'), 'text');
+  }
+  link(at('documents'), at('disk/home/workspace'));
+  link(at('disk/home'), at('data/harness'));
+  link(at('disk/backup'), at('data/harness.pre-0.2.1'));
+  link(at('disk/lost'), at('data/harness.import-tmp'));
+
+  await eraseHarnessData(at('data/harness'));
+  assert.deepEqual(readdirSync(at('data')), ['file']);
+  assert.deepEqual(readdirSync(at('disk')), []);
+  assert.deepEqual(readdirSync(at('documents')), ['file']);
+});
