@@ -21,6 +21,8 @@ test('a harness that dies is explained, and a retry brings back the page with al
   await person.sees("Orvane AI Dev couldn't start");
   await person.clicks('Details');
   await person.sees('[node] Harness process exited (signal SIGKILL)');
+  await person.clicks('Copy details');
+  await person.sees('Copied');
   await person.clicks('Retry');
   await person.sees(AT_WORK);
   const second = launch();

@@ -65,3 +65,13 @@ export async function began(answer: Promise<{ readonly ok: boolean }>): Promise<
   const { ok } = await answer.catch(() => ({ ok: false }));
   return ok;
 }
+
+/** Only within a click. A page of ours has no other right to the clipboard. */
+export function copyText(text: string): boolean {
+  const put = (event: ClipboardEvent) => {
+    event.preventDefault();
+    event.clipboardData?.setData('text/plain', text);
+  };
+  document.addEventListener('copy', put, { once: true });
+  return document.execCommand('copy');
+}

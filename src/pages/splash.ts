@@ -1,6 +1,6 @@
 import { textsIn } from '../common/language.ts';
 import { STARTUP_FAILURE_ACTIONS } from '../shell/channels.ts';
-import { began, element, offer, pressOnReturn, query, say, showIcon } from './page.ts';
+import { began, copyText, element, offer, pressOnReturn, query, say, showIcon } from './page.ts';
 import { splashTexts } from './texts.ts';
 
 const STILL_STARTING_AFTER_MS = 12_000;
@@ -29,8 +29,16 @@ async function showFailure(): Promise<void> {
   say('hint', model.hint);
   say('notice', model.retriedNotice);
   say('details-label', model.detailsLabel);
-  say('message', model.details.message);
-  say('log', model.details.logTail.join('\n'));
+  const { message, logTail } = model.details;
+  say('message', message);
+  say('log', logTail.join('\n'));
+  element('details', HTMLElement).addEventListener('toggle', () => {
+    element('evidence', HTMLElement).scrollIntoView({ block: 'nearest' });
+  });
+  say('copy', texts.copyDetails);
+  element('copy', HTMLButtonElement).addEventListener('click', () => {
+    if (copyText([message, ...logTail].join('\n'))) say('copy', texts.copied);
+  });
   for (const action of STARTUP_FAILURE_ACTIONS) {
     offer(action, model.actions[action], async () => {
       const begun = await began(bridge.action(action));

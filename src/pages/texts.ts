@@ -7,4 +7,6 @@ export const splashTexts = {
     zh: '没能启动。请退出后重新打开。',
     en: 'Starting did not work. Quit the app and open it again.',
   },
+  copyDetails: { zh: '复制详情', en: 'Copy details' },
+  copied: { zh: '已复制', en: 'Copied' },
 } as const satisfies Readonly<Record<string, Bilingual>>;

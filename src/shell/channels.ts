@@ -1,6 +1,6 @@
 import type { Acknowledgement } from '../account/channels.ts';
 import { pageRequest } from '../common/page-channel.ts';
-import type { StartupFailureViewModel } from './startup-failure.ts';
+import type { StartupFailureViewModel } from './startup-failure-view.ts';
 
 export type StorageEntry = readonly [key: string, value: string];
 

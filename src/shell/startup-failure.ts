@@ -1,9 +1,9 @@
 import type { Bilingual, Language } from '../common/language.ts';
 import { type HarnessSnapshot, latestHarnessAttemptLogs } from '../harness/index.ts';
-import type { STARTUP_FAILURE_KINDS } from './channels.ts';
+import type { StartupFailureKind, StartupFailureViewModel } from './startup-failure-view.ts';
 import { failureSummaries, failureTexts } from './texts.ts';
 
-export type StartupFailureKind = (typeof STARTUP_FAILURE_KINDS)[number];
+export type { StartupFailureViewModel };
 
 export interface StartupFailureCause {
   readonly kind: StartupFailureKind;
@@ -11,30 +11,9 @@ export interface StartupFailureCause {
   readonly logs: readonly string[];
 }
 
-/** What the page draws: every text of it in the person's language. */
-export interface StartupFailureViewModel {
-  readonly locale: Language;
-  readonly kind: StartupFailureKind;
-  readonly title: string;
-  readonly summary: string;
-  readonly hint?: string;
-  /** Only when the page comes back after a retry. */
-  readonly retriedNotice?: string;
-  readonly detailsLabel: string;
-  readonly details: { readonly message: string; readonly logTail: readonly string[] };
-  readonly actions: {
-    readonly retry: StartupFailureActionLabel;
-    readonly quit: StartupFailureActionLabel;
-  };
-  readonly actionFailedNotice: string;
-}
-
-export interface StartupFailureActionLabel {
-  readonly label: string;
-  readonly busyLabel: string;
-}
-
 const LOG_TAIL_LINES = 40;
+/** A page full of longer ones takes seconds to open. */
+const LOG_LINE_LENGTH = 2_000;
 
 /** What the harness prints when its profile cannot be read. */
 const PROFILE_CONFIG_EVIDENCE = [
@@ -75,7 +54,10 @@ export function buildStartupFailureViewModel(options: {
     ...(hint === undefined ? {} : { hint }),
     ...(retried ? { retriedNotice: say(failureTexts.retried) } : {}),
     detailsLabel: say(failureTexts.details),
-    details: { message: cause.message, logTail: cause.logs.slice(-LOG_TAIL_LINES) },
+    details: {
+      message: cause.message,
+      logTail: cause.logs.slice(-LOG_TAIL_LINES).map((line) => line.slice(0, LOG_LINE_LENGTH)),
+    },
     actions: {
       retry: {
         label: say(failureTexts.retry),

@@ -1,5 +1,5 @@
 import type { Bilingual } from '../common/language.ts';
-import type { StartupFailureKind } from './startup-failure.ts';
+import type { StartupFailureKind } from './startup-failure-view.ts';
 
 export const pickDirectoryTitle: Bilingual = {
   zh: '选择工作区目录',
