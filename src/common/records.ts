@@ -16,14 +16,19 @@ export function isOneOf<Text extends string>(list: readonly Text[], value: unkno
   return list.some((entry) => entry === value);
 }
 
+/** What a text holds as JSON; nothing when it is none. */
+export function parseJson(text: string): { readonly value: unknown } | undefined {
+  try {
+    return { value: JSON.parse(text) };
+  } catch {
+    return undefined;
+  }
+}
+
 /** The JSON object that a text holds; null for anything else. */
 export function parseJsonObject(text: string): Record<string, unknown> | null {
-  try {
-    const value: unknown = JSON.parse(text);
-    return isRecord(value) ? value : null;
-  } catch {
-    return null;
-  }
+  const value = parseJson(text)?.value;
+  return isRecord(value) ? value : null;
 }
 
 /** The value when it is a text of at least one character; blanks count. */

@@ -1,3 +1,13 @@
+export {
+  type BridgeInfo,
+  type BridgeTool,
+  type ConnectorsBridge,
+  type ConnectorsBridgeOptions,
+  createConnectorsBridge,
+  type ToolCallContext,
+  type ToolCallHandler,
+  type ToolCallResult,
+} from './bridges/mcp-bridge.ts';
 export { ensureProfilePnpmShim } from './command-shims.ts';
 export { latestHarnessAttemptLogs } from './failure-cause.ts';
 export { harnessHostExecutable } from './launch.ts';

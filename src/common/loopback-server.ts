@@ -1,0 +1,180 @@
+import { timingSafeEqual } from 'node:crypto';
+import { once } from 'node:events';
+import {
+  createServer,
+  type IncomingMessage,
+  type OutgoingHttpHeaders,
+  type Server,
+  type ServerOptions,
+  type ServerResponse,
+} from 'node:http';
+import type { Log } from './log.ts';
+
+/** A web server for programs on this machine. It can be stopped and started again. */
+export interface LoopbackServer<Info> {
+  /** Absent unless it runs. */
+  readonly info: Info | undefined;
+  /** Answers what is there when it runs already. Rejects when it cannot listen. */
+  start(): Promise<Info>;
+  /** Cuts off every request that is under way. */
+  stop(): Promise<void>;
+}
+
+export interface LoopbackServerOptions<Info>
+  extends Pick<ServerOptions, 'headersTimeout' | 'requestTimeout'> {
+  /** Absent, or 0: one that the system picks. */
+  readonly port?: number | undefined;
+  /** It listens: answers what its callers have to know, with a new secret. */
+  opened(port: number): Info;
+  /** Nobody gets an answer any more; the connections are cut next. */
+  closing?(): void;
+  answer(request: IncomingMessage, response: ServerResponse, info: Info): void | Promise<void>;
+  /** Answers what `answer` threw, unless the caller already has the beginning of another answer. */
+  failed(error: unknown, response: ServerResponse): void;
+  readonly log: Log;
+}
+
+/**
+ * Idle connections stay open for this long after the time that their callers are told. A busy caller
+ * would else send its next request into one that has just closed, and lose it.
+ */
+const KEEP_ALIVE_BUFFER_MS = 30_000;
+
+export function createLoopbackServer<Info>(
+  options: LoopbackServerOptions<Info>,
+): LoopbackServer<Info> {
+  const { port = 0, opened, closing, answer, failed, log, ...limits } = options;
+  let running: { readonly server: Server; readonly info: Info } | undefined;
+  let starting: Promise<Info> | undefined;
+
+  async function listen(): Promise<Info> {
+    const server = createServer({ ...limits, keepAliveTimeoutBuffer: KEEP_ALIVE_BUFFER_MS });
+    server.listen(port, '127.0.0.1');
+    await once(server, 'listening');
+    // Without a listener, a machine that is out of file descriptors would end the app.
+    server.on('error', ({ message }) => log(`a caller could not connect (${message})`));
+    const address = server.address();
+    if (typeof address !== 'object' || !address) throw new Error('The server has no port.');
+    const info = opened(address.port);
+    server.on('request', async (request: IncomingMessage, response: ServerResponse) => {
+      try {
+        await answer(request, response, info);
+      } catch (error) {
+        if (response.headersSent) response.destroy();
+        else failed(error, response);
+      }
+    });
+    running = { server, info };
+    return info;
+  }
+
+  return Object.freeze<LoopbackServer<Info>>({
+    get info() {
+      return running?.info;
+    },
+    async start() {
+      if (running) return running.info;
+      starting ??= listen().finally(() => {
+        starting = undefined;
+      });
+      return starting;
+    },
+    async stop() {
+      await starting?.catch(() => {});
+      const server = running?.server;
+      if (!server) return;
+      running = undefined;
+      closing?.();
+      const closed = once(server, 'close');
+      server.close();
+      server.closeAllConnections();
+      await closed;
+    },
+  });
+}
+
+/** Takes the same time wherever the two differ. */
+export function isSecret(presented: string, secret: string): boolean {
+  const [given, expected] = [Buffer.from(presented), Buffer.from(secret)];
+  return given.length === expected.length && timingSafeEqual(given, expected);
+}
+
+/** The token behind the word "Bearer", in any case; empty when there is none. */
+export function bearerToken(header: string | undefined): string {
+  return /^Bearer[ \t]+(\S+)$/i.exec(header?.trim() ?? '')?.[1] ?? '';
+}
+
+export interface BodyLimits {
+  readonly maxBytes: number;
+  /** From now to the last byte. */
+  readonly timeoutMs?: number | undefined;
+}
+
+/** Why there is no body: more than the limit, not there in time, or broken off. */
+export type BodyFailure = 'too-large' | 'late' | 'broken';
+
+export function readBody(
+  request: IncomingMessage,
+  { maxBytes, timeoutMs }: BodyLimits,
+): Promise<Buffer | BodyFailure> {
+  return new Promise((resolve) => {
+    const chunks: Buffer[] = [];
+    let size = 0;
+    const timer = timeoutMs && setTimeout(() => settle('late'), timeoutMs);
+    const settle = (outcome: Buffer | BodyFailure) => {
+      clearTimeout(timer);
+      request.off('data', take);
+      resolve(outcome);
+    };
+    const take = (chunk: Buffer) => {
+      size += chunk.length;
+      if (size > maxBytes) settle('too-large');
+      else chunks.push(chunk);
+    };
+    request.on('data', take);
+    request.once('end', () => settle(Buffer.concat(chunks)));
+    request.once('close', () => settle('broken'));
+  });
+}
+
+/** How long a caller may go on sending after an answer that did not wait for its whole body. */
+const LINGER_MS = 1000;
+
+/**
+ * Sends a whole answer, once: to a caller that has one, or is gone, nothing. An answer to half a body
+ * closes the connection, but only when the caller has had the time to read it; an end in the middle
+ * of its sending would be all that it hears.
+ */
+export function sendAnswer(
+  response: ServerResponse,
+  status: number,
+  headers: OutgoingHttpHeaders,
+  body = '',
+): void {
+  if (response.headersSent || response.destroyed) return;
+  const { req: request } = response;
+  const all = { ...headers, 'content-length': Buffer.byteLength(body) };
+  if (request.complete) {
+    response.writeHead(status, all).end(body);
+    return;
+  }
+  response.writeHead(status, { ...all, connection: 'close' }).write(body);
+  const end = () => {
+    clearTimeout(timer);
+    response.end();
+  };
+  const timer = setTimeout(end, LINGER_MS);
+  request.once('close', end).resume();
+}
+
+/** Fires when the caller hangs up before it has its whole answer. */
+export function signalOfLeaving(response: ServerResponse, reason?: string): AbortSignal {
+  const leaving = new AbortController();
+  response.once('close', () => {
+    // With an error it was this side that closed.
+    if (!response.writableFinished && !response.errored) {
+      leaving.abort(reason === undefined ? undefined : new Error(reason));
+    }
+  });
+  return leaving.signal;
+}

@@ -1,0 +1,60 @@
+import type { Log } from '../../common/log.ts';
+
+export interface StreamHealthOptions {
+  readonly staleMs: number;
+  readonly now: () => number;
+  readonly log: Log;
+}
+
+/** Whether a harness that has made itself known still listens. Without a stream it hears of no change. */
+export interface StreamHealth {
+  readonly warning: boolean;
+  /** The same, and says so in the log when it has changed. */
+  check(): boolean;
+  clientInitialized(listening: boolean): void;
+  streamOpened(): void;
+  streamsLost(): void;
+  reset(): void;
+}
+
+export function createStreamHealth({ staleMs, now, log }: StreamHealthOptions): StreamHealth {
+  let initialized = false;
+  /** Since when nobody has listened. */
+  let silentSince: number | undefined;
+  let warned = false;
+
+  const isStale = () => initialized && silentSince !== undefined && now() - silentSince >= staleMs;
+
+  return Object.freeze<StreamHealth>({
+    get warning() {
+      return isStale();
+    },
+    check() {
+      const stale = isStale();
+      if (stale !== warned) {
+        log(
+          stale
+            ? `no active GET stream for ${staleMs}ms after a client initialized — tools remain registered but calls will fail; Harness will not be restarted automatically`
+            : 'GET stream active again, health warning cleared',
+        );
+      }
+      warned = stale;
+      return stale;
+    },
+    clientInitialized(listening) {
+      initialized = true;
+      if (!listening) silentSince = now();
+    },
+    streamOpened() {
+      silentSince = undefined;
+    },
+    streamsLost() {
+      silentSince = now();
+    },
+    reset() {
+      initialized = false;
+      silentSince = undefined;
+      warned = false;
+    },
+  });
+}
