@@ -29,10 +29,11 @@ test('neither lost servers nor a locked key store cost a person the session', as
   const key = join(app.directory, 'secret-key');
   renameSync(key, `${key}.away`);
   mkdirSync(key);
+  const opened = app.desktop.calls.length;
   app.start();
   await person.clicks('登录');
-  await app.approveSignIn('jonas');
-  await person.sees('登录未完成');
+  await person.sees('密钥存储已锁定或不可用');
+  assert.deepEqual(app.desktop.calls.slice(opened), []);
   await app.quit();
   rmSync(key, { recursive: true });
   renameSync(`${key}.away`, key);

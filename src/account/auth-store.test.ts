@@ -14,6 +14,7 @@ function start(t: TestContext) {
   const store = createAuthStore(join(folder, 'user data'), {
     cipher: {
       isEncryptionAvailable: () => keyring.available,
+      unlock: () => keyring.available,
       encryptString: (text) => Buffer.from(`${keyring.key}${text}`),
       decryptString(bytes) {
         const text = Buffer.from(bytes).toString();

@@ -28,6 +28,11 @@ export interface AuthStore {
    */
   read(): AuthRecord | undefined;
   /**
+   * For a person who wants to sign in: throws an `AuthStoreError` when their session could not be
+   * stored, after the system has asked them to unlock its secret store.
+   */
+  unlock(): void;
+  /**
    * Lays the changes over the stored record; a member named without a value is removed. Throws an
    * `AuthStoreError` rather than store the session in the clear.
    */
@@ -122,6 +127,9 @@ export function createAuthStore(
   return Object.freeze<AuthStore>({
     path,
     read,
+    unlock() {
+      if (!cipher.unlock()) throw new AuthStoreError();
+    },
     write(changes) {
       if (!cipher.isEncryptionAvailable()) {
         logOnce('write', 'refused to write auth.json: encryption is unavailable on this machine');

@@ -71,6 +71,9 @@ function start({ stored = {}, locked = false, server = {}, hold }: Situation = {
   const store: AuthStore = {
     path: '',
     read: () => (disk.locked ? undefined : disk.content),
+    unlock() {
+      if (disk.locked) throw new AuthStoreError();
+    },
     write(changes) {
       if (disk.locked) throw new AuthStoreError();
       disk.content = JSON.parse(JSON.stringify({ ...disk.content, ...changes }));
@@ -359,6 +362,19 @@ test('a locked key store costs nobody the session', async () => {
   assert.equal(await session.getAccessToken(), 'refreshed access');
   assert.equal(disk.content.refreshToken, 'refreshed');
   assert.equal(disk.content.organizationId, 'o1');
+});
+
+test('a session that cannot be stored is not begun, and none is begun in vain', async () => {
+  const { session, disk, opened, revoked } = start({ locked: true });
+  await assert.rejects(session.startLogin(), AuthStoreError);
+  assert.deepEqual(opened, []);
+
+  disk.locked = false;
+  const { completed } = await session.startLogin();
+  disk.locked = true;
+  assert.equal((await completed).kind, 'not-stored');
+  assert.deepEqual(revoked, ['bound']);
+  assert.deepEqual(session.getState(), NO_SESSION);
 });
 
 test('a session whose file is gone has ended', async () => {

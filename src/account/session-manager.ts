@@ -98,6 +98,7 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
     const codeVerifier = createCodeVerifier();
     let flow: DesktopLoginFlow;
     try {
+      options.store.unlock();
       if (!openExternal) throw new Error('This build cannot open a browser to sign in');
       flow = await client.startDesktopLogin({ codeChallenge: createCodeChallenge(codeVerifier) });
     } catch (error) {
@@ -138,7 +139,12 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
         await discardTokens({ client, log }, session.refreshToken);
         return { kind: 'cancelled' };
       }
-      beginSession(session);
+      try {
+        beginSession(session);
+      } catch (error) {
+        await discardTokens({ client, log }, session.refreshToken);
+        return { kind: 'not-stored', message: describeError(error) };
+      }
       return { kind: 'signed-in', user: session.user };
     } catch (error) {
       return { kind: 'failed', ...describeAuthFailure(error) };

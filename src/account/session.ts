@@ -54,6 +54,8 @@ export type LoginOutcome =
       readonly detail?: string;
     }
   | { readonly kind: 'failed'; readonly code: string; readonly message: string }
+  /** Signed in at the server, which was told to forget it. */
+  | { readonly kind: 'not-stored'; readonly message: string }
   | { readonly kind: 'no-organization' }
   | { readonly kind: 'multiple-organizations'; readonly count: number };
 
@@ -64,6 +66,7 @@ export interface SessionManager {
   subscribe(listener: (state: SessionState) => void): Unsubscribe;
   /** Sets the state from what is stored, without any network request. */
   restore(): SessionState;
+  /** Rejects when it cannot begin: with an `AuthStoreError` when no session could be stored. */
   startLogin(): Promise<LoginAttempt>;
   cancelLogin(): Promise<void>;
   /** A token to send now, or null when nobody is signed in. */

@@ -83,6 +83,7 @@ test('every refusal leads back to the page with its notice, and leaves nobody si
     [{ kind: 'multiple-organizations', count: 2 }, MEMBER, 'multiple-organizations'],
     [{ kind: 'incomplete', reason: 'denied', detail: 'no' }, MEMBER, undefined],
     [{ kind: 'failed', code: 'network_error', message: 'gone' }, MEMBER, undefined],
+    [{ kind: 'not-stored', message: 'full' }, MEMBER, 'not-stored'],
     [BEN, { kind: 'not-invited' }, 'not-invited'],
     [BEN, { kind: 'profile-required' }, 'profile-required'],
     [BEN, { kind: 'unauthorized' }, 'session-rejected'],

@@ -1,6 +1,7 @@
 import { describeError } from '../common/errors.ts';
 import type { Language } from '../common/language.ts';
 import type { Log } from '../common/log.ts';
+import { AuthStoreError } from './auth-store.ts';
 import type { LoginOutcome, SessionManager } from './session.ts';
 import { type LoginNotice, type LoginStage, loginNotice } from './sign-in-page.ts';
 import type { WorkspaceCheck } from './workspace-check.ts';
@@ -60,7 +61,8 @@ export async function runSignInGate(
             view = { stage: 'waiting' };
           } catch (error) {
             log(`starting the browser sign-in failed: ${describeError(error)}`);
-            view = { stage: 'start', notice: loginNotice('start-failed', locale()) };
+            const notice = error instanceof AuthStoreError ? 'key-store-locked' : 'start-failed';
+            view = { stage: 'start', notice: loginNotice(notice, locale()) };
           }
           break;
         case 'cancel':
@@ -109,6 +111,8 @@ export async function runSignInGate(
           'sign-in refused: the account belongs to several organizations',
           'multiple-organizations',
         );
+      case 'not-stored':
+        return refused(`the session could not be stored: ${outcome.message}`, 'not-stored');
       case 'signed-in':
         return judgeWorkspace();
     }

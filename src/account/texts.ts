@@ -59,6 +59,14 @@ export const loginNoticeTexts = {
     zh: '无法连接登录服务。请检查网络连接后再试一次。',
     en: 'Could not reach the sign-in service. Check your connection and try again.',
   },
+  'key-store-locked': {
+    zh: '还没有开始登录：这台电脑的密钥存储已锁定或不可用，登录状态无法安全保存。请在系统询问时解锁，然后再试一次；如果系统没有询问，请联系管理员。',
+    en: "The sign-in was not started: this computer's key store is locked or missing, so your session could not be kept safe. Unlock it when the system asks, then try again. If nothing asks, contact your administrator.",
+  },
+  'not-stored': {
+    zh: '登录成功，但登录状态没能保存到这台电脑上，所以没有替你登录。请检查磁盘空间，然后重新登录。',
+    en: 'You signed in, but this computer could not store your session, so you are not signed in here. Check its free disk space, then sign in again.',
+  },
   'not-invited': {
     zh: '登录成功，但这个账号还没有加入任何工作区。请联系管理员邀请你之后再登录。',
     en: 'You are signed in, but this account belongs to no workspace yet. Ask your administrator for an invitation, then sign in again.',

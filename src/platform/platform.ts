@@ -228,6 +228,11 @@ export interface MessageOptions {
 /** The system's keyring. Synchronous, and usable once the application has started. */
 export interface SecretStore {
   isEncryptionAvailable(): boolean;
+  /**
+   * The same for a person who has just asked for what needs it: a locked keyring asks them again to
+   * unlock it, however often they closed that question.
+   */
+  unlock(): boolean;
   encryptString(text: string): Uint8Array;
   /** Throws for bytes that this user on this computer did not make. */
   decryptString(bytes: Uint8Array): string;

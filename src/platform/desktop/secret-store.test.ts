@@ -34,7 +34,7 @@ test('sealed texts open at the next start, and nowhere else', () => {
   assert.throws(() => createSecretStore(keys).decryptString(sealed.subarray(0, 20)));
 });
 
-test('a locked keyring keeps its key, and a person who refused is left in peace', () => {
+test('a locked keyring keeps its key, and asks a person who refused again only when they need it', () => {
   const { keyring, keys } = createKeyring();
   const sealed = createSecretStore(keys).encryptString('kept');
 
@@ -46,8 +46,11 @@ test('a locked keyring keeps its key, and a person who refused is left in peace'
     assert.throws(() => store.decryptString(sealed), /dismissed/);
   }
   assert.equal(keyring.questions, 1);
+  assert.equal(store.unlock(), false);
+  assert.equal(keyring.questions, 2);
 
   keyring.locked = false;
+  assert.equal(store.isEncryptionAvailable(), false);
   now = 6 * 60_000;
   assert.equal(store.decryptString(sealed), 'kept');
 });

@@ -32,13 +32,19 @@ export function createSecretStore(
     }
   }
 
-  return Object.freeze({
-    isEncryptionAvailable() {
-      try {
-        return key().length === KEY_BYTES;
-      } catch {
-        return false;
-      }
+  function isEncryptionAvailable(): boolean {
+    try {
+      return key().length === KEY_BYTES;
+    } catch {
+      return false;
+    }
+  }
+
+  return Object.freeze<SecretStore>({
+    isEncryptionAvailable,
+    unlock() {
+      refused = undefined;
+      return isEncryptionAvailable();
     },
     encryptString(text: string) {
       const nonce = randomBytes(NONCE_BYTES);
