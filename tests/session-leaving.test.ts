@@ -6,7 +6,8 @@ import { prepareApp } from './support/app.ts';
 import { AT_WORK, startWork } from './support/work.ts';
 
 test('the next person meets nothing of the account before theirs', async (t) => {
-  const { person, gateway, approveSignIn } = await startWork(t);
+  const { person, gateway, approveSignIn, launch } = await startWork(t);
+  const { RAVK_GATEWAY_BROKER_PORT: port, RAVK_GATEWAY_BROKER_TOKEN: token } = launch().environment;
   await person.clicks('退出登录');
   await person.sees('确定退出登录？');
   await person.clicks('退出登录');
@@ -19,6 +20,11 @@ test('the next person meets nothing of the account before theirs', async (t) => 
   assert.doesNotMatch(await person.text(), /Mei/);
   const tokens = gateway.requests.slice(before).map(({ headers }) => headers.authorization);
   assert.ok(tokens.length > 0 && tokens.every((token) => token?.startsWith('Bearer jonas.')));
+
+  // A program that the former person's agent has left behind.
+  const headers = { authorization: `Bearer ${token}` };
+  const answer = await fetch(`http://127.0.0.1:${port}/v1/models`, { headers });
+  assert.equal(answer.headers.get('x-zavro-error-code'), 'invalid_broker_token');
 });
 
 test('what was erased stays erased, whatever the page still stores', async (t) => {

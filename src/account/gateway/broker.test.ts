@@ -339,7 +339,7 @@ test('a caller that does not read holds the gateway back, and can still leave', 
   await closed;
 });
 
-test('the relay starts once, on another port when it must, and ends what is under way', async (t) => {
+test('the relay starts once, on another port when it must, and ends what is under way with the session', async (t) => {
   const asked = Promise.withResolvers<void>();
   const { broker, send } = await start(t, () => asked.resolve());
   const { info } = broker;
@@ -353,8 +353,10 @@ test('the relay starts once, on another port when it must, and ends what is unde
 
   const waiting = assert.rejects(send('POST /v1/messages'));
   await asked.promise;
-  await broker.stop();
+  broker.renewLocalToken();
   await waiting;
+  assert.equal((await send('POST /v1/messages')).status, 401);
+  await broker.stop();
   assert.equal(broker.info, undefined);
   const [first, second] = await Promise.all([broker.start(), broker.start()]);
   assert.equal(first, second);

@@ -25,6 +25,11 @@ export interface GatewayBroker {
   readonly catalogOutcome: CatalogOutcome;
   /** Answers the new models. Never fails; without an answer there are none. */
   refreshModelCatalog(): Promise<readonly ModelProfile[]>;
+  /**
+   * For the end of a session: who has the old token, or a request under way, served somebody who is
+   * gone, and must not go on in the name of the next person.
+   */
+  renewLocalToken(): void;
   /** Rejects when the relay cannot listen. */
   start(): Promise<GatewayBrokerInfo>;
   /** Ends every request that is under way. */
@@ -34,7 +39,7 @@ export interface GatewayBroker {
 export interface GatewayBrokerInfo {
   readonly port: number;
   readonly usedPreferredPort: boolean;
-  /** New at every start. */
+  /** New at every start, and whenever a session ends. */
   readonly localToken: string;
   readonly baseUrl: string;
 }
@@ -67,9 +72,8 @@ export function createGatewayBroker(options: GatewayBrokerOptions): GatewayBroke
     await once(created, 'listening');
     created.on('error', ({ message }) => log(`[broker] socket error while serving (${message})`));
     server = created;
-    const localToken = randomBytes(24).toString('base64url');
     const baseUrl = `http://127.0.0.1:${port}/v1`;
-    info = { port, usedPreferredPort, localToken, baseUrl };
+    info = { port, usedPreferredPort, localToken: createLocalToken(), baseUrl };
     log(
       usedPreferredPort
         ? `[broker] listening on ${baseUrl}`
@@ -117,6 +121,10 @@ export function createGatewayBroker(options: GatewayBrokerOptions): GatewayBroke
       catalog = await pullModelCatalog(options);
       return catalog.models;
     },
+    renewLocalToken() {
+      if (info) info = { ...info, localToken: createLocalToken() };
+      server?.closeAllConnections();
+    },
     async start() {
       if (info) return info;
       starting ??= startUp().finally(() => {
@@ -137,6 +145,10 @@ export function createGatewayBroker(options: GatewayBrokerOptions): GatewayBroke
       await closed;
     },
   });
+}
+
+function createLocalToken(): string {
+  return randomBytes(24).toString('base64url');
 }
 
 function bearerMatches(header: string | undefined, token: string): boolean {

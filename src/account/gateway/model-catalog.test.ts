@@ -63,7 +63,8 @@ test('every failure leaves no models, and says why', async (t) => {
       gatewayBaseUrl: origin,
       getAccessToken,
       refreshAccessToken: getAccessToken,
-      catalogTimeoutMs: 200,
+      // Only the answer without a body takes this long.
+      catalogTimeoutMs: answer[1] === undefined ? 200 : 20_000,
       log: (line) => log.push(line),
     });
 

@@ -18,7 +18,11 @@ test('a harness gets the models of whoever is signed in when it starts', async (
   let token: string | null = null;
   const start = (chosenGatewayUrl?: string) =>
     startGatewayBroker({
-      session: { getAccessToken: async () => token, refreshAccessToken: async () => token },
+      session: {
+        getAccessToken: async () => token,
+        refreshAccessToken: async () => token,
+        subscribe: () => () => {},
+      },
       environment: resolveEnvironment('development', {
         authOrigin: '',
         appOrigin: '',

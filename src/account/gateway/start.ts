@@ -5,7 +5,7 @@ import { createGatewayBroker, type GatewayBroker, type GatewayBrokerOptions } fr
 import type { GatewayBrokerConnection } from './connection.ts';
 
 export interface StartGatewayBrokerOptions extends Pick<GatewayBrokerOptions, 'locale' | 'log'> {
-  readonly session: Pick<SessionManager, 'getAccessToken' | 'refreshAccessToken'>;
+  readonly session: Pick<SessionManager, 'getAccessToken' | 'refreshAccessToken' | 'subscribe'>;
   readonly environment: Pick<Environment, 'gatewayUrl' | 'identity'>;
   /** `ZAVRO_GATEWAY_URL`. */
   readonly chosenGatewayUrl: string | undefined;
@@ -28,6 +28,9 @@ export async function startGatewayBroker(
       log,
     });
     await broker.start();
+    session.subscribe(({ status }) => {
+      if (status === 'signed-out') broker.renewLocalToken();
+    });
     const models = await broker.refreshModelCatalog();
     if (models.length === 0) {
       console.warn(
