@@ -1,3 +1,4 @@
+import { randomInt } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type RequestListener } from 'node:http';
 import type { Server } from 'node:net';
@@ -11,12 +12,29 @@ export async function listen(server: Server, port = 0): Promise<number> {
   return address.port;
 }
 
-/** One that nothing listens on at the moment. */
+/** The system gives none of these away by itself: its own range lies above, on every system. */
+const KEPT_PORTS = { first: 20_000, pairs: 6000 };
+
+/**
+ * One that nobody else gets while this process runs. Who takes one holds the next one too, as a sign
+ * for the others: the port itself stays free for whoever it is meant for.
+ */
 export async function freePort(): Promise<number> {
-  const server = createServer();
-  const port = await listen(server);
-  server.close();
-  return port;
+  for (let attempt = 0; attempt < KEPT_PORTS.pairs; attempt += 1) {
+    const port = KEPT_PORTS.first + 2 * randomInt(KEPT_PORTS.pairs);
+    const [probe, sign] = [createServer(), createServer()];
+    try {
+      await listen(sign, port + 1);
+      sign.unref();
+      await listen(probe, port);
+      return port;
+    } catch {
+      sign.close();
+    } finally {
+      probe.close();
+    }
+  }
+  throw new Error('Every port is taken.');
 }
 
 /** A web server that ends with the test. */
