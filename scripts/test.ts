@@ -11,6 +11,7 @@ const steps: readonly (readonly [program: string, ...args: string[]])[] = [
   ['tsc', '--project', 'tsconfig.pages.json'],
   ['biome', 'ci', '.'],
   ['node', 'scripts/check-layers.ts'],
+  ['node', 'tests/support/signed-in.ts'],
   ['node', '--test', '{peers,src,tests}/**/*.test.ts'],
 ];
 

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { readLaunches } from '../peers/harness/control.ts';
 import { prepareApp } from './support/app.ts';
 import { until } from './support/until.ts';
 import { AT_WORK } from './support/work.ts';
@@ -22,6 +23,13 @@ test('the app asks calmly until the person is through, and shows the tokens to n
   const polls = authServer.requests.filter(({ path }) => path.includes('/flows/'));
   const pauses = polls.slice(1).map(({ at }, index) => at - (polls[index]?.at ?? 0));
   assert.ok(pauses.length >= 2 && pauses.every((pause) => pause > 900), String(pauses));
+
+  // Before, the agent had none of the models.
+  const models = readLaunches(join(app.directory, 'harness')).map(
+    ({ environment }) => environment.RAVK_GATEWAY_BROKER_MODELS,
+  );
+  assert.deepEqual([models.length, models[0]], [2, undefined]);
+  assert.match(models[1] ?? '', /"orvane-deep"/);
 
   assert.match(gateway.requests.at(-1)?.headers.authorization ?? '', TOKEN);
   const page = await person.evaluate(

@@ -60,16 +60,19 @@ const PREPARED_PROFILE = join(ROOT, '.cache', 'browser-profile');
 /** A test, or whoever else starts an app and ends it at the end. */
 export type Owner = Pick<TestContext, 'diagnostic'> & { after(end: () => Promise<void>): void };
 
+/** `data` is a user-data directory to begin with, else the person has never started the app. */
 export async function prepareApp(
   test: Owner,
   environment: Readonly<Record<string, string>> = {},
+  data?: string,
 ): Promise<TestedApp> {
   await build();
   const folder = mkdtempSync(join(tmpdir(), 'orvane-app-'));
   const directory = join(folder, 'data', 'zavro-desk-dev');
   const profile = join(directory, 'browser');
   mkdirSync(join(folder, 'home'));
-  if (existsSync(PREPARED_PROFILE)) cpSync(PREPARED_PROFILE, profile, { recursive: true });
+  if (data) cpSync(data, directory, { recursive: true });
+  else if (existsSync(PREPARED_PROFILE)) cpSync(PREPARED_PROFILE, profile, { recursive: true });
 
   const [authServer, appServer, gateway, desktop, harness, broker] = await Promise.all([
     startAuthServer(),

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { playScenarios, readLaunches } from '../../peers/harness/control.ts';
 import type { Launch } from '../../peers/harness/home.ts';
 import { type Owner, prepareApp, type TestedApp } from './app.ts';
+import { signedInData } from './signed-in.ts';
 
 /** An app with somebody at work in it, and the harness behind their page. */
 export interface Work extends TestedApp {
@@ -15,15 +16,18 @@ export interface Work extends TestedApp {
 /** A text that stands on the harness's page alone. */
 export const AT_WORK = 'Juniper Works';
 
+/**
+ * Mei at work, within three seconds: her data are a copy, so nobody has to sign in. Features of one
+ * subject share such an app, as subtests of one test; only what starts, ends or breaks it needs its own.
+ */
 export async function startWork(
   test: Owner,
   environment: Readonly<Record<string, string>> = {},
 ): Promise<Work> {
-  const app = await prepareApp(test, { STANDIN_SCENARIO: 'record', ...environment });
+  const settings = { STANDIN_SCENARIO: 'record', ...environment };
+  const app = await prepareApp(test, settings, await signedInData());
   const home = join(app.directory, 'harness');
   app.start();
-  await app.person.clicks('登录');
-  await app.approveSignIn('mei');
   await app.person.sees(AT_WORK);
   return {
     ...app,

@@ -1,0 +1,62 @@
+// What the app keeps on the computer of somebody who has signed in. Made before the tests of a run, or
+// by the first test that needs it.
+import { cpSync, globSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { type Owner, prepareApp } from './app.ts';
+
+const ROOT = dirname(dirname(import.meta.dirname));
+/** Holds user-data directories, each named by when it was made. None changes, so all can be copied. */
+const KEPT = join(ROOT, '.cache', 'signed-in');
+/** The session's token lives for an hour, and no test should be the one that renews it. */
+const KEPT_FOR_MS = 40 * 60_000;
+/** What tells of a run, not of a person. */
+const PASSING = ['logs', 'instance.lock', 'browser/DevToolsActivePort'];
+
+/** The user-data directory of Mei, who has signed in and quit. */
+export async function signedInData(): Promise<string> {
+  mkdirSync(KEPT, { recursive: true });
+  const madeAt = Math.max(0, ...readdirSync(KEPT).map(Number).filter(Number.isFinite));
+  return isFresh(madeAt) ? join(KEPT, String(madeAt)) : signIn();
+}
+
+/** A changed app may keep other things. */
+function isFresh(madeAt: number): boolean {
+  return (
+    Date.now() - madeAt < KEPT_FOR_MS &&
+    globSync('{src,peers,resources}/**', { cwd: ROOT, exclude: ['**/node_modules'] }).every(
+      (path) => statSync(join(ROOT, path)).ctimeMs < madeAt,
+    )
+  );
+}
+
+async function signIn(): Promise<string> {
+  const madeAt = Date.now();
+  const endings: (() => Promise<void>)[] = [];
+  const owner: Owner = {
+    after: (end) => void endings.push(end),
+    diagnostic: console.error,
+  };
+  try {
+    const app = await prepareApp(owner);
+    app.start();
+    await app.person.clicks('登录');
+    await app.approveSignIn('mei');
+    await app.person.sees('Mei Lin');
+    await app.quit();
+    for (const name of PASSING) rmSync(join(app.directory, name), { recursive: true });
+
+    const kept = join(KEPT, String(madeAt));
+    const unfinished = `${kept}.${process.pid}`;
+    cpSync(app.directory, unfinished, { recursive: true });
+    renameSync(unfinished, kept);
+    for (const name of readdirSync(KEPT)) {
+      const old = madeAt - Number.parseInt(name, 10) > 2 * KEPT_FOR_MS;
+      if (old) rmSync(join(KEPT, name), { recursive: true, force: true });
+    }
+    return kept;
+  } finally {
+    for (const end of endings) await end();
+  }
+}
+
+if (import.meta.main) await signIn();
