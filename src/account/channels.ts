@@ -17,6 +17,9 @@ export interface SessionSnapshot {
   readonly locale: Language;
 }
 
+/** What the start-up failure page offers, in the order of its buttons, whoever is signed in. */
+export const STARTUP_FAILURE_ACTIONS = ['retry', 'quit'] as const;
+
 export const loginRequests = {
   start: pageRequest<[], Acknowledgement>('login:start', 'login-page', { ok: false }),
   cancel: pageRequest<[], Acknowledgement>('login:cancel', 'login-page', { ok: false }),

@@ -1,5 +1,6 @@
 export { createOrvaneAuthClient } from './auth-client.ts';
 export { createAuthStore } from './auth-store.ts';
+export { STARTUP_FAILURE_ACTIONS } from './channels.ts';
 export type { GatewayBroker } from './gateway/broker.ts';
 export {
   gatewayBrokerConnection,

@@ -1,5 +1,6 @@
 import type { Log } from '../common/log.ts';
 import { isOneOf } from '../common/records.ts';
+import { STARTUP_FAILURE_ACTIONS } from './channels.ts';
 
 /** What a caller shows at a door of the wall, to be let through with nobody signed in. */
 export interface SignInWallPass {
@@ -9,8 +10,6 @@ export interface SignInWallPass {
 
 /** The pass of the start-up failure page. */
 export const STARTUP_FAILURE_PAGE: SignInWallPass = Object.freeze({ startupFailure: true });
-
-const STARTUP_FAILURE_ACTIONS = ['retry', 'export-diagnostics', 'quit'] as const;
 
 /** Keeps the app from showing the agent to nobody. */
 export interface SignInWall {

@@ -1,11 +1,7 @@
-import type { Acknowledgement } from '../account/channels.ts';
+import { type Acknowledgement, STARTUP_FAILURE_ACTIONS } from '../account/channels.ts';
 import type { PageChannel } from '../common/page-channel.ts';
 import { isOneOf, isRecord, isText } from '../common/records.ts';
-import {
-  STARTUP_FAILURE_ACTIONS,
-  STARTUP_FAILURE_KINDS,
-  startupFailureRequests,
-} from '../shell/channels.ts';
+import { STARTUP_FAILURE_KINDS, startupFailureRequests } from '../shell/channels.ts';
 import type {
   StartupFailureActionLabel,
   StartupFailureViewModel,

@@ -1,5 +1,5 @@
+import { STARTUP_FAILURE_ACTIONS } from '../account/channels.ts';
 import { textsIn } from '../common/language.ts';
-import { STARTUP_FAILURE_ACTIONS } from '../shell/channels.ts';
 import { began, copyText, element, offer, pressOnReturn, query, say, showIcon } from './page.ts';
 import { splashTexts } from './texts.ts';
 

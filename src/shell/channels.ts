@@ -1,4 +1,4 @@
-import type { Acknowledgement } from '../account/channels.ts';
+import type { Acknowledgement, STARTUP_FAILURE_ACTIONS } from '../account/channels.ts';
 import { pageRequest } from '../common/page-channel.ts';
 import type { StartupFailureViewModel } from './startup-failure-view.ts';
 
@@ -20,8 +20,6 @@ export const STARTUP_FAILURE_KINDS = [
   'unknown',
 ] as const;
 
-/** What the start-up failure page offers, in the order of its buttons. */
-export const STARTUP_FAILURE_ACTIONS = ['retry', 'quit'] as const;
 export type StartupFailureAction = (typeof STARTUP_FAILURE_ACTIONS)[number];
 
 export const desktopRequests = {

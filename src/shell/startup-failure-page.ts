@@ -1,9 +1,12 @@
-import { type SignInWall, STARTUP_FAILURE_PAGE } from '../account/index.ts';
+import {
+  type SignInWall,
+  STARTUP_FAILURE_ACTIONS,
+  STARTUP_FAILURE_PAGE,
+} from '../account/index.ts';
 import { describeError } from '../common/errors.ts';
 import type { Language } from '../common/language.ts';
 import type { Log } from '../common/log.ts';
 import { isOneOf } from '../common/records.ts';
-import { STARTUP_FAILURE_ACTIONS } from './channels.ts';
 import {
   buildStartupFailureViewModel,
   type StartupFailureCause,
