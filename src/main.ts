@@ -5,7 +5,12 @@ import { join } from 'node:path';
 // this one reaches its first line.
 enableCompileCache(join(import.meta.dirname, '..', '.cache', 'compiled'));
 
-const { createPlatform } = await import('./platform/index.ts');
-const { runApp } = await import('./shell/index.ts');
-
-runApp(createPlatform());
+try {
+  const { createPlatform } = await import('./platform/index.ts');
+  const { runApp } = await import('./shell/index.ts');
+  runApp(createPlatform());
+} catch (error) {
+  const { showStartFailure } = await import('./platform/desktop/start-failure.ts');
+  await showStartFailure(error);
+  process.exit(1);
+}

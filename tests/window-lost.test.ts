@@ -32,6 +32,7 @@ test('a harness that is ready while the browser is away gets its window, but not
   await person.sees(AT_WORK);
 
   killBrowser();
-  assert.equal(await app.ended(), 0);
+  assert.equal(await app.ended(), 1);
+  assert.equal(app.desktop.calls.at(-1)?.operation, 'show-error');
   await app.quit();
 });

@@ -1,25 +1,23 @@
-import { basename, dirname, join } from 'node:path';
+import { basename, join } from 'node:path';
 import type { Log } from '../common/log.ts';
 import { type BrowserHost, createBrowserHost } from './browser/index.ts';
 import { createApplication } from './desktop/application.ts';
 import { installedBrowsers } from './desktop/browsers.mjs';
-import { createIdentity, installedResources } from './desktop/identity.ts';
+import { createIdentity } from './desktop/identity.ts';
 import { createFileKeys, createKeyringKeys, systemKeyringEntry } from './desktop/key-stores.ts';
 import { createNetworkRequest } from './desktop/network-request.ts';
 import { createSecretStore } from './desktop/secret-store.ts';
-import { parseSettings } from './desktop/settings.ts';
 import { createSystemProxy } from './desktop/system-proxy.ts';
+import { describeThisRun } from './desktop/this-run.ts';
 import { createTools } from './desktop/tools.ts';
-import type { Platform, SystemName } from './platform.ts';
+import type { Platform } from './platform.ts';
+import { browserMissing, StartProblem } from './start-problem.ts';
 
 export * from './platform.ts';
 
 /** Called once, when the program loads. Looks at nothing of the machine before it is asked to. */
 export function createPlatform(log: Log = (line) => console.error(line)): Platform {
-  const realSystem = systemName();
-  const directory = dirname(dirname(import.meta.dirname));
-  const resources = installedResources(directory);
-  const settings = parseSettings(resources === undefined ? process.env : {});
+  const { system: realSystem, directory, resources, settings } = describeThisRun();
   const presentedSystem = settings.presentedSystem ?? realSystem;
   const identity = createIdentity({
     system: realSystem,
@@ -57,7 +55,7 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
   const platform: Platform = {
     presentedSystem,
     realSystem,
-    application: createApplication({ identity, browser, log }),
+    application: createApplication({ identity, browser, showError: tools.showError, log }),
     get theme() {
       return browser().theme;
     },
@@ -82,13 +80,8 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
   return Object.freeze(platform);
 }
 
-function systemName(): SystemName {
-  const { platform } = process;
-  return platform === 'darwin' || platform === 'win32' ? platform : 'linux';
-}
-
 function requireBrowser(chosen: string | undefined): string {
   const executable = chosen ?? installedBrowsers()[0];
   if (executable) return executable;
-  throw new Error('Orvane AI needs Chromium, Google Chrome or Microsoft Edge, and found none.');
+  throw new StartProblem(browserMissing);
 }

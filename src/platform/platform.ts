@@ -74,6 +74,8 @@ export interface Application {
 
   /** Asks every listener of `onQuitRequested`, closes the windows, and ends the process. */
   quit(): void;
+  /** The app cannot go on: shows why, waits until that is read, and quits with code 1. */
+  fail(title: string, text: string): Promise<void>;
   /** Ends the process without asking anybody. */
   exit(code: number): void;
   /** On every quit request: `quit`, a signal, the last window closed. */

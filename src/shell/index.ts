@@ -4,10 +4,12 @@ import type { Platform } from '../platform/index.ts';
 import { createApp } from './app.ts';
 import { bootstrap } from './bootstrap.ts';
 import type { AppContext } from './context.ts';
-import { showUnexpectedError } from './errors.ts';
+import { failUnexpectedly, showUnexpectedError } from './errors.ts';
 import { chooseEnvironment, configureAppIdentity } from './identity.ts';
 import { iconName } from './installation.ts';
+import { harnessLocale } from './preferences.ts';
 import { installQuitSequence } from './quit.ts';
+import { browserEndsAgain } from './texts.ts';
 
 /** A browser that ends again this soon would go on doing so. */
 const LOSSES_APART_MS = 60_000;
@@ -37,9 +39,7 @@ export function runApp(platform: Platform): void {
     .then(() => bootstrap(app))
     .catch((error) => {
       // On the way out, what was still being built finds its ground gone.
-      if (app.quitting) return;
-      showUnexpectedError(app, error);
-      application.quit();
+      if (!app.quitting) failUnexpectedly(app, error);
     });
 }
 
@@ -60,17 +60,13 @@ function followApplication(app: AppContext): void {
     const again = performance.now() - lastLoss < LOSSES_APART_MS;
     lastLoss = performance.now();
     if (again) {
-      console.error('[desktop] The browser under the app ended twice within a minute; quitting.');
-      application.quit();
+      failUnexpectedly(app, browserEndsAgain[harnessLocale(app)]);
       return;
     }
     app.log('[desktop] the browser under the app ended; starting it again');
     application
       .start()
       .then(window.resume)
-      .catch((error) => {
-        reportError(error);
-        application.quit();
-      });
+      .catch((error) => failUnexpectedly(app, error));
   });
 }

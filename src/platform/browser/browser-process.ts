@@ -6,6 +6,7 @@ import type { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
+import { browserFailed, dataFolderUnusable, StartProblem } from '../start-problem.ts';
 import { tuckAwayFirstWindow } from './first-window.ts';
 import { ProtocolConnection } from './protocol.ts';
 import { OWN_PAGE_HOST, SHELL_HOST } from './shell-server.ts';
@@ -49,7 +50,7 @@ export async function startBrowserProcess<Result>(
       const taken = PROFILE_TAKEN.includes(attempt.exitCode() ?? -1);
       if (!taken || options.cancel.aborted || Date.now() > giveUpAt) {
         const reason = attempt.ended.aborted ? attempt.lastWords() : describeError(error);
-        throw new Error(`The browser did not start: ${reason}`);
+        throw new StartProblem(browserFailed, reason);
       }
       await sleep(200);
     }
@@ -57,12 +58,12 @@ export async function startBrowserProcess<Result>(
 }
 
 function launch(options: BrowserProcessOptions) {
-  tuckAwayFirstWindow(options.profileDirectory);
+  const env = prepareProfile(options.profileDirectory);
   // A process group of its own: Ctrl+C in a terminal reaches only the app.
   const child = spawn(options.executable, browserArguments(options), {
     detached: process.platform !== 'win32',
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-    env: browserEnvironment(options.profileDirectory),
+    env,
   });
   const [, , , output, input] = child.stdio as unknown as [
     null,
@@ -110,6 +111,16 @@ function launch(options: BrowserProcessOptions) {
   };
 }
 
+/** Answers the environment that goes with it. */
+function prepareProfile(profileDirectory: string): NodeJS.ProcessEnv {
+  try {
+    tuckAwayFirstWindow(profileDirectory);
+    return browserEnvironment(profileDirectory);
+  } catch (error) {
+    throw new StartProblem(dataFolderUnusable(profileDirectory), describeError(error));
+  }
+}
+
 function killGroup(child: ChildProcess): void {
   if (child.pid === undefined) return;
   try {
@@ -150,16 +161,23 @@ function browserArguments(options: BrowserProcessOptions): readonly string[] {
   ];
 }
 
+function browserEnvironment(profileDirectory: string): NodeJS.ProcessEnv {
+  if (process.platform !== 'linux') return process.env;
+  return {
+    ...process.env,
+    PATH: `${idleTools(profileDirectory)}:${process.env.PATH}`,
+  };
+}
+
 /**
  * The browser enters every installed app into the person's application menu, by the system's own
  * tools. Started from there, ours would be a window without a process. So these tools do nothing.
  */
-function browserEnvironment(profileDirectory: string): NodeJS.ProcessEnv {
-  if (process.platform !== 'linux') return process.env;
-  const idleTools = join(profileDirectory, 'idle-tools');
-  mkdirSync(idleTools, { recursive: true });
+function idleTools(profileDirectory: string): string {
+  const directory = join(profileDirectory, 'idle-tools');
+  mkdirSync(directory, { recursive: true });
   for (const name of ['xdg-desktop-menu', 'xdg-icon-resource']) {
-    writeFileSync(join(idleTools, name), '#!/bin/sh\n', { mode: 0o755 });
+    writeFileSync(join(directory, name), '#!/bin/sh\n', { mode: 0o755 });
   }
-  return { ...process.env, PATH: `${idleTools}:${process.env.PATH}` };
+  return directory;
 }

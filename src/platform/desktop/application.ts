@@ -3,7 +3,8 @@ import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { createSignal } from '../../common/signal.ts';
 import type { BrowserHost } from '../browser/index.ts';
-import type { Application, Cancellable } from '../platform.ts';
+import type { Application, Cancellable, Dialogs } from '../platform.ts';
+import { dataFolderUnusable, StartProblem } from '../start-problem.ts';
 import type { Identity } from './identity.ts';
 import { createSingleInstance } from './single-instance.ts';
 
@@ -15,9 +16,10 @@ export function createApplication(options: {
   readonly identity: Identity;
   /** Asked for at the first start, when name, icon and folders are known. */
   readonly browser: () => BrowserHost;
+  readonly showError: Dialogs['showError'];
   readonly log: Log;
 }): Application {
-  const { identity, log } = options;
+  const { identity, showError, log } = options;
   const onListenerError = (error: unknown) =>
     log(`[platform] a listener failed: ${describeError(error)}`);
   const quitRequested = createSignal<[event: Cancellable]>(onListenerError);
@@ -31,6 +33,7 @@ export function createApplication(options: {
   });
   let browser: BrowserHost | undefined;
   let ending = false;
+  let exitCode = 0;
 
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, quit);
 
@@ -56,7 +59,13 @@ export function createApplication(options: {
     ending = true;
     void Promise.race([endBrowser(), sleep(ENDING_LIMIT)])
       .catch((error) => log(`[platform] the browser did not end well: ${describeError(error)}`))
-      .then(() => exit(0));
+      .then(() => exit(exitCode));
+  }
+
+  async function fail(title: string, text: string): Promise<void> {
+    exitCode = 1;
+    await showError(title, text);
+    quit();
   }
 
   async function endBrowser(): Promise<void> {
@@ -81,11 +90,19 @@ export function createApplication(options: {
     setIcon: identity.setIcon,
     setUserDataDirectory: identity.setUserDataDirectory,
     path: identity.path,
-    requestSingleInstanceLock: () => instance.request(identity.path('userData')),
+    requestSingleInstanceLock() {
+      const directory = identity.path('userData');
+      try {
+        return instance.request(directory);
+      } catch (error) {
+        throw new StartProblem(dataFolderUnusable(directory), describeError(error));
+      }
+    },
     onSecondInstance: secondInstance.subscribe,
     start,
     onBrowserLost: browserLost.subscribe,
     quit,
+    fail,
     exit,
     onQuitRequested: quitRequested.subscribe,
     onAllWindowsClosed: allWindowsClosed.subscribe,

@@ -1,0 +1,26 @@
+import { dirname } from 'node:path';
+import type { SystemName } from '../platform.ts';
+import { installedResources } from './identity.ts';
+import { parseSettings, type Settings } from './settings.ts';
+
+/** What is known of a run before anything of the app exists. */
+export interface ThisRun {
+  readonly system: SystemName;
+  /** Where the running code lies. */
+  readonly directory: string;
+  /** The resources folder of an installed build. */
+  readonly resources: string | undefined;
+  readonly settings: Settings;
+}
+
+export function describeThisRun(): ThisRun {
+  const { platform } = process;
+  const directory = dirname(dirname(dirname(import.meta.dirname)));
+  const resources = installedResources(directory);
+  return {
+    system: platform === 'darwin' || platform === 'win32' ? platform : 'linux',
+    directory,
+    resources,
+    settings: parseSettings(resources === undefined ? process.env : {}),
+  };
+}

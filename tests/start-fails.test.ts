@@ -1,0 +1,46 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { prepareApp } from './support/app.ts';
+
+const CAUSES: Readonly<
+  Record<
+    string,
+    { variables?: Record<string, string>; damage?: (data: string) => void; says: RegExp }
+  >
+> = {
+  'a browser that cannot be run': {
+    variables: { ORVANE_BROWSER: '/nowhere/browser' },
+    says: /browser.*ENOENT/s,
+  },
+  'a file where the data folder belongs': {
+    damage: (data) => {
+      rmSync(data, { recursive: true });
+      writeFileSync(data, '');
+    },
+    says: /zavro-desk-dev.*EEXIST/s,
+  },
+  'a lock that cannot be read': {
+    damage: (data) => mkdirSync(join(data, 'instance.lock')),
+    says: /zavro-desk-dev.*unable to open/s,
+  },
+  'an environment that does not exist': {
+    variables: { ZAVRO_ENV: 'moon' },
+    says: /moon/,
+  },
+};
+
+test('an app that cannot start says why, and ends as one that failed', async (t) => {
+  for (const [cause, { variables, damage, says }] of Object.entries(CAUSES)) {
+    await t.test(cause, async (t) => {
+      const app = await prepareApp(t, variables);
+      damage?.(app.directory);
+      app.start();
+      assert.equal(await app.ended(), 1);
+      const [call] = app.desktop.calls;
+      assert.equal(call?.operation, 'show-error');
+      assert.match(call.values.join('\n'), says);
+    });
+  }
+});
