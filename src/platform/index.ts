@@ -37,6 +37,7 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
       extraArguments: settings.browserArguments,
       presentedSystem,
       name: identity.name,
+      language: identity.language,
       iconPath: identity.icon,
       ownPagesDirectory: identity.resourcesDirectory,
       log,

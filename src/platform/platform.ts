@@ -60,6 +60,8 @@ export interface Application {
   /** A PNG picture of 256 pixels or more. */
   setIcon(path: string): void;
   setUserDataDirectory(path: string): void;
+  /** What the browser speaks, such as "zh-CN"; by itself it would follow the system. Before `start`. */
+  setLanguage(language: string): void;
   /** Looked up at each call, so that everything lands below the directory set above. */
   path(name: 'appData' | 'userData' | 'logs'): string;
 

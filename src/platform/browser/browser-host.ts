@@ -36,6 +36,8 @@ export interface BrowserHostOptions {
   readonly presentedSystem: SystemName;
   /** Of the window and of the application's entry in the system. */
   readonly name: string;
+  /** Such as "zh-CN". Absent: the system's. */
+  readonly language?: string | undefined;
   /** A PNG picture of 256 pixels or more. */
   readonly iconPath: string;
   /** The files that "file:" addresses may name. */

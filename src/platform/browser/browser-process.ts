@@ -8,6 +8,7 @@ import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { browserFailed, dataFolderUnusable, StartProblem } from '../start-problem.ts';
 import { tuckAwayFirstWindow } from './first-window.ts';
+import { removeForeignLock } from './profile-lock.ts';
 import { ProtocolConnection } from './protocol.ts';
 import { OWN_PAGE_HOST, SHELL_HOST } from './shell-server.ts';
 
@@ -16,6 +17,7 @@ export interface BrowserProcessOptions {
   readonly profileDirectory: string;
   readonly headless: boolean;
   readonly extraArguments: readonly string[];
+  readonly language?: string | undefined;
   readonly shellPort: number;
   /** Ends the browser at once, at whatever point of its start it is. */
   readonly cancel: AbortSignal;
@@ -41,6 +43,7 @@ export async function startBrowserProcess<Result>(
 ): Promise<Result> {
   const giveUpAt = Date.now() + HAND_OVER_LIMIT;
   for (;;) {
+    await removeForeignLock(options.profileDirectory);
     options.cancel.throwIfAborted();
     const attempt = launch(options);
     try {
@@ -58,7 +61,7 @@ export async function startBrowserProcess<Result>(
 }
 
 function launch(options: BrowserProcessOptions) {
-  const env = prepareProfile(options.profileDirectory);
+  const env = prepareProfile(options);
   // A process group of its own: Ctrl+C in a terminal reaches only the app.
   const child = spawn(options.executable, browserArguments(options), {
     detached: process.platform !== 'win32',
@@ -112,10 +115,11 @@ function launch(options: BrowserProcessOptions) {
 }
 
 /** Answers the environment that goes with it. */
-function prepareProfile(profileDirectory: string): NodeJS.ProcessEnv {
+function prepareProfile(options: BrowserProcessOptions): NodeJS.ProcessEnv {
+  const { profileDirectory } = options;
   try {
     tuckAwayFirstWindow(profileDirectory);
-    return browserEnvironment(profileDirectory);
+    return browserEnvironment(options);
   } catch (error) {
     throw new StartProblem(dataFolderUnusable(profileDirectory), describeError(error));
   }
@@ -132,8 +136,9 @@ function killGroup(child: ChildProcess): void {
 }
 
 function browserArguments(options: BrowserProcessOptions): readonly string[] {
+  const { language } = options;
   const root = process.getuid?.() === 0;
-  return [
+  return joinLists([
     '--remote-debugging-pipe',
     `--user-data-dir=${options.profileDirectory}`,
     `--host-resolver-rules=${[SHELL_HOST, OWN_PAGE_HOST]
@@ -154,18 +159,40 @@ function browserArguments(options: BrowserProcessOptions): readonly string[] {
     '--disable-quic',
     '--disable-sync',
     '--hide-crash-restore-bubble',
+    // The agent goes on working in pages that nobody looks at.
+    '--disable-background-timer-throttling',
+    '--disable-renderer-backgrounding',
+    '--disable-backgrounding-occluded-windows',
+    // What pages say that they want, and what the browser itself speaks.
+    ...(language ? [`--accept-lang=${language}`, `--lang=${language}`] : []),
     // The browser's sandbox refuses root; the second flag keeps its warning off the window.
     ...(root ? ['--no-sandbox', '--test-type'] : []),
     ...(options.headless ? ['--headless=new', '--screen-info={1920x1080}'] : []),
     ...options.extraArguments,
-  ];
+  ]);
 }
 
-function browserEnvironment(profileDirectory: string): NodeJS.ProcessEnv {
+/** Of these the browser takes only the last, so that one rule more would cost us all of ours. */
+const LISTS = ['--host-resolver-rules=', '--enable-features=', '--disable-features='];
+
+function joinLists(switches: readonly string[]): readonly string[] {
+  const listOf = (text: string) => LISTS.find((name) => text.startsWith(name));
+  const groups = Map.groupBy(switches, (text) => listOf(text) ?? text);
+  return [...groups].map(([name, texts]) =>
+    listOf(name) ? name + texts.map((text) => text.slice(name.length)).join() : name,
+  );
+}
+
+function browserEnvironment({
+  profileDirectory,
+  language,
+}: BrowserProcessOptions): NodeJS.ProcessEnv {
   if (process.platform !== 'linux') return process.env;
   return {
     ...process.env,
     PATH: `${idleTools(profileDirectory)}:${process.env.PATH}`,
+    // The switch for the browser's own language is not heard here.
+    ...(language && { LANGUAGE: language.replace('-', '_') }),
   };
 }
 

@@ -89,6 +89,7 @@ export function createApplication(options: {
     setName: identity.setName,
     setIcon: identity.setIcon,
     setUserDataDirectory: identity.setUserDataDirectory,
+    setLanguage: identity.setLanguage,
     path: identity.path,
     requestSingleInstanceLock() {
       const directory = identity.path('userData');

@@ -14,10 +14,12 @@ export interface Identity
     | 'setName'
     | 'setIcon'
     | 'setUserDataDirectory'
+    | 'setLanguage'
     | 'path'
   > {
   readonly name: string;
   readonly icon: string;
+  readonly language: string | undefined;
 }
 
 /** The resources folder of the installed build whose code lies in the directory, if it is one. */
@@ -42,6 +44,7 @@ export function createIdentity(options: {
   const directory = installed === undefined ? options.directory : join(installed, 'app');
   let name = '';
   let icon = '';
+  let language: string | undefined;
   let userData: string | undefined;
 
   const places: Readonly<Record<Parameters<Application['path']>[0], () => string>> = {
@@ -78,6 +81,12 @@ export function createIdentity(options: {
     },
     setUserDataDirectory(path: string) {
       userData = path;
+    },
+    get language() {
+      return language;
+    },
+    setLanguage(value: string) {
+      language = value;
     },
     path: (place: keyof typeof places) => places[place](),
   });

@@ -1,0 +1,58 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, symlinkSync } from 'node:fs';
+import { after, before, test } from 'node:test';
+import { createPerson } from '../../../peers/person/person.ts';
+import { build } from '../../../scripts/build.ts';
+import { createTestBrowser, openSite } from './test-browser.ts';
+
+await build();
+const browser = createTestBrowser({
+  language: 'zh-CN',
+  extraArguments: [
+    '--remote-debugging-port=0',
+    '--password-store=basic',
+    '--use-mock-keychain',
+    '--host-resolver-rules=MAP *.test 127.0.0.1',
+  ],
+});
+const person = createPerson(browser.profileDirectory);
+
+before(async () => {
+  // Left by a browser that was killed before the computer got its present name.
+  mkdirSync(browser.profileDirectory, { recursive: true });
+  symlinkSync('former-name-1', `${browser.profileDirectory}/SingletonLock`);
+  await browser.host.start();
+});
+after(() => browser.end());
+
+test('a developer can give a site a name, and pages hear the language of the app', async (t) => {
+  const window = browser.openFor(t);
+  const languages: (string | undefined)[] = [];
+  const site = await openSite((_path, response) => {
+    languages.push(response.req.headers['accept-language']);
+    return false;
+  });
+  t.after(site.close);
+  const { port } = new URL(site.origin);
+  await window.page.load(`http://shop.test:${port}/`);
+  assert.equal(await person.text(), '/');
+  assert.match(String(languages), /^zh-CN/);
+  assert.equal(await person.evaluate('navigator.language'), 'zh-CN');
+});
+
+test('a page goes on working at full speed behind a hidden window', async (t) => {
+  const window = browser.openFor(t);
+  await window.page.load(`file://${browser.ownPagesDirectory}/splash.html`);
+  window.show();
+  window.hide();
+  // Slowed down, a timer comes once a second.
+  const time = person.evaluate(`new Promise((resolve) => {
+    const start = performance.now();
+    let rest = 40;
+    const tick = () => rest-- ? setTimeout(tick, 5) : resolve(performance.now() - start);
+    document.visibilityState === 'hidden'
+      ? tick()
+      : document.addEventListener('visibilitychange', tick, { once: true });
+  })`);
+  assert.ok(Number(await time) < 10_000, `${await time}`);
+});
