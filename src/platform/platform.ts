@@ -74,12 +74,17 @@ export interface Application {
   /** The browser is gone, and every window with it, without their "closed". */
   onBrowserLost(listener: () => void): Unsubscribe;
 
+  /** The computer has slept. Told some seconds after it woke. */
+  onResume(listener: () => void): Unsubscribe;
+
   /** Asks every listener of `onQuitRequested`, closes the windows, and ends the process. */
   quit(): void;
   /** The app cannot go on: shows why, waits until that is read, and quits with code 1. */
   fail(title: string, text: string): Promise<void>;
   /** Ends the process without asking anybody. */
   exit(code: number): void;
+  /** Has the app start again, with the same command line, as soon as this process has ended. */
+  relaunch(): void;
   /** On every quit request: `quit`, a signal, the last window closed. */
   onQuitRequested(listener: (event: Cancellable) => void): Unsubscribe;
   onAllWindowsClosed(listener: () => void): Unsubscribe;

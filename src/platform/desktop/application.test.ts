@@ -6,13 +6,19 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { type TestContext, test } from 'node:test';
+import { until } from '../../../tests/support/until.ts';
 
 /** An app without a window. It says what happens to it, one word a line. */
 const PROGRAM = `
 import { createPlatform } from ${JSON.stringify(join(import.meta.dirname, '..', 'index.ts'))};
 const { application } = createPlatform();
 application.setUserDataDirectory(application.path('appData'));
-application.onSecondInstance((commandLine) => console.log('told ' + commandLine.at(-1)));
+application.onSecondInstance((commandLine) => {
+  const told = commandLine.at(-1);
+  console.log('told ' + told);
+  if (told === 'start-again') application.relaunch();
+  if (told === 'start-again' || told === 'end') application.exit(0);
+});
 if (application.requestSingleInstanceLock()) {
   let requests = 0;
   application.onQuitRequested(() => { throw new Error('a listener that fails'); });
@@ -100,4 +106,18 @@ test('every signal is a request to quit, which can be held back', async (t) => {
     assert.deepEqual(await ended, [0, null]);
     assert.equal(existsSync(join(folder, 'instance.json')), false);
   }
+});
+
+test('an app that starts again takes its own place', async (t) => {
+  const { folder, start } = createStarter(t);
+  const app = start();
+  assert.equal(await app.next(), 'first');
+  const ended = once(app.child, 'exit');
+  assert.equal(await start('start-again').next(), 'second');
+  await ended;
+
+  const note = join(folder, 'instance.json');
+  await until('the next process', () => existsSync(note));
+  assert.equal(await start('end').next(), 'second');
+  await until('its end', () => !existsSync(note));
 });

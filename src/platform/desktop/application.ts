@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
@@ -7,6 +8,7 @@ import type { Application, Cancellable, Dialogs } from '../platform.ts';
 import { dataFolderUnusable, StartProblem } from '../start-problem.ts';
 import type { Identity } from './identity.ts';
 import { createSingleInstance } from './single-instance.ts';
+import { watchSleep } from './sleep.ts';
 
 /** The browser ends well within this; one that hangs must not keep the process. */
 const ENDING_LIMIT = 5000;
@@ -26,6 +28,7 @@ export function createApplication(options: {
   const secondInstance = createSignal<[commandLine: readonly string[]]>(onListenerError);
   const browserLost = createSignal<[]>(onListenerError);
   const allWindowsClosed = createSignal<[]>(onListenerError);
+  const resumed = createSignal<[]>(onListenerError);
   const instance = createSingleInstance({
     commandLine: process.argv,
     onSecondInstance: secondInstance.emit,
@@ -36,6 +39,7 @@ export function createApplication(options: {
   let exitCode = 0;
 
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, quit);
+  watchSleep(resumed.emit);
 
   async function start(): Promise<void> {
     if (!browser) {
@@ -78,6 +82,11 @@ export function createApplication(options: {
     void instance.toldOther().then(() => process.exit(code));
   }
 
+  function relaunch(): void {
+    process.off('exit', startAgain);
+    process.once('exit', startAgain);
+  }
+
   return Object.freeze({
     packaged: identity.packaged,
     directory: identity.directory,
@@ -102,10 +111,17 @@ export function createApplication(options: {
     onSecondInstance: secondInstance.subscribe,
     start,
     onBrowserLost: browserLost.subscribe,
+    onResume: resumed.subscribe,
     quit,
     fail,
     exit,
+    relaunch,
     onQuitRequested: quitRequested.subscribe,
     onAllWindowsClosed: allWindowsClosed.subscribe,
   });
+}
+
+function startAgain(): void {
+  const { execPath, execArgv, argv } = process;
+  spawn(execPath, [...execArgv, ...argv.slice(1)], { detached: true, stdio: 'ignore' });
 }
