@@ -37,7 +37,8 @@ async function showFailure(): Promise<void> {
   });
   say('copy', texts.copyDetails);
   element('copy', HTMLButtonElement).addEventListener('click', () => {
-    if (copyText([message, ...logTail].join('\n'))) say('copy', texts.copied);
+    const copied = copyText([message, ...logTail].join('\n'));
+    say('copy', copied ? texts.copied : texts.copyFailed);
   });
   for (const action of STARTUP_FAILURE_ACTIONS) {
     offer(action, model.actions[action], async () => {

@@ -9,4 +9,8 @@ export const splashTexts = {
   },
   copyDetails: { zh: '复制详情', en: 'Copy details' },
   copied: { zh: '已复制', en: 'Copied' },
+  copyFailed: {
+    zh: '没能复制，请选中详情中的文字',
+    en: 'Not copied. Select the text under Details',
+  },
 } as const satisfies Readonly<Record<string, Bilingual>>;
