@@ -17,6 +17,8 @@ const pageCode = {
   'platform/private-world': 'src/platform/browser/page/private-world.ts',
   'platform/page-world': 'src/platform/browser/page/page-world.ts',
 };
+/** Runs in the harness's process, where nothing else of the app is. */
+const harnessCode = { 'harness-node-entry': 'src/harness/node-entry.ts' };
 const copied = ['src/pages/*.html', 'resources/**'];
 
 /**
@@ -27,22 +29,35 @@ export async function build(): Promise<void> {
   if (await isUpToDate()) return;
   const builtAt = Date.now();
   const { build: bundle } = await import('esbuild');
-  const { outputFiles, metafile } = await bundle({
+  const common = {
     absWorkingDir: root,
-    entryPoints: pageCode,
     outdir: output,
     bundle: true,
-    format: 'iife',
-    loader: { '.svg': 'dataurl' },
     metafile: true,
     write: false,
-  });
+  } as const;
+  const bundles = await Promise.all([
+    bundle({
+      ...common,
+      entryPoints: pageCode,
+      format: 'iife',
+      loader: { '.svg': 'dataurl' },
+    }),
+    bundle({
+      ...common,
+      entryPoints: harnessCode,
+      format: 'esm',
+      platform: 'node',
+      outExtension: { '.js': '.mjs' },
+    }),
+  ]);
+  const outputFiles = bundles.flatMap((bundled) => bundled.outputFiles);
   await Promise.all(outputFiles.map(({ path, contents }) => replaceFile(path, contents)));
 
   const sources = copied.flatMap((pattern) => globSync(pattern, { cwd: root }));
   await Promise.all(sources.map(copyIntoOutput));
   const inputs = [
-    ...Object.keys(metafile.inputs),
+    ...bundles.flatMap(({ metafile }) => Object.keys(metafile.inputs)),
     ...sources,
     relative(root, import.meta.filename),
   ];

@@ -175,7 +175,7 @@ async function startHarness(t: TestContext, options: HarnessOptions = {}) {
     process.execPath,
     [
       '--expose-internals',
-      join(ROOT, 'resources/harness-node-entry.mjs'),
+      join(ROOT, 'src/harness/node-entry.ts'),
       join(ROOT, 'node_modules/@kestrova-ai/ravk/bin/ravk.js'),
       ...['web', '--patch', 'overlay.yml', '--no-open', '--host', '127.0.0.1', '--port', port],
     ],

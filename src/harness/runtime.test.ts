@@ -12,7 +12,7 @@ import { HarnessRuntime, type HarnessRuntimeOptions } from './runtime.ts';
 import type { HarnessPhase, HarnessSnapshot } from './snapshot.ts';
 import { PLUGIN_FAILURE_PREFIX } from './wire.ts';
 
-const NODE_ENTRY = join(import.meta.dirname, '../../resources/harness-node-entry.mjs');
+const NODE_ENTRY = join(import.meta.dirname, 'node-entry.ts');
 
 /** What every harness program of these tests begins with. */
 const PROGRAM = `
@@ -324,16 +324,24 @@ test(
   },
 );
 
-test('a harness leaves when the app is gone', async (t) => {
+test('a harness leaves when the app is gone, by force with all that it has started', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-harness-'));
   t.after(() => rmSync(folder, { recursive: true }));
-  const program = join(folder, 'harness.mjs');
-  writeFileSync(program, `console.log('up'); setInterval(() => {}, 1000);`);
-  const harness = spawn(process.execPath, [NODE_ENTRY, program], {
-    stdio: ['pipe', 'pipe', 'inherit'],
-  });
-  assert.ok(harness.stdin && harness.stdout);
-  await once(harness.stdout, 'data');
-  harness.stdin.end();
-  assert.deepEqual(await once(harness, 'exit'), [null, 'SIGTERM']);
+  async function leave(text: string): Promise<unknown> {
+    const program = join(folder, `${text.length}.mjs`);
+    writeFileSync(program, `${text}; console.log('up'); setInterval(() => {}, 1000);`);
+    const harness = spawn(process.execPath, [NODE_ENTRY, program], {
+      stdio: ['pipe', 'pipe', 'inherit'],
+    });
+    await once(harness.stdout, 'data');
+    harness.stdin.end();
+    return (await once(harness, 'exit'))[1];
+  }
+  const stubborn = `
+    import { spawn } from 'node:child_process';
+    spawn('sleep', ['62'], { env: { FOLDER: '${folder}' } });
+    process.on('SIGTERM', () => {});
+  `;
+  assert.deepEqual(await Promise.all([leave(''), leave(stubborn)]), ['SIGTERM', 'SIGKILL']);
+  await until('its program to end', () => processesOf(folder).length === 0);
 });

@@ -1,6 +1,11 @@
 // Runs first in the harness's process: loads the harness, says why it could not start or had to end,
 // and takes it along when the app is gone.
+import { setTimeout as delay } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
+import { describeError } from '../common/errors.ts';
+import { endProgram, programsStartedBy } from './programs.ts';
+
+const PATIENCE_MS = 4_000;
 
 // The harness finds its command line as if it had been started directly.
 process.argv.splice(1, 1);
@@ -17,13 +22,18 @@ process.on('uncaughtExceptionMonitor', (error, origin) => {
 });
 
 try {
-  await import(pathToFileURL(process.argv[1]));
+  await import(String(pathToFileURL(process.argv[1] ?? '')));
 } catch (error) {
-  console.error(`RAVK entry failed: ${error?.message ?? error}`);
+  console.error(`RAVK entry failed: ${describeError(error)}`);
   process.exit(1);
 }
 
-function leave() {
-  process.kill(process.pid, 'SIGTERM');
-  setTimeout(() => process.kill(process.pid, 'SIGKILL'), 4000).unref();
+async function leave(): Promise<void> {
+  // On Windows nobody can be asked to go.
+  if (process.platform !== 'win32') {
+    process.kill(process.pid, 'SIGTERM');
+    await delay(PATIENCE_MS, undefined, { ref: false });
+  }
+  for (const { id } of await programsStartedBy(process.pid)) endProgram(id);
+  endProgram(process.pid);
 }
