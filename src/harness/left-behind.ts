@@ -18,11 +18,7 @@ export async function noteHarnessProcess(home: string, id: number): Promise<void
  * the pipe to its app broke; when it does not, it is ended with all that it has started. Answers
  * whether there was one.
  */
-export async function endHarnessLeftBehind(
-  home: string,
-  patienceMs: number,
-  signal: AbortSignal,
-): Promise<boolean> {
+export async function endHarnessLeftBehind(home: string, patienceMs: number): Promise<boolean> {
   const { id, started } = readJsonObject(notePath(home)) ?? {};
   async function leftBehind(): Promise<readonly Program[]> {
     if (typeof id !== 'number' || !isProcessAlive(id)) return [];
@@ -34,7 +30,7 @@ export async function endHarnessLeftBehind(
   const elapsed = () => performance.now() - began;
   let family = await leftBehind();
   const found = family.length > 0;
-  while (family.length > 0 && elapsed() < patienceMs + KILL_LIMIT_MS && !signal.aborted) {
+  while (family.length > 0 && elapsed() < patienceMs + KILL_LIMIT_MS) {
     if (elapsed() > patienceMs) for (const program of family) endProgram(program.id);
     await delay(POLL_MS);
     family = await leftBehind();

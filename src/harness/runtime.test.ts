@@ -308,10 +308,12 @@ test(
     const note = join(left.home, '.desktop-harness-process.json');
     await until('the note of it', () => existsSync(note));
 
-    const next = await runtimeOf(t, HEALTHY, { preferredPort, ravkHome: left.home });
+    const nextRuntime = () => runtimeOf(t, HEALTHY, { preferredPort, ravkHome: left.home });
+    const next = await nextRuntime();
+    await next.runtime.stop();
+    await until('the programs to end', () => left.programs().length === 0);
     await next.start();
     assert.equal(next.runtime.snapshot().url, `http://127.0.0.1:${preferredPort}`);
-    await until('the programs to end', () => left.programs().length === 0);
     await next.runtime.stop();
 
     // Its number went to another program.
@@ -319,7 +321,7 @@ test(
     t.after(() => stranger.kill());
     const { started } = JSON.parse(readFileSync(note, 'utf8'));
     writeFileSync(note, JSON.stringify({ id: stranger.pid, started }));
-    await next.start();
+    await (await nextRuntime()).start();
     assert.equal(stranger.exitCode ?? stranger.signalCode, null);
   },
 );

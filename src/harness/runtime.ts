@@ -97,14 +97,18 @@ export class HarnessRuntime {
 
   /** The harness whose end would be a crash. */
   #child: Child | undefined;
-  /** The end of the last harness that was told to go. There is never more than one. */
-  #ending = Promise.resolve();
+  /**
+   * The end of the last harness that was told to go, at first of one whose app was killed. There is
+   * never more than one.
+   */
+  #ending: Promise<void>;
   /** Belongs to the latest start or stop; aborted when a newer one comes or its harness fails. */
   #turn = new AbortController();
 
   constructor(options: HarnessRuntimeOptions) {
     this.#options = { ...LIMITS, ...options };
     this.#log = createHarnessLog(options.logPath, options.echoLogs);
+    this.#ending = this.#endLeftBehind();
   }
 
   snapshot(): HarnessSnapshot {
@@ -145,7 +149,6 @@ export class HarnessRuntime {
 
     const { ravkHome, preferredPort } = this.#options;
     await mkdir(ravkHome, { recursive: true });
-    await this.#endLeftBehind(turn);
     for (const path of await removeStaleWriterLocks(ravkHome)) {
       this.note(`[desktop] removed stale writer lock ${path}`);
     }
@@ -223,12 +226,11 @@ export class HarnessRuntime {
     this.#setState('idle', NOT_RUNNING);
   }
 
-  /** First of all: it holds the port, and may still write into the home. */
-  async #endLeftBehind(turn: AbortSignal): Promise<void> {
+  async #endLeftBehind(): Promise<void> {
     const { ravkHome, terminateTimeoutMs } = this.#options;
     try {
-      const found = await endHarnessLeftBehind(ravkHome, terminateTimeoutMs, turn);
-      if (found) this.note('[desktop] the Harness of an earlier run had to end first');
+      const found = await endHarnessLeftBehind(ravkHome, terminateTimeoutMs);
+      if (found) this.note('[desktop] ended the Harness that an earlier run left behind');
     } catch (error) {
       this.note(`[desktop] looking for an earlier Harness failed: ${describeError(error)}`);
     }
