@@ -77,6 +77,7 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
     openPath: tools.openPath,
     workAreas: () => browser().workAreas(),
     createWindow: (options) => browser().createWindow(options),
+    partition: (name) => browser().partition(name),
   };
   return Object.freeze(platform);
 }

@@ -30,6 +30,22 @@ export interface Platform {
   /** The displays' work areas. Known once the browser has started. */
   workAreas(): readonly Bounds[];
   createWindow(options: WindowOptions): DesktopWindow;
+  /**
+   * What pages keep in the browser, apart for each partition. One whose name begins with "persist:"
+   * outlives the browser.
+   */
+  partition(name: string): Partition;
+}
+
+/** Of the app's own pages. */
+export const APP_PARTITION = 'persist:main';
+
+export interface Partition {
+  /** All that pages of any address have left there: stores, cookies and the cache. */
+  erase(): Promise<void>;
+  clearHttpCache(): Promise<void>;
+  cookies(address: string): Promise<readonly { readonly name: string }[]>;
+  removeCookie(address: string, name: string): Promise<void>;
 }
 
 export type SystemName = 'darwin' | 'win32' | 'linux';
@@ -138,11 +154,133 @@ export interface DesktopWindow {
   /** As if the person had closed it: the listeners of `onClose` are asked. */
   close(): void;
 
+  /** A further page of the app's own, over the window's page. */
+  openOverlay(options: OverlayOptions): Overlay;
+  /** A web page that is none of the app's. Rejects when the window closes before it is there. */
+  openGuest(options: GuestOptions): Promise<Guest>;
+
   onClose(listener: (event: Cancellable) => void): Unsubscribe;
   onClosed(listener: () => void): Unsubscribe;
   onFocus(listener: () => void): Unsubscribe;
+  onBlur(listener: () => void): Unsubscribe;
   /** Moved, resized, maximised or restored from that. */
   onBoundsChanged(listener: () => void): Unsubscribe;
+}
+
+export interface OverlayOptions {
+  readonly bridge: PageBridgeOptions;
+  /** From the top left of the window's page, in pixels of the window. */
+  readonly bounds: Bounds;
+}
+
+/** Closes with its window. Where its page has no ground of its own, the page below is seen. */
+export interface Overlay {
+  readonly page: Page;
+  setBounds(bounds: Bounds): void;
+  show(): void;
+  hide(): void;
+  close(): void;
+}
+
+export interface GuestOptions {
+  readonly partition: string;
+  readonly filter: RequestFilter;
+}
+
+/** Asked before anything leaves a guest: a load, a fetch, a WebSocket, in any frame or worker. */
+export interface RequestFilter {
+  /**
+   * Runs once, as a function's body in which `decideBy` takes the `RequestRule`. The rule has to
+   * answer at once, and so runs beside the browser and knows nothing but the facts it is given.
+   */
+  readonly script: string;
+  /** Plain data; `Guest.setFilterFacts` brings it up to date. */
+  readonly facts: unknown;
+}
+
+/** Answers why the request is refused, or nothing for one that may go. */
+export type RequestRule = (request: GuestRequest, facts: unknown) => string | undefined;
+
+export interface GuestRequest {
+  readonly address: string;
+  /** "main-frame" and "sub-frame" for documents, "websocket", "image" and so on for the rest. */
+  readonly resource: string;
+}
+
+/**
+ * A web page in a window, as a stranger: it gets no bridge, no permission, no window and no dialog
+ * of its own. It is parked unseen behind the window's page until it is given a place.
+ */
+export interface Guest {
+  /** Empty before the first load. */
+  readonly address: string;
+  readonly title: string;
+  readonly loading: boolean;
+  readonly destroyed: boolean;
+
+  /**
+   * Loads a web address, or "about:blank". Rejects with a `NavigationError`; its code is
+   * "ERR_BLOCKED_BY_CLIENT" when the filter refused, which `onRefused` has told by then.
+   */
+  load(address: string): Promise<void>;
+  stop(): void;
+  reload(): void;
+  /** False when there is nothing to go back to. */
+  back(): Promise<boolean>;
+  forward(): Promise<boolean>;
+
+  /** From the top left of the window's page, in pixels of the window; without bounds it is parked. */
+  place(bounds: Bounds | undefined): void;
+  /** Gives it the keyboard. */
+  focus(): void;
+  close(): void;
+
+  /** As if typed, in the place of what is selected. The person keeps the keyboard. */
+  insertText(text: string): Promise<void>;
+  press(key: KeyPress): Promise<void>;
+  /** Also of a parked guest. Rejects when there is no picture in time, as in a minimised window. */
+  capture(options: CaptureOptions): Promise<Uint8Array>;
+  openDevTools(): Promise<DevTools>;
+  setFilterFacts(facts: unknown): void;
+
+  /** Address, title or whether it loads. */
+  onChanged(listener: () => void): Unsubscribe;
+  onRefused(listener: (request: GuestRequest & { readonly reason: string }) => void): Unsubscribe;
+  /** It asked for a new window, and never gets one. */
+  onNewWindow(listener: (address: string) => void): Unsubscribe;
+  /** Its process has ended; a new load gets another one. */
+  onCrashed(listener: () => void): Unsubscribe;
+  onClosed(listener: () => void): Unsubscribe;
+}
+
+export interface KeyPress {
+  /** As in the page's own events: "Enter", "ArrowDown", "F5", "a". */
+  readonly key: string;
+  readonly modifiers: readonly KeyModifier[];
+  /** What it types, if anything. */
+  readonly text: string | undefined;
+}
+
+export type KeyModifier = 'alt' | 'control' | 'meta' | 'shift';
+
+export interface CaptureOptions {
+  /** Of the visible page, in its own pixels; all of it when absent. */
+  readonly area?: Bounds;
+  /** Of the picture against the page. */
+  readonly scale?: number;
+  readonly type: 'png' | 'jpeg';
+  /** From 0 to 100, of a JPEG. */
+  readonly quality?: number;
+}
+
+/** A line of its own to the page's developer tools. While it is open the page believes it has the focus. */
+export interface DevTools {
+  /** Input takes its turn in the window, and leaves the person the keyboard. */
+  send(method: string, parameters?: object): Promise<unknown>;
+  onEvent(listener: (method: string, parameters: unknown) => void): Unsubscribe;
+  /** With the page, by the browser, or by `close`. */
+  onClosed(listener: () => void): Unsubscribe;
+  close(): void;
 }
 
 export interface Page {

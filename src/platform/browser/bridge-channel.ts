@@ -13,6 +13,9 @@ export type PageMessage =
       readonly values: readonly unknown[];
     }
   | { readonly type: 'focus'; readonly focused: boolean }
+  /** Somebody types here, and should not be interrupted. */
+  | { readonly type: 'typing'; readonly typing: boolean }
+  | { readonly type: 'title'; readonly title: string }
   | { readonly type: 'controls'; readonly boxes: readonly Bounds[] };
 
 export type ProcessMessage =
@@ -29,10 +32,16 @@ export interface PageBeginning {
 
 /** Given to the private world's script. */
 export interface PrivateWorldOptions {
-  /** The text by which the process knows the one synchronous request. */
+  /** Absent in a page that is none of the app's. */
+  readonly bridge: PageBridgeWords | undefined;
+  /** The window has no title bar, and is moved by the top of this page. */
+  readonly movesWindow: boolean;
+}
+
+/** Words that only our two scripts know, and the page's own world only until the page begins. */
+export interface PageBridgeWords {
+  /** By which the process knows the one synchronous request. */
   readonly beginning: string;
   /** The name of the event that hands over the message port. */
   readonly handOver: string;
-  /** The window has no title bar, and is moved by the top of its page. */
-  readonly movesWindow: boolean;
 }

@@ -4,27 +4,24 @@ import { windowGround } from '../../common/brand.ts';
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
-import type {
-  Bounds,
-  DesktopWindow,
-  MessageOptions,
-  PageRequestHandler,
-  PageRequests,
-  Platform,
-  SystemName,
-  Theme,
-  WindowOptions,
+import {
+  APP_PARTITION,
+  type Bounds,
+  type DesktopWindow,
+  type MessageOptions,
+  type PageRequestHandler,
+  type PageRequests,
+  type Platform,
+  type SystemName,
+  type Theme,
+  type WindowOptions,
 } from '../platform.ts';
 import { type BrowserProcess, startBrowserProcess } from './browser-process.ts';
+import { type BrowserRun, beginRun } from './browser-run.ts';
+import { showMessage } from './messages.ts';
+import { createPartition } from './partitions.ts';
 import type { ShellLook } from './shell-channel.ts';
-import {
-  SHELL_ORIGIN,
-  SHELL_PERMISSIONS,
-  type ShellServer,
-  startShellServer,
-} from './shell-server.ts';
-import { createShellWindows, type ShellWindow } from './shell-window.ts';
-import { followTargets } from './targets.ts';
+import { type ShellServer, startShellServer } from './shell-server.ts';
 import { createTheme } from './theme.ts';
 import { createWindow, type OwnedWindow } from './window.ts';
 
@@ -65,6 +62,7 @@ export interface BrowserHost {
   readonly theme: Theme;
   readonly pageRequests: PageRequests;
   readonly clipboard: Platform['clipboard'];
+  readonly partition: Platform['partition'];
   /** Answers the chosen button's index. */
   showMessage(options: MessageOptions, owner?: DesktopWindow): Promise<number>;
 }
@@ -74,14 +72,6 @@ const START_LIMIT = 90_000;
 /** The ground of the app's own pages, so that nothing flashes before the first of them. */
 function ownLook(dark: boolean): ShellLook {
   return { dark, background: windowGround(dark) };
-}
-
-/** What exists between a start of the browser and its end. */
-interface Run {
-  readonly process: BrowserProcess;
-  readonly open: () => Promise<ShellWindow>;
-  /** Opened ahead, for the first window or for a message without one. */
-  spare: Promise<ShellWindow> | undefined;
 }
 
 export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
@@ -101,7 +91,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
 
   let server: ShellServer | undefined;
   let starting: { readonly cancel: () => void; readonly over: Promise<void> } | undefined;
-  let run: Run | undefined;
+  let run: BrowserRun | undefined;
   let workAreas: readonly Bounds[] = [];
 
   function start(): Promise<void> {
@@ -122,37 +112,21 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     run = await startBrowserProcess({ ...options, shellPort: server.port, cancel }, begin);
   }
 
-  async function begin(process: BrowserProcess): Promise<Run> {
-    const { browser } = process.connection;
+  async function begin(process: BrowserProcess): Promise<BrowserRun> {
     process.ended.addEventListener('abort', () => {
       if (run?.process !== process) return;
       endRun();
       lost.emit();
     });
-    for (const name of SHELL_PERMISSIONS) {
-      browser.tell('Browser.setPermission', {
-        permission: { name },
-        setting: 'granted',
-        origin: SHELL_ORIGIN,
-      });
-    }
-    const targets = followTargets(browser);
-    const { name } = options;
-    const shellWindows = createShellWindows({ process, targets, shellScript, name, titleBar });
-    const open = async () => {
-      const window = await shellWindows.open();
-      // The page of a window without its shell has nowhere to be.
-      window.shell.on('Inspector.targetCrashed', () => void process.stop());
-      window.onEvent((event) => {
+    return beginRun(process, {
+      shellScript,
+      name: options.name,
+      titleBar,
+      onEvent(event) {
         if (event.type === 'system-theme') learnSystem(event.dark);
         else if (event.type === 'work-areas') workAreas = event.areas;
-      });
-      return window;
-    };
-    const window = await open();
-    learnSystem(window.systemDark());
-    workAreas = await window.call('workAreas');
-    return { process, open, spare: Promise.resolve(window) };
+      },
+    });
   }
 
   function endRun(): void {
@@ -162,42 +136,21 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     for (const window of ended) window.end();
   }
 
-  function requireRun(): Run {
+  function requireRun(): BrowserRun {
     if (run) return run;
     throw new Error('The browser is not running.');
   }
 
-  function takeWindow(): Promise<ShellWindow> {
-    const current = requireRun();
-    const opening = current.spare ?? current.open();
-    current.spare = undefined;
-    return opening;
-  }
-
-  async function showMessage(message: MessageOptions, owner?: DesktopWindow): Promise<number> {
-    const owned = [...windows].find(({ window }) => (owner ? window === owner : window.visible));
-    if (!owned) return showMessageAlone(message);
-    // A message that nobody sees is never answered.
-    owned.window.show();
-    const shell = await owned.opening;
-    return shell.call('showMessage', message).catch(() => message.cancelIndex);
-  }
-
-  async function showMessageAlone(message: MessageOptions): Promise<number> {
-    const { browser } = requireRun().process.connection;
-    const opening = takeWindow();
-    try {
-      return await (await opening).call('showMessageAlone', message, ownLook(theme.dark));
-    } catch {
-      // Closed by the person, at whatever point.
-      return message.cancelIndex;
-    } finally {
-      opening.then(
-        ({ targetId }) => browser.tell('Target.closeTarget', { targetId }),
-        () => {},
-      );
-    }
-  }
+  const partition = (name: string) =>
+    createPartition(async (work) => {
+      const { viewIn, spareWindow } = requireRun();
+      const present = viewIn(name);
+      if (present) return work(present.session);
+      const [owned] = windows;
+      const { openView } = await (owned?.opening ?? spareWindow());
+      const view = await openView({ partition: name, place: { layer: 'behind' } });
+      return work(view.session).finally(() => view.tell('close'));
+    });
 
   return Object.freeze({
     start,
@@ -213,14 +166,15 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     onLost: lost.subscribe,
 
     createWindow(windowOptions: WindowOptions): DesktopWindow {
-      const { browser } = requireRun().process.connection;
+      const { process, takeWindow } = requireRun();
       const owned = createWindow({
         opening: takeWindow(),
-        browser,
+        connection: process.connection,
         theme,
         options: windowOptions,
         scripts,
-        movesWindow: !titleBar,
+        movedByPage: !titleBar,
+        partition: partition(APP_PARTITION),
         ownPagesDirectory: options.ownPagesDirectory,
         handlerOf: (channel) => handlers.get(channel),
         onClosed() {
@@ -247,6 +201,8 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
         await (await owned.opening).call('writeClipboard', text);
       },
     }),
-    showMessage,
+    partition,
+    showMessage: (message: MessageOptions, owner?: DesktopWindow) =>
+      showMessage(message, { owner, windows, run: requireRun, look: ownLook(theme.dark) }),
   });
 }

@@ -3,72 +3,84 @@ import type { Log } from '../../common/log.ts';
 import { describePageUrl } from '../../common/page-address.ts';
 import type { PagePush } from '../../common/page-channel.ts';
 import { createSignal } from '../../common/signal.ts';
-import type {
-  Page,
-  PageBridgeOptions,
-  PageRequestHandler,
-  PermissionQuestion,
+import {
+  NavigationError,
+  type Page,
+  type PageBridgeOptions,
+  type PageRequestHandler,
+  type Partition,
+  type PermissionQuestion,
 } from '../platform.ts';
 import type { PageMessage } from './bridge-channel.ts';
 import { createNavigation } from './navigation.ts';
 import { createOwnPages } from './own-pages.ts';
 import { installPageBridge, type PageBridge, type PageBridgeParts } from './page-bridge.ts';
-import type { ProtocolSession } from './protocol.ts';
-import type { ShellEvent } from './shell-channel.ts';
-import type { ShellWindow } from './shell-window.ts';
+import { createPageNetwork } from './page-network.ts';
+import type { ProtocolConnection, ProtocolSession } from './protocol.ts';
+import type { ViewEvent } from './shell-channel.ts';
+import { VIEW_ADDRESS } from './shell-server.ts';
+import type { View } from './view.ts';
 
 const ZOOM_STEP = 1.2;
+/** A page whose process ends more often than this within a minute is left alone. */
+const RELOADS_PER_MINUTE = 3;
 
-export interface PageOptions {
-  /** Runs the work when the window stands, in the order of the calls. */
-  readonly withWindow: (work: (window: ShellWindow) => void) => void;
-  readonly opened: Promise<ShellWindow>;
-  readonly browser: ProtocolSession;
-  readonly bridge: PageBridgeOptions;
+/** What all pages of the app have in common. */
+export interface PageSurroundings {
+  readonly connection: ProtocolConnection;
   readonly scripts: PageBridgeParts['scripts'];
-  readonly movesWindow: boolean;
   readonly ownPagesDirectory: string;
   readonly handlerOf: (channel: string) => PageRequestHandler | undefined;
-  readonly onMessage: (message: Exclude<PageMessage, { readonly type: 'request' }>) => void;
+  readonly partition: Partition;
   readonly log: Log;
+}
+
+export interface PageOptions extends PageSurroundings {
+  readonly view: Promise<View>;
+  readonly bridge: PageBridgeOptions;
+  readonly movesWindow: boolean;
+  readonly onMessage: (message: Exclude<PageMessage, { readonly type: 'request' }>) => void;
 }
 
 export interface OwnedPage {
   readonly page: Page;
-  /** The window is gone, and the page with it. */
+  /** The view is gone, and the page with it. */
   end(): void;
 }
 
-/** The app's page in a window: one view, whatever it shows. */
+/** A page of the app in a view, whatever it shows. */
 export function createPage(options: PageOptions): OwnedPage {
-  const { withWindow, opened, log } = options;
+  const { view: opening, log } = options;
   const onListenerError = (error: unknown) =>
     log(`[platform] a page listener failed: ${describeError(error)}`);
   const newWindows = createSignal<[string]>(onListenerError);
   const zoomChanged = createSignal<[]>(onListenerError);
-  const view = async () => (await opened).view;
+  const ownPages = createOwnPages(options.ownPagesDirectory);
+  const network = createPageNetwork(ownPages, onListenerError);
   let destroyed = false;
   let bridge: PageBridge | undefined;
   let zoomLevel = 0;
+  let crashes: readonly number[] = [];
   let allows: (question: PermissionQuestion) => boolean = () => false;
 
   const navigation = createNavigation({
-    withView: (work) =>
-      void prepared.then(
-        ({ view }) => {
-          if (!destroyed) work(view);
-        },
-        () => {},
-      ),
-    ownPages: createOwnPages(options.ownPagesDirectory),
-    prepare: settleNotifications,
-    onListenerError,
-    onCrash(reloading) {
-      const address = describePageUrl(navigation.address());
-      log(
-        `[platform] the page's process ended; ${reloading ? 'loading it again' : 'giving up'} ${address}`,
-      );
+    withView: (work) => withView(prepared, work),
+    addressOf({ url, urlFragment = '', unreachableUrl }) {
+      const blank = unreachableUrl !== undefined || /^about:/.test(url);
+      return blank || url.startsWith(VIEW_ADDRESS) ? '' : ownPages.publicAddress(url + urlFragment);
     },
+    async prepare({ session }, address) {
+      const url = ownPages.admit(address);
+      if (url === undefined) throw new NavigationError('ERR_FILE_NOT_FOUND', address);
+      if (!URL.canParse(url)) throw new NavigationError('ERR_INVALID_URL', address);
+      if (url === address) {
+        settleNotifications(address);
+        await removeServiceWorkers(session, url);
+      }
+      return url;
+    },
+    expect: network.expect,
+    onListenerError,
   });
 
   const page: Page = Object.freeze({
@@ -81,32 +93,29 @@ export function createPage(options: PageOptions): OwnedPage {
     get zoomLevel() {
       return zoomLevel;
     },
-    load: navigation.load,
+    async load(address: string) {
+      await navigation.load(address).catch((error) => {
+        if (!navigation.loading() && error.code !== 'ERR_ABORTED') navigation.clear();
+        throw error;
+      });
+      // Nothing leads back to a page that the program has replaced, least of all to one of ours.
+      withView(opening, ({ session }) => session.tell('Page.resetNavigationHistory'));
+    },
     stop: navigation.stop,
     push(declaration: PagePush<readonly unknown[]>, ...values: readonly unknown[]) {
       bridge?.document()?.push(declaration, ...values);
     },
     setZoomLevel(level: number) {
       zoomLevel = level;
-      withWindow((window) => void window.call('setZoom', ZOOM_STEP ** level).catch(() => {}));
+      withView(opening, (view) => view.tell('setZoom', ZOOM_STEP ** level));
     },
     onZoomChanged: zoomChanged.subscribe,
     onLoadFinished: navigation.onFinished,
-    async clearHttpCache() {
-      await (await view()).send('Network.clearBrowserCache');
-    },
-    async eraseStoredData() {
-      const everything = { origin: '*', storageTypes: 'all' };
-      await (await view()).send('Storage.clearDataForOrigin', everything);
-      await page.clearHttpCache();
-    },
-    async cookies(address: string) {
-      return (await (await view()).send('Network.getCookies', { urls: [address] })).cookies;
-    },
-    async removeCookie(address: string, name: string) {
-      await (await view()).send('Network.deleteCookies', { url: address, name });
-    },
-    onNavigation: navigation.onPageMove,
+    clearHttpCache: options.partition.clearHttpCache,
+    eraseStoredData: options.partition.erase,
+    cookies: options.partition.cookies,
+    removeCookie: options.partition.removeCookie,
+    onNavigation: network.onPageMove,
     onNewWindow: newWindows.subscribe,
     setPermissionPolicy(policy: (question: PermissionQuestion) => boolean) {
       allows = policy;
@@ -117,39 +126,57 @@ export function createPage(options: PageOptions): OwnedPage {
    * A page must not begin before all of this is answered: the browser starts a load at once, but
    * what concerns scripts waits for the view's process, and the first page would go without them.
    */
-  const prepared = opened.then(async (window) => {
-    const { view, viewFrameId } = window;
-    view.on('Page.javascriptDialogOpening', (dialog) => {
-      if (bridge?.begin(dialog)) return;
-      // Nobody sees the page's own dialogs; its waiting scripts go on. A page may always be left.
-      const accept = dialog.type === 'beforeunload' || dialog.type === 'alert';
-      view.tell('Page.handleJavaScriptDialog', { accept });
+  const prepared = opening.then(async (view) => {
+    const { session, frameId } = view;
+    session.on('Page.javascriptDialogOpening', (dialog) => {
+      if (!bridge?.begin(dialog)) dismissDialog(session, dialog);
     });
-    window.onEvent((event) => hear(event, window));
-    bridge = installPageBridge({
-      ...options,
-      view,
-      frameId: viewFrameId,
-      page,
-      options: options.bridge,
+    session.on('Page.frameNavigated', ({ frame }) => {
+      // The browser's own error page is none of ours.
+      if (frame.id === frameId && frame.unreachableUrl && !navigation.loading()) navigation.clear();
     });
+    session.on('Inspector.targetCrashed', recover);
+    view.onEvent((event) => hear(event, view));
+    navigation.follow(view);
+    bridge = installPageBridge({ ...options, view, page, options: options.bridge });
     await Promise.all([
-      view.send('Page.enable'),
-      view.send('Runtime.enable'),
-      view.send('Page.setLifecycleEventsEnabled', { enabled: true }),
-      navigation.follow(view, viewFrameId),
+      session.send('Page.enable'),
+      session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+      network.follow(view),
       bridge.installed,
     ]);
-    return window;
+    return view;
   });
-  // Who waits for it hears of a failure; with the window the page ends too.
+  // Who waits for it hears of a failure; with the view the page ends too.
   prepared.catch(() => {});
 
-  function hear(event: ShellEvent, window: ShellWindow): void {
+  function withView(ready: Promise<View>, work: (view: View) => void): void {
+    ready.then(
+      (view) => {
+        if (!destroyed) work(view);
+      },
+      () => {},
+    );
+  }
+
+  function recover(): void {
+    const now = Date.now();
+    crashes = crashes.filter((time) => now - time < 60_000);
+    const again = crashes.length < RELOADS_PER_MINUTE;
+    crashes = [...crashes, now];
+    const address = describePageUrl(navigation.address());
+    log(
+      `[platform] the page's process ended; ${again ? 'loading it again' : 'giving up'} ${address}`,
+    );
+    if (again) navigation.repeat();
+    else navigation.giveUp();
+  }
+
+  function hear(event: ViewEvent, view: View): void {
     if (event.type === 'new-window') newWindows.emit(event.address);
     else if (event.type === 'permission') {
       const allowed = allows(permissionQuestion(event.permission, event.address));
-      void window.call('answerPermission', event.question, allowed).catch(() => {});
+      view.tell('answerPermission', event.question, allowed);
     } else if (event.type === 'zoom') {
       const level = Math.log(event.factor) / Math.log(ZOOM_STEP);
       if (Math.abs(level - zoomLevel) < 0.01) return;
@@ -178,8 +205,7 @@ export function createPage(options: PageOptions): OwnedPage {
       mainFrame: true,
       mediaTypes: undefined,
     });
-    if (!address.startsWith('http')) return;
-    options.browser.tell('Browser.setPermission', {
+    options.connection.browser.tell('Browser.setPermission', {
       permission: { name: 'notifications' },
       setting: allowed ? 'granted' : 'denied',
       origin: new URL(address).origin,
@@ -193,4 +219,18 @@ export function createPage(options: PageOptions): OwnedPage {
       navigation.end();
     },
   };
+}
+
+/** Nobody sees a page's own dialogs; its waiting scripts go on. A page may always be left. */
+export function dismissDialog(view: ProtocolSession, { type }: { readonly type: string }): void {
+  const accept = type === 'beforeunload' || type === 'alert';
+  view.tell('Page.handleJavaScriptDialog', { accept });
+}
+
+/** One that an earlier page left would answer in the server's place, and see the secrets in the address. */
+async function removeServiceWorkers(view: ProtocolSession, address: string): Promise<void> {
+  const { origin } = new URL(address);
+  const workers = { origin, storageTypes: 'service_workers' };
+  // Fails when the window is being closed, which the load then tells.
+  await view.send('Storage.clearDataForOrigin', workers).catch(() => {});
 }

@@ -134,6 +134,7 @@ export class ProtocolSession {
   readonly #id: string | undefined;
   readonly #onListenerError: (error: unknown) => void;
   readonly #signals = new Map<string, Signal<[unknown]>>();
+  readonly #events: Signal<[method: string, parameters: unknown]>;
   readonly #ended = Promise.withResolvers<void>();
   /** Settles when the page is closed, or the browser gone. */
   readonly ended: Promise<void> = this.#ended.promise;
@@ -146,6 +147,7 @@ export class ProtocolSession {
     this.#connection = connection;
     this.#id = id;
     this.#onListenerError = onListenerError;
+    this.#events = createSignal(onListenerError);
   }
 
   send<Name extends Command>(method: Name, ...params: Parameters<Name>): Promise<Answer<Name>>;
@@ -168,11 +170,25 @@ export class ProtocolSession {
     return signal.subscribe(listener);
   }
 
+  /** For those who bring methods of their own. */
+  sendAny(method: string, params: unknown): Promise<unknown> {
+    return this.#connection.send(this.#id, method, params);
+  }
+
+  onAny(listener: (method: string, params: unknown) => void): Unsubscribe {
+    return this.#events.subscribe(listener);
+  }
+
+  detach(): void {
+    if (this.#id) this.#connection.browser.tell('Target.detachFromTarget', { sessionId: this.#id });
+  }
+
   end(): void {
     this.#ended.resolve();
   }
 
   receive(method: string, params: unknown): void {
+    this.#events.emit(method, params);
     this.#signals.get(method)?.emit(params);
   }
 }

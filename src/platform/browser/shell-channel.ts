@@ -2,13 +2,11 @@ import type { Bounds, MessageOptions } from '../platform.ts';
 
 /**
  * What the process and the shell page say to each other. The shell page fills the window: it holds
- * the view of the app's page, and whatever belongs to the window and not to the page.
+ * the views of pages, and whatever belongs to the window and not to a page.
  */
 export interface ShellOptions {
   /** Of the window. */
   readonly name: string;
-  /** The address under which the view first appears, by which it is found. */
-  readonly viewAddress: string;
   /** A title bar of its own above the page; without one the page fills the window. */
   readonly titleBar: boolean;
 }
@@ -26,6 +24,20 @@ export interface ShellLook {
   readonly background: string;
 }
 
+export interface NewView {
+  /** The address under which it first appears, by which it is found. */
+  readonly id: string;
+  readonly partition: string;
+  readonly place: ViewPlace;
+}
+
+/** The page fills the window below its title bar, and bounds are measured from its top left. */
+export type ViewPlace =
+  | { readonly layer: 'page' }
+  | { readonly layer: 'over'; readonly bounds: Bounds }
+  /** Unseen, yet as large as the page: only so it is drawn, and can be pictured. */
+  | { readonly layer: 'behind' };
+
 export interface ShellOperations {
   /** Gives the page the size that the window will have when it appears. */
   prepare(placement: Placement): void;
@@ -34,16 +46,29 @@ export interface ShellOperations {
   /** Has the window's state told once more. */
   tellWindow(): void;
   setLook(look: ShellLook): void;
-  setZoom(factor: number): Promise<void>;
-  focusPage(): void;
+  openView(view: NewView): void;
   /** Where the page has controls, which the window is not moved by; in device pixels. */
   setPageControls(boxes: readonly Bounds[]): void;
-  answerPermission(question: number, allowed: boolean): void;
   showMessage(options: MessageOptions): Promise<number>;
   /** In a window that is there for the message and nothing else. */
   showMessageAlone(options: MessageOptions, look: ShellLook): Promise<number>;
   writeClipboard(text: string): Promise<void>;
   workAreas(): Promise<readonly Bounds[]>;
+}
+
+/** What the shell page does with one of its views. */
+export interface ViewOperations {
+  place(place: ViewPlace): void;
+  setZoom(factor: number): Promise<void>;
+  focus(): void;
+  /** Gives it the keyboard for a moment; false when something holds that, as an open message does. */
+  borrowFocus(): boolean;
+  returnFocus(): void;
+  answerPermission(question: number, allowed: boolean): void;
+  setFilterFacts(facts: unknown): void;
+  /** Answered when all that was told of the view before has arrived. */
+  catchUp(): void;
+  close(): void;
 }
 
 export type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
@@ -55,10 +80,14 @@ export type ShellEvent =
       /** Absent before the window has appeared, and while it is minimised. */
       readonly bounds: Bounds | undefined;
     }
-  /** The shell page itself has the keyboard, not the view in it. */
+  /** The shell page itself has the keyboard, not a view in it. */
   | { readonly type: 'focus'; readonly focused: boolean }
+  /** Told first of all, when the shell page stands. */
   | { readonly type: 'system-theme'; readonly dark: boolean }
   | { readonly type: 'work-areas'; readonly areas: readonly Bounds[] }
+  | { readonly type: 'view'; readonly id: string; readonly event: ViewEvent };
+
+export type ViewEvent =
   | { readonly type: 'zoom'; readonly factor: number }
   | { readonly type: 'new-window'; readonly address: string }
   | {
@@ -66,6 +95,12 @@ export type ShellEvent =
       readonly question: number;
       readonly permission: string;
       readonly address: string;
+    }
+  | {
+      readonly type: 'refusal';
+      readonly address: string;
+      readonly resource: string;
+      readonly reason: string;
     };
 
 /** The shell page is ours alone, and its script keeps to the type. */

@@ -1,8 +1,11 @@
 import { randomUUID } from 'node:crypto';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
+import { APP_PARTITION } from '../platform.ts';
 import type { BrowserProcess } from './browser-process.ts';
 import type { ProtocolSession } from './protocol.ts';
 import {
+  type NewView,
   parseShellEvent,
   type ShellEvent,
   type ShellOperations,
@@ -10,15 +13,16 @@ import {
 } from './shell-channel.ts';
 import { SHELL_HOST, SHELL_ORIGIN, VIEW_ADDRESS } from './shell-server.ts';
 import type { Targets } from './targets.ts';
+import type { View } from './view.ts';
 
-/** A window of the browser with the shell page in it, and the view that the shell page holds. */
+/** A window of the browser with the shell page in it, and the views that the shell page holds. */
 export interface ShellWindow {
   readonly windowId: number;
   readonly targetId: string;
   readonly shell: ProtocolSession;
-  readonly view: ProtocolSession;
-  /** The view's main frame. */
-  readonly viewFrameId: string;
+  /** Of the page that the window is there for. */
+  readonly mainView: View;
+  openView(options: Pick<NewView, 'partition' | 'place'>): Promise<View>;
   systemDark(): boolean;
   onEvent(listener: (event: ShellEvent) => void): Unsubscribe;
   call<Name extends keyof ShellOperations>(
@@ -39,27 +43,30 @@ const OPEN_LIMIT = 60_000;
 /** A window's page, as it begins and as it stays. The installation loads the same address unseen. */
 const WINDOW_TYPES = ['page', 'app'];
 
-/** Opens windows, each with its shell page and the view in it. */
+/** Opens windows, each with its shell page and a view in it. */
 export function createShellWindows(options: ShellWindowsOptions) {
   const { process, targets } = options;
   const { connection, ended } = process;
   const { browser } = connection;
   const opened = new Set<string>();
+  const views = new Set<View>();
   let latest: Promise<unknown> = Promise.resolve();
 
   async function open(): Promise<ShellWindow> {
-    const limit = AbortSignal.any([ended, AbortSignal.timeout(OPEN_LIMIT)]);
-    const target = await launch(limit);
-    const shell = await connection.attach(target);
-    const viewAddress = VIEW_ADDRESS + randomUUID();
+    const targetId = await launch(AbortSignal.any([ended, AbortSignal.timeout(OPEN_LIMIT)]));
+    const shell = await connection.attach(targetId);
     const { name, titleBar } = options;
-    const shellOptions: ShellOptions = { name, titleBar, viewAddress };
+    const shellOptions: ShellOptions = { name, titleBar };
 
     const events = createSignal<[ShellEvent]>(() => {});
+    const stands = Promise.withResolvers<void>();
     let systemDark = false;
     shell.on('Runtime.bindingCalled', ({ payload }) => {
       const event = parseShellEvent(payload);
-      if (event.type === 'system-theme') systemDark = event.dark;
+      if (event.type === 'system-theme') {
+        systemDark = event.dark;
+        stands.resolve();
+      }
       events.emit(event);
     });
     shell.tell('Page.enable');
@@ -69,35 +76,52 @@ export function createShellWindows(options: ShellWindowsOptions) {
       source: whenShellStands(options.shellScript, shellOptions),
       runImmediately: true,
     });
-    const view = await Promise.race([
-      targets.find(({ url }) => url === viewAddress, limit),
-      shell.ended.then(() => undefined),
-    ]);
-    if (!view) throw new Error('The window was closed while it opened.');
-    const [viewSession, { windowId }] = await Promise.all([
-      connection.attach(view.targetId),
-      browser.send('Browser.getWindowForTarget', { targetId: target }),
-    ]);
 
+    const call: ShellWindow['call'] = (operation, ...values) =>
+      evaluate(shell, `shell.${operation}(${written(values)})`);
+
+    async function openView({ partition, place }: Pick<NewView, 'partition' | 'place'>) {
+      const id = VIEW_ADDRESS + randomUUID();
+      const limit = AbortSignal.any([ended, AbortSignal.timeout(OPEN_LIMIT)]);
+      const found = targets.find(({ url }) => url === id, limit);
+      await call('openView', { id, partition, place });
+      const target = await Promise.race([found, shell.ended.then(() => undefined)]);
+      if (!target) throw new Error('The window was closed while a view opened.');
+      const session = await connection.attach(target.targetId);
+      const onElement = (expression: string) =>
+        evaluate<never>(shell, `view(${JSON.stringify(id)}).${expression}`);
+      const view: View = {
+        partition,
+        session,
+        frameId: target.targetId,
+        onEvent: (listener) =>
+          events.subscribe((event) => {
+            if (event.type === 'view' && event.id === id) listener(event.event);
+          }),
+        call: (operation, ...values) => onElement(`operations.${operation}(${written(values)})`),
+        tell: (operation, ...values) => void view.call(operation, ...values).catch(() => {}),
+        filter: (script, facts) =>
+          onElement(`filter((decideBy) => {${script}\n}, ${JSON.stringify(facts)})`),
+      };
+      views.add(view);
+      void session.ended.then(() => views.delete(view));
+      return view;
+    }
+
+    await Promise.race([stands.promise, shell.ended, sleep(OPEN_LIMIT, undefined, { ref: false })]);
+    const [mainView, { windowId }] = await Promise.all([
+      openView({ partition: APP_PARTITION, place: { layer: 'page' } }),
+      browser.send('Browser.getWindowForTarget', { targetId }),
+    ]);
     return {
       windowId,
-      targetId: target,
+      targetId,
       shell,
-      view: viewSession,
-      viewFrameId: view.targetId,
+      mainView,
+      openView,
       systemDark: () => systemDark,
       onEvent: events.subscribe,
-      async call(operation, ...values) {
-        const written = values.map((value) => JSON.stringify(value));
-        const { result, exceptionDetails } = await shell.send('Runtime.evaluate', {
-          expression: `shell.${operation}(${written.join()})`,
-          awaitPromise: true,
-          returnByValue: true,
-          userGesture: true,
-        });
-        if (!exceptionDetails) return result.value;
-        throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
-      },
+      call,
     };
   }
 
@@ -127,6 +151,8 @@ export function createShellWindows(options: ShellWindowsOptions) {
       latest = opening.catch(() => undefined);
       return opening;
     },
+    /** Any that shows a page of that partition. */
+    viewIn: (partition: string) => [...views].find((view) => view.partition === partition),
   };
 }
 
@@ -137,4 +163,20 @@ function whenShellStands(script: string, options: ShellOptions): string {
     if (document.body) run();
     else document.addEventListener('DOMContentLoaded', run);
   }`;
+}
+
+function written(values: readonly unknown[]): string {
+  return values.map((value) => JSON.stringify(value)).join();
+}
+
+/** The type is that of our own script's operation. */
+async function evaluate<Result>(page: ProtocolSession, expression: string): Promise<Result> {
+  const { result, exceptionDetails } = await page.send('Runtime.evaluate', {
+    expression,
+    awaitPromise: true,
+    returnByValue: true,
+    userGesture: true,
+  });
+  if (!exceptionDetails) return result.value;
+  throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
 }

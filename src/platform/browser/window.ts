@@ -1,23 +1,22 @@
 import { describeError } from '../../common/errors.ts';
-import type { Log } from '../../common/log.ts';
 import { createSignal } from '../../common/signal.ts';
-import type { Bounds, Cancellable, DesktopWindow, Theme, WindowOptions } from '../platform.ts';
-import { createPage, type PageOptions } from './page.ts';
-import type { ProtocolSession } from './protocol.ts';
-import type { ShellEvent, WindowState } from './shell-channel.ts';
+import type { Cancellable, DesktopWindow, Theme, WindowOptions } from '../platform.ts';
+import type { PageMessage } from './bridge-channel.ts';
+import { createPage, type PageSurroundings } from './page.ts';
 import type { ShellWindow } from './shell-window.ts';
+import { dressView } from './view-look.ts';
+import { createWindowFocus } from './window-focus.ts';
+import { createWindowInput } from './window-input.ts';
+import { createWindowPlace } from './window-place.ts';
+import { createWindowViews } from './window-views.ts';
 
-/** The keyboard passes from the page to the window's own parts and back; that is no loss of focus. */
-const FOCUS_PASSES = 60;
-
-export interface WindowParts
-  extends Pick<PageOptions, 'scripts' | 'movesWindow' | 'ownPagesDirectory' | 'handlerOf'> {
+export interface WindowParts extends PageSurroundings {
   readonly opening: Promise<ShellWindow>;
-  readonly browser: ProtocolSession;
   readonly theme: Theme;
   readonly options: WindowOptions;
+  /** There is no title bar, and the window is moved by the top of its page. */
+  readonly movedByPage: boolean;
   readonly onClosed: () => void;
-  readonly log: Log;
 }
 
 export interface OwnedWindow {
@@ -27,37 +26,19 @@ export interface OwnedWindow {
   end(): void;
 }
 
+/** A window with its page, and whatever else is opened in it. */
 export function createWindow(parts: WindowParts): OwnedWindow {
-  const { opening, browser, theme, options, log } = parts;
+  const { opening, connection, theme, options, log } = parts;
+  const { browser } = connection;
   const onListenerError = (error: unknown) =>
     log(`[platform] a window listener failed: ${describeError(error)}`);
   const closeRequests = createSignal<[Cancellable]>(onListenerError);
   const closed = createSignal<[]>(onListenerError);
-  const focusGained = createSignal<[]>(onListenerError);
-  const boundsChanged = createSignal<[]>(onListenerError);
-
+  const place = createWindowPlace({ opening, browser, options, onListenerError });
+  const focus = createWindowFocus(onListenerError);
+  const input = createWindowInput();
   let destroyed = false;
   let closing = false;
-  /** Whether the app has brought the window up. */
-  let shown = false;
-  /** Once it has appeared, a window is only hidden by minimising it: the browser knows no more. */
-  let appeared = false;
-  let state: WindowState = 'normal';
-  let maximized = false;
-  let bounds: Bounds = {
-    x: 0,
-    y: 0,
-    ...options.position,
-    width: options.width,
-    height: options.height,
-  };
-  let shellFocused = false;
-  let pageFocused = false;
-  let focused = false;
-  let focusTimer: NodeJS.Timeout | undefined;
-  /** The last of the commands that change the window's state; one begins when the former is over. */
-  let latest: Promise<unknown> = opening;
-  let underway = 0;
 
   const withWindow = (work: (window: ShellWindow) => void) =>
     void opening.then(
@@ -66,30 +47,17 @@ export function createWindow(parts: WindowParts): OwnedWindow {
       },
       () => {},
     );
-
-  // Before the page prepares its view, so that its first document has them.
-  withWindow(({ view }) =>
-    view.tell('Emulation.setDefaultBackgroundColorOverride', {
-      color: parseColor(options.backgroundColor),
-    }),
-  );
   const stopFollowingTheme = theme.onChanged(applyTheme);
   applyTheme();
 
   const { page, end: endPage } = createPage({
     ...parts,
-    withWindow,
-    opened: opening,
+    view: opening.then(({ mainView }) => dressView(mainView, theme, options.backgroundColor)),
     bridge: options.bridge,
-    onMessage(message) {
-      if (message.type === 'controls') {
-        withWindow((window) => void window.call('setPageControls', message.boxes).catch(() => {}));
-      } else {
-        pageFocused = message.focused;
-        followFocus();
-      }
-    },
+    movesWindow: parts.movedByPage,
+    onMessage: (message) => hear(page, message),
   });
+  const views = createWindowViews({ ...parts, input, hear });
 
   withWindow((window) => {
     const { shell } = window;
@@ -104,7 +72,10 @@ export function createWindow(parts: WindowParts): OwnedWindow {
       userGesture: true,
     });
     void shell.ended.then(() => finish(true));
-    window.onEvent(hear);
+    window.onEvent((event) => {
+      if (event.type === 'focus') focus.tell(window, event.focused);
+      else if (event.type === 'window') place.hear(event);
+    });
     const { width, height, position, minimumWidth, minimumHeight } = options;
     void window
       .call('prepare', { width, height, position, minimumWidth, minimumHeight })
@@ -116,62 +87,19 @@ export function createWindow(parts: WindowParts): OwnedWindow {
   });
 
   function applyTheme(): void {
-    withWindow((window) => {
-      const { dark } = theme;
-      void window.call('setLook', { dark, background: options.backgroundColor }).catch(() => {});
-      window.view.tell('Emulation.setEmulatedMedia', {
-        features: [{ name: 'prefers-color-scheme', value: dark ? 'dark' : 'light' }],
-      });
+    withWindow(({ call }) => {
+      const look = { dark: theme.dark, background: options.backgroundColor };
+      void call('setLook', look).catch(() => {});
     });
   }
 
-  function hear(event: ShellEvent): void {
-    if (event.type === 'focus') {
-      shellFocused = event.focused;
-      followFocus();
+  /** What the page in any of the window's views tells of the person in front of it. */
+  function hear(sender: object, message: PageMessage): void {
+    if (message.type === 'focus') focus.tell(sender, message.focused);
+    else if (message.type === 'typing') input.tellTyping(sender, message.typing);
+    else if (message.type === 'controls') {
+      withWindow(({ call }) => void call('setPageControls', message.boxes).catch(() => {}));
     }
-    if (event.type !== 'window') return;
-    // Half of what the app is doing; the whole is told when it is done.
-    if (underway > 0) return;
-    const before = JSON.stringify({ bounds, maximized });
-    // A person brought it back from the task bar.
-    if (state === 'minimized' && event.state !== 'minimized') shown = true;
-    state = event.state;
-    if (state === 'minimized') return;
-    maximized = state === 'maximized';
-    bounds = event.bounds ?? bounds;
-    if (shown && JSON.stringify({ bounds, maximized }) !== before) boundsChanged.emit();
-  }
-
-  function followFocus(): void {
-    clearTimeout(focusTimer);
-    if (shellFocused || pageFocused) {
-      if (focused) return;
-      focused = true;
-      focusGained.emit();
-    } else {
-      focusTimer = setTimeout(() => {
-        focused = false;
-      }, FOCUS_PASSES);
-    }
-  }
-
-  function command(work: (window: ShellWindow) => Promise<unknown>): void {
-    underway += 1;
-    latest = latest
-      .then(() => opening)
-      .then((window) => (destroyed ? undefined : work(window)))
-      .catch(() => {})
-      .finally(() => {
-        underway -= 1;
-        if (underway === 0) withWindow((window) => void window.call('tellWindow').catch(() => {}));
-      });
-  }
-
-  function setState(windowState: WindowState): void {
-    command(({ windowId }) =>
-      browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState } }),
-    );
   }
 
   function requestClose(): void {
@@ -190,21 +118,14 @@ export function createWindow(parts: WindowParts): OwnedWindow {
   function finish(byClosing: boolean): void {
     if (destroyed) return;
     destroyed = true;
-    clearTimeout(focusTimer);
     stopFollowingTheme();
+    place.end();
+    focus.end();
+    views.end();
     endPage();
     if (!byClosing) return;
     closed.emit();
     parts.onClosed();
-  }
-
-  function show(): void {
-    if (shown) return;
-    shown = true;
-    if (appeared) setState('normal');
-    else command((window) => window.call('appear'));
-    appeared = true;
-    if (maximized) setState('maximized');
   }
 
   const window: DesktopWindow = Object.freeze({
@@ -213,53 +134,42 @@ export function createWindow(parts: WindowParts): OwnedWindow {
       return destroyed;
     },
     get visible() {
-      return shown && !destroyed;
+      return place.visible;
     },
     get minimized() {
-      return shown && state === 'minimized';
+      return place.minimized;
     },
     get maximized() {
-      return maximized;
+      return place.maximized;
     },
     get fullScreen() {
-      return state === 'fullscreen';
+      return place.fullScreen;
     },
     get focused() {
-      return focused && shown && state !== 'minimized' && !destroyed;
+      return focus.focused && place.visible && !place.minimized;
     },
     get bounds() {
-      return bounds;
+      return place.bounds;
     },
     show() {
-      show();
-      command(async ({ targetId, call }) => {
+      place.show();
+      place.command(async ({ targetId, mainView }) => {
         await browser.send('Target.activateTarget', { targetId });
-        await call('focusPage');
+        await mainView.call('focus');
       });
     },
-    showInactive: show,
-    hide() {
-      shown = false;
-      if (appeared) setState('minimized');
-    },
-    restore() {
-      if (state === 'minimized') setState('normal');
-    },
-    maximize() {
-      maximized = true;
-      if (shown) setState('maximized');
-    },
+    showInactive: place.show,
+    hide: place.hide,
+    restore: place.restore,
+    maximize: place.maximize,
     close: requestClose,
+    openOverlay: views.openOverlay,
+    openGuest: views.openGuest,
     onClose: closeRequests.subscribe,
     onClosed: closed.subscribe,
-    onFocus: focusGained.subscribe,
-    onBoundsChanged: boundsChanged.subscribe,
+    onFocus: focus.onGained,
+    onBlur: focus.onLost,
+    onBoundsChanged: place.onBoundsChanged,
   });
   return { window, opening, end: () => finish(false) };
-}
-
-/** From "#rrggbb". */
-function parseColor(color: string): { readonly r: number; readonly g: number; readonly b: number } {
-  const value = Number.parseInt(color.slice(1), 16);
-  return { r: value >> 16, g: (value >> 8) & 255, b: value & 255 };
 }

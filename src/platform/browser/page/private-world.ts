@@ -1,38 +1,51 @@
-import type { Bounds } from '../../platform.ts';
 import type {
   PageBeginning,
+  PageBridgeWords,
   PageMessage,
   PrivateWorldOptions,
   ProcessMessage,
 } from '../bridge-channel.ts';
 import { decodePlainData, encodePlainData } from '../plain-data.ts';
 import { refuseBrowserCommands } from './browser-commands.ts';
+import { followControls } from './page-controls.ts';
 
 /** Given by the process, as this script's surroundings. */
 declare const options: PrivateWorldOptions;
-/** The browser's way to the process, which exists in this world alone. */
+/** The way to the process. It exists in this world alone, from a moment after the page's beginning. */
 declare const tellProcess: (text: string) => void;
 
-const CONTROLS =
-  'a, button, input, select, textarea, summary, video, canvas, iframe, [role=button], [role=tab], ' +
-  '[role=menuitem], [contenteditable], [tabindex], [data-ravk-no-drag]';
-/** A little more than the strip that moves the window, so that its controls are known in time. */
-const TOP_HEIGHT = 90;
+const LONGEST_TITLE = 1000;
+/** Between two keys of somebody who types. */
+const TYPING_PAUSE = 400;
+
+/** Told before there was a way to tell it. */
+let early: string[] | undefined = [];
 
 function tell(message: PageMessage): void {
-  tellProcess(encodePlainData(message));
+  const text = encodePlainData(message);
+  if (early) early.push(text);
+  else tellProcess(text);
 }
 
 // A frame in the page gets no bridge.
 if (window === window.top) {
-  connectPageWorld();
+  Object.assign(globalThis, {
+    connect() {
+      const waiting = early ?? [];
+      early = undefined;
+      for (const text of waiting) tellProcess(text);
+    },
+  });
+  if (options.bridge) connectPageWorld(options.bridge);
+  else followTitle();
   followFocus();
-  if (options.movesWindow) followControls();
+  followTyping();
+  if (options.movesWindow) followControls((boxes) => tell({ type: 'controls', boxes }));
 }
 refuseBrowserCommands();
 
-function connectPageWorld(): void {
-  const answer = prompt(options.beginning);
+function connectPageWorld(words: PageBridgeWords): void {
+  const answer = prompt(words.beginning);
   if (answer === null) return;
   const beginning = decodePlainData(answer) as PageBeginning;
   const handOver = (event: Event) => {
@@ -43,9 +56,9 @@ function connectPageWorld(): void {
     Object.assign(globalThis, {
       receive: (text: string) => port.postMessage(decodePlainData(text) as ProcessMessage),
     });
-    dispatchEvent(new MessageEvent(options.handOver, { data: beginning }));
+    dispatchEvent(new MessageEvent(words.handOver, { data: beginning }));
   };
-  addEventListener(options.handOver, handOver, { once: true, capture: true });
+  addEventListener(words.handOver, handOver, { once: true, capture: true });
 }
 
 function followFocus(): void {
@@ -55,35 +68,38 @@ function followFocus(): void {
   follow();
 }
 
-/** The window is moved by the top of the page, except where the page has something to press. */
-function followControls(): void {
+function followTitle(): void {
   let told = '';
-  let timer: ReturnType<typeof setTimeout> | undefined;
   const follow = () => {
+    const title = document.title.slice(0, LONGEST_TITLE);
+    if (title !== told) tell({ type: 'title', title });
+    told = title;
+  };
+  addEventListener('DOMContentLoaded', () => {
+    follow();
+    const changes = { childList: true, subtree: true, characterData: true };
+    if (document.head) new MutationObserver(follow).observe(document.head, changes);
+  });
+}
+
+function followTyping(): void {
+  let composing = false;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const pause = () => {
     timer = undefined;
-    const boxes: Bounds[] = [];
-    for (const control of document.querySelectorAll(CONTROLS)) {
-      const { x, y, width, height } = control.getBoundingClientRect();
-      if (y >= TOP_HEIGHT || y + height <= 0 || width === 0) continue;
-      // In device pixels, which do not change with the page's zoom.
-      const scale = devicePixelRatio;
-      boxes.push({ x: x * scale, y: y * scale, width: width * scale, height: height * scale });
-    }
-    const text = JSON.stringify(boxes);
-    if (text !== told) tell({ type: 'controls', boxes });
-    told = text;
+    tell({ type: 'typing', typing: false });
   };
-  const soon = () => {
-    if (timer === undefined) timer = setTimeout(follow, 50);
+  const follow = () => {
+    if (timer === undefined) tell({ type: 'typing', typing: true });
+    clearTimeout(timer);
+    // Who writes with an input method may look at its choices for as long as they like.
+    timer = setTimeout(() => (composing ? follow() : pause()), TYPING_PAUSE);
   };
-  addEventListener('load', soon);
-  addEventListener('resize', soon);
-  addEventListener('click', soon);
-  addEventListener(
-    'pointermove',
-    ({ clientY }) => {
-      if (clientY < TOP_HEIGHT) soon();
-    },
-    { passive: true },
-  );
+  const compose = ({ type }: Event) => {
+    composing = type === 'compositionstart';
+    follow();
+  };
+  addEventListener('keydown', follow, { capture: true });
+  addEventListener('compositionstart', compose, { capture: true });
+  addEventListener('compositionend', compose, { capture: true });
 }

@@ -8,7 +8,15 @@ export const shellStyle = `
 }
 html { height: 100%; overflow: hidden; }
 body { position: relative; width: 100%; height: 100%; margin: 0; }
-controlledframe { position: absolute; inset: 0; width: 100%; height: auto; border: 0; }
+controlledframe {
+  position: absolute;
+  inset: var(--page-top, 0) 0 0;
+  width: 100%;
+  height: auto;
+  border: 0;
+}
+controlledframe[data-layer="over"] { z-index: 1; app-region: no-drag; }
+controlledframe[data-layer="behind"] { z-index: -1; }
 
 .drag-strip {
   position: absolute;

@@ -2,7 +2,7 @@ import type { Bounds } from '../../platform.ts';
 import type { ShellLook, ShellOperations, ShellOptions } from '../shell-channel.ts';
 import { createMessageDialog } from './message-dialog.ts';
 import { shellStyle } from './shell-style.ts';
-import { createView } from './view.ts';
+import { findView, focusPage, openView } from './views.ts';
 import { followWorkAreas, windowOperations } from './window-state.ts';
 
 /** Given by the process, as this script's surroundings. */
@@ -22,17 +22,16 @@ document.head.append(style);
 
 const dragStrip = part('drag-strip');
 const pageControls = part('page-controls');
-const view = createView(options.viewAddress);
 dragStrip.style.height = `${options.titleBar ? TITLE_BAR_HEIGHT : DRAG_HEIGHT}px`;
 if (options.titleBar) {
   dragStrip.textContent = options.name;
-  view.element.style.top = `${TITLE_BAR_HEIGHT}px`;
+  document.body.style.setProperty('--page-top', `${TITLE_BAR_HEIGHT}px`);
 }
-document.body.replaceChildren(dragStrip, pageControls, view.element);
+document.body.replaceChildren(dragStrip, pageControls);
 
-// The keyboard belongs to the page, also when the window comes forward.
+// Also when the window comes forward.
 addEventListener('focus', () => {
-  if (!document.querySelector('dialog[open]')) view.element.focus();
+  if (!document.querySelector('dialog[open]')) focusPage();
 });
 // The rest are commands to the browser, which have no meaning in this window.
 addEventListener('keydown', (event) => {
@@ -64,8 +63,8 @@ function dimmed(color: string): string {
 
 const operations: ShellOperations = {
   ...windowOperations,
-  ...view.operations,
   setLook,
+  openView,
   setPageControls(boxes: readonly Bounds[]) {
     pageControls.replaceChildren(
       ...boxes.map(({ x, y, width, height }) => {
@@ -89,7 +88,7 @@ const operations: ShellOperations = {
     const answer = await dialog.ask();
     themeColor.content = content;
     dialog.element.remove();
-    view.element.focus();
+    focusPage();
     return answer;
   },
   async showMessageAlone(message, look) {
@@ -106,4 +105,4 @@ const operations: ShellOperations = {
   writeClipboard: (text) => navigator.clipboard.writeText(text),
   workAreas: followWorkAreas,
 };
-Object.assign(globalThis, { shell: operations });
+Object.assign(globalThis, { shell: operations, view: findView });

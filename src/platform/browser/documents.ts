@@ -1,0 +1,127 @@
+import { describeError } from '../../common/errors.ts';
+import type { Log } from '../../common/log.ts';
+import { createSignal, type Unsubscribe } from '../../common/signal.ts';
+import type { PageMessage, PrivateWorldOptions, ProcessMessage } from './bridge-channel.ts';
+import { decodePlainData, encodePlainData } from './plain-data.ts';
+import type { View } from './view.ts';
+
+/** The isolated world of our private script in a page. */
+const WORLD = 'bridge';
+/** By which that script reaches the process. */
+const BINDING = 'tellProcess';
+
+/** One document that a view has shown, from its first script until it is left. */
+export interface PageDocument {
+  tell(message: ProcessMessage): void;
+  /** Called at once when it has been left already. */
+  onGone(listener: () => void): Unsubscribe;
+}
+
+export interface Documents {
+  /** Settles when the next document will have our script. */
+  readonly installed: Promise<unknown>;
+  /** The one that the view shows; nothing before the first, and after a crash. */
+  current(): PageDocument | undefined;
+}
+
+/**
+ * Puts our private script into every document of the view, and connects it with the process.
+ *
+ * The browser would do half of this by itself once `Runtime.enable` was sent. But then it also keeps
+ * every object that the page logs, for as long as the page is open.
+ */
+export function followDocuments({
+  view: { session, frameId },
+  script,
+  options,
+  onMessage,
+  log,
+}: {
+  readonly view: View;
+  readonly script: string;
+  readonly options: PrivateWorldOptions;
+  readonly onMessage: (message: PageMessage, document: PageDocument) => void;
+  readonly log: Log;
+}): Documents {
+  let current: ReturnType<typeof createDocument> | undefined;
+
+  function leave(): void {
+    const left = current;
+    if (!left) return;
+    current = undefined;
+    onMessage({ type: 'typing', typing: false }, left);
+    left.end();
+  }
+  session.on('Page.frameNavigated', ({ frame }) => {
+    if (frame.id !== frameId) return;
+    leave();
+    current = createDocument(connect());
+  });
+  session.on('Inspector.targetCrashed', leave);
+  void session.ended.then(leave);
+  session.on('Runtime.bindingCalled', ({ executionContextId, payload }) => {
+    // The browser says which document speaks. One that has been left is not answered any more.
+    if (current && executionContextId === current.contextId()) {
+      onMessage(parsePageMessage(payload), current);
+    }
+  });
+
+  /** Answers the name of our world in the document that has just begun. */
+  async function connect(): Promise<number> {
+    const world = { frameId, worldName: WORLD };
+    const { executionContextId } = await session.send('Page.createIsolatedWorld', world);
+    await session.send('Runtime.addBinding', { name: BINDING, executionContextId });
+    return executionContextId;
+  }
+
+  function createDocument(connecting: Promise<number>) {
+    const gone = createSignal<[]>((error) =>
+      log(`[platform] a page listener failed: ${describeError(error)}`),
+    );
+    let contextId: number | undefined;
+    let left = false;
+    const run = (expression: string) =>
+      void connecting.then(
+        (context) => {
+          if (!left) {
+            session.tell('Runtime.evaluate', { contextId: context, expression, silent: true });
+          }
+        },
+        () => {},
+      );
+    connecting.then(
+      (context) => {
+        contextId = context;
+      },
+      () => {},
+    );
+    run('connect()');
+    return {
+      contextId: () => contextId,
+      tell(message: ProcessMessage) {
+        run(`receive(${JSON.stringify(encodePlainData(message))})`);
+      },
+      onGone(listener: () => void) {
+        if (left) queueMicrotask(listener);
+        return gone.subscribe(listener);
+      },
+      end() {
+        left = true;
+        gone.emit();
+      },
+    };
+  }
+
+  return {
+    installed: session.send('Page.addScriptToEvaluateOnNewDocument', {
+      worldName: WORLD,
+      source: `((options) => {${script}})(${JSON.stringify(options)})`,
+    }),
+    current: () => current,
+  };
+}
+
+/** Only our private script can send here, and it keeps to the type. */
+function parsePageMessage(text: string): PageMessage {
+  return decodePlainData(text) as PageMessage;
+}

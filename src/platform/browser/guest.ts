@@ -1,0 +1,210 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { describeError } from '../../common/errors.ts';
+import type { Log } from '../../common/log.ts';
+import { createSignal } from '../../common/signal.ts';
+import {
+  type Bounds,
+  type CaptureOptions,
+  type DevTools,
+  type Guest,
+  type GuestRequest,
+  type KeyPress,
+  NavigationError,
+  type RequestFilter,
+} from '../platform.ts';
+import type { PageMessage } from './bridge-channel.ts';
+import { followDocuments } from './documents.ts';
+import { describeKey } from './keys.ts';
+import { createNavigation } from './navigation.ts';
+import { dismissDialog } from './page.ts';
+import type { ProtocolConnection } from './protocol.ts';
+import { VIEW_ADDRESS } from './shell-server.ts';
+import type { View } from './view.ts';
+import type { WindowInput } from './window-input.ts';
+
+/** What is hidden or hangs is never drawn, and its picture would never come. */
+const CAPTURE_LIMIT = 10_000;
+const ADDRESSES = /^(https?:\/\/|about:blank)/i;
+
+export interface GuestParts {
+  readonly view: View;
+  readonly connection: ProtocolConnection;
+  readonly input: WindowInput;
+  readonly filter: RequestFilter;
+  readonly privateWorld: string;
+  readonly onMessage: (message: PageMessage) => void;
+  readonly log: Log;
+}
+
+/** A stranger's page in a view. */
+export async function createGuest(parts: GuestParts): Promise<Guest> {
+  const { view, connection, input, log } = parts;
+  const { session, frameId } = view;
+  const onListenerError = (error: unknown) =>
+    log(`[platform] a guest's listener failed: ${describeError(error)}`);
+  const changed = createSignal<[]>(onListenerError);
+  const refused = createSignal<[GuestRequest & { readonly reason: string }]>(onListenerError);
+  const newWindows = createSignal<[string]>(onListenerError);
+  const crashed = createSignal<[]>(onListenerError);
+  const closed = createSignal<[]>(onListenerError);
+  let title = '';
+  let loading = false;
+  let destroyed = false;
+
+  const navigation = createNavigation({
+    withView: (work) => work(view),
+    addressOf: ({ url, urlFragment = '', unreachableUrl }) =>
+      url.startsWith(VIEW_ADDRESS) ? '' : (unreachableUrl ?? url + urlFragment),
+    async prepare(_view, address) {
+      if (ADDRESSES.test(address) && URL.canParse(address)) return address;
+      throw new NavigationError('ERR_INVALID_URL', address);
+    },
+    expect() {},
+    onListenerError,
+  });
+
+  function follow(): void {
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.id !== frameId) return;
+      title = '';
+      changed.emit();
+    });
+    session.on('Page.navigatedWithinDocument', changed.emit);
+    const load = (now: boolean) => (event: { readonly frameId: string }) => {
+      if (event.frameId !== frameId || loading === now) return;
+      loading = now;
+      changed.emit();
+    };
+    session.on('Page.frameStartedLoading', load(true));
+    session.on('Page.frameStoppedLoading', load(false));
+    session.on('Page.javascriptDialogOpening', (dialog) => dismissDialog(session, dialog));
+    session.on('Inspector.targetCrashed', () => {
+      navigation.giveUp();
+      crashed.emit();
+    });
+    const forgetFirstPage = navigation.onFinished(() => {
+      // Nothing leads back to the empty page with which the view began.
+      session.tell('Page.resetNavigationHistory');
+      forgetFirstPage();
+    });
+    view.onEvent((event) => {
+      if (event.type === 'permission') view.tell('answerPermission', event.question, false);
+      else if (event.type === 'new-window') newWindows.emit(event.address);
+      else if (event.type === 'refusal') refused.emit(event);
+    });
+    void session.ended.then(() => {
+      destroyed = true;
+      navigation.end();
+      closed.emit();
+    });
+  }
+
+  async function go(steps: number): Promise<boolean> {
+    const { currentIndex, entries } = await session.send('Page.getNavigationHistory');
+    const entry = entries[currentIndex + steps];
+    if (entry) await session.send('Page.navigateToHistoryEntry', { entryId: entry.id });
+    return entry !== undefined;
+  }
+
+  async function openDevTools(): Promise<DevTools> {
+    const own = await connection.attach(frameId);
+    const ended = createSignal<[]>(onListenerError);
+    void own.ended.then(ended.emit);
+    // Else a page that closes its menus when it loses the focus would close them between two clicks.
+    own.tell('Emulation.setFocusEmulationEnabled', { enabled: true });
+    return Object.freeze({
+      send(method: string, parameters: object = {}) {
+        const send = () => own.sendAny(method, parameters);
+        return method.startsWith('Input.') ? input.send(view, send) : send();
+      },
+      onEvent: own.onAny.bind(own),
+      onClosed: ended.subscribe,
+      close: () => own.detach(),
+    });
+  }
+
+  navigation.follow(view);
+  follow();
+  await Promise.all([
+    session.send('Page.enable'),
+    session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+    view.filter(parts.filter.script, parts.filter.facts),
+    followDocuments({
+      view,
+      script: parts.privateWorld,
+      options: { bridge: undefined, movesWindow: false },
+      onMessage(message) {
+        if (message.type === 'title') {
+          title = message.title;
+          changed.emit();
+        } else parts.onMessage(message);
+      },
+      log,
+    }).installed,
+  ]);
+
+  return Object.freeze({
+    get address() {
+      return navigation.address();
+    },
+    get title() {
+      return title;
+    },
+    get loading() {
+      return loading;
+    },
+    get destroyed() {
+      return destroyed;
+    },
+    async load(address: string) {
+      try {
+        await navigation.load(address);
+      } catch (error) {
+        // A refusal comes by another way, and who hears of the failure wants to know the reason.
+        await view.call('catchUp').catch(() => {});
+        throw error;
+      }
+    },
+    stop: navigation.stop,
+    reload: () => session.tell('Page.reload'),
+    back: () => go(-1),
+    forward: () => go(1),
+    place: (bounds: Bounds | undefined) =>
+      view.tell('place', bounds ? { layer: 'over', bounds } : { layer: 'behind' }),
+    focus: () => view.tell('focus'),
+    close: () => view.tell('close'),
+
+    async insertText(text: string) {
+      await input.send(view, () => session.send('Input.insertText', { text }));
+    },
+    async press({ key, modifiers, text }: KeyPress) {
+      const event = describeKey(key, modifiers);
+      await input.send(view, async () => {
+        await session.send('Input.dispatchKeyEvent', { ...event, type: 'rawKeyDown' });
+        if (text) await session.send('Input.dispatchKeyEvent', { ...event, type: 'char', text });
+        await session.send('Input.dispatchKeyEvent', { ...event, type: 'keyUp' });
+      });
+    },
+    async capture({ area, scale = 1, type, quality }: CaptureOptions) {
+      const { cssVisualViewport } = await session.send('Page.getLayoutMetrics');
+      const { pageX, pageY, clientWidth: width, clientHeight: height } = cssVisualViewport;
+      const { x, y, ...size } = area ?? { x: 0, y: 0, width, height };
+      const picture = session.send('Page.captureScreenshot', {
+        format: type,
+        ...(quality !== undefined && { quality }),
+        clip: { x: x + pageX, y: y + pageY, ...size, scale },
+      });
+      const answer = await Promise.race([picture, sleep(CAPTURE_LIMIT, undefined, { ref: false })]);
+      if (!answer) throw new Error('The page gave no picture.');
+      return Buffer.from(answer.data, 'base64');
+    },
+    openDevTools,
+    setFilterFacts: (facts: unknown) => view.tell('setFilterFacts', facts),
+
+    onChanged: changed.subscribe,
+    onRefused: refused.subscribe,
+    onNewWindow: newWindows.subscribe,
+    onCrashed: crashed.subscribe,
+    onClosed: closed.subscribe,
+  });
+}

@@ -1,0 +1,176 @@
+import type { RequestRule } from '../../platform.ts';
+import type { NewView, ViewEvent, ViewOperations, ViewPlace } from '../shell-channel.ts';
+import { tell } from './tell-process.ts';
+
+/** The browser's element for an embedded view; it has no types of its own yet. */
+interface ControlledFrame extends HTMLElement {
+  src: string;
+  readonly request: {
+    createWebRequestInterceptor(options: {
+      readonly urlPatterns: readonly string[];
+      readonly blocking: boolean;
+    }): EventTarget;
+  };
+  setZoom(factor: number): Promise<void>;
+  setZoomMode(mode: 'per-view'): Promise<void>;
+}
+interface PermissionRequest {
+  readonly url?: string;
+  readonly origin?: string;
+  allow(): void;
+  deny(): void;
+}
+interface ElementEvents {
+  readonly dialog: unknown;
+  readonly newwindow: {
+    readonly targetUrl: string;
+    readonly window: { discard(): void };
+  };
+  readonly permissionrequest: {
+    readonly permission: string;
+    readonly request: PermissionRequest;
+  };
+  readonly zoomchange: { readonly newZoomFactor: number };
+}
+interface WebRequest extends Event {
+  readonly request: { readonly url: string; readonly type: string };
+}
+
+interface ShownView {
+  readonly element: ControlledFrame;
+  readonly operations: ViewOperations;
+  /** Once, before the view loads anything. */
+  filter(script: (decideBy: (rule: RequestRule) => void) => void, facts: unknown): void;
+}
+
+const EVERY_REQUEST = ['*://*/*', 'ws://*/*', 'wss://*/*'];
+
+const views = new Map<string, ShownView>();
+/** What had the keyboard before a view borrowed it. */
+let lender: Element | null = null;
+
+/** What a page asks of its surroundings, the process answers. */
+export function openView({ id, partition, place }: NewView): void {
+  const element = document.createElement('controlledframe') as ControlledFrame;
+  element.setAttribute('partition', partition);
+  // Only where the process gives a page no ground of its own does this show anything.
+  element.setAttribute('allowtransparency', '');
+  const report = (event: ViewEvent) => tell({ type: 'view', id, event });
+  const answerPermission = answerRequests(element, report);
+  let filterFacts: unknown;
+
+  views.set(id, {
+    element,
+    operations: {
+      place: (wanted) => placeElement(element, wanted),
+      setZoom: (factor) => element.setZoom(factor),
+      focus: () => element.focus(),
+      borrowFocus() {
+        lender = document.activeElement;
+        element.focus();
+        return document.activeElement === element;
+      },
+      returnFocus() {
+        if (lender instanceof HTMLElement) lender.focus();
+      },
+      answerPermission,
+      setFilterFacts(facts) {
+        filterFacts = facts;
+      },
+      catchUp() {},
+      close() {
+        const hadFocus = document.activeElement === element;
+        views.delete(id);
+        element.remove();
+        if (hadFocus) focusPage();
+      },
+    },
+    filter(script, facts) {
+      let rule: RequestRule = () => 'no rule';
+      script((decide) => {
+        rule = decide;
+      });
+      filterFacts = facts;
+      const options = { urlPatterns: EVERY_REQUEST, blocking: true };
+      const interceptor = element.request.createWebRequestInterceptor(options);
+      interceptor.addEventListener('beforerequest', (event) => {
+        const { url: address, type: resource } = (event as WebRequest).request;
+        const reason = judge(rule, { address, resource }, filterFacts);
+        if (reason === undefined) return;
+        event.preventDefault();
+        report({ type: 'refusal', address, resource, reason });
+      });
+    },
+  });
+  placeElement(element, place);
+  element.src = id;
+  document.body.append(element);
+  // The browser would have one zoom for all views that show the same address.
+  void element.setZoomMode('per-view');
+}
+
+export function findView(id: string): ShownView {
+  const view = views.get(id);
+  if (view) return view;
+  throw new Error('The view is closed.');
+}
+
+/** The keyboard belongs to the page. */
+export function focusPage(): void {
+  for (const { element } of views.values()) if (element.dataset.layer === 'page') element.focus();
+}
+
+function placeElement(element: HTMLElement, place: ViewPlace): void {
+  element.dataset.layer = place.layer;
+  const bounds = place.layer === 'over' ? place.bounds : undefined;
+  Object.assign(element.style, {
+    margin: bounds ? `${bounds.y}px 0 0 ${bounds.x}px` : '',
+    width: bounds ? `${bounds.width}px` : '',
+    height: bounds ? `${bounds.height}px` : '',
+  });
+}
+
+/** Without the rule's word nothing leaves. */
+function judge(rule: RequestRule, ...question: Parameters<RequestRule>): string | undefined {
+  try {
+    return rule(...question);
+  } catch (error) {
+    return String(error);
+  }
+}
+
+function answerRequests(
+  element: ControlledFrame,
+  report: (event: ViewEvent) => void,
+): ViewOperations['answerPermission'] {
+  const on = <Name extends keyof ElementEvents>(
+    name: Name,
+    listener: (event: Event & ElementEvents[Name]) => void,
+  ) => element.addEventListener(name, (event) => listener(event as Event & ElementEvents[Name]));
+
+  // Without this the element answers the page's dialogs by itself, and the process's answer is lost.
+  on('dialog', (event) => event.preventDefault());
+  on('newwindow', (event) => {
+    event.preventDefault();
+    report({ type: 'new-window', address: event.targetUrl });
+    event.window.discard();
+  });
+  on('zoomchange', ({ newZoomFactor }) => report({ type: 'zoom', factor: newZoomFactor }));
+
+  const requests = new Map<number, PermissionRequest>();
+  let questions = 0;
+  on('permissionrequest', (event) => {
+    event.preventDefault();
+    const { permission, request } = event;
+    questions += 1;
+    requests.set(questions, request);
+    const address = request.url ?? request.origin ?? '';
+    report({ type: 'permission', question: questions, permission, address });
+  });
+  return (question, allowed) => {
+    const request = requests.get(question);
+    requests.delete(question);
+    if (allowed) request?.allow();
+    else request?.deny();
+  };
+}

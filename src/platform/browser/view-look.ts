@@ -1,0 +1,23 @@
+import type { Theme } from '../platform.ts';
+import type { View } from './view.ts';
+
+/** Lets a page have the app's theme, and the ground of its window until it draws its own. */
+export function dressView(view: View, theme: Theme, ground: string | undefined): View {
+  const { session } = view;
+  // Without a ground what lies behind the page is seen.
+  const color = ground ? parseColor(ground) : { r: 0, g: 0, b: 0, a: 0 };
+  session.tell('Emulation.setDefaultBackgroundColorOverride', { color });
+  const applyTheme = () =>
+    session.tell('Emulation.setEmulatedMedia', {
+      features: [{ name: 'prefers-color-scheme', value: theme.dark ? 'dark' : 'light' }],
+    });
+  applyTheme();
+  void session.ended.then(theme.onChanged(applyTheme));
+  return view;
+}
+
+/** From "#rrggbb". */
+function parseColor(color: string): { readonly r: number; readonly g: number; readonly b: number } {
+  const value = Number.parseInt(color.slice(1), 16);
+  return { r: value >> 16, g: (value >> 8) & 255, b: value & 255 };
+}

@@ -1,0 +1,24 @@
+import type { Unsubscribe } from '../../common/signal.ts';
+import type { ProtocolSession } from './protocol.ts';
+import type { ViewEvent, ViewOperations } from './shell-channel.ts';
+
+/** One page in a window, with the element that shows it there. */
+export interface View {
+  readonly partition: string;
+  readonly session: ProtocolSession;
+  /** Its main frame, which has the name of the browser's target. */
+  readonly frameId: string;
+  /** What the page asks of its surroundings. */
+  onEvent(listener: (event: ViewEvent) => void): Unsubscribe;
+  call<Name extends keyof ViewOperations>(
+    name: Name,
+    ...values: Parameters<ViewOperations[Name]>
+  ): Promise<Awaited<ReturnType<ViewOperations[Name]>>>;
+  /** The same, when it may come too late. */
+  tell<Name extends keyof ViewOperations>(
+    name: Name,
+    ...values: Parameters<ViewOperations[Name]>
+  ): void;
+  /** Before it loads anything. */
+  filter(script: string, facts: unknown): Promise<void>;
+}

@@ -1,0 +1,60 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { View } from './view.ts';
+
+/** How long a person who types on and on is waited for. */
+const TYPING_LIMIT = 3000;
+/** After this a page that does not take its input has to do so without the keyboard. */
+const INPUT_LIMIT = 2000;
+
+/**
+ * Keys and clicks that the program sends to the views of one window.
+ *
+ * The browser gives a key to the view that has the keyboard, whichever it was sent to, and a click
+ * takes the keyboard along. So the view borrows it for the few milliseconds of each input: one at a
+ * time, and never in the middle of a word that a person types elsewhere in the window.
+ */
+export interface WindowInput {
+  send<Result>(view: View, input: () => Promise<Result>): Promise<Result>;
+  /** Somebody types in that view, or has paused. */
+  tellTyping(view: object, typing: boolean): void;
+}
+
+export function createWindowInput(): WindowInput {
+  const typing = new Set<object>();
+  let pause = Promise.withResolvers<void>();
+  let latest: Promise<unknown> = Promise.resolve();
+
+  const typedElsewhere = (view: View) => [...typing].some((place) => place !== view);
+
+  async function untilPause(view: View): Promise<void> {
+    const limit = sleep(TYPING_LIMIT, 'limit', { ref: false });
+    while (typedElsewhere(view)) {
+      if ((await Promise.race([pause.promise, limit])) === 'limit') return;
+    }
+  }
+
+  return {
+    async send(view, input) {
+      const turn = latest.then(() => untilPause(view));
+      const sent = turn.then(async () => {
+        if (!(await view.call('borrowFocus'))) {
+          throw new Error('Something else in the window holds the keyboard.');
+        }
+        // Not awaited here, so that a page that hangs does not keep the keyboard.
+        return { answer: input() };
+      });
+      latest = sent
+        .then(({ answer }) => Promise.race([answer, sleep(INPUT_LIMIT, undefined, { ref: false })]))
+        .catch(() => {})
+        .then(() => view.tell('returnFocus'));
+      return (await sent).answer;
+    },
+    tellTyping(view, types) {
+      if (types) typing.add(view);
+      else typing.delete(view);
+      if (types) return;
+      pause.resolve();
+      pause = Promise.withResolvers();
+    },
+  };
+}

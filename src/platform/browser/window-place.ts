@@ -1,0 +1,125 @@
+import { createSignal } from '../../common/signal.ts';
+import type { Bounds, DesktopWindow, WindowOptions } from '../platform.ts';
+import type { ProtocolSession } from './protocol.ts';
+import type { ShellEvent, WindowState } from './shell-channel.ts';
+import type { ShellWindow } from './shell-window.ts';
+
+type Place = Pick<
+  DesktopWindow,
+  | 'visible'
+  | 'minimized'
+  | 'maximized'
+  | 'fullScreen'
+  | 'bounds'
+  | 'hide'
+  | 'restore'
+  | 'maximize'
+  | 'onBoundsChanged'
+>;
+
+/** Whether a window is on the screen, where, and how large. */
+export interface WindowPlace extends Place {
+  /** Brings it up, without the keyboard. */
+  show(): void;
+  /** Does what changes the window's state, one after the other; a window that has ended does nothing. */
+  command(work: (window: ShellWindow) => Promise<unknown>): void;
+  hear(event: Extract<ShellEvent, { readonly type: 'window' }>): void;
+  end(): void;
+}
+
+export function createWindowPlace({
+  opening,
+  browser,
+  options: { width, height, position },
+  onListenerError,
+}: {
+  readonly opening: Promise<ShellWindow>;
+  readonly browser: ProtocolSession;
+  readonly options: WindowOptions;
+  readonly onListenerError: (error: unknown) => void;
+}): WindowPlace {
+  const changed = createSignal<[]>(onListenerError);
+  let ended = false;
+  /** Whether the app has brought the window up. */
+  let shown = false;
+  /** Once it has appeared, a window is only hidden by minimising it: the browser knows no more. */
+  let appeared = false;
+  let state: WindowState = 'normal';
+  let maximized = false;
+  let bounds: Bounds = { x: 0, y: 0, ...position, width, height };
+  let latest: Promise<unknown> = opening;
+  let underway = 0;
+
+  function command(work: (window: ShellWindow) => Promise<unknown>): void {
+    underway += 1;
+    latest = latest
+      .then(() => opening)
+      .then((window) => (ended ? undefined : work(window)))
+      .catch(() => {})
+      .finally(() => {
+        underway -= 1;
+        if (underway === 0) void opening.then(({ call }) => call('tellWindow')).catch(() => {});
+      });
+  }
+
+  function setState(windowState: WindowState): void {
+    command(({ windowId }) =>
+      browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState } }),
+    );
+  }
+
+  return {
+    get visible() {
+      return shown && !ended;
+    },
+    get minimized() {
+      return shown && state === 'minimized';
+    },
+    get maximized() {
+      return maximized;
+    },
+    get fullScreen() {
+      return state === 'fullscreen';
+    },
+    get bounds() {
+      return bounds;
+    },
+    show() {
+      if (shown) return;
+      shown = true;
+      if (appeared) setState('normal');
+      else command((window) => window.call('appear'));
+      appeared = true;
+      if (maximized) setState('maximized');
+    },
+    hide() {
+      shown = false;
+      if (appeared) setState('minimized');
+    },
+    restore() {
+      if (state === 'minimized') setState('normal');
+    },
+    maximize() {
+      maximized = true;
+      if (shown) setState('maximized');
+    },
+    onBoundsChanged: changed.subscribe,
+    command,
+    hear(event) {
+      // A window that has yet to appear knows nothing of how it will. And what comes while the app
+      // changes it is half of a change; the whole is told when that is done.
+      if (!appeared || underway > 0) return;
+      const before = JSON.stringify({ bounds, maximized });
+      // A person brought it back from the task bar.
+      if (state === 'minimized' && event.state !== 'minimized') shown = true;
+      state = event.state;
+      if (state === 'minimized') return;
+      maximized = state === 'maximized';
+      bounds = event.bounds ?? bounds;
+      if (shown && JSON.stringify({ bounds, maximized }) !== before) changed.emit();
+    },
+    end() {
+      ended = true;
+    },
+  };
+}

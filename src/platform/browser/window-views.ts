@@ -1,0 +1,93 @@
+import type { Bounds, Guest, GuestOptions, Overlay, OverlayOptions, Theme } from '../platform.ts';
+import { APP_PARTITION } from '../platform.ts';
+import type { PageMessage } from './bridge-channel.ts';
+import { createGuest } from './guest.ts';
+import { createPage, type PageSurroundings } from './page.ts';
+import type { ViewPlace } from './shell-channel.ts';
+import type { ShellWindow } from './shell-window.ts';
+import type { View } from './view.ts';
+import { dressView } from './view-look.ts';
+import type { WindowInput } from './window-input.ts';
+
+/** What a window holds beside its own page. */
+export interface WindowViews {
+  openOverlay(options: OverlayOptions): Overlay;
+  openGuest(options: GuestOptions): Promise<Guest>;
+  end(): void;
+}
+
+export interface WindowViewsOptions extends PageSurroundings {
+  readonly opening: Promise<ShellWindow>;
+  readonly theme: Theme;
+  readonly input: WindowInput;
+  /** What the page in a view tells of the person in front of it. */
+  readonly hear: (view: object, message: PageMessage) => void;
+}
+
+export function createWindowViews(options: WindowViewsOptions): WindowViews {
+  const { opening, theme, input, hear } = options;
+  const ends = new Set<() => void>();
+  const forget = (view: View) =>
+    void view.session.ended.then(() => hear(view, { type: 'focus', focused: false }));
+
+  return {
+    openOverlay({ bridge, bounds: first }) {
+      let bounds: Bounds = first;
+      let shown = true;
+      const place = (): ViewPlace => (shown ? { layer: 'over', bounds } : { layer: 'behind' });
+      const view = opening.then(async ({ openView }) => {
+        const opened = await openView({ partition: APP_PARTITION, place: place() });
+        forget(opened);
+        return dressView(opened, theme, undefined);
+      });
+      const change = (work: (view: View) => void) => void view.then(work, () => {});
+      const { page, end } = createPage({
+        ...options,
+        view,
+        bridge,
+        movesWindow: false,
+        onMessage: (message) => change((opened) => hear(opened, message)),
+      });
+      ends.add(end);
+      return Object.freeze({
+        page,
+        setBounds(wanted: Bounds) {
+          bounds = wanted;
+          change((opened) => opened.tell('place', place()));
+        },
+        show() {
+          shown = true;
+          change((opened) => opened.tell('place', place()));
+        },
+        hide() {
+          shown = false;
+          change((opened) => opened.tell('place', place()));
+        },
+        close() {
+          ends.delete(end);
+          end();
+          change((opened) => opened.tell('close'));
+        },
+      });
+    },
+
+    async openGuest({ partition, filter }) {
+      const { openView } = await opening;
+      const view = await openView({ partition, place: { layer: 'behind' } });
+      forget(view);
+      return createGuest({
+        view: dressView(view, theme, '#ffffff'),
+        filter,
+        connection: options.connection,
+        input,
+        privateWorld: options.scripts.privateWorld,
+        onMessage: (message) => hear(view, message),
+        log: options.log,
+      });
+    },
+
+    end() {
+      for (const end of ends) end();
+    },
+  };
+}
