@@ -37,7 +37,8 @@ test('a long text holds nobody up', () => {
     'token="a'.repeat(half),
     `sk-${'-'.repeat(half)}`,
   ];
-  const began = performance.now();
+  const before = process.cpuUsage();
   for (const text of texts) redact(text);
-  assert.ok(performance.now() - began < 2_000);
+  const { user } = process.cpuUsage(before);
+  assert.ok(user < 2_000_000, `took ${user / 1000} ms`);
 });

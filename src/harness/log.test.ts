@@ -25,3 +25,15 @@ test('a log that cannot be written keeps its latest lines, and goes on once it c
   const written = readFileSync(join(folder, 'harness.log'), 'utf8');
   assert.match(written, /^\[\S+Z\] \[auth\] password=\[REDACTED\]\n\[\S+Z\] \[desktop\] last\n$/);
 });
+
+test('where a long line is cut, no part of a secret stays', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvane-log-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const log = createHarnessLog(join(folder, 'harness.log'), false);
+  log.hide('launch-token');
+  const start = `password=${'p'.repeat(5_000)} launch-token `;
+  log.write(`${start.padEnd(65_536 - 6, 'x')}launch-token and more`);
+  await log.flush();
+  const [line = ''] = log.tail();
+  assert.match(line, /^password=\[REDACTED\] \[REDACTED\] x+… \(65551 characters\)$/);
+});

@@ -6,6 +6,8 @@ import { redactUrlTokens } from './launch-line.ts';
 
 const TAIL_LENGTH = 200;
 const LONGEST_LINE = 64 * 1024;
+/** Where a line is cut, half a secret may stand, which nothing knows for one any more. */
+const LONGEST_SECRET = 1024;
 
 /** harness.log, where the lines of every component end up, and the latest of them in memory. */
 export interface HarnessLog {
@@ -47,7 +49,7 @@ export function createHarnessLog(path: string, echo: boolean): HarnessLog {
 
   return Object.freeze({
     write(line: string): void {
-      const clean = shorten(redact(redactUrlTokens(withoutSecrets(line))));
+      const clean = cleaned(line);
       lines.push(clean);
       if (lines.length > TAIL_LENGTH) lines.shift();
       const stamped = stampLog(clean);
@@ -64,6 +66,12 @@ export function createHarnessLog(path: string, echo: boolean): HarnessLog {
     flush: () => written,
   });
 
+  function cleaned(line: string): string {
+    const clean = redact(redactUrlTokens(withoutSecrets(line.slice(0, LONGEST_LINE))));
+    if (line.length <= LONGEST_LINE) return clean;
+    return `${clean.slice(0, -LONGEST_SECRET)}… (${line.length} characters)`;
+  }
+
   function withoutSecrets(line: string): string {
     return [...secrets].reduce((text, secret) => text.replaceAll(secret, '[REDACTED]'), line);
   }
@@ -74,12 +82,6 @@ export function createHarnessLog(path: string, echo: boolean): HarnessLog {
     const stamp = `[${new Date().toISOString()}] ${elapsed}`;
     return line.startsWith('\n') ? `\n${stamp}${line.slice(1)}` : `${stamp}${line}`;
   }
-}
-
-/** Only a clean line may be cut: half a secret is no longer known for one. */
-function shorten(line: string): string {
-  if (line.length <= LONGEST_LINE) return line;
-  return `${line.slice(0, LONGEST_LINE)}… (${line.length} characters)`;
 }
 
 function sinceClock(clock: number): string {
