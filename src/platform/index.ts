@@ -5,6 +5,7 @@ import { createApplication } from './desktop/application.ts';
 import { installedBrowsers } from './desktop/browsers.mjs';
 import { createIdentity } from './desktop/identity.ts';
 import { createFileKeys, createKeyringKeys, systemKeyringEntry } from './desktop/key-stores.ts';
+import { createNetworkFetch } from './desktop/network-fetch.ts';
 import { createNetworkRequest } from './desktop/network-request.ts';
 import { createSecretStore } from './desktop/secret-store.ts';
 import { createSystemProxy } from './desktop/system-proxy.ts';
@@ -53,6 +54,8 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
           systemKeyringEntry(identity.name, `${basename(identity.path('userData'))}${suffix}`),
         );
 
+  const fetch = createNetworkFetch(createSystemProxy(realSystem, process.env));
+
   const platform: Platform = {
     presentedSystem,
     realSystem,
@@ -72,7 +75,8 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
       pickFolder: tools.pickFolder,
     },
     secretStore: createSecretStore(keys),
-    request: createNetworkRequest(createSystemProxy(realSystem, process.env)),
+    request: createNetworkRequest(fetch),
+    fetch,
     openExternal: tools.openExternal,
     openPath: tools.openPath,
     workAreas: () => browser().workAreas(),

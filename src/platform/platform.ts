@@ -21,6 +21,8 @@ export interface Platform {
   readonly pageRequests: PageRequests;
   /** Requests that follow the system's proxy, without cookies and without a cache. */
   readonly request: NetworkRequest;
+  /** The same for contents of any size, and for answers that come piece by piece. */
+  readonly fetch: NetworkFetch;
 
   /** Opens a web address in the system browser. */
   openExternal(address: string): Promise<void>;
@@ -399,6 +401,25 @@ export interface NetworkResponse {
   readonly status: number;
   /** The whole body; the request's signal ends this read too. */
   text(): Promise<string>;
+}
+
+/**
+ * As the web's own `fetch`. Whoever gets a response reads its body to the end, cancels it, or aborts
+ * the signal; until then it holds a connection. Nothing here has a time limit or a bound on length.
+ */
+export type NetworkFetch = (url: string, options?: FetchOptions) => Promise<Response>;
+
+export interface FetchOptions {
+  readonly method?: string;
+  readonly headers?: Readonly<Record<string, string>>;
+  /** Bytes keep their length to themselves only when they come piece by piece. */
+  readonly body?: string | Uint8Array | AsyncIterable<Uint8Array>;
+  /** Its reason is what the request, or the reading of the body, fails with. */
+  readonly signal?: AbortSignal;
+  /** 'manual' answers the redirect itself. A secret, or a body, is never taken to another origin. */
+  readonly redirect?: 'follow' | 'error' | 'manual';
+  /** Told again and again how many bytes of the body are on their way. */
+  readonly onSent?: (bytes: number) => void;
 }
 
 /** What the bridge script of a page is given by the layer, in the page's own world. */

@@ -1,13 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { serve } from '../../../peers/common/listen.ts';
+import { createNetworkFetch } from './network-fetch.ts';
 import { createNetworkRequest } from './network-request.ts';
 
-const request = createNetworkRequest(async () => ({
-  http: undefined,
-  https: undefined,
-  direct: [],
-}));
+const request = createNetworkRequest(
+  createNetworkFetch(async () => ({ http: undefined, https: undefined, direct: [] })),
+);
 
 test('a token never follows a redirect to another origin', async (t) => {
   const heard: string[] = [];
@@ -63,11 +62,9 @@ test('both kinds of addresses take the way through the proxy', async (t) => {
     tunnels.push(message.url);
     socket.end('HTTP/1.1 502 Bad Gateway\r\n\r\n');
   });
-  const send = createNetworkRequest(async () => ({
-    http: proxy.origin,
-    https: proxy.origin,
-    direct: [],
-  }));
+  const send = createNetworkRequest(
+    createNetworkFetch(async () => ({ http: proxy.origin, https: proxy.origin, direct: [] })),
+  );
   const plain = await send('http://far.test/path?x=1', { method: 'GET', headers: {} });
   assert.equal(await plain.text(), 'for http://far.test/path?x=1');
   await assert.rejects(send('https://far.test/', { method: 'GET', headers: {} }));

@@ -1,0 +1,120 @@
+import assert from 'node:assert/strict';
+import { createHash, randomBytes } from 'node:crypto';
+import { test } from 'node:test';
+import { gzipSync } from 'node:zlib';
+import { serve } from '../../../peers/common/listen.ts';
+import { until } from '../../../tests/support/until.ts';
+import { createNetworkFetch } from './network-fetch.ts';
+
+const fetch = createNetworkFetch(async () => ({ http: undefined, https: undefined, direct: [] }));
+
+test('an upload goes out whole, however it is given, and tells how far it has come', async (t) => {
+  const { origin } = await serve(t, async (message, response) => {
+    const hash = createHash('sha256');
+    let length = 0;
+    for await (const chunk of message) {
+      hash.update(chunk);
+      length += chunk.length;
+    }
+    const { 'content-length': declared = 'none', 'content-type': type = 'none' } = message.headers;
+    response.end([message.method, declared, type, length, hash.digest('hex')].join());
+  });
+  const bytes = randomBytes(3_000_000);
+  const digest = createHash('sha256').update(bytes).digest('hex');
+  async function* pieces() {
+    yield bytes.subarray(0, 10);
+    yield bytes.subarray(10);
+  }
+  const headers = { 'Content-Type': 'image/png' };
+  for (const [body, declared] of [
+    [bytes, '3000000'],
+    [pieces(), 'none'],
+  ] as const) {
+    const sent: number[] = [];
+    const onSent = (count: number) => void sent.push(count);
+    const response = await fetch(origin, { method: 'PUT', headers, body, onSent });
+    assert.equal(await response.text(), `PUT,${declared},image/png,3000000,${digest}`);
+    assert.deepEqual(
+      sent,
+      sent.toSorted((a, b) => a - b),
+    );
+    assert.ok(sent.length > 1);
+    assert.equal(sent.at(-1), bytes.length);
+  }
+});
+
+test('an upload that the server does not take is not told of as sent', async (t) => {
+  const { origin } = await serve(t, () => {});
+  let sent = 0;
+  const stop = new AbortController();
+  const sending = fetch(origin, {
+    method: 'PUT',
+    body: Buffer.alloc(64 * 1024 * 1024),
+    signal: stop.signal,
+    onSent(count) {
+      sent = count;
+    },
+  });
+  await until('the first bytes', () => sent > 0);
+  assert.ok(sent < 64 * 1024 * 1024);
+  stop.abort('stalled');
+  await assert.rejects(sending, (reason) => reason === 'stalled');
+});
+
+test('events arrive as they are sent, and the server notices whoever leaves', async (t) => {
+  let left = 0;
+  const { origin, server } = await serve(t, (_message, response) => {
+    response.writeHead(200, { 'content-type': 'text/event-stream', 'set-cookie': ['a=1', 'b=2'] });
+    response.write('data: one\n\n');
+    server.once('second', () => response.write('data: two\n\n'));
+    response.once('close', () => {
+      left += 1;
+    });
+  });
+  const stop = new AbortController();
+  const aborted = await fetch(origin, { signal: stop.signal });
+  assert.deepEqual(aborted.headers.getSetCookie(), ['a=1', 'b=2']);
+  const reader = aborted.body?.getReader();
+  const next = async () => Buffer.from((await reader?.read())?.value ?? '').toString();
+  assert.equal(await next(), 'data: one\n\n');
+  server.emit('second');
+  assert.equal(await next(), 'data: two\n\n');
+  const waiting = next();
+  stop.abort(new Error('signed out'));
+  await assert.rejects(waiting, /signed out/);
+
+  const cancelled = await fetch(origin);
+  await cancelled.body?.cancel();
+  await until('both to be noticed', () => left === 2);
+});
+
+test('a redirect is followed, refused or answered, as it was asked for', async (t) => {
+  const { origin } = await serve(t, (message, response) => {
+    if (message.url === '/end')
+      response.end(`${message.method} ${message.headers['content-type']}`);
+    else response.writeHead(Number(message.url?.slice(1)), { location: '/end' }).end('moved');
+  });
+  const headers = { 'Content-Type': 'text/plain' };
+  const post = { method: 'POST', headers, body: 'x' };
+  const followed = await fetch(`${origin}/303`, post);
+  assert.equal(await followed.text(), 'GET undefined');
+  await assert.rejects(fetch(`${origin}/302`, { redirect: 'error' }), /redirects/);
+  const answered = await fetch(`${origin}/307`, { ...post, redirect: 'manual' });
+  assert.deepEqual([answered.status, answered.headers.get('location')], [307, '/end']);
+  assert.equal(await answered.text(), 'moved');
+  async function* once() {
+    yield Buffer.from('x');
+  }
+  await assert.rejects(fetch(`${origin}/307`, { ...post, body: once() }), /already sent/);
+});
+
+test('packed answers are unpacked, and one without a body has none', async (t) => {
+  const { origin } = await serve(t, (message, response) => {
+    if (message.url === '/none') response.writeHead(204).end();
+    else response.writeHead(200, { 'content-encoding': 'gzip' }).end(gzipSync('plain'));
+  });
+  const packed = await fetch(origin);
+  assert.equal(packed.headers.get('content-encoding'), null);
+  assert.equal(await packed.text(), 'plain');
+  assert.equal((await fetch(`${origin}/none`)).body, null);
+});

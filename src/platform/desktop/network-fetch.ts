@@ -1,0 +1,154 @@
+import * as http from 'node:http';
+import * as https from 'node:https';
+import { type Duplex, pipeline, Readable } from 'node:stream';
+import * as zlib from 'node:zlib';
+import type { FetchOptions, NetworkFetch } from '../platform.ts';
+import { type ProxySettings, proxyFor } from './system-proxy.ts';
+
+const REDIRECTS = [301, 302, 303, 307, 308];
+const MOST_REDIRECTS = 5;
+const WITHOUT_BODY = [204, 205, 304];
+/** Of a body that is there as a whole: small enough to tell how far it has come. */
+const PIECE = 64 * 1024;
+
+const DECODERS = new Map<string, () => Duplex>([
+  ['gzip', zlib.createGunzip],
+  ['deflate', zlib.createInflate],
+  ['br', zlib.createBrotliDecompress],
+  ['zstd', zlib.createZstdDecompress],
+]);
+
+/**
+ * Requests of the app itself. Each has a connection of its own, so that none fails on one that the
+ * server was just closing, and nothing is kept between two: no cookie, no answer.
+ */
+export function createNetworkFetch(proxies: () => Promise<ProxySettings>): NetworkFetch {
+  async function exchange(address: URL, options: FetchOptions): Promise<Response> {
+    const proxy = proxyFor(address, await proxies());
+    const { request: open, Agent } = address.protocol === 'https:' ? https : http;
+    const agent = new Agent({ proxyEnv: { HTTP_PROXY: proxy, HTTPS_PROXY: proxy } });
+    const { method = 'GET', headers, signal, onSent } = options;
+    const body = typeof options.body === 'string' ? Buffer.from(options.body) : options.body;
+    const length = body instanceof Uint8Array && { 'content-length': body.length };
+    signal?.throwIfAborted();
+
+    return new Promise((resolve, reject) => {
+      const request = open(address, { agent, method, headers: { ...headers, ...length } });
+      let content: Readable | undefined;
+      const abort = () => {
+        content?.destroy(signal?.reason);
+        request.destroy(signal?.reason);
+      };
+      const end = () => {
+        signal?.removeEventListener('abort', abort);
+        // A server may answer before it has read everything, and never read the rest.
+        request.destroy();
+      };
+      signal?.addEventListener('abort', abort);
+      request.on('error', (error) => {
+        end();
+        reject(error);
+      });
+      request.on('response', (message) => {
+        const empty = method === 'HEAD' || WITHOUT_BODY.includes(message.statusCode ?? 0);
+        content = (empty ? message : decode(message)).once('close', end);
+        try {
+          resolve(createResponse(message, empty ? undefined : content));
+        } catch (error) {
+          content.destroy();
+          reject(error);
+        }
+      });
+      if (body) pipeline(Readable.from(count(piecesOf(body), onSent)), request, () => {});
+      else request.end();
+    });
+  }
+
+  async function follow(address: URL, options: FetchOptions, redirects: number): Promise<Response> {
+    const response = await exchange(address, options);
+    const location = response.headers.get('location');
+    const { redirect = 'follow' } = options;
+    if (redirect === 'manual' || !REDIRECTS.includes(response.status) || location === null) {
+      return response;
+    }
+    await response.body?.cancel();
+    const target = new URL(location, address);
+    const next = redirected(options, response.status);
+    if (redirect === 'error') throw new Error(`${address.origin} redirects a request.`);
+    if (redirects === 0) throw new Error(`${address.origin} redirects without end.`);
+    if (target.origin !== address.origin && carriesSecret(options)) {
+      throw new Error(`${address.origin} redirects a request with a secret to ${target.origin}.`);
+    }
+    if (next.body && isStream(next.body)) {
+      throw new Error(`${address.origin} redirects a body that is already sent.`);
+    }
+    return follow(target, next, redirects - 1);
+  }
+
+  return (url, options = {}) => follow(new URL(url), options, MOST_REDIRECTS);
+}
+
+/** After these answers everybody goes on with a plain GET. */
+function redirected(options: FetchOptions, status: number): FetchOptions {
+  const changes = status === 303 || (status < 303 && options.method === 'POST');
+  if (!changes) return options;
+  const { body, headers = {}, ...rest } = options;
+  const kept = Object.entries(headers).filter(([name]) => !/^content-/i.test(name));
+  return { ...rest, method: 'GET', headers: Object.fromEntries(kept) };
+}
+
+/** Every body that the app sends may hold a token. */
+function carriesSecret({ headers = {}, body }: FetchOptions): boolean {
+  return body !== undefined || Object.keys(headers).some((name) => /^authorization$/i.test(name));
+}
+
+type Body = NonNullable<FetchOptions['body']>;
+
+function isStream(body: Body): body is AsyncIterable<Uint8Array> {
+  return typeof body === 'object' && Symbol.asyncIterator in body;
+}
+
+function piecesOf(body: Uint8Array | AsyncIterable<Uint8Array>) {
+  if (isStream(body)) return body;
+  const starts = Array.from(
+    { length: Math.ceil(body.length / PIECE) },
+    (_, index) => index * PIECE,
+  );
+  return starts.map((start) => body.subarray(start, start + PIECE));
+}
+
+/** The next piece is asked for when the one before it is on its way. */
+async function* count(
+  pieces: Iterable<Uint8Array> | AsyncIterable<Uint8Array>,
+  onSent: FetchOptions['onSent'],
+): AsyncGenerator<Uint8Array> {
+  let sent = 0;
+  for await (const piece of pieces) {
+    yield piece;
+    sent += piece.length;
+    onSent?.(sent);
+  }
+}
+
+function decode(message: http.IncomingMessage): Readable {
+  const decoder = DECODERS.get(message.headers['content-encoding'] ?? '');
+  return decoder ? pipeline(message, decoder(), () => {}) : message;
+}
+
+function createResponse(message: http.IncomingMessage, content: Readable | undefined): Response {
+  const { statusCode: status = 0, headersDistinct } = message;
+  const headers = new Headers();
+  for (const [name, values = []] of Object.entries(headersDistinct)) {
+    for (const value of values) headers.append(name, value);
+  }
+  if (!content) {
+    message.resume();
+    return new Response(null, { status, headers });
+  }
+  if (content !== message) {
+    // They tell of the content as it travelled.
+    headers.delete('content-encoding');
+    headers.delete('content-length');
+  }
+  return new Response(Readable.toWeb(content), { status, headers });
+}
