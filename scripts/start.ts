@@ -121,14 +121,13 @@ async function hideWindow(): Promise<void> {
   tell('', `npx node peers/person/main.ts ${data} clicks LABEL`);
 }
 
-function showInTerminal({ operation, values }: DesktopCall): string {
+function showInTerminal({ operation, values }: DesktopCall): void {
   const address = values[0] ?? '';
   if (address.includes('/sign-in/')) {
     tell('sign in', `curl -so /dev/null -d person=mei -d decision=approve ${address}`);
   } else {
     tell(operation, values.join('\n'));
   }
-  return '';
 }
 
 function tell(subject: string, text: string): void {

@@ -9,25 +9,46 @@ export interface Desktop {
   /** What the app must find in its environment. */
   readonly environment: Readonly<Record<string, string>>;
   readonly calls: readonly DesktopCall[];
+  /** The person's answer from now on; without paths they close the dialog. */
+  choose(dialog: DesktopCall['operation'], ...paths: readonly string[]): void;
+  /** From now on it does not work, for this reason. */
+  fail(operation: DesktopCall['operation'], reason: string): void;
   stop(): Promise<void>;
 }
 
-const OPERATIONS = ['open-external', 'open-path', 'pick-folder', 'show-error'] as const;
+const OPERATIONS = [
+  'open-external',
+  'open-path',
+  'reveal-path',
+  'trash-path',
+  'pick-file',
+  'pick-files',
+  'pick-folder',
+  'pick-folders',
+  'pick-save-path',
+  'show-error',
+] as const;
 
 export interface DesktopCall {
   readonly operation: (typeof OPERATIONS)[number];
   readonly values: readonly string[];
 }
 
-/** `answer` gives the tool's output: the picked folder, or why a path could not be opened. */
+/** `onCall` hears of each call as it comes. */
 export async function startDesktop(
-  answer: (call: DesktopCall) => string = () => '',
+  onCall: (call: DesktopCall) => void = () => {},
 ): Promise<Desktop> {
   const calls: DesktopCall[] = [];
+  const choices = new Map<string, readonly string[]>();
+  const failures = new Map<string, string>();
   const take = (operation: DesktopCall['operation'], { body }: StandInRequest): Answer => {
     const call = { operation, values: Array.isArray(body.values) ? body.values.map(String) : [] };
     calls.push(call);
-    return { body: answer(call) };
+    onCall(call);
+    const failure = failures.get(operation);
+    if (failure !== undefined) return { status: 500, body: failure };
+    // The app names what it wants to find between two paths.
+    return { body: (choices.get(operation) ?? []).join(call.values[1]) };
   };
   const server = await startStandIn({
     name: 'orvane-desktop-tools',
@@ -42,6 +63,8 @@ export async function startDesktop(
       DESKTOP_TOOLS_ORIGIN: server.origin,
     },
     calls,
+    choose: (dialog: string, ...paths: readonly string[]) => void choices.set(dialog, paths),
+    fail: (operation: string, reason: string) => void failures.set(operation, reason),
     stop: server.stop,
   });
 }

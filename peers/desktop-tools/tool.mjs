@@ -7,5 +7,10 @@ const response = await fetch(`${process.env.DESKTOP_TOOLS_ORIGIN}/${operation}`,
   headers: { 'content-type': 'application/json' },
   body: JSON.stringify({ values }),
 });
-process.stdout.write(await response.text());
-if (!response.ok) process.exitCode = 1;
+const text = await response.text();
+if (response.ok) {
+  process.stdout.write(text);
+} else {
+  process.stderr.write(text);
+  process.exitCode = 1;
+}

@@ -28,6 +28,10 @@ export interface Platform {
   openExternal(address: string): Promise<void>;
   /** Opens a file or folder with its default application; answers an error text, empty on success. */
   openPath(path: string): Promise<string>;
+  /** Shows a file or folder in its folder, in the system's file manager; answers as `openPath`. */
+  revealPath(path: string): Promise<string>;
+  /** Moves a file or folder to the system's trash; answers as `openPath`. */
+  trashPath(path: string): Promise<string>;
 
   /** The displays' work areas. Known once the browser has started. */
   workAreas(): readonly Bounds[];
@@ -81,7 +85,7 @@ export interface Application {
   /** What the browser speaks, such as "zh-CN"; by itself it would follow the system. Before `start`. */
   setLanguage(language: string): void;
   /** Looked up at each call, so that everything lands below the directory set above. */
-  path(name: 'appData' | 'userData' | 'logs'): string;
+  path(name: 'appData' | 'userData' | 'logs' | 'downloads'): string;
 
   /** False when another instance runs; that one is told of this start's command line. */
   requestSingleInstanceLock(): boolean;
@@ -360,8 +364,23 @@ export interface Dialogs {
   showError(title: string, text: string): Promise<void>;
   /** Answers the chosen button's index. */
   showMessage(options: MessageOptions, owner?: DesktopWindow): Promise<number>;
-  /** Answers the chosen folder, or nothing. */
-  pickFolder(title: string, owner: DesktopWindow): Promise<string | undefined>;
+  /** Answers the chosen paths, none when the person chose nothing. */
+  pick(options: PickOptions, owner: DesktopWindow): Promise<readonly string[]>;
+  /** Answers where to save, or nothing. The person has agreed to replace what is there. */
+  pickSavePath(options: SaveOptions, owner: DesktopWindow): Promise<string | undefined>;
+}
+
+export interface PickOptions {
+  readonly kind: 'file' | 'files' | 'folder' | 'folders';
+  readonly title: string;
+  /** Offers only files with this ending, such as "zip". */
+  readonly filter?: { readonly name: string; readonly ending: string };
+}
+
+export interface SaveOptions {
+  readonly title: string;
+  /** The whole path that stands there first. */
+  readonly suggestion: string;
 }
 
 export interface MessageOptions {

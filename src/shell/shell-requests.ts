@@ -30,7 +30,8 @@ export function registerShellRequests(app: AppContext, requests: PageRequestRegi
     const owner = app.window.current;
     if (!owner) return null;
     const title = pickDirectoryTitle[harnessLocale(app)];
-    return (await platform.dialogs.pickFolder(title, owner)) ?? null;
+    const [folder] = await platform.dialogs.pick({ kind: 'folder', title }, owner);
+    return folder ?? null;
   });
 
   requests.handle(startupFailureRequests.model, () => app.startupFailurePage.model);

@@ -1,3 +1,4 @@
+import { existsSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { readJsonObject } from '../../common/atomic.ts';
@@ -58,6 +59,9 @@ export function createIdentity(options: {
       system === 'darwin' && options.appData === undefined
         ? join(homedir(), 'Library', 'Logs', name)
         : join(places.userData(), 'logs'),
+    downloads: () =>
+      (system === 'linux' && chosenDownloads(systemAppData(system, environment))) ||
+      join(homedir(), 'Downloads'),
   };
 
   return Object.freeze({
@@ -96,6 +100,13 @@ function systemAppData(system: SystemName, environment: NodeJS.ProcessEnv): stri
   if (system === 'darwin') return join(homedir(), 'Library', 'Application Support');
   if (system === 'win32') return environment.APPDATA || join(homedir(), 'AppData', 'Roaming');
   return environment.XDG_CONFIG_HOME || join(homedir(), '.config');
+}
+
+/** People rename that folder, and their desktop names it in their language. */
+function chosenDownloads(configuration: string): string | undefined {
+  const path = join(configuration, 'user-dirs.dirs');
+  const folders = existsSync(path) ? readFileSync(path, 'utf8') : '';
+  return /^XDG_DOWNLOAD_DIR="(.+)"$/m.exec(folders)?.[1]?.replace('$HOME', homedir());
 }
 
 /** An app whose description is damaged still starts. */

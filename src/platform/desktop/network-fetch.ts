@@ -9,7 +9,7 @@ const REDIRECTS = [301, 302, 303, 307, 308];
 const MOST_REDIRECTS = 5;
 const WITHOUT_BODY = [204, 205, 304];
 /** Of a body that is there as a whole: small enough to tell how far it has come. */
-const PIECE = 64 * 1024;
+const PIECE = 256 * 1024;
 
 const DECODERS = new Map<string, () => Duplex>([
   ['gzip', zlib.createGunzip],

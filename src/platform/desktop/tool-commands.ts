@@ -1,3 +1,5 @@
+import { dirname, join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import type { SystemName } from '../platform.ts';
 
 /** Each system's own small programs, for what the app cannot do itself. */
@@ -7,13 +9,24 @@ export interface Command {
   readonly environment?: Readonly<Record<string, string>>;
   /** How the program ends when its dialog is closed without an answer. */
   readonly closedCode?: number;
+  /** Tried when this one fails, or is not there. */
+  readonly otherwise?: Command;
 }
 
+/** Several answers are written one after the other, with the separator between them. */
+type Pick = readonly [title: string, separator: string, filter: string, ending: string];
+
+/** Each dialog writes what was chosen, or nothing. */
 export interface Operations {
   'open-external': readonly [address: string];
   'open-path': readonly [path: string];
-  /** Writes the chosen folder, or nothing. */
-  'pick-folder': readonly [title: string];
+  'reveal-path': readonly [path: string];
+  'trash-path': readonly [path: string];
+  'pick-file': Pick;
+  'pick-files': Pick;
+  'pick-folder': Pick;
+  'pick-folders': Pick;
+  'pick-save-path': readonly [title: string, folder: string, name: string];
   'show-error': readonly [title: string, text: string];
 }
 
@@ -26,23 +39,63 @@ export const systemCommands: Readonly<Record<SystemName, Commands>> = {
   linux: {
     'open-external': (address) => run('xdg-open', address),
     'open-path': (path) => run('xdg-open', path),
-    'pick-folder': (title) => zenity('--file-selection', '--directory', `--title=${title}`),
-    'show-error': (title, text) =>
-      zenity('--error', '--no-markup', `--title=${title}`, `--text=${text}`),
+    'reveal-path': (path) => ({
+      ...run(
+        'dbus-send',
+        '--session',
+        '--print-reply',
+        '--dest=org.freedesktop.FileManager1',
+        '/org/freedesktop/FileManager1',
+        'org.freedesktop.FileManager1.ShowItems',
+        // The program would take what follows a comma for the next item.
+        `array:string:${pathToFileURL(path).href.replaceAll(',', '%2C')}`,
+        'string:',
+      ),
+      otherwise: run('xdg-open', dirname(path)),
+    }),
+    'trash-path': (path) => run('gio', 'trash', path),
+    'pick-file': zenityPick(),
+    'pick-files': zenityPick('--multiple'),
+    'pick-folder': zenityPick('--directory'),
+    'pick-folders': zenityPick('--directory', '--multiple'),
+    'pick-save-path': (title, folder, name) =>
+      zenity(
+        '--file-selection',
+        '--save',
+        '--confirm-overwrite',
+        `--title=${title}`,
+        `--filename=${join(folder, name)}`,
+      ),
+    'show-error': (title, text) => ({
+      ...zenity('--error', '--no-markup', `--title=${title}`, `--text=${text}`),
+      otherwise: run('kdialog', `--title=${title}`, `--error=${text}`),
+    }),
   },
   darwin: {
     'open-external': (address) => run('open', address),
     'open-path': (path) => run('open', path),
-    'pick-folder': (title) =>
+    'reveal-path': (path) => run('open', '-R', path),
+    'trash-path': (path) =>
       appleScript(
         [
-          'try',
-          'return POSIX path of (choose folder with prompt (item 2 of values))',
-          'on error number -128',
-          'return ""',
-          'end try',
+          'set target to POSIX file (item 2 of values) as alias',
+          'tell application "Finder" to delete target',
+        ],
+        path,
+      ),
+    'pick-file': applePick('file'),
+    'pick-files': applePick('file', 'with multiple selections allowed'),
+    'pick-folder': applePick('folder'),
+    'pick-folders': applePick('folder', 'with multiple selections allowed'),
+    'pick-save-path': (title, folder, name) =>
+      appleQuestion(
+        [
+          'set place to POSIX file (item 3 of values)',
+          'return POSIX path of (choose file name with prompt (item 2 of values) default location place default name (item 4 of values))',
         ],
         title,
+        folder,
+        name,
       ),
     'show-error': (title, text) =>
       appleScript(
@@ -54,14 +107,32 @@ export const systemCommands: Readonly<Record<SystemName, Commands>> = {
   win32: {
     'open-external': (address) => powerShell(OPEN, address),
     'open-path': (path) => powerShell(OPEN, path),
-    'pick-folder': (title) =>
+    // No path holds a quotation mark there.
+    'reveal-path': (path) =>
+      powerShell(`Start-Process explorer.exe ('/select,"' + $env:VALUE_1 + '"')`, path),
+    // With its questions: where there is no recycle bin, the file would be gone.
+    'trash-path': (path) =>
       powerShell(
-        `Add-Type -AssemblyName System.Windows.Forms
-        [Console]::OutputEncoding = [Text.Encoding]::UTF8
-        $dialog = New-Object Windows.Forms.FolderBrowserDialog
-        $dialog.Description = $env:VALUE_1
-        if ($dialog.ShowDialog() -eq 'OK') { [Console]::Out.Write($dialog.SelectedPath) }`,
+        `Add-Type -AssemblyName Microsoft.VisualBasic
+        $kind = if (Test-Path -LiteralPath $env:VALUE_1 -PathType Container) { 'DeleteDirectory' } else { 'DeleteFile' }
+        [Microsoft.VisualBasic.FileIO.FileSystem]::$kind($env:VALUE_1, 'AllDialogs', 'SendToRecycleBin')`,
+        path,
+      ),
+    'pick-file': windowsPick(false),
+    'pick-files': windowsPick(true),
+    'pick-folder': windowsFolder,
+    // Its dialog lets people choose one.
+    'pick-folders': windowsFolder,
+    'pick-save-path': (title, folder, name) =>
+      windowsQuestion(
+        `$dialog = New-Object Windows.Forms.SaveFileDialog
+        $dialog.Title = $env:VALUE_1
+        $dialog.InitialDirectory = $env:VALUE_2
+        $dialog.FileName = $env:VALUE_3`,
+        'FileName',
         title,
+        folder,
+        name,
       ),
     'show-error': (title, text) =>
       powerShell(
@@ -73,9 +144,6 @@ export const systemCommands: Readonly<Record<SystemName, Commands>> = {
   },
 };
 
-const OPEN =
-  '[void][Diagnostics.Process]::Start((New-Object Diagnostics.ProcessStartInfo $env:VALUE_1))';
-
 function run(program: string, ...values: readonly string[]): Command {
   return { program, arguments: values };
 }
@@ -84,11 +152,51 @@ function zenity(...values: readonly string[]): Command {
   return { ...run('zenity', ...values), closedCode: 1 };
 }
 
+function zenityPick(...switches: readonly string[]): Commands['pick-file'] {
+  return (title, separator, filter, ending) =>
+    zenity(
+      '--file-selection',
+      ...switches,
+      `--title=${title}`,
+      `--separator=${separator}`,
+      ...(ending ? [`--file-filter=${filter} | *.${ending}`] : []),
+    );
+}
+
 /** The first argument is a fixed word, so that no value can be taken for an option. */
 function appleScript(lines: readonly string[], ...values: readonly string[]): Command {
   const script = ['on run values', ...lines, 'end run'];
   return run('osascript', ...script.flatMap((line) => ['-e', line]), 'values', ...values);
 }
+
+/** A closed dialog is an error there. */
+function appleQuestion(lines: readonly string[], ...values: readonly string[]): Command {
+  return appleScript(['try', ...lines, 'on error number -128', 'return ""', 'end try'], ...values);
+}
+
+function applePick(kind: 'file' | 'folder', several = ''): Commands['pick-file'] {
+  return (title, separator, filter, ending) =>
+    appleQuestion(
+      [
+        `set chosen to (choose ${kind} with prompt (item 2 of values) ${
+          ending && 'of type {item 5 of values}'
+        } ${several}) as list`,
+        'set paths to {}',
+        'repeat with entry in chosen',
+        'set end of paths to POSIX path of entry',
+        'end repeat',
+        "set AppleScript's text item delimiters to item 3 of values",
+        'return paths as text',
+      ],
+      title,
+      separator,
+      filter,
+      ending,
+    );
+}
+
+const OPEN =
+  '[void][Diagnostics.Process]::Start((New-Object Diagnostics.ProcessStartInfo $env:VALUE_1))';
 
 function powerShell(script: string, ...values: readonly string[]): Command {
   return {
@@ -101,4 +209,36 @@ function powerShell(script: string, ...values: readonly string[]): Command {
     ],
     environment: Object.fromEntries(values.map((value, index) => [`VALUE_${index + 1}`, value])),
   };
+}
+
+/** Shows the `$dialog` that the script makes, and writes a member of it. */
+function windowsQuestion(script: string, answer: string, ...values: readonly string[]): Command {
+  return powerShell(
+    `Add-Type -AssemblyName System.Windows.Forms
+    [Console]::OutputEncoding = [Text.Encoding]::UTF8
+    ${script}
+    if ($dialog.ShowDialog() -eq 'OK') { [Console]::Out.Write($dialog.${answer}) }`,
+    ...values,
+  );
+}
+
+function windowsPick(several: boolean): Commands['pick-file'] {
+  return (...values) =>
+    windowsQuestion(
+      `$dialog = New-Object Windows.Forms.OpenFileDialog
+      $dialog.Title = $env:VALUE_1
+      $dialog.Multiselect = $${several}
+      if ($env:VALUE_4) { $dialog.Filter = $env:VALUE_3 + '|*.' + $env:VALUE_4 }`,
+      'FileNames -join $env:VALUE_2',
+      ...values,
+    );
+}
+
+function windowsFolder(title: string): Command {
+  return windowsQuestion(
+    `$dialog = New-Object Windows.Forms.FolderBrowserDialog
+    $dialog.Description = $env:VALUE_1`,
+    'SelectedPath',
+    title,
+  );
 }

@@ -3,24 +3,22 @@ import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { systemCommands } from './tool-commands.ts';
+import { startDesktop } from '../../../peers/desktop-tools/desktop.ts';
+import { type Command, systemCommands } from './tool-commands.ts';
 import { createTools } from './tools.ts';
 
 const HOSTILE = `-e "; $(touch x) ' & <b>`;
 
 test('on every system a value stays out of the scripts', () => {
-  for (const commands of Object.values(systemCommands)) {
-    for (const command of [
-      commands['open-external'](HOSTILE),
-      commands['open-path'](HOSTILE),
-      commands['pick-folder'](HOSTILE),
-      commands['show-error'](HOSTILE, HOSTILE),
-    ]) {
-      const script = command.arguments.filter((_value, index) =>
-        ['-e', '-Command'].includes(command.arguments[index - 1] ?? ''),
-      );
-      assert.doesNotMatch(script.join('\n'), /touch/, command.program);
-    }
+  const all = Object.values(systemCommands).flatMap((commands) =>
+    Object.values<(...values: [string, string, string, string]) => Command>(commands),
+  );
+  for (const create of all) {
+    const command = create(HOSTILE, HOSTILE, HOSTILE, HOSTILE);
+    const script = command.arguments.filter((_value, index) =>
+      ['-e', '-Command'].includes(command.arguments[index - 1] ?? ''),
+    );
+    assert.doesNotMatch(script.join('\n'), /touch/, command.program);
   }
 });
 
@@ -61,20 +59,21 @@ test('only web addresses are opened, and a refusal is told', posix, async (t) =>
   );
 });
 
-test('a picked folder, a closed question and a missing display differ', posix, async (t) => {
+test('chosen paths, a closed question and a missing display differ', posix, async (t) => {
   const answers = [
-    ['echo "/home/a b "', '/home/a b '],
-    ['exit 1', undefined],
+    ['echo "/home/a b "', ['/home/a b ']],
+    [`IFS==; set -- $4; printf '/a\\n/b%s/c d\\n' "$2"`, ['/a\n/b', '/c d']],
+    ['exit 1', []],
   ] as const;
   for (const [script, expected] of answers) {
     await t.test(script, async (t) => {
       replaceSearchPath(t, { name: 'zenity', script });
-      assert.equal(await tools.pickFolder('Folder'), expected);
+      assert.deepEqual(await tools.pick({ kind: 'files', title: 'Files' }), expected);
     });
   }
   await t.test('no display', async (t) => {
     replaceSearchPath(t, { name: 'zenity', script: 'echo "cannot open display: " >&2; exit 1' });
-    await assert.rejects(tools.pickFolder('Folder'), /cannot open display/);
+    await assert.rejects(tools.pick({ kind: 'folder', title: 'Folder' }), /cannot open display/);
   });
 });
 
@@ -83,8 +82,39 @@ test('a missing tool is named, and an error still reaches the terminal', async (
   await assert.rejects(tools.openExternal('https://a.test'), {
     message: '"xdg-open" is not installed.',
   });
-  await assert.rejects(tools.pickFolder('Folder'), { message: '"zenity" is not installed.' });
+  await assert.rejects(tools.pick({ kind: 'folder', title: 'Folder' }), {
+    message: '"zenity" is not installed.',
+  });
   const terminal = t.mock.method(console, 'error', () => undefined);
   await tools.showError('Title', 'Text');
   assert.deepEqual(terminal.mock.calls[0]?.arguments, ['Title\nText']);
+});
+
+test('a folder is opened where no file manager shows the file in it', posix, async (t) => {
+  const folder = replaceSearchPath(t, {
+    name: 'xdg-open',
+    script: `printf '%s\\n' "$@" >> "$0.calls"`,
+  });
+  assert.equal(await tools.revealPath('/tmp/a, b/c'), '');
+  assert.equal(readFileSync(join(folder, 'xdg-open.calls'), 'utf8'), '/tmp/a, b\n');
+  assert.equal(await tools.trashPath('/tmp/x'), '"gio" is not installed.');
+});
+
+test('a stand-in for the desktop chooses, and fails, as it is told to', posix, async (t) => {
+  const desktop = await startDesktop();
+  t.after(desktop.stop);
+  Object.assign(process.env, desktop.environment);
+  const { pick, pickSavePath, trashPath } = createTools({
+    system: 'linux',
+    standIn: desktop.environment.ORVANE_DESKTOP_TOOLS,
+  });
+  desktop.choose('pick-files', '/a', '/b, c');
+  desktop.choose('pick-save-path', '/home/report.pdf');
+  desktop.fail('trash-path', 'The disk has no trash.');
+  assert.deepEqual(await pick({ kind: 'files', title: 'Files' }), ['/a', '/b, c']);
+  assert.deepEqual(await pick({ kind: 'folders', title: 'Folders' }), []);
+  const save = { title: 'Save', suggestion: '/tmp/report.pdf' };
+  assert.equal(await pickSavePath(save), '/home/report.pdf');
+  assert.equal(await trashPath('/a'), 'The disk has no trash.');
+  assert.deepEqual(desktop.calls.at(-2)?.values, ['Save', '/tmp', 'report.pdf']);
 });

@@ -1,15 +1,17 @@
 import { execFile, spawn } from 'node:child_process';
-import { resolve as absolute } from 'node:path';
+import { randomUUID } from 'node:crypto';
+import { resolve as absolute, parse } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorCode } from '../../common/errors.ts';
-import type { Dialogs, Platform, SystemName } from '../platform.ts';
+import type { Dialogs, PickOptions, Platform, SaveOptions, SystemName } from '../platform.ts';
 import { type Command, type Operations, systemCommands } from './tool-commands.ts';
 
 /** What the desktop's own programs do for the app. */
 export interface Tools
-  extends Pick<Platform, 'openExternal' | 'openPath'>,
+  extends Pick<Platform, 'openExternal' | 'openPath' | 'revealPath' | 'trashPath'>,
     Pick<Dialogs, 'showError'> {
-  pickFolder(title: string): Promise<string | undefined>;
+  pick(options: PickOptions): Promise<readonly string[]>;
+  pickSavePath(options: SaveOptions): Promise<string | undefined>;
 }
 
 /** The program that was started may itself become the browser, and stay. */
@@ -32,10 +34,11 @@ export function createTools(options: {
   }
 
   /** Answers why it failed; empty on success. */
-  async function open(operation: 'open-external' | 'open-path', target: string) {
-    if (!standIn) return launch(command(operation, target), system);
-    const answer = await ask(command(operation, target));
-    return answer.failure ?? answer.output;
+  async function open(
+    operation: 'open-external' | 'open-path' | 'reveal-path',
+    target: string,
+  ): Promise<string> {
+    return standIn ? act(command(operation, target)) : launch(command(operation, target), system);
   }
 
   return Object.freeze({
@@ -48,10 +51,18 @@ export function createTools(options: {
       if (failure) throw new Error(failure);
     },
     openPath: (path: string) => open('open-path', absolute(path)),
-    async pickFolder(title: string) {
-      const answer = await ask(command('pick-folder', title));
-      if (answer.failure !== undefined) throw new Error(answer.failure);
-      return answer.output || undefined;
+    revealPath: (path: string) => open('reveal-path', absolute(path)),
+    trashPath: (path: string) => act(command('trash-path', absolute(path))),
+    async pick({ kind, title, filter }: PickOptions) {
+      // A name can hold whatever else would stand between two.
+      const separator = randomUUID();
+      const { name = '', ending = '' } = filter ?? {};
+      const chosen = await question(command(`pick-${kind}`, title, separator, name, ending));
+      return chosen.split(separator).filter(Boolean);
+    },
+    async pickSavePath({ title, suggestion }: SaveOptions) {
+      const { dir, base } = parse(absolute(suggestion));
+      return (await question(command('pick-save-path', title, dir, base))) || undefined;
     },
     async showError(title: string, text: string) {
       const { failure } = await ask(command('show-error', title, text));
@@ -60,8 +71,20 @@ export function createTools(options: {
   });
 }
 
+async function question(command: Command): Promise<string> {
+  const { output, failure } = await ask(command);
+  if (failure !== undefined) throw new Error(failure);
+  return output;
+}
+
+/** Answers why it failed; empty on success. */
+async function act(command: Command): Promise<string> {
+  const { failure = '' } = await ask(command);
+  return failure;
+}
+
 /** Starts a program that outlives the app and has nothing of it. */
-function launch(command: Command, system: SystemName): Promise<string> {
+async function launch(command: Command, system: SystemName): Promise<string> {
   const child = spawn(command.program, command.arguments, {
     ...surroundings(command),
     detached: system !== 'win32',
@@ -73,7 +96,8 @@ function launch(command: Command, system: SystemName): Promise<string> {
       resolve(code === 0 ? '' : `"${command.program}" could not open it (${code}).`),
     );
   });
-  return Promise.race([ended, sleep(OPENING_LIMIT, '', { ref: false })]);
+  const failure = await Promise.race([ended, sleep(OPENING_LIMIT, '', { ref: false })]);
+  return failure && command.otherwise ? launch(command.otherwise, system) : failure;
 }
 
 interface Answer {
@@ -82,8 +106,8 @@ interface Answer {
 }
 
 /** Waits for the person's answer, and takes the question away when the app ends. */
-function ask(command: Command): Promise<Answer> {
-  return new Promise((resolve) => {
+async function ask(command: Command): Promise<Answer> {
+  const answer = await new Promise<Answer>((resolve) => {
     const child = execFile(
       command.program,
       command.arguments,
@@ -92,19 +116,23 @@ function ask(command: Command): Promise<Answer> {
       (error, output, warnings) => {
         process.off('exit', end);
         const closed = error?.code === command.closedCode && !/cannot open display/.test(warnings);
-        if (error && !closed) resolve({ output, failure: describeFailure(command, error) });
+        if (error && !closed)
+          resolve({ output, failure: describeFailure(command, error, warnings) });
         else resolve({ output: output.replace(/\r?\n$/, '') });
       },
     );
     const end = () => child.kill();
     process.once('exit', end);
   });
+  const failed = answer.failure !== undefined;
+  return failed && command.otherwise ? ask(command.otherwise) : answer;
 }
 
 function surroundings({ environment }: Command) {
   return { env: { ...process.env, ...environment }, windowsHide: true };
 }
 
-function describeFailure({ program }: Command, error: Error): string {
-  return errorCode(error) === 'ENOENT' ? `"${program}" is not installed.` : error.message;
+function describeFailure({ program }: Command, error: Error, words = ''): string {
+  if (errorCode(error) === 'ENOENT') return `"${program}" is not installed.`;
+  return words.trim() || error.message;
 }
