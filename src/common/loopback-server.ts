@@ -8,6 +8,7 @@ import {
   type ServerOptions,
   type ServerResponse,
 } from 'node:http';
+import { setImmediate } from 'node:timers/promises';
 import type { Log } from './log.ts';
 
 /** A web server for programs on this machine. It can be stopped and started again. */
@@ -16,20 +17,27 @@ export interface LoopbackServer<Info> {
   readonly info: Info | undefined;
   /** Answers what is there when it runs already. Rejects when it cannot listen. */
   start(): Promise<Info>;
-  /** Cuts off every request that is under way. */
+  /** From now on its callers have to know this. Cuts off every request that is under way. */
+  renew(info: Info): void;
+  /** Cuts them off too. */
   stop(): Promise<void>;
 }
 
 export interface LoopbackServerOptions<Info>
   extends Pick<ServerOptions, 'headersTimeout' | 'requestTimeout'> {
-  /** Absent, or 0: one that the system picks. */
-  readonly port?: number | undefined;
+  /** Asked at every start. Absent, or 0: one that the system picks. */
+  port?(): number;
   /** It listens: answers what its callers have to know, with a new secret. */
   opened(port: number): Info;
   /** Nobody gets an answer any more; the connections are cut next. */
   closing?(): void;
-  answer(request: IncomingMessage, response: ServerResponse, info: Info): void | Promise<void>;
-  /** Answers what `answer` threw, unless the caller already has the beginning of another answer. */
+  /** Without `info` it is about to start or to stop, and nobody may be served. */
+  answer(
+    request: IncomingMessage,
+    response: ServerResponse,
+    info: Info | undefined,
+  ): void | Promise<void>;
+  /** Answers what `answer` threw. A caller who has half an answer already is cut off before. */
   failed(error: unknown, response: ServerResponse): void;
   readonly log: Log;
 }
@@ -43,27 +51,29 @@ const KEEP_ALIVE_BUFFER_MS = 30_000;
 export function createLoopbackServer<Info>(
   options: LoopbackServerOptions<Info>,
 ): LoopbackServer<Info> {
-  const { port = 0, opened, closing, answer, failed, log, ...limits } = options;
+  const { port = () => 0, opened, closing, answer, failed, log, ...limits } = options;
   let running: { readonly server: Server; readonly info: Info } | undefined;
   let starting: Promise<Info> | undefined;
 
   async function listen(): Promise<Info> {
-    const server = createServer({ ...limits, keepAliveTimeoutBuffer: KEEP_ALIVE_BUFFER_MS });
-    server.listen(port, '127.0.0.1');
+    const server = createServer(
+      { ...limits, keepAliveTimeoutBuffer: KEEP_ALIVE_BUFFER_MS },
+      async (request, response) => {
+        try {
+          await answer(request, response, running?.info);
+        } catch (error) {
+          if (response.headersSent) response.destroy();
+          failed(error, response);
+        }
+      },
+    );
+    server.listen(port(), '127.0.0.1');
     await once(server, 'listening');
     // Without a listener, a machine that is out of file descriptors would end the app.
-    server.on('error', ({ message }) => log(`a caller could not connect (${message})`));
+    server.on('error', ({ message }) => log(`socket error while serving (${message})`));
     const address = server.address();
     if (typeof address !== 'object' || !address) throw new Error('The server has no port.');
     const info = opened(address.port);
-    server.on('request', async (request: IncomingMessage, response: ServerResponse) => {
-      try {
-        await answer(request, response, info);
-      } catch (error) {
-        if (response.headersSent) response.destroy();
-        else failed(error, response);
-      }
-    });
     running = { server, info };
     return info;
   }
@@ -79,14 +89,21 @@ export function createLoopbackServer<Info>(
       });
       return starting;
     },
+    renew(info) {
+      if (!running) return;
+      running = { ...running, info };
+      running.server.closeAllConnections();
+    },
     async stop() {
       await starting?.catch(() => {});
       const server = running?.server;
       if (!server) return;
       running = undefined;
-      closing?.();
       const closed = once(server, 'close');
       server.close();
+      closing?.();
+      // What that still had answered is on its way before the connections are cut.
+      await setImmediate();
       server.closeAllConnections();
       await closed;
     },
@@ -113,15 +130,16 @@ export interface BodyLimits {
 /** Why there is no body: more than the limit, not there in time, or broken off. */
 export type BodyFailure = 'too-large' | 'late' | 'broken';
 
+/** Answers the pieces as they came: put together, a large body would be there twice. */
 export function readBody(
   request: IncomingMessage,
   { maxBytes, timeoutMs }: BodyLimits,
-): Promise<Buffer | BodyFailure> {
+): Promise<readonly Buffer[] | BodyFailure> {
   return new Promise((resolve) => {
     const chunks: Buffer[] = [];
     let size = 0;
     const timer = timeoutMs && setTimeout(() => settle('late'), timeoutMs);
-    const settle = (outcome: Buffer | BodyFailure) => {
+    const settle = (outcome: readonly Buffer[] | BodyFailure) => {
       clearTimeout(timer);
       request.off('data', take);
       resolve(outcome);
@@ -132,7 +150,7 @@ export function readBody(
       else chunks.push(chunk);
     };
     request.on('data', take);
-    request.once('end', () => settle(Buffer.concat(chunks)));
+    request.once('end', () => settle(chunks));
     request.once('close', () => settle('broken'));
   });
 }
@@ -165,6 +183,16 @@ export function sendAnswer(
   };
   const timer = setTimeout(end, LINGER_MS);
   request.once('close', end).resume();
+}
+
+export function sendJson(
+  response: ServerResponse,
+  status: number,
+  value: unknown,
+  type = 'application/json',
+): void {
+  const headers = { 'content-type': type, 'cache-control': 'no-store' };
+  sendAnswer(response, status, headers, JSON.stringify(value));
 }
 
 /** Fires when the caller hangs up before it has its whole answer. */

@@ -1,7 +1,7 @@
-import { randomBytes, timingSafeEqual } from 'node:crypto';
-import { once } from 'node:events';
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import { randomBytes } from 'node:crypto';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import { isLoopbackAddress, reserveLoopbackPort } from '../../common/loopback.ts';
+import { bearerToken, createLoopbackServer, isSecret } from '../../common/loopback-server.ts';
 import type { ModelProfile } from './connection.ts';
 import { type BrokerErrorCode, sendBrokerError } from './failures.ts';
 import {
@@ -48,57 +48,49 @@ export interface GatewayBrokerOptions extends RelayOptions, CatalogOptions {
   readonly preferredPort: number;
 }
 
-/**
- * Idle connections stay open for this long after the time that their callers are told. A busy caller
- * would else send its next request into one that has just closed, and lose it.
- */
-const KEEP_ALIVE_BUFFER_MS = 30_000;
-
 const NOT_PULLED: ModelCatalog = { outcome: { kind: 'not-pulled' }, models: [] };
 
 export function createGatewayBroker(options: GatewayBrokerOptions): GatewayBroker {
   const { preferredPort, locale, log } = options;
-  let server: Server | undefined;
-  let info: GatewayBrokerInfo | undefined;
-  let starting: Promise<GatewayBrokerInfo> | undefined;
   let catalog = NOT_PULLED;
+  let reserved = { port: 0, usedPreferredPort: false };
 
-  async function startUp(): Promise<GatewayBrokerInfo> {
-    const { port, usedPreferredPort } = await reserveLoopbackPort(preferredPort);
-    const created = createServer({ keepAliveTimeoutBuffer: KEEP_ALIVE_BUFFER_MS }, answer).listen(
-      port,
-      '127.0.0.1',
-    );
-    await once(created, 'listening');
-    created.on('error', ({ message }) => log(`[broker] socket error while serving (${message})`));
-    server = created;
-    const baseUrl = `http://127.0.0.1:${port}/v1`;
-    info = { port, usedPreferredPort, localToken: createLocalToken(), baseUrl };
-    log(
-      usedPreferredPort
-        ? `[broker] listening on ${baseUrl}`
-        : `[broker] preferred port ${preferredPort} is unavailable; listening on ${port} instead. Harness reads the port from RAVK_GATEWAY_BROKER_PORT at spawn time.`,
-    );
-    return info;
-  }
-
-  function answer(request: IncomingMessage, response: ServerResponse): void {
-    handleRequest(request, response).catch((error) => {
+  const server = createLoopbackServer<GatewayBrokerInfo>({
+    port: () => reserved.port,
+    opened(port) {
+      const { usedPreferredPort } = reserved;
+      const baseUrl = `http://127.0.0.1:${port}/v1`;
+      log(
+        usedPreferredPort
+          ? `[broker] listening on ${baseUrl}`
+          : `[broker] preferred port ${preferredPort} is unavailable; listening on ${port} instead. Harness reads the port from RAVK_GATEWAY_BROKER_PORT at spawn time.`,
+      );
+      return { port, usedPreferredPort, localToken: createLocalToken(), baseUrl };
+    },
+    closing() {
+      catalog = NOT_PULLED;
+    },
+    answer: handleRequest,
+    failed(error, response) {
       const name = error instanceof Error ? error.name : typeof error;
       log(`[broker] failed to handle a request (${name})`);
-      if (response.headersSent) response.destroy();
-      else sendBrokerError(response, 'internal_error', locale());
-    });
-  }
+      sendBrokerError(response, 'internal_error', locale());
+    },
+    log: (line) => log(`[broker] ${line}`),
+  });
 
-  async function handleRequest(request: IncomingMessage, response: ServerResponse): Promise<void> {
+  async function handleRequest(
+    request: IncomingMessage,
+    response: ServerResponse,
+    info: GatewayBrokerInfo | undefined,
+  ): Promise<void> {
     const refuse = (code: BrokerErrorCode, detail?: string) =>
       sendBrokerError(response, code, locale(), detail);
     const { method, url = '', headers, socket } = request;
 
     if (!isLoopbackAddress(socket.remoteAddress)) return refuse('forbidden_address');
     if (!info) return refuse('broker_not_running');
-    if (!bearerMatches(headers.authorization, info.localToken)) {
+    if (!isSecret(bearerToken(headers.authorization), info.localToken)) {
       return refuse('invalid_broker_token');
     }
     const path = url.replace(/\?.*/s, '');
@@ -109,7 +101,7 @@ export function createGatewayBroker(options: GatewayBrokerOptions): GatewayBroke
 
   return Object.freeze<GatewayBroker>({
     get info() {
-      return info;
+      return server.info;
     },
     get models() {
       return catalog.models;
@@ -122,37 +114,16 @@ export function createGatewayBroker(options: GatewayBrokerOptions): GatewayBroke
       return catalog.models;
     },
     renewLocalToken() {
-      if (info) info = { ...info, localToken: createLocalToken() };
-      server?.closeAllConnections();
+      if (server.info) server.renew({ ...server.info, localToken: createLocalToken() });
     },
     async start() {
-      if (info) return info;
-      starting ??= startUp().finally(() => {
-        starting = undefined;
-      });
-      return starting;
+      if (!server.info) reserved = await reserveLoopbackPort(preferredPort);
+      return server.start();
     },
-    async stop() {
-      await starting?.catch(() => {});
-      const stopped = server;
-      server = undefined;
-      info = undefined;
-      catalog = NOT_PULLED;
-      if (!stopped) return;
-      const closed = once(stopped, 'close');
-      stopped.close();
-      stopped.closeAllConnections();
-      await closed;
-    },
+    stop: server.stop,
   });
 }
 
 function createLocalToken(): string {
   return randomBytes(24).toString('base64url');
-}
-
-function bearerMatches(header: string | undefined, token: string): boolean {
-  const presented = Buffer.from(/^Bearer[ \t]+(.+)$/i.exec(header?.trim() ?? '')?.[1] ?? '');
-  const expected = Buffer.from(token);
-  return presented.length === expected.length && timingSafeEqual(presented, expected);
 }

@@ -1,5 +1,6 @@
 import type { OutgoingHttpHeaders, ServerResponse } from 'node:http';
 import type { Language } from '../../common/language.ts';
+import { sendAnswer } from '../../common/loopback-server.ts';
 import { isOneOf, isRecord, parseJsonObject } from '../../common/records.ts';
 import { BROKER_COPY, GATEWAY_COPY } from './texts.ts';
 
@@ -49,13 +50,8 @@ export function sendSentence(
   sentence: string,
   headers: OutgoingHttpHeaders = {},
 ): void {
-  response.writeHead(status, {
-    ...headers,
-    'content-type': 'text/plain; charset=utf-8',
-    'content-length': Buffer.byteLength(sentence),
-    'x-zavro-error-code': code,
-  });
-  response.end(sentence);
+  const type = { 'content-type': 'text/plain; charset=utf-8', 'x-zavro-error-code': code };
+  sendAnswer(response, status, { ...headers, ...type }, sentence);
 }
 
 export function isRewordCandidate(status: number): boolean {

@@ -8,6 +8,7 @@ import { buffer } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import type { Language } from '../../common/language.ts';
 import { limited } from '../../common/limited.ts';
+import { readBody, signalOfLeaving } from '../../common/loopback-server.ts';
 import {
   type BrokerErrorCode,
   gatewayErrorCode,
@@ -66,8 +67,8 @@ export async function forward(options: RelayOptions, relayed: RelayedRequest): P
 
   /** Apart, so that the body is forgotten while the answer goes on. */
   async function ask(): Promise<IncomingMessage | undefined> {
-    const body = method === 'POST' ? await readBody(request, route.maxBodyBytes) : [];
-    if (!body) return refuse('request_too_large');
+    const body = method === 'POST' ? await readBody(request, { maxBytes: route.maxBodyBytes }) : [];
+    if (typeof body === 'string') return refuse('request_too_large');
     const token = await accessToken(options);
     if (caller.aborted) return undefined;
     if (!token) return refuse('not_signed_in');
@@ -122,39 +123,6 @@ export async function forward(options: RelayOptions, relayed: RelayedRequest): P
     if (!caller.aborted) note(`stream ended early (${describeUpstreamFailure(error)})`, trace);
   }
   noteEnd(status, trace);
-}
-
-/** Fires when the caller hangs up before it has its whole answer. */
-function signalOfLeaving(response: ServerResponse): AbortSignal {
-  const leaving = new AbortController();
-  response.once('close', () => {
-    // With an error it was the relay that closed.
-    if (!response.writableEnded && !response.errored) leaving.abort();
-  });
-  return leaving.signal;
-}
-
-/** Nothing when the body is too large, or did not come whole. */
-async function readBody(
-  request: IncomingMessage,
-  maxBytes: number,
-): Promise<readonly Buffer[] | undefined> {
-  const chunks: Buffer[] = [];
-  let size = 0;
-  try {
-    for await (const chunk of request.iterator({ destroyOnReturn: false })) {
-      size += chunk.length;
-      if (size > maxBytes) {
-        // Runs out unread, so that the caller gets to hear of it.
-        request.resume();
-        return undefined;
-      }
-      chunks.push(chunk);
-    }
-    return chunks;
-  } catch {
-    return undefined;
-  }
 }
 
 async function accessToken({ getAccessToken, log }: RelayOptions): Promise<string | null> {

@@ -8,6 +8,7 @@ import {
   isSecret,
   readBody,
   sendAnswer,
+  sendJson,
   signalOfLeaving,
 } from '../../common/loopback-server.ts';
 import { isRecord, isText, parseJson } from '../../common/records.ts';
@@ -98,7 +99,7 @@ type Reply =
 const TOOLS_CHANGED = { jsonrpc: '2.0', method: 'notifications/tools/list_changed' };
 
 export function createConnectorsBridge(options: ConnectorsBridgeOptions): ConnectorsBridge {
-  const { port, serverName = SERVER_NAME, onToolCall, logger = console.log } = options;
+  const { port = 0, serverName = SERVER_NAME, onToolCall, logger = console.log } = options;
   const { heartbeatIntervalMs = DEFAULT_HEARTBEAT_INTERVAL_MS } = options;
   const { healthPollIntervalMs = DEFAULT_HEALTH_POLL_INTERVAL_MS } = options;
   const { staleStreamThresholdMs = DEFAULT_STALE_STREAM_THRESHOLD_MS } = options;
@@ -115,7 +116,7 @@ export function createConnectorsBridge(options: ConnectorsBridgeOptions): Connec
   });
 
   const server = createLoopbackServer<BridgeInfo>({
-    port,
+    port: () => port,
     log,
     opened(port) {
       const bridgeToken = randomBytes(24).toString('base64url');
@@ -130,12 +131,13 @@ export function createConnectorsBridge(options: ConnectorsBridgeOptions): Connec
       streams.end();
       health.reset();
     },
-    async answer(request, response, { bridgeToken }) {
+    async answer(request, response, info) {
       if (!isLoopbackAddress(request.socket.remoteAddress)) {
         return sendText(response, 403, 'Loopback clients only.');
       }
       const path = URL.parse(request.url ?? '', 'http://127.0.0.1')?.pathname ?? '';
-      if (!isSecret(path, `/${bridgeToken}/mcp`)) return sendText(response, 404, 'Not found.');
+      if (!info || !isSecret(path, `/${info.bridgeToken}/mcp`))
+        return sendText(response, 404, 'Not found.');
       if (request.method === 'POST') return answerMessage(request, response);
       if (request.method !== 'GET') {
         return sendText(response, 405, 'Method not allowed.', { allow: 'GET, POST' });
@@ -146,8 +148,7 @@ export function createConnectorsBridge(options: ConnectorsBridgeOptions): Connec
       });
     },
     failed(error, response) {
-      sendJson(response, 500, {
-        jsonrpc: '2.0',
+      sendMessage(response, 500, {
         error: { code: INTERNAL_ERROR, message: describeError(error) },
       });
     },
@@ -156,7 +157,8 @@ export function createConnectorsBridge(options: ConnectorsBridgeOptions): Connec
   async function answerMessage(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const body = await readBody(request, { maxBytes: MAX_BODY_BYTES });
     if (typeof body === 'string') return sendText(response, 400, 'Request body is too large.');
-    const parsed = body.length === 0 ? { value: undefined } : parseJson(body.toString());
+    const text = String(Buffer.concat(body));
+    const parsed = text === '' ? { value: undefined } : parseJson(text);
     if (!parsed) return sendText(response, 400, 'Invalid JSON.');
     const message = Array.isArray(parsed.value) ? parsed.value[0] : parsed.value;
     if (!isRecord(message) || !isText(message.method)) {
@@ -169,7 +171,7 @@ export function createConnectorsBridge(options: ConnectorsBridgeOptions): Connec
       return sendAnswer(response, 202, {});
     }
     const params = isRecord(message.params) ? message.params : {};
-    sendJson(response, 200, { jsonrpc: '2.0', id, ...(await reply(method, params, response)) });
+    sendMessage(response, 200, { id, ...(await reply(method, params, response)) });
   }
 
   async function reply(
@@ -233,9 +235,9 @@ export function createConnectorsBridge(options: ConnectorsBridgeOptions): Connec
   });
 }
 
-function sendJson(response: ServerResponse, status: number, value: unknown): void {
-  const headers = { 'content-type': 'application/json; charset=utf-8' };
-  sendAnswer(response, status, headers, JSON.stringify(value));
+function sendMessage(response: ServerResponse, status: number, message: object): void {
+  const type = 'application/json; charset=utf-8';
+  sendJson(response, status, { jsonrpc: '2.0', ...message }, type);
 }
 
 function sendText(
