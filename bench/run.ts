@@ -1,8 +1,10 @@
 // Each figure against its yardstick, from the same run. The machine should have nothing else to do.
 import { measureBroker } from './broker.ts';
+import { measureTools } from './mcp.ts';
 import { measurePlatform } from './platform.ts';
 import { measureStart } from './start.ts';
 
 const browserAlone = await measurePlatform();
 await measureStart(browserAlone);
 await measureBroker();
+await measureTools();

@@ -1,0 +1,134 @@
+// The way to the app's tools, against a server that is built with the official SDK. Each has a process
+// of its own, and both the same tools.
+import { fork } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
+import { Agent, createServer, request } from 'node:http';
+import { text } from 'node:stream/consumers';
+import { Server } from '@modelcontextprotocol/sdk/server/index.js';
+import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
+import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js';
+import { listen } from '../peers/common/listen.ts';
+import { createConnectorsBridge } from '../src/harness/index.ts';
+import { median, say } from './say.ts';
+
+interface Tools {
+  readonly url: string;
+  readonly headers: Readonly<Record<string, string>>;
+  /** Milliseconds for a call that is alone. */
+  readonly single: number[];
+  /** Milliseconds for many calls, some of them at once. */
+  readonly crowd: number[];
+}
+
+const TOOLS = Array.from({ length: 40 }, (_, index) => ({
+  name: `calendar_tool_${index}`,
+  description: 'Finds appointments by their words, people and days.',
+  inputSchema: { type: 'object' as const, properties: { words: { type: 'string' } } },
+}));
+const RESULT = {
+  content: [{ type: 'text' as const, text: 'Nothing today. '.repeat(20) }],
+  isError: false,
+};
+const AT_ONCE = 16;
+const agent = new Agent({ keepAlive: true, maxSockets: AT_ONCE });
+
+export async function measureTools(): Promise<void> {
+  const servers = ['ours', 'sdk'].map((role) => fork(import.meta.filename, [role]));
+  try {
+    const [ours, sdk] = await Promise.all(
+      servers.map(async (server) => connect((await once(server, 'message'))[0])),
+    );
+    if (!ours || !sdk) return;
+    for (let round = 0; round < 12; round += 1) {
+      for (const tools of [ours, sdk]) await measure(tools);
+    }
+    // The first rounds warm up.
+    const [mine, theirs] = [ours, sdk].map(({ single, crowd }) => ({
+      single: median(single.slice(single.length / 4)),
+      crowd: median(crowd.slice(crowd.length / 4)),
+    }));
+    if (!mine || !theirs) return;
+    const times = (theirs.crowd / mine.crowd).toFixed(1);
+    say('tool calls, 16 at once', `${times} times as many as the SDK's`, 'at least 2 times');
+    const quicker = `${mine.single.toFixed(2)} ms, the SDK's ${theirs.single.toFixed(2)} ms`;
+    say('a tool call alone', quicker, 'quicker');
+  } finally {
+    agent.destroy();
+    for (const server of servers) server.kill();
+  }
+}
+
+async function connect(url: string): Promise<Tools> {
+  const headers = {
+    'content-type': 'application/json',
+    accept: 'application/json, text/event-stream',
+    'mcp-protocol-version': '2025-06-18',
+  };
+  const clientInfo = { name: 'bench', version: '1' };
+  const params = { protocolVersion: '2025-06-18', capabilities: {}, clientInfo };
+  const { session } = await post({ url, headers }, 'initialize', params);
+  const all = session ? { ...headers, 'mcp-session-id': session } : headers;
+  return { url, headers: all, single: [], crowd: [] };
+}
+
+async function measure(tools: Tools): Promise<void> {
+  for (let call = 0; call < 100; call += 1) {
+    const startedAt = performance.now();
+    await callTool(tools);
+    tools.single.push(performance.now() - startedAt);
+  }
+  const startedAt = performance.now();
+  let left = 1600;
+  const caller = async () => {
+    while (left > 0) {
+      left -= 1;
+      await callTool(tools);
+    }
+  };
+  await Promise.all(Array.from({ length: AT_ONCE }, caller));
+  tools.crowd.push(performance.now() - startedAt);
+}
+
+async function callTool(tools: Tools): Promise<void> {
+  const params = { name: 'calendar_tool_7', arguments: { words: 'lunch' } };
+  const { body } = await post(tools, 'tools/call', params);
+  if (!body.includes('Nothing today.')) throw new Error(`The tool answered ${body}`);
+}
+
+async function post(
+  { url, headers }: Pick<Tools, 'url' | 'headers'>,
+  method: string,
+  params: object,
+) {
+  const call = request(url, { method: 'POST', headers, agent });
+  call.end(JSON.stringify({ jsonrpc: '2.0', id: 1, method, params }));
+  const [answer] = await once(call, 'response');
+  return { body: await text(answer), session: answer.headers['mcp-session-id'] };
+}
+
+async function serveOurs(): Promise<string> {
+  const bridge = createConnectorsBridge({ onToolCall: async () => RESULT });
+  bridge.setTools(TOOLS);
+  return (await bridge.start()).url;
+}
+
+async function serveWithSdk(): Promise<string> {
+  const server = new Server({ name: 'sdk', version: '1' }, { capabilities: { tools: {} } });
+  server.setRequestHandler(ListToolsRequestSchema, async () => ({ tools: TOOLS }));
+  server.setRequestHandler(CallToolRequestSchema, async () => RESULT);
+  const transport = new StreamableHTTPServerTransport({
+    sessionIdGenerator: randomUUID,
+    enableJsonResponse: true,
+  });
+  await server.connect(transport);
+  const port = await listen(createServer((call, answer) => transport.handleRequest(call, answer)));
+  return `http://127.0.0.1:${port}/mcp`;
+}
+
+if (import.meta.main) {
+  const role = process.argv[2];
+  if (role === 'ours') process.send?.(await serveOurs());
+  else if (role === 'sdk') process.send?.(await serveWithSdk());
+  else await measureTools();
+}
