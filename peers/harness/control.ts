@@ -2,12 +2,15 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import type { ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import { LAUNCHES_FILE, type Launch, SCENARIOS_FILE } from './home.ts';
+import type { ToolCall, ToolServer, Tools } from './tools.ts';
 
 /** What a test can make the running stand-in do. */
 export type ControlRequest =
   | { readonly kind: 'print'; readonly stream: 'stdout' | 'stderr'; readonly line: string }
   | { readonly kind: 'exit'; readonly code: number }
-  | ({ readonly kind: 'call' } & AppServerCall);
+  | ({ readonly kind: 'call' } & AppServerCall)
+  | { readonly kind: 'tool-names'; readonly server: ToolServer }
+  | ({ readonly kind: 'call-tool' } & ToolCall);
 
 /** A request to one of the app's own servers, which the stand-in knows from its environment. */
 export interface AppServerCall {
@@ -16,6 +19,8 @@ export interface AppServerCall {
   readonly method: string;
   readonly path: string;
   readonly body?: unknown;
+  /** Beside the token and the type of the body. */
+  readonly headers?: Readonly<Record<string, string>>;
   /** Closes the connection once that many events of an event stream have come. */
   readonly hangUpAfter?: number;
 }
@@ -32,6 +37,9 @@ export interface AppServerAnswer {
 export interface HarnessControl {
   print(stream: 'stdout' | 'stderr', line: string): Promise<void>;
   call(request: AppServerCall): Promise<AppServerAnswer>;
+  /** The tools of the app that the agent knows of at this moment. */
+  toolNames(server: ToolServer): Promise<readonly string[]>;
+  callTool(call: ToolCall): Promise<unknown>;
   exit(code: number): Promise<void>;
 }
 
@@ -77,6 +85,12 @@ export function createHarnessControl(launch: Launch): HarnessControl {
     async call(request: AppServerCall): Promise<AppServerAnswer> {
       return JSON.parse(await send({ kind: 'call', ...request }));
     },
+    async toolNames(server: ToolServer): Promise<readonly string[]> {
+      return JSON.parse(await send({ kind: 'tool-names', server }));
+    },
+    async callTool(call: ToolCall): Promise<unknown> {
+      return JSON.parse(await send({ kind: 'call-tool', ...call }));
+    },
     async exit(code: number): Promise<void> {
       await send({ kind: 'exit', code });
     },
@@ -84,7 +98,11 @@ export function createHarnessControl(launch: Launch): HarnessControl {
 }
 
 /** The stand-in's side. */
-export function obey(request: ControlRequest, response: ServerResponse): unknown {
+export async function obey(
+  request: ControlRequest,
+  response: ServerResponse,
+  tools: Promise<Tools>,
+): Promise<unknown> {
   switch (request.kind) {
     case 'print':
       process[request.stream].write(`${request.line}\n`);
@@ -94,16 +112,20 @@ export function obey(request: ControlRequest, response: ServerResponse): unknown
       return {};
     case 'call':
       return callAppServer(request);
+    case 'tool-names':
+      return (await tools).names(request.server);
+    case 'call-tool':
+      return (await tools).call(request);
   }
 }
 
 async function callAppServer(request: AppServerCall): Promise<AppServerAnswer> {
-  const { server, method, path, body, hangUpAfter = Number.POSITIVE_INFINITY } = request;
+  const { server, method, path, body, headers, hangUpAfter = Number.POSITIVE_INFINITY } = request;
   const port = process.env[`RAVK_${server}_PORT`];
   const token = process.env[`RAVK_${server}_TOKEN`];
   const response = await fetch(`http://127.0.0.1:${port}${path}`, {
     method,
-    headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json' },
+    headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json', ...headers },
     ...(body === undefined ? {} : { body: JSON.stringify(body) }),
   });
 

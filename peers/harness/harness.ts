@@ -12,6 +12,7 @@ import { readGatewayBroker } from './gateway.ts';
 import { openHome } from './home.ts';
 import { parseScenarios, type Scenarios } from './scenarios.ts';
 import { createHarnessServer } from './server.ts';
+import { connectTools } from './tools.ts';
 
 /**
  * The agent runtime's stand-in. The app starts it as a child process; by itself:
@@ -43,6 +44,7 @@ export async function runHarness(): Promise<void> {
     broker: readGatewayBroker(process.env, home),
     scenarios,
     available: () => Date.now() >= unavailableUntil,
+    tools: connectTools(process.env),
   });
   server.listen(port, host);
   await once(server, 'listening');

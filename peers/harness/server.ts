@@ -5,13 +5,15 @@ import { stripTypeScriptTypes } from 'node:module';
 import { extname, join } from 'node:path';
 import { json } from 'node:stream/consumers';
 import { type ApiOptions, createApi } from './api.ts';
-import { obey } from './control.ts';
+import { type ControlRequest, obey } from './control.ts';
 import type { Home } from './home.ts';
+import type { Tools } from './tools.ts';
 
 export interface HarnessServerOptions extends ApiOptions {
   /** Opens the page and the API, by way of a cookie. */
   readonly token: string;
   readonly available: () => boolean;
+  readonly tools: Promise<Tools>;
 }
 
 /** For a person who opens the bare address in a browser. */
@@ -25,9 +27,11 @@ const CONTENT_TYPES: Readonly<Record<string, string>> = {
 };
 
 export function createHarnessServer(options: HarnessServerOptions): Server {
-  const { home, token, scenarios, available } = options;
+  const { home, token, scenarios, available, tools } = options;
   const cookie = `ravk-auth-s=${randomBytes(24).toString('base64url')}`;
   const api = createApi(options);
+  const control = (request: ControlRequest, response: ServerResponse) =>
+    obey(request, response, tools);
   const pageFiles = new Set(readdirSync(PAGE_FOLDER));
   let cookieForgotten = scenarios.has('stale-cookie');
   let pagesLost = scenarios.get('page-lost') ?? 0;
@@ -64,7 +68,7 @@ export function createHarnessServer(options: HarnessServerOptions): Server {
     if (pageFiles.has(file)) {
       return send(response, 200, CONTENT_TYPES[extname(file)] ?? '', readPageFile(file, home));
     }
-    const handle = path === '/__control' ? obey : api.get(path);
+    const handle = path === '/__control' ? control : api.get(path);
     if (!handle || request.method !== 'POST') return send(response, 404, 'text/plain', 'Not found');
     const answer = await handle(Object(await json(request).catch(() => undefined)), response);
     if (response.headersSent) return;

@@ -8,3 +8,14 @@ export function errorCode(error: unknown): string | undefined {
   if (!(error instanceof Error) || !('code' in error)) return undefined;
   return typeof error.code === 'string' ? error.code : undefined;
 }
+
+/**
+ * A failure's kind in one word, for a log that must not hold its message: a code, such as
+ * "EADDRINUSE", else the error's name, else the kind of value that was thrown.
+ */
+export function errorClassOf(error: unknown): string {
+  const { code } = Object(error);
+  if (typeof code === 'string' && /^[\w.:-]{1,64}$/.test(code)) return code;
+  if (!(error instanceof Error)) return typeof error;
+  return /^[\w$]{1,64}$/.test(error.name) ? error.name : 'Error';
+}

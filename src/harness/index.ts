@@ -1,4 +1,10 @@
 export {
+  createHarnessApi,
+  type HarnessApi,
+  type HarnessApiOptions,
+  harnessCookieHandshake,
+} from './api-client.ts';
+export {
   type BridgeInfo,
   type BridgeTool,
   type ConnectorsBridge,
@@ -8,6 +14,8 @@ export {
   type ToolCallHandler,
   type ToolCallResult,
 } from './bridges/mcp-bridge.ts';
+export { createMyFilesRpcServer } from './bridges/my-files-rpc.ts';
+export { createWorkflowSourceRpc } from './bridges/workflow-source-rpc.ts';
 export { ensureProfilePnpmShim } from './command-shims.ts';
 export { latestHarnessAttemptLogs } from './failure-cause.ts';
 export { harnessHostExecutable } from './launch.ts';

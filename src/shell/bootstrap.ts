@@ -2,6 +2,7 @@ import { mkdir } from 'node:fs/promises';
 import { createBasics } from './basics.ts';
 import type { AppContext } from './context.ts';
 import { showUnexpectedError } from './errors.ts';
+import { startHarnessBridges } from './harness-bridges.ts';
 import { launchRootPath } from './harness-launch.ts';
 import { harnessThemePreference } from './preferences.ts';
 import { registerShellRequests } from './shell-requests.ts';
@@ -27,6 +28,7 @@ export async function bootstrap(app: AppContext): Promise<void> {
   const basics = createBasics(app);
   registerShellRequests(app, basics.requests);
   await account.start(basics);
+  await startHarnessBridges(app, basics);
 
   if (account.wall.admitted) await harness.launch();
   else await account.signInGate.openSignInGate();

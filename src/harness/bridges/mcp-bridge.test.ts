@@ -1,15 +1,21 @@
 import assert from 'node:assert/strict';
-import { execFile } from 'node:child_process';
+import { execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
 import { connect } from 'node:net';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { type TestContext, test } from 'node:test';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import { ToolListChangedNotificationSchema } from '@modelcontextprotocol/sdk/types.js';
+import { freePort } from '../../../peers/common/listen.ts';
+import { createHarnessControl, readLaunches } from '../../../peers/harness/control.ts';
+import { serverVariables } from '../services.ts';
 import { type ConnectorsBridgeOptions, createConnectorsBridge } from './mcp-bridge.ts';
 
+const ROOT = join(import.meta.dirname, '../../..');
 const ECHO = { name: 'echo', description: 'Says it again', inputSchema: { type: 'object' } };
 
 /** A running bridge with one tool, which says what it was called with. */
@@ -59,6 +65,40 @@ test('an official client finds the tools, calls them, and hears when they change
   await assert.rejects(client.callTool(call), /Unknown tool: echo/);
 });
 
+test('the harness finds the tools where it is told at its start, and follows them', async (t) => {
+  const { bridge } = await start(t);
+  const { port = 0, bridgeToken = '' } = bridge.info ?? {};
+  const home = mkdtempSync(join(tmpdir(), 'orvane-harness-'));
+  const program = join(ROOT, 'peers/harness/bin/ravk.js');
+  const harness = spawn(process.execPath, [program, '--port', `${await freePort()}`], {
+    env: {
+      ...process.env,
+      ...serverVariables({ connectorsBridge: { port, token: bridgeToken } }),
+      RAVK_HOME: home,
+      STANDIN_SCENARIO: 'record',
+    },
+  });
+  t.after(async () => {
+    harness.kill();
+    await once(harness, 'exit');
+    rmSync(home, { recursive: true });
+  });
+  await once(harness.stdout, 'data');
+  const [launch] = readLaunches(home);
+  assert.ok(launch);
+  const agent = createHarnessControl(launch);
+
+  assert.deepEqual(await agent.toolNames('CONNECTORS_BRIDGE'), ['echo']);
+  const call = { server: 'CONNECTORS_BRIDGE', name: 'echo', values: { a: 1 } } as const;
+  assert.deepEqual(await agent.callTool(call), {
+    content: [{ type: 'text', text: '["echo",{"a":1},null]' }],
+    isError: false,
+  });
+  while (bridge.activeStreamCount === 0) await new Promise(setImmediate);
+  bridge.setTools([ECHO, { ...ECHO, name: 'look' }]);
+  while ((await agent.toolNames('CONNECTORS_BRIDGE')).length < 2);
+});
+
 // The suite has two more that concern such a server, and this one does otherwise: it knows no "ping",
 // and what keeps web pages out is the secret in its path, not the headers "origin" and "host".
 test('the official conformance suite accepts it as a server with tools only', async (t) => {
@@ -95,8 +135,7 @@ test('the official conformance suite accepts it as a server with tools only', as
     })),
   );
 
-  const packages = join(import.meta.dirname, '../../../node_modules/@modelcontextprotocol');
-  const suite = join(packages, 'conformance/dist/index.js');
+  const suite = join(ROOT, 'node_modules/@modelcontextprotocol/conformance/dist/index.js');
   const { stdout } = execFile(process.execPath, [suite, 'server', '--url', url, '--suite', 'all']);
   assert.ok(stdout);
   const passed = (await text(stdout)).matchAll(/^✓ ([\w-]+): [1-9]\d* passed, 0 failed$/gm);
@@ -176,7 +215,7 @@ test('a body without end is refused in words, and its connection closed', async 
   caller.on('data', (piece) => {
     answer += piece;
   });
-  await once(caller, 'close');
+  await new Promise((closed) => caller.on('close', closed));
   assert.match(answer, /^HTTP\/1\.1 400 .*\r\n\r\nRequest body is too large\.$/s);
 });
 
