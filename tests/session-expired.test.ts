@@ -1,20 +1,23 @@
 import assert from 'node:assert/strict';
+import { join } from 'node:path';
 import { test } from 'node:test';
+import { playScenarios, readLaunches } from '../peers/harness/control.ts';
 import { prepareApp } from './support/app.ts';
+import { until } from './support/until.ts';
 import { AT_WORK } from './support/work.ts';
 
 const EXPIRED = '登录状态已失效，需要重新登录';
 
 test('a person whose session was revoked learns so at work and at the start, and no agent stays', async (t) => {
   const app = await prepareApp(t);
-  const { person, authServer } = app;
+  const { person, authServer, gateway } = app;
   const agents = () => app.processes().filter(({ commandLine }) => commandLine.includes('ravk.js'));
-  async function signIn() {
+  async function signIn(seen = AT_WORK) {
     authServer.play('invalid-grant', 0);
     authServer.play('token-59-seconds');
     await person.clicks('登录');
     await app.approveSignIn('mei');
-    await person.sees(AT_WORK);
+    await person.sees(seen);
     authServer.play('token-59-seconds', 0);
   }
 
@@ -27,6 +30,20 @@ test('a person whose session was revoked learns so at work and at the start, and
   await person.clicks('发送');
   await person.sees(EXPIRED);
   assert.deepEqual(agents(), []);
+
+  // Neither does anybody wait for an agent that takes its time.
+  const home = join(app.directory, 'harness');
+  playScenarios(home, 'record no-launch-line');
+  await signIn('正在启动');
+  const { environment } = await until('the next agent', () => readLaunches(home).at(-1));
+  authServer.play('invalid-grant');
+  gateway.play('invalid_token', 1);
+  const headers = { authorization: `Bearer ${environment.RAVK_GATEWAY_BROKER_TOKEN}` };
+  const models = `http://127.0.0.1:${environment.RAVK_GATEWAY_BROKER_PORT}/v1/models`;
+  await fetch(models, { headers }).catch(() => {});
+  await person.sees(EXPIRED);
+  assert.deepEqual(agents(), []);
+  playScenarios(home, '');
 
   // Refused only at the second request, when the start goes on already.
   await signIn();

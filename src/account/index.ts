@@ -1,12 +1,7 @@
 export { createOrvaneAuthClient } from './auth-client.ts';
 export { createAuthStore } from './auth-store.ts';
 export { STARTUP_FAILURE_ACTIONS } from './channels.ts';
-export type { GatewayBroker } from './gateway/broker.ts';
-export {
-  gatewayBrokerConnection,
-  startGatewayBroker,
-  syncGatewayCatalogAfterSignIn,
-} from './gateway/start.ts';
+export { createModelGateway } from './gateway/model-gateway.ts';
 export { registerAccountRequests } from './page-requests.ts';
 export {
   authorizedScope,

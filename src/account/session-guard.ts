@@ -44,8 +44,8 @@ export function startSessionGuard(options: SessionGuardOptions): SessionGuard {
   }
 
   /**
-   * Returning lasts until the next person's harness runs. A session that ends in that time is
-   * noticed here, when the return is over.
+   * Returning lasts until somebody is let in again. A session that ends in that very moment is
+   * noticed here.
    */
   async function endStay(first: SignedOutReason): Promise<void> {
     for (let reason: SignedOutReason | undefined = first; reason; reason = endedInside()) {

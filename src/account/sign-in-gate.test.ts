@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { EventEmitter, on } from 'node:events';
 import { test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
 import type { HarnessSnapshot } from '../harness/snapshot.ts';
 import { createScriptedSession } from './scripted-session.ts';
 import type { LoginOutcome, SessionManager } from './session.ts';
@@ -15,6 +16,8 @@ const MEMBER: WorkspaceCheck = { kind: 'ok', slug: 'acme', name: 'Acme' };
 interface GateChanges extends Partial<Omit<SignInGateOptions, 'harness'>> {
   readonly sessionChanges?: Partial<SessionManager>;
   readonly harness?: Partial<SignInGateOptions['harness']>;
+  /** The harness that waits started before there were models. */
+  readonly outdated?: boolean;
 }
 
 /** A gate that has just opened, and what it does to window and harness, in order. */
@@ -24,6 +27,7 @@ function openGate(changes: GateChanges = {}) {
   const wall = createSignInWall({ admitted: false, log: () => {} });
   const done: string[] = [];
   const did = (what: string) => async () => void done.push(what);
+  let { outdated = false } = changes;
   const drawings = new EventEmitter();
   const drawn = on(drawings, 'page');
   const gate = createSignInGate({
@@ -42,19 +46,24 @@ function openGate(changes: GateChanges = {}) {
       showCurrent: did('current'),
     },
     startupFailurePage: { visible: false },
-    syncGatewayCatalogAfterSignIn: async () => false,
+    gateway: { refreshCatalog: async () => {}, harnessNeedsRespawn: () => outdated },
     ...changes,
     harness: {
       prewarm: did('pre-warm'),
       takePrewarm: () => Promise.resolve(),
-      launch: did('launch'),
+      async restart() {
+        done.push('launch');
+        outdated = false;
+      },
       snapshot: () => snapshot('ready'),
       ...changes.harness,
     },
   });
   const click = (type: 'start' | 'cancel' | 'closed') => gate.resolveLoginAction({ type });
+  // With the steps of the harness, which nobody waits for.
+  const left = gate.openSignInGate().then(() => setImmediate());
   const nextPage = async (): Promise<LoginViewModel> => (await drawn.next()).value?.[0];
-  return { ...scripted, session, wall, gate, done, click, nextPage, left: gate.openSignInGate() };
+  return { ...scripted, session, wall, gate, done, click, nextPage, left };
 }
 
 /** Up to the moment when a browser sign-in is waited for. */
@@ -124,7 +133,7 @@ test('a member, and whoever no server could be asked about, gets the harness tha
 
 test('what a person sees after the sign-in depends on the harness behind the page', async () => {
   const situations: readonly (readonly [GateChanges, readonly string[]])[] = [
-    [{ syncGatewayCatalogAfterSignIn: async () => true }, ['splash', 'launch']],
+    [{ outdated: true }, ['splash', 'launch']],
     [{ harness: { takePrewarm: () => Promise.reject(new Error('no')) } }, ['splash', 'current']],
     [{ harness: { snapshot: () => snapshot('failed') } }, ['splash', 'current']],
     [

@@ -2,6 +2,7 @@ import type { Language } from '../common/language.ts';
 import type { Log } from '../common/log.ts';
 import type { HarnessLaunch } from '../shell/harness-launch.ts';
 import type { MainWindow } from '../shell/main-window.ts';
+import type { ModelGateway } from './gateway/model-gateway.ts';
 import type { SessionManager } from './session.ts';
 import { type GateView, type LoginAction, runSignInGate } from './sign-in-loop.ts';
 import { buildLoginViewModel, signedOutNotice } from './sign-in-page.ts';
@@ -12,7 +13,10 @@ import type { WorkspaceCheck } from './workspace-check.ts';
 export interface SignInGate {
   /** The sign-in page waits for a person. */
   readonly waiting: boolean;
-  /** Settles when the harness is shown or launched, or when the app quits. */
+  /**
+   * Settles when somebody is let in, or when the app quits. The harness may take its time after that,
+   * and their session can end meanwhile like any other.
+   */
   openSignInGate(options?: OpenSignInGateOptions): Promise<void>;
   /** Draws the sign-in page once more, after another page had the window. */
   redrawSignInGate(): Promise<void>;
@@ -38,15 +42,15 @@ export interface SignInGateOptions {
   readonly log: Log;
 
   readonly window: Pick<MainWindow, 'drawLoginPage' | 'raise' | 'showSplash' | 'showCurrent'>;
-  readonly harness: Pick<HarnessLaunch, 'prewarm' | 'takePrewarm' | 'launch' | 'snapshot'>;
+  readonly harness: Pick<HarnessLaunch, 'prewarm' | 'takePrewarm' | 'restart' | 'snapshot'>;
   /** While it is up, it keeps the window. */
   readonly startupFailurePage: { readonly visible: boolean };
-  /** Asks for the models of whoever signed in; true when the list changed. */
-  readonly syncGatewayCatalogAfterSignIn: () => Promise<boolean>;
+  readonly gateway: Pick<ModelGateway, 'refreshCatalog' | 'harnessNeedsRespawn'>;
 }
 
 export function createSignInGate(options: SignInGateOptions): SignInGate {
-  const { session, wall, window, harness, startupFailurePage, locale, quitting, log } = options;
+  const { session, wall, window, harness, startupFailurePage, gateway } = options;
+  const { locale, quitting, log } = options;
   let view: GateView | undefined;
   let answer: ((action: LoginAction) => void) | undefined;
   let windowClosed = false;
@@ -79,7 +83,8 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
     }
     wall.admit();
     // The session may end, and the gate open again, while the harness is still on its way.
-    await enterApp(() => wall.admitted && opening === openings && !quitting());
+    const stillInside = () => wall.admitted && opening === openings && !quitting();
+    enterApp(stillInside).catch(options.reportError);
   }
 
   function noticeOfState(): string | undefined {
@@ -88,25 +93,24 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
   }
 
   async function enterApp(stillInside: () => boolean): Promise<void> {
-    if (startupFailurePage.visible) {
-      await options.syncGatewayCatalogAfterSignIn();
-      log('[desktop] signed in while the startup failure page was up; it keeps the window');
-      return;
-    }
-    await window.showSplash();
-    const prewarm = harness.takePrewarm();
+    const failureShown = startupFailurePage.visible;
+    if (!failureShown) await window.showSplash();
     // Asked meanwhile, so that a harness without models gives way before its page is seen.
-    const [modelsChanged] = await Promise.all([
-      options.syncGatewayCatalogAfterSignIn(),
-      prewarm?.catch(() => {}),
-    ]);
+    await Promise.all([gateway.refreshCatalog(), harness.takePrewarm()?.catch(() => {})]);
     if (!stillInside()) return;
 
-    // A harness gets its models at its start, and the pre-warmed one started without any.
-    const withoutModels = prewarm !== undefined && modelsChanged;
-    const settled = ['ready', 'failed'].includes(harness.snapshot().phase);
-    if (settled && !withoutModels) await window.showCurrent('automatic');
-    else await harness.launch();
+    // A harness gets its models at its start, and may have started before there were any.
+    const { phase } = harness.snapshot();
+    const outdated = gateway.harnessNeedsRespawn();
+    if (failureShown && !(outdated && (phase === 'starting' || phase === 'ready'))) {
+      log('[desktop] signed in while the startup failure page was up; it keeps the window');
+    } else if (!outdated && (phase === 'ready' || phase === 'failed')) {
+      await window.showCurrent('automatic');
+    } else {
+      await harness.restart();
+      // That may have joined a launch from before.
+      if (stillInside() && gateway.harnessNeedsRespawn()) await harness.restart();
+    }
   }
 
   async function showLogin(next: GateView): Promise<LoginAction> {

@@ -13,9 +13,10 @@ if (query.get('view') === 'failure') void showFailure();
 else showProgress();
 
 function showProgress(): void {
-  showSplash(texts.starting);
+  const leaving = query.get('progress') === 'leaving';
+  showSplash(leaving ? texts.leaving : texts.starting);
   element('mark', HTMLElement).classList.add('turning');
-  setTimeout(() => say('progress', texts.stillStarting), STILL_STARTING_AFTER_MS);
+  if (!leaving) setTimeout(() => say('progress', texts.stillStarting), STILL_STARTING_AFTER_MS);
 }
 
 async function showFailure(): Promise<void> {

@@ -2,6 +2,7 @@ import type { Bilingual } from '../common/language.ts';
 
 export const splashTexts = {
   starting: { zh: '正在启动…', en: 'Starting…' },
+  leaving: { zh: '正在退出登录…', en: 'Signing out…' },
   stillStarting: { zh: '启动比平时慢一些，请稍候…', en: 'This is taking longer than usual…' },
   failed: {
     zh: '没能启动。请退出后重新打开。',

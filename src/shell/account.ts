@@ -1,22 +1,19 @@
 import {
   checkWorkspace,
   createAuthStore,
+  createModelGateway,
   createOrvaneAuthClient,
   createSessionManager,
   createSignInGate,
   createSignInWall,
   createSignOut,
-  type GatewayBroker,
-  gatewayBrokerConnection,
   registerAccountRequests,
   type SessionGuard,
   type SessionManager,
   type SignInGate,
   type SignInWall,
   signedOutNotice,
-  startGatewayBroker,
   startSessionGuard,
-  syncGatewayCatalogAfterSignIn,
   watchSessionDuringBoot,
 } from '../account/index.ts';
 import type { Basics } from './basics.ts';
@@ -47,8 +44,6 @@ export function createAccount(app: AppContext): Account {
   const accountLog = (line: string) => log(`[auth] ${line}`);
   const sessionLog = (line: string) => log(`[desktop] session: ${line}`);
   let guard: SessionGuard | undefined;
-  /** Absent when it could not start; a harness then has no models. */
-  let broker: GatewayBroker | undefined;
   let endBootWatch = () => {};
 
   const wall = createSignInWall({ log: (line) => log(`[desktop] ${line}`) });
@@ -65,9 +60,23 @@ export function createAccount(app: AppContext): Account {
     openExternal: platform.openExternal,
     log: accountLog,
   });
+  const gateway = createModelGateway({
+    session,
+    environment,
+    chosenGatewayUrl: process.env.ZAVRO_GATEWAY_URL,
+    locale,
+    log,
+  });
+
   function raiseWall(): void {
     wall.raise();
     app.startupFailurePage.dismiss();
+  }
+
+  /** The agent's page goes at once. Its process may take seconds to follow. */
+  function leave(): void {
+    raiseWall();
+    window.showSplash('leaving').catch(reportError);
   }
 
   const signInGate = createSignInGate({
@@ -82,7 +91,7 @@ export function createAccount(app: AppContext): Account {
         accessToken,
         request: platform.request,
       }),
-    syncGatewayCatalogAfterSignIn: () => syncGatewayCatalogAfterSignIn(broker),
+    gateway,
     locale,
     quitting,
     quit: () => platform.application.quit(),
@@ -98,7 +107,7 @@ export function createAccount(app: AppContext): Account {
     log,
     showMessage: (message) => platform.dialogs.showMessage(message, window.current),
     showUnexpectedError: reportError,
-    raiseSignInWall: raiseWall,
+    raiseSignInWall: leave,
     stopHarnessBehindTheWall: harness.stop,
     erasePageStorage: async () => {
       app.desktopStorageManager.erase();
@@ -124,22 +133,16 @@ export function createAccount(app: AppContext): Account {
       appVersion: platform.application.version,
       log,
     });
-    harness.provide(() => ({ gatewayBroker: gatewayBrokerConnection(broker) }));
-    app.quitSteps.together.push(async () => broker?.stop());
-    broker = await startGatewayBroker({
-      session,
-      environment,
-      chosenGatewayUrl: process.env.ZAVRO_GATEWAY_URL,
-      locale,
-      log,
-    });
+    harness.provide(() => ({ gatewayBroker: gateway.gatewayBrokerConnection() }));
+    app.quitSteps.together.push(gateway.stop);
+    await gateway.refreshCatalog();
 
     endBootWatch();
     guard = startSessionGuard({
       session,
       isAdmitted: () => wall.admitted && !app.quitting && !signOut.running,
       steps: {
-        raiseWall,
+        raiseWall: leave,
         stopHarness: harness.stop,
         returnToGate: (reason) =>
           signInGate.openSignInGate({

@@ -9,7 +9,7 @@ import { registerShellRequests } from './shell-requests.ts';
 
 /**
  * Starts every long-lived service once, each with its end beside it, and settles when a person is
- * at work, has failed to get there, or has gone.
+ * at work, has signed in, has failed to get there, or has gone.
  */
 export async function bootstrap(app: AppContext): Promise<void> {
   const { platform, account, harness, window, quitSteps } = app;

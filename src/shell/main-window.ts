@@ -23,6 +23,9 @@ import { MIN_WINDOW_HEIGHT, MIN_WINDOW_WIDTH, WindowStateManager } from './windo
 /** "automatic" is the app's own doing, "user" a person who asked for the window. */
 export type FocusIntent = 'automatic' | 'user';
 
+/** What the person waits for: the agent, or the end of their session. */
+export type SplashProgress = 'starting' | 'leaving';
+
 /** The one main window, and what it shows. The latest draw owns it. */
 export interface MainWindow {
   /** Absent while none is open. */
@@ -34,7 +37,7 @@ export interface MainWindow {
   /** Brings it forward. One that is not open stays so. */
   raise(intent: FocusIntent): void;
 
-  showSplash(): Promise<void>;
+  showSplash(progress?: SplashProgress): Promise<void>;
   drawLoginPage(model: LoginViewModel): Promise<void>;
   drawStartupFailurePage(model: StartupFailureViewModel): Promise<void>;
   /** Shows the running harness's page, unless nobody is signed in. Rejects when it does not load. */
@@ -152,8 +155,8 @@ export function createMainWindow(app: AppContext): MainWindow {
 
   const systemTheme = () => (platform.theme.dark ? 'dark' : 'light');
 
-  function showSplash(): Promise<void> {
-    const query = { theme: systemTheme(), locale: harnessLocale(app) };
+  function showSplash(progress: SplashProgress = 'starting'): Promise<void> {
+    const query = { theme: systemTheme(), locale: harnessLocale(app), progress };
     return drawOwnPage({ name: 'splash', query, unchanging: true });
   }
 

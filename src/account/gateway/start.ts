@@ -2,7 +2,6 @@ import { type Environment, withoutTrailingSlashes } from '../../common/environme
 import { isWebAddress } from '../../common/page-address.ts';
 import type { SessionManager } from '../session.ts';
 import { createGatewayBroker, type GatewayBroker, type GatewayBrokerOptions } from './broker.ts';
-import type { GatewayBrokerConnection } from './connection.ts';
 
 export interface StartGatewayBrokerOptions extends Pick<GatewayBrokerOptions, 'locale' | 'log'> {
   readonly session: Pick<SessionManager, 'getAccessToken' | 'refreshAccessToken' | 'subscribe'>;
@@ -13,7 +12,7 @@ export interface StartGatewayBrokerOptions extends Pick<GatewayBrokerOptions, 'l
 
 const DEFAULT_GATEWAY_BASE_URL = 'http://127.0.0.1:3100';
 
-/** Starts the app's one broker and gets its first models. Nothing when it cannot start. */
+/** Starts a broker and gets its first models. Nothing when it cannot start. */
 export async function startGatewayBroker(
   options: StartGatewayBrokerOptions,
 ): Promise<GatewayBroker | undefined> {
@@ -28,9 +27,6 @@ export async function startGatewayBroker(
       log,
     });
     await broker.start();
-    session.subscribe(({ status }) => {
-      if (status === 'signed-out') broker.renewLocalToken();
-    });
     const models = await broker.refreshModelCatalog();
     if (models.length === 0) {
       console.warn(
@@ -53,22 +49,4 @@ export function gatewayBaseUrl(chosen: string | undefined, deployed: string | nu
     throw new Error(`ZAVRO_GATEWAY_URL is "${chosen}", which is no http or https address.`);
   }
   return withoutTrailingSlashes(chosen ?? deployed ?? DEFAULT_GATEWAY_BASE_URL);
-}
-
-/** What a harness that starts now gets; nothing when it could not use any model. */
-export function gatewayBrokerConnection(
-  broker: GatewayBroker | undefined,
-): GatewayBrokerConnection | undefined {
-  if (!broker?.info || broker.models.length === 0) return undefined;
-  const { port, localToken } = broker.info;
-  return { port, token: localToken, models: broker.models };
-}
-
-/** Gets the models of whoever has just signed in. True when they are others than before. */
-export async function syncGatewayCatalogAfterSignIn(
-  broker: GatewayBroker | undefined,
-): Promise<boolean> {
-  if (!broker) return false;
-  const before = JSON.stringify(broker.models);
-  return JSON.stringify(await broker.refreshModelCatalog()) !== before;
 }

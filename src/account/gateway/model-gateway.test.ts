@@ -1,0 +1,83 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { issueAccessToken } from '../../../peers/common/access-token.ts';
+import { PEOPLE } from '../../../peers/common/people.ts';
+import { startGateway } from '../../../peers/gateway/main.ts';
+import { resolveEnvironment } from '../../common/environment.ts';
+import { createScriptedSession, SIGNED_IN } from '../scripted-session.ts';
+import { createModelGateway } from './model-gateway.ts';
+import { gatewayBaseUrl } from './start.ts';
+
+test('a harness gets the models of whoever is signed in when it starts, and is outdated by others', async (t) => {
+  t.mock.method(console, 'warn', () => {});
+  const server = await startGateway();
+  t.after(server.stop);
+  const { session, change } = createScriptedSession({ status: 'signed-out', reason: 'no-session' });
+  const [person] = PEOPLE;
+  assert.ok(person);
+  const start = async (chosenGatewayUrl?: string) => {
+    const gateway = createModelGateway({
+      session: {
+        ...session,
+        getAccessToken: async () =>
+          session.getState().status === 'signed-in' ? issueAccessToken(person, 60) : null,
+      },
+      environment: resolveEnvironment('development', {
+        authOrigin: '',
+        appOrigin: '',
+        gatewayUrl: server.origin,
+        updateOrigin: null,
+        clientId: '',
+        ports: { harness: 0, broker: 0 },
+      }),
+      chosenGatewayUrl,
+      locale: () => 'en',
+      log: () => {},
+    });
+    t.after(gateway.stop);
+    await Promise.all([gateway.refreshCatalog(), gateway.refreshCatalog()]);
+    return gateway;
+  };
+
+  const gateway = await start();
+  assert.equal(gateway.gatewayBrokerConnection(), undefined);
+  assert.equal(gateway.harnessNeedsRespawn(), false);
+  change(SIGNED_IN);
+  await gateway.refreshCatalog();
+  assert.equal(gateway.harnessNeedsRespawn(), true);
+  const connection = gateway.gatewayBrokerConnection();
+  assert.deepEqual(
+    connection?.models.map(({ id }) => id),
+    ['orvane-swift', 'orvane-deep'],
+  );
+  await gateway.refreshCatalog();
+  assert.equal(gateway.harnessNeedsRespawn(), false);
+
+  // The next person has the same models, but the former one's harness has lost its way to them.
+  change({ status: 'signed-out', reason: 'signed-out' });
+  change(SIGNED_IN);
+  await gateway.refreshCatalog();
+  assert.equal(gateway.harnessNeedsRespawn(), true);
+  assert.notEqual(gateway.gatewayBrokerConnection()?.token, connection?.token);
+
+  server.play('web-page', 1);
+  await gateway.refreshCatalog();
+  assert.equal(gateway.gatewayBrokerConnection(), undefined);
+  assert.deepEqual(gateway.catalogOutcome(), { kind: 'unreachable' });
+
+  const misled = await start('file:///etc');
+  assert.equal(misled.catalogOutcome(), undefined);
+  assert.equal(misled.gatewayBrokerConnection(), undefined);
+});
+
+test('the gateway of a run is the chosen one, else the deployed one', () => {
+  assert.equal(gatewayBaseUrl(undefined, null), 'http://127.0.0.1:3100');
+  assert.equal(gatewayBaseUrl(undefined, 'https://gateway.test/'), 'https://gateway.test');
+  assert.equal(
+    gatewayBaseUrl('http://near.test/v2//', 'https://gateway.test'),
+    'http://near.test/v2',
+  );
+  for (const address of ['', 'ftp://near.test', 'https://']) {
+    assert.throws(() => gatewayBaseUrl(address, null), /ZAVRO_GATEWAY_URL is /);
+  }
+});
