@@ -152,6 +152,7 @@ async function runRelay(gatewayBaseUrl: string): Promise<void> {
     preferredPort: 0,
     getAccessToken: async () => 'person',
     refreshAccessToken: async () => 'person',
+    onBilledRequestEnd: () => {},
     locale: () => 'en',
     log: () => {},
   });

@@ -77,6 +77,15 @@ const ROUTES: Routes = {
   'POST /v1/messages': signedIn(converse),
   'POST /v1/me/charges': signedIn(() => ({ body: { charges: [] } })),
   'POST /v1/tools/:tool': signedIn(() => billed({ results: [] })),
+  'GET /v1/me/usage': signedIn(() => ({
+    body: {
+      billing_period: '2030-01',
+      next_billing_period_starts_on: '2030-02-01',
+      settled_microcredits: 412_500_000,
+      user_quota_microcredits: 1_000_000_000,
+      organization_exhausted: false,
+    },
+  })),
   'GET /v1/me/usage/breakdown': signedIn(() => ({ body: { days: [] } })),
 };
 

@@ -20,6 +20,40 @@ export interface SessionSnapshot {
 /** What the start-up failure page offers, in the order of its buttons, whoever is signed in. */
 export const STARTUP_FAILURE_ACTIONS = ['retry', 'quit'] as const;
 
+/** Whether the agent has models. */
+export type GatewayStatus =
+  | { readonly state: 'available' }
+  | { readonly state: 'signed-out' }
+  | {
+      readonly state: 'unavailable';
+      readonly reason: 'broker-down' | 'no-models' | 'not-member' | 'refused' | 'unreachable';
+    };
+
+export interface GatewayRetryResult {
+  readonly status: GatewayStatus;
+  /** The harness starts again, to get models that it does not have. */
+  readonly restarting: boolean;
+}
+
+/** What the person has spent of this month's credits. */
+export type CreditUsage =
+  | {
+      readonly status: 'ok';
+      /** As "2030-01". */
+      readonly billingPeriod: string;
+      /** As "2030-02-01". */
+      readonly resetsOn: string;
+      readonly usedCredits: number;
+      /** Null without a quota, and so is the percentage. */
+      readonly quotaCredits: number | null;
+      readonly percent: number | null;
+      readonly level: 'ok' | 'warn' | 'over';
+      readonly quotaIsZero: boolean;
+      readonly organizationExhausted: boolean;
+    }
+  | { readonly status: 'unavailable' }
+  | { readonly status: 'signed-out' };
+
 export const loginRequests = {
   start: pageRequest<[], Acknowledgement>('login:start', 'login-page', { ok: false }),
   cancel: pageRequest<[], Acknowledgement>('login:cancel', 'login-page', { ok: false }),
@@ -36,3 +70,15 @@ export const sessionRequests = {
 
 /** The page then asks for the state again. */
 export const sessionChanged = pagePush('session:changed');
+
+export const gatewayStatusRequests = {
+  read: pageRequest<[], GatewayStatus>('gateway-status:read', 'main-window'),
+  retry: pageRequest<[], GatewayRetryResult>('gateway-status:retry', 'main-window'),
+} as const;
+
+export const creditUsageRequests = {
+  read: pageRequest<[], CreditUsage>('credit-usage:read', 'main-window'),
+} as const;
+
+/** The page then reads the usage again. */
+export const creditUsageChanged = pagePush('credit-usage:changed');

@@ -1,7 +1,11 @@
 export { createOrvaneAuthClient } from './auth-client.ts';
 export { createAuthStore } from './auth-store.ts';
-export { STARTUP_FAILURE_ACTIONS } from './channels.ts';
+export { creditUsageChanged, STARTUP_FAILURE_ACTIONS } from './channels.ts';
+export { createCreditUsageReader } from './gateway/credit-usage.ts';
+export { createCreditUsageChangeSignal } from './gateway/credit-usage-signal.ts';
 export { createModelGateway } from './gateway/model-gateway.ts';
+export { gatewayBaseUrl } from './gateway/start.ts';
+export { createGatewayStatusService } from './gateway/status.ts';
 export { registerAccountRequests } from './page-requests.ts';
 export {
   authorizedScope,

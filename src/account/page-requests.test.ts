@@ -28,6 +28,11 @@ function register() {
       running: false,
       signOutAndReturnToGate: async (gesture) => void done.push(`${gesture}`),
     },
+    gatewayStatus: {
+      read: () => ({ state: 'available' }),
+      retry: async () => ({ status: { state: 'available' }, restarting: false }),
+    },
+    creditUsage: { read: async () => ({ status: 'signed-out' }) },
     clipboard: { writeText: async (text) => void done.push(text) },
     locale: () => 'en',
     appVersion: '1.0.0',

@@ -3,28 +3,34 @@ import type { Log } from '../common/log.ts';
 import type { PageRequest, PageRequestRegistry, SendPush } from '../common/page-channel.ts';
 import {
   type Acknowledgement,
+  creditUsageRequests,
+  gatewayStatusRequests,
   loginRequests,
   sessionChanged,
   sessionRequests,
 } from './channels.ts';
+import type { CreditUsageReader } from './gateway/credit-usage.ts';
+import type { GatewayStatusService } from './gateway/status.ts';
 import type { SessionManager } from './session.ts';
 import { sessionSnapshot } from './session-snapshot.ts';
 import type { SignInGate } from './sign-in-gate.ts';
 import type { SignOut, SignOutGesture } from './sign-out.ts';
 
-/** Answers what pages ask of the session, and tells them when it changed. */
+/** Answers what pages ask of the account, and tells them when the session changed. */
 export function registerAccountRequests(options: {
   readonly requests: PageRequestRegistry;
   readonly push: SendPush;
   readonly session: SessionManager;
   readonly signInGate: SignInGate;
   readonly signOut: SignOut;
+  readonly gatewayStatus: GatewayStatusService;
+  readonly creditUsage: CreditUsageReader;
   readonly clipboard: { writeText(text: string): Promise<void> };
   readonly locale: () => Language;
   readonly appVersion: string;
   readonly log: Log;
 }): void {
-  const { requests, session, signInGate, signOut, log } = options;
+  const { requests, session, signInGate, signOut, gatewayStatus, creditUsage, log } = options;
 
   requests.handle(loginRequests.start, () => {
     signInGate.resolveLoginAction({ type: 'start' });
@@ -54,6 +60,10 @@ export function registerAccountRequests(options: {
   handleGesture(sessionRequests.signOut, 'sign-out');
   handleGesture(sessionRequests.eraseLocalData, 'erase');
   session.subscribe(() => options.push(sessionChanged));
+
+  requests.handle(gatewayStatusRequests.read, gatewayStatus.read);
+  requests.handle(gatewayStatusRequests.retry, gatewayStatus.retry);
+  requests.handle(creditUsageRequests.read, creditUsage.read);
 
   function handleGesture(request: PageRequest<[], Acknowledgement>, gesture: SignOutGesture): void {
     requests.handle(request, (values) => {

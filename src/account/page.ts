@@ -1,5 +1,12 @@
 import { type PageChannel, requestsOf } from '../common/page-channel.ts';
-import { loginRequests, sessionChanged, sessionRequests } from './channels.ts';
+import {
+  creditUsageChanged,
+  creditUsageRequests,
+  gatewayStatusRequests,
+  loginRequests,
+  sessionChanged,
+  sessionRequests,
+} from './channels.ts';
 
 /** The page global `ravkLogin`. */
 export function createLoginBridge(channel: PageChannel) {
@@ -11,5 +18,18 @@ export function createSessionBridge(channel: PageChannel) {
   return Object.freeze({
     ...requestsOf(channel, sessionRequests),
     onChanged: (listener: () => void) => channel.subscribe(sessionChanged, () => listener()),
+  });
+}
+
+/** The page global `ravkGatewayStatus`. */
+export function createGatewayStatusBridge(channel: PageChannel) {
+  return Object.freeze(requestsOf(channel, gatewayStatusRequests));
+}
+
+/** The page global `ravkCreditUsage`. */
+export function createCreditUsageBridge(channel: PageChannel) {
+  return Object.freeze({
+    ...requestsOf(channel, creditUsageRequests),
+    onChanged: (listener: () => void) => channel.subscribe(creditUsageChanged, () => listener()),
   });
 }

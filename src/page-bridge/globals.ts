@@ -1,4 +1,9 @@
-import { createLoginBridge, createSessionBridge } from '../account/page.ts';
+import {
+  createCreditUsageBridge,
+  createGatewayStatusBridge,
+  createLoginBridge,
+  createSessionBridge,
+} from '../account/page.ts';
 import { DEVELOPMENT_MODE_ARGUMENT } from '../common/brand.ts';
 import { isHarnessUrl } from '../common/page-address.ts';
 import type { PageChannel } from '../common/page-channel.ts';
@@ -23,6 +28,8 @@ export function createPageGlobals(
     ...(address.startsWith('file:') && { ravkStartupFailure: createStartupFailureBridge(channel) }),
     ravkLogin: createLoginBridge(channel),
     ravkSession: createSessionBridge(channel),
+    ravkCreditUsage: createCreditUsageBridge(channel),
+    ravkGatewayStatus: createGatewayStatusBridge(channel),
     ravkDesktopMode: Object.freeze({ development: argv.includes(DEVELOPMENT_MODE_ARGUMENT) }),
   };
 }

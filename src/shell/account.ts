@@ -1,12 +1,17 @@
 import {
   checkWorkspace,
   createAuthStore,
+  createCreditUsageChangeSignal,
+  createCreditUsageReader,
+  createGatewayStatusService,
   createModelGateway,
   createOrvaneAuthClient,
   createSessionManager,
   createSignInGate,
   createSignInWall,
   createSignOut,
+  creditUsageChanged,
+  gatewayBaseUrl,
   registerAccountRequests,
   type SessionGuard,
   type SessionManager,
@@ -60,12 +65,17 @@ export function createAccount(app: AppContext): Account {
     openExternal: platform.openExternal,
     log: accountLog,
   });
+  const creditUsageSignal = createCreditUsageChangeSignal({
+    notify: () => window.push(creditUsageChanged),
+    log,
+  });
   const gateway = createModelGateway({
     session,
     environment,
     chosenGatewayUrl: process.env.ZAVRO_GATEWAY_URL,
     locale,
     log,
+    onBilledRequestEnd: creditUsageSignal.note,
   });
 
   function raiseWall(): void {
@@ -128,6 +138,13 @@ export function createAccount(app: AppContext): Account {
       session,
       signInGate,
       signOut,
+      gatewayStatus: createGatewayStatusService({ gateway, restartHarness: harness.restart, log }),
+      creditUsage: createCreditUsageReader({
+        gatewayBaseUrl: () => gatewayBaseUrl(process.env.ZAVRO_GATEWAY_URL, environment.gatewayUrl),
+        getAccessToken: session.getAccessToken,
+        request: platform.request,
+        log,
+      }),
       clipboard: platform.clipboard,
       locale,
       appVersion: platform.application.version,
@@ -135,6 +152,7 @@ export function createAccount(app: AppContext): Account {
     });
     harness.provide(() => ({ gatewayBroker: gateway.gatewayBrokerConnection() }));
     app.quitSteps.together.push(gateway.stop);
+    app.quitSteps.atOnce.push(creditUsageSignal.dispose);
     await gateway.refreshCatalog();
 
     endBootWatch();

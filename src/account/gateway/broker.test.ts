@@ -32,6 +32,7 @@ async function start(
     preferredPort: 0,
     getAccessToken: async () => 'person',
     refreshAccessToken: async () => null,
+    onBilledRequestEnd: () => {},
     locale: () => 'en',
     log: (line) => log.push(line),
     ...options,
@@ -51,14 +52,24 @@ async function start(
 }
 
 test('the gateway sees the person, the body and nothing else of the caller', async (t) => {
-  const { received, send } = await start(t, (_, response) => {
-    const headers = {
-      'x-request-id': 'g-1',
-      'x-zavro-charged-microcredits': '7',
-      server: 'secret',
-    };
-    response.writeHead(201, { ...headers, 'content-type': 'audio/ogg' }).end(Buffer.from([0, 255]));
-  });
+  let billed = 0;
+  const { received, send } = await start(
+    t,
+    (_, response) => {
+      const headers = {
+        'x-request-id': 'g-1',
+        'x-zavro-charged-microcredits': '7',
+        server: 'secret',
+      };
+      response.writeHead(201, { ...headers, 'content-type': 'audio/ogg' });
+      response.end(Buffer.from([0, 255]));
+    },
+    {
+      onBilledRequestEnd() {
+        billed += 1;
+      },
+    },
+  );
   const body = Buffer.from([0, 10, 200, 255]);
   const answer = await send('POST /v1/tools/tts?voice=low', {
     body,
@@ -102,6 +113,7 @@ test('the gateway sees the person, the body and nothing else of the caller', asy
 
   await send('GET /v1/models?all=1', { headers: { 'x-request-id': 'two words' } });
   await send('GET /v1/me/usage/breakdown?from=%201&to=2');
+  assert.equal(billed, 1);
   const headers = 'accept,authorization,connection,host';
   assert.deepEqual(
     received.slice(1).map((request) => [request.url, Object.keys(request.headers).sort().join()]),

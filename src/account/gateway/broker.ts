@@ -46,6 +46,8 @@ export interface GatewayBrokerInfo {
 
 export interface GatewayBrokerOptions extends RelayOptions, CatalogOptions {
   readonly preferredPort: number;
+  /** The gateway has answered a request that may cost credits. */
+  readonly onBilledRequestEnd: () => void;
 }
 
 const NOT_PULLED: ModelCatalog = { outcome: { kind: 'not-pulled' }, models: [] };
@@ -96,7 +98,9 @@ export function createGatewayBroker(options: GatewayBrokerOptions): GatewayBroke
     const path = url.replace(/\?.*/s, '');
     const route = ROUTES.get(`${method} ${path}`);
     if (!route) return refuse('unknown_route', `${method} ${path}`);
-    await forward(options, { request, response, path, query: url.slice(path.length), route });
+    const query = url.slice(path.length);
+    const answered = await forward(options, { request, response, path, query, route });
+    if (answered && route.billed) options.onBilledRequestEnd();
   }
 
   return Object.freeze<GatewayBroker>({

@@ -32,6 +32,7 @@ test('a harness gets the models of whoever is signed in when it starts, and is o
       }),
       chosenGatewayUrl,
       locale: () => 'en',
+      onBilledRequestEnd: () => {},
       log: () => {},
     });
     t.after(gateway.stop);

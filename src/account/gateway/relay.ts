@@ -41,9 +41,9 @@ const RECOGNITION_ID = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i;
 
 /**
  * Passes a request on in the name of whoever is signed in, and the answer back as it comes. Only the
- * caller decides how long that may take.
+ * caller decides how long that may take. True when the gateway has answered.
  */
-export async function forward(options: RelayOptions, relayed: RelayedRequest): Promise<void> {
+export async function forward(options: RelayOptions, relayed: RelayedRequest): Promise<boolean> {
   const { gatewayBaseUrl, locale, log } = options;
   const { request, response, path, query, route } = relayed;
   const { method = '' } = request;
@@ -91,7 +91,7 @@ export async function forward(options: RelayOptions, relayed: RelayedRequest): P
   }
 
   const answer = await ask();
-  if (!answer) return;
+  if (!answer) return false;
   const { statusCode: status = 0, headers } = answer;
   const trace =
     recognition &&
@@ -107,7 +107,7 @@ export async function forward(options: RelayOptions, relayed: RelayedRequest): P
     } else {
       response.writeHead(status, passedHeaders(headers, 'content-type')).end(body);
     }
-    return;
+    return true;
   }
 
   response.writeHead(status, {
@@ -123,6 +123,7 @@ export async function forward(options: RelayOptions, relayed: RelayedRequest): P
     if (!caller.aborted) note(`stream ended early (${describeUpstreamFailure(error)})`, trace);
   }
   noteEnd(status, trace);
+  return true;
 }
 
 async function accessToken({ getAccessToken, log }: RelayOptions): Promise<string | null> {

@@ -5,6 +5,8 @@ export interface Route {
   /** Failures of the gateway reach the person, as sentences; elsewhere the agent reads them. */
   readonly reword: boolean;
   readonly keepQuery: boolean;
+  /** An answer may cost the person credits. */
+  readonly billed: boolean;
 }
 
 const MIB = 1024 * 1024;
@@ -12,19 +14,31 @@ const MAX_BODY_BYTES = 24 * MIB;
 const OCR_MAX_BODY_BYTES = 100 * MIB;
 const ASR_MAX_BODY_BYTES = 8 * MIB;
 
-const MODEL_ROUTE: Route = { maxBodyBytes: MAX_BODY_BYTES, reword: true, keepQuery: false };
-const USAGE_BREAKDOWN_ROUTE: Route = { maxBodyBytes: 0, reword: false, keepQuery: true };
+const MODEL_ROUTE: Route = {
+  maxBodyBytes: MAX_BODY_BYTES,
+  reword: true,
+  keepQuery: false,
+  billed: true,
+};
+const ACCOUNT_ROUTE: Route = { ...MODEL_ROUTE, billed: false };
+const USAGE_BREAKDOWN_ROUTE: Route = {
+  maxBodyBytes: 0,
+  reword: false,
+  keepQuery: true,
+  billed: false,
+};
 const toolRoute = (maxBodyBytes: number): Route => ({
   maxBodyBytes,
   reword: false,
   keepQuery: false,
+  billed: true,
 });
 
 /** All that the relay passes on, by method and path. */
 export const ROUTES: ReadonlyMap<string, Route> = new Map([
   ['POST /v1/chat/completions', MODEL_ROUTE],
-  ['POST /v1/me/charges', MODEL_ROUTE],
-  ['GET /v1/models', MODEL_ROUTE],
+  ['POST /v1/me/charges', ACCOUNT_ROUTE],
+  ['GET /v1/models', ACCOUNT_ROUTE],
   ['POST /v1/messages', MODEL_ROUTE],
   ['POST /v1/tools/search', toolRoute(MAX_BODY_BYTES)],
   ['POST /v1/tools/fetch', toolRoute(MAX_BODY_BYTES)],

@@ -3,7 +3,8 @@ import { isWebAddress } from '../../common/page-address.ts';
 import type { SessionManager } from '../session.ts';
 import { createGatewayBroker, type GatewayBroker, type GatewayBrokerOptions } from './broker.ts';
 
-export interface StartGatewayBrokerOptions extends Pick<GatewayBrokerOptions, 'locale' | 'log'> {
+export interface StartGatewayBrokerOptions
+  extends Pick<GatewayBrokerOptions, 'locale' | 'log' | 'onBilledRequestEnd'> {
   readonly session: Pick<SessionManager, 'getAccessToken' | 'refreshAccessToken' | 'subscribe'>;
   readonly environment: Pick<Environment, 'gatewayUrl' | 'identity'>;
   /** `ZAVRO_GATEWAY_URL`. */
@@ -16,7 +17,7 @@ const DEFAULT_GATEWAY_BASE_URL = 'http://127.0.0.1:3100';
 export async function startGatewayBroker(
   options: StartGatewayBrokerOptions,
 ): Promise<GatewayBroker | undefined> {
-  const { session, environment, chosenGatewayUrl, locale, log } = options;
+  const { session, environment, chosenGatewayUrl, locale, log, onBilledRequestEnd } = options;
   try {
     const broker = createGatewayBroker({
       gatewayBaseUrl: gatewayBaseUrl(chosenGatewayUrl, environment.gatewayUrl),
@@ -25,6 +26,7 @@ export async function startGatewayBroker(
       refreshAccessToken: session.refreshAccessToken,
       locale,
       log,
+      onBilledRequestEnd,
     });
     await broker.start();
     const models = await broker.refreshModelCatalog();

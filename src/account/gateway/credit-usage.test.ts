@@ -1,0 +1,112 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { createCreditUsageReader, parseCreditUsage } from './credit-usage.ts';
+import { createCreditUsageChangeSignal } from './credit-usage-signal.ts';
+
+const USAGE = {
+  billing_period: '2030-01',
+  next_billing_period_starts_on: '2030-02-31',
+  settled_microcredits: 800_000_000,
+  user_quota_microcredits: 1_000_000_000,
+};
+
+test('the level follows the whole percent, and an exhausted organization', () => {
+  const most = Number.MAX_SAFE_INTEGER;
+  const cases: readonly (readonly [changes: object, percent: number | null, level: string])[] = [
+    [{}, 80, 'warn'],
+    [{ settled_microcredits: 799_999_999 }, 79, 'ok'],
+    [{ settled_microcredits: most - 1, user_quota_microcredits: most }, 99, 'warn'],
+    [{ settled_microcredits: 2_500_000_000 }, 250, 'over'],
+    [{ user_quota_microcredits: 0 }, 100, 'over'],
+    [{ user_quota_microcredits: null }, null, 'ok'],
+    [{ user_quota_microcredits: null, organization_exhausted: true }, null, 'over'],
+  ];
+  for (const [changes, percent, level] of cases) {
+    const usage = parseCreditUsage({ ...USAGE, ...changes });
+    assert.ok(usage?.status === 'ok');
+    assert.deepEqual([usage.percent, usage.level], [percent, level], JSON.stringify(changes));
+  }
+  assert.deepEqual(parseCreditUsage(USAGE), {
+    status: 'ok',
+    billingPeriod: '2030-01',
+    resetsOn: '2030-02-31',
+    usedCredits: 800,
+    quotaCredits: 1000,
+    percent: 80,
+    level: 'warn',
+    quotaIsZero: false,
+    organizationExhausted: false,
+  });
+  for (const changes of [
+    { billing_period: '2030-13' },
+    { next_billing_period_starts_on: '2030-02-32' },
+    { settled_microcredits: 0.5 },
+    { settled_microcredits: -1 },
+    { user_quota_microcredits: undefined },
+    { organization_exhausted: null },
+  ]) {
+    assert.equal(parseCreditUsage({ ...USAGE, ...changes }), undefined, JSON.stringify(changes));
+  }
+});
+
+test('pages that ask together share one request, and a failure is an answer', async () => {
+  const log: string[] = [];
+  let asked = 0;
+  let answer: () => Promise<{ status: number; text: () => Promise<string> }>;
+  const reader = createCreditUsageReader({
+    gatewayBaseUrl: () => 'https://gateway.test',
+    getAccessToken: async () => 'person',
+    request(url, { headers }) {
+      asked += 1;
+      assert.deepEqual(
+        [url, headers.authorization],
+        ['https://gateway.test/v1/me/usage', 'Bearer person'],
+      );
+      return answer();
+    },
+    log: (line) => log.push(line),
+  });
+  const answering = (status: number, body: string) => async () => ({
+    status,
+    text: async () => body,
+  });
+
+  answer = answering(200, JSON.stringify(USAGE));
+  const both = await Promise.all([reader.read(), reader.read()]);
+  assert.deepEqual([both[0].status, both[0] === both[1], asked], ['ok', true, 1]);
+  const failures = [
+    answering(401, '{}'),
+    answering(200, '<h1>Hotel</h1>'),
+    answering(200, '[]'),
+    () => Promise.reject(new TypeError('gone')),
+  ];
+  for (answer of failures) assert.deepEqual(await reader.read(), { status: 'unavailable' });
+  const url = 'https://gateway.test/v1/me/usage';
+  assert.deepEqual(log, [
+    `[credit-usage] ${url} answered 401`,
+    `[credit-usage] ${url} answered a body that is not JSON`,
+    `[credit-usage] ${url} answered an unexpected shape`,
+    `[credit-usage] could not reach ${url} (TypeError)`,
+  ]);
+});
+
+test('a burst of requests is announced at once, and once more at its end', (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  let pushes = 0;
+  const notify = () => {
+    pushes += 1;
+  };
+  const signal = createCreditUsageChangeSignal({ notify, log: () => {} });
+  const after = (notes: number, milliseconds: number) => {
+    for (let note = 0; note < notes; note += 1) signal.note();
+    t.mock.timers.tick(milliseconds);
+    return pushes;
+  };
+  assert.deepEqual(
+    [after(3, 9999), after(0, 1), after(1, 9999), after(0, 1), after(0, 60_000), after(1, 0)],
+    [1, 2, 2, 3, 3, 4],
+  );
+  signal.note();
+  signal.dispose();
+  assert.equal(after(1, 60_000), 4);
+});

@@ -1,0 +1,125 @@
+import { describeError } from '../../common/errors.ts';
+import type { Log } from '../../common/log.ts';
+import { isRecord, parseJson } from '../../common/records.ts';
+import type { NetworkRequest } from '../../platform/platform.ts';
+import type { CreditUsage } from '../channels.ts';
+import { sendBounded } from '../server-requests.ts';
+import type { SessionManager } from '../session.ts';
+
+/** What the person has spent of this month's credits. Asks the gateway itself, not through the broker. */
+export interface CreditUsageReader {
+  /** Never fails. Who asks while a read runs gets its answer. */
+  read(): Promise<CreditUsage>;
+}
+
+export interface CreditUsageOptions extends Pick<SessionManager, 'getAccessToken'> {
+  /** Throws when the address that was chosen for this run cannot be meant. */
+  readonly gatewayBaseUrl: () => string;
+  readonly request: NetworkRequest;
+  readonly log: Log;
+  readonly timeoutMs?: number;
+}
+
+const DEFAULT_TIMEOUT_MS = 10_000;
+const MICROCREDITS_PER_CREDIT = 1_000_000;
+const CREDIT_USAGE_WARN_PERCENT = 80;
+
+const BILLING_PERIOD = /^\d{4}-(0[1-9]|1[0-2])$/;
+const DATE = /^\d{4}-(0[1-9]|1[0-2])-(0[1-9]|[12]\d|3[01])$/;
+
+export function createCreditUsageReader(options: CreditUsageOptions): CreditUsageReader {
+  const { gatewayBaseUrl, getAccessToken, request, timeoutMs = DEFAULT_TIMEOUT_MS } = options;
+  let reading: Promise<CreditUsage> | undefined;
+
+  function unavailable(reason: string): CreditUsage {
+    options.log(`[credit-usage] ${reason}`);
+    return { status: 'unavailable' };
+  }
+
+  async function read(): Promise<CreditUsage> {
+    let accessToken: string | null;
+    try {
+      accessToken = await getAccessToken();
+    } catch (error) {
+      return unavailable(`could not get an access token (${nameOf(error)})`);
+    }
+    if (!accessToken) return { status: 'signed-out' };
+
+    const url = `${gatewayBaseUrl()}/v1/me/usage`;
+    const answer = await sendBounded({ request, url, method: 'GET', accessToken, timeoutMs });
+    if (answer.kind !== 'answered') {
+      return unavailable(`could not reach ${url} (${nameOf(answer.cause)})`);
+    }
+    const { status, body } = answer;
+    if (status < 200 || status > 299) return unavailable(`${url} answered ${status}`);
+    const json = parseJson(body);
+    if (!json) return unavailable(`${url} answered a body that is not JSON`);
+    return parseCreditUsage(json.value) ?? unavailable(`${url} answered an unexpected shape`);
+  }
+
+  return Object.freeze<CreditUsageReader>({
+    read() {
+      reading ??= read()
+        .catch((error) => unavailable(describeError(error)))
+        .finally(() => {
+          reading = undefined;
+        });
+      return reading;
+    },
+  });
+}
+
+/** The gateway's answer as the page gets it; nothing for any other shape. */
+export function parseCreditUsage(body: unknown): CreditUsage | undefined {
+  if (!isRecord(body)) return undefined;
+  const {
+    billing_period: billingPeriod,
+    next_billing_period_starts_on: resetsOn,
+    settled_microcredits: settled,
+    user_quota_microcredits: quota,
+    organization_exhausted: organizationExhausted = false,
+  } = body;
+  if (
+    !isTextLike(BILLING_PERIOD, billingPeriod) ||
+    !isTextLike(DATE, resetsOn) ||
+    !isAmount(settled) ||
+    !(quota === null || isAmount(quota)) ||
+    typeof organizationExhausted !== 'boolean'
+  ) {
+    return undefined;
+  }
+  const percent = quota === null ? null : percentOf(settled, quota);
+  return {
+    status: 'ok',
+    billingPeriod,
+    resetsOn,
+    usedCredits: settled / MICROCREDITS_PER_CREDIT,
+    quotaCredits: quota === null ? null : quota / MICROCREDITS_PER_CREDIT,
+    percent,
+    level: organizationExhausted ? 'over' : levelOf(percent ?? 0),
+    quotaIsZero: quota === 0,
+    organizationExhausted,
+  };
+}
+
+/** The whole part. Numbers alone would round 79.999… % up, and warn too early. */
+function percentOf(settled: number, quota: number): number {
+  return quota === 0 ? 100 : Number((BigInt(settled) * 100n) / BigInt(quota));
+}
+
+function levelOf(percent: number): 'ok' | 'warn' | 'over' {
+  if (percent >= 100) return 'over';
+  return percent >= CREDIT_USAGE_WARN_PERCENT ? 'warn' : 'ok';
+}
+
+function isTextLike(pattern: RegExp, value: unknown): value is string {
+  return typeof value === 'string' && pattern.test(value);
+}
+
+function isAmount(value: unknown): value is number {
+  return Number.isSafeInteger(value) && Number(value) >= 0;
+}
+
+function nameOf(error: unknown): string {
+  return error instanceof Error ? error.name : 'unknown';
+}
