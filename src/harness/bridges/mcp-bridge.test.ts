@@ -12,6 +12,7 @@ import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/
 import { ToolListChangedNotificationSchema } from '@modelcontextprotocol/sdk/types.js';
 import { freePort } from '../../../peers/common/listen.ts';
 import { createHarnessControl, readLaunches } from '../../../peers/harness/control.ts';
+import { until } from '../../../tests/support/until.ts';
 import { serverVariables } from '../services.ts';
 import { type ConnectorsBridgeOptions, createConnectorsBridge } from './mcp-bridge.ts';
 
@@ -57,7 +58,7 @@ test('an official client finds the tools, calls them, and hears when they change
     { type: 'text', text: '["echo",{"say":"你好"},{"turn":3}]' },
   ]);
 
-  while (bridge.activeStreamCount === 0) await new Promise(setImmediate);
+  await until('the stream', () => bridge.activeStreamCount > 0);
   bridge.setTools([ECHO]);
   await changed.promise;
   bridge.setTools([]);
@@ -65,7 +66,9 @@ test('an official client finds the tools, calls them, and hears when they change
   await assert.rejects(client.callTool(call), /Unknown tool: echo/);
 });
 
-test('the harness finds the tools where it is told at its start, and follows them', async (t) => {
+test('the harness finds the tools where it is told at its start, and follows them', {
+  timeout: 60_000,
+}, async (t) => {
   const { bridge } = await start(t);
   const { port = 0, bridgeToken = '' } = bridge.info ?? {};
   const home = mkdtempSync(join(tmpdir(), 'orvane-harness-'));
@@ -94,7 +97,7 @@ test('the harness finds the tools where it is told at its start, and follows the
     content: [{ type: 'text', text: '["echo",{"a":1},null]' }],
     isError: false,
   });
-  while (bridge.activeStreamCount === 0) await new Promise(setImmediate);
+  await until('the stream', () => bridge.activeStreamCount > 0);
   bridge.setTools([ECHO, { ...ECHO, name: 'look' }]);
   while ((await agent.toolNames('CONNECTORS_BRIDGE')).length < 2);
 });
@@ -263,7 +266,7 @@ test('a stream shows signs of life, and its loss is told once', async (t) => {
 
   await post({ method: 'notifications/initialized' });
   for (const { leaving } of [first, second]) leaving.abort();
-  while (bridge.activeStreamCount > 0) await new Promise(setImmediate);
+  await until('the end of the streams', () => bridge.activeStreamCount === 0);
   now = 29_999;
   assert.equal(bridge.checkHealth(), false);
   now = 30_000;

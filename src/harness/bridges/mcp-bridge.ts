@@ -99,21 +99,23 @@ type Reply =
 const TOOLS_CHANGED = { jsonrpc: '2.0', method: 'notifications/tools/list_changed' };
 
 export function createConnectorsBridge(options: ConnectorsBridgeOptions): ConnectorsBridge {
-  const { port = 0, serverName = SERVER_NAME, onToolCall, logger = console.log } = options;
-  const { heartbeatIntervalMs = DEFAULT_HEARTBEAT_INTERVAL_MS } = options;
-  const { healthPollIntervalMs = DEFAULT_HEALTH_POLL_INTERVAL_MS } = options;
-  const { staleStreamThresholdMs = DEFAULT_STALE_STREAM_THRESHOLD_MS } = options;
+  const {
+    port = 0,
+    serverName = SERVER_NAME,
+    onToolCall,
+    logger = console.log,
+    now = Date.now,
+    staleStreamThresholdMs = DEFAULT_STALE_STREAM_THRESHOLD_MS,
+    healthPollIntervalMs = DEFAULT_HEALTH_POLL_INTERVAL_MS,
+    heartbeatIntervalMs = DEFAULT_HEARTBEAT_INTERVAL_MS,
+  } = options;
   let tools: readonly BridgeTool[] = [];
   let names: ReadonlySet<string> = new Set();
   let timers: readonly NodeJS.Timeout[] = [];
 
   const log: Log = (line) => logger(`connectors bridge: ${line}`);
   const streams = createEventStreams();
-  const health = createStreamHealth({
-    staleMs: staleStreamThresholdMs,
-    now: options.now ?? Date.now,
-    log,
-  });
+  const health = createStreamHealth({ staleMs: staleStreamThresholdMs, now, log });
 
   const server = createLoopbackServer<BridgeInfo>({
     port: () => port,
@@ -136,8 +138,9 @@ export function createConnectorsBridge(options: ConnectorsBridgeOptions): Connec
         return sendText(response, 403, 'Loopback clients only.');
       }
       const path = URL.parse(request.url ?? '', 'http://127.0.0.1')?.pathname ?? '';
-      if (!info || !isSecret(path, `/${info.bridgeToken}/mcp`))
+      if (!info || !isSecret(path, `/${info.bridgeToken}/mcp`)) {
         return sendText(response, 404, 'Not found.');
+      }
       if (request.method === 'POST') return answerMessage(request, response);
       if (request.method !== 'GET') {
         return sendText(response, 405, 'Method not allowed.', { allow: 'GET, POST' });
@@ -148,9 +151,8 @@ export function createConnectorsBridge(options: ConnectorsBridgeOptions): Connec
       });
     },
     failed(error, response) {
-      sendMessage(response, 500, {
-        error: { code: INTERNAL_ERROR, message: describeError(error) },
-      });
+      const message = describeError(error);
+      sendMessage(response, 500, { error: { code: INTERNAL_ERROR, message } });
     },
   });
 

@@ -49,7 +49,9 @@ test('only the harness is served, and only what is a request', async (t) => {
   assert.deepEqual(log, ['[my-files] a request failed; error=Error']);
 });
 
-test('a body that does not come is not waited for, but an operation is', async (t) => {
+test('a body that does not come is not waited for, but an operation is', {
+  timeout: 60_000,
+}, async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const asked = Promise.withResolvers<void>();
   const { promise, resolve } = Promise.withResolvers<object>();

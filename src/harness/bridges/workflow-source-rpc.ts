@@ -128,8 +128,9 @@ export function createWorkflowSourceRpc(options: WorkflowSourceRpcOptions): Work
     if (identity === null) throw new SourceRpcError('signed_out', 403);
     const owner = headers['x-orvane-workflow-owner'];
     const version = headers['x-orvane-workflow-version'];
-    if (owner !== identity || version !== String(state.version))
+    if (owner !== identity || version !== String(state.version)) {
       throw new SourceRpcError('identity_changed', 409);
+    }
     const sources = openWorkflowSources(userData, cipher, identity);
     const route = ROUTES.get(url);
     if (!route) throw new SourceRpcError('not_found', 404);
