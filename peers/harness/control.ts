@@ -51,7 +51,8 @@ export function playScenarios(home: string, scenarios: string): void {
 /** Every start of the stand-in with the scenario "record", the latest last. */
 export function readLaunches(home: string): readonly Launch[] {
   try {
-    const lines = readFileSync(join(home, LAUNCHES_FILE), 'utf8').trimEnd().split('\n');
+    // What follows the last line's end is still being written.
+    const lines = readFileSync(join(home, LAUNCHES_FILE), 'utf8').split('\n').slice(0, -1);
     return lines.map((line) => JSON.parse(line));
   } catch {
     return [];
