@@ -11,6 +11,7 @@ import { type DesktopCall, startDesktop } from '../peers/desktop-tools/desktop.t
 import { GATEWAY_NAME, startGateway } from '../peers/gateway/main.ts';
 import { createIdentity } from '../src/platform/desktop/identity.ts';
 import { systemKeyringEntry } from '../src/platform/desktop/key-stores.ts';
+import { describeThisRun } from '../src/platform/desktop/this-run.ts';
 import { chooseEnvironment, configureAppIdentity } from '../src/shell/identity.ts';
 import { build } from './build.ts';
 
@@ -33,8 +34,7 @@ const settings: NodeJS.ProcessEnv = { ...process.env };
 
 await build();
 const identity = createIdentity({
-  system:
-    process.platform === 'darwin' || process.platform === 'win32' ? process.platform : 'linux',
+  system: describeThisRun().system,
   environment: settings,
   directory: root,
   installed: undefined,

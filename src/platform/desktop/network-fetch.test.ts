@@ -61,6 +61,15 @@ test('an upload that the server does not take is not told of as sent', async (t)
   await assert.rejects(sending, (reason) => reason === 'stalled');
 });
 
+test('an upload whose source breaks off fails with the reason of the source', async (t) => {
+  const { origin } = await serve(t, (message) => void message.resume());
+  async function* broken() {
+    yield Buffer.from('half');
+    throw new Error('The file is gone.');
+  }
+  await assert.rejects(fetch(origin, { method: 'PUT', body: broken() }), /file is gone/);
+});
+
 test('events arrive as they are sent, and the server notices whoever leaves', async (t) => {
   let left = 0;
   const { origin, server } = await serve(t, (_message, response) => {

@@ -59,8 +59,11 @@ export function createNetworkFetch(proxies: () => Promise<ProxySettings>): Netwo
           reject(error);
         }
       });
-      if (body) pipeline(Readable.from(count(piecesOf(body), onSent)), request, () => {});
-      else request.end();
+      if (body) {
+        // Why the body broke off is told here first; the request only knows that it did.
+        const pieces = Readable.from(count(piecesOf(body), onSent));
+        pipeline(pieces, request, (error) => error && reject(error));
+      } else request.end();
     });
   }
 
