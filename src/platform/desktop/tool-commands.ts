@@ -68,7 +68,7 @@ export const systemCommands: Readonly<Record<SystemName, Commands>> = {
       ),
     'show-error': (title, text) => ({
       ...zenity('--error', '--no-markup', `--title=${title}`, `--text=${text}`),
-      otherwise: run('kdialog', `--title=${title}`, `--error=${text}`),
+      otherwise: run('kdialog', `--title=${title}`, `--error=${asMarkup(text)}`),
     }),
   },
   darwin: {
@@ -161,6 +161,12 @@ function zenityPick(...switches: readonly string[]): Commands['pick-file'] {
       `--separator=${separator}`,
       ...(ending ? [`--file-filter=${filter} | *.${ending}`] : []),
     );
+}
+
+/** For a program that takes every text with a tag in it for marked up. */
+function asMarkup(text: string): string {
+  const escaped = text.replaceAll('&', '&amp;').replaceAll('<', '&lt;');
+  return `<p style="white-space: pre-wrap">${escaped}</p>`;
 }
 
 /** The first argument is a fixed word, so that no value can be taken for an option. */

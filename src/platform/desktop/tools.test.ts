@@ -90,6 +90,13 @@ test('a missing tool is named, and an error still reaches the terminal', async (
   assert.deepEqual(terminal.mock.calls[0]?.arguments, ['Title\nText']);
 });
 
+test('an error is shown however long it is', posix, async (t) => {
+  const folder = replaceSearchPath(t, { name: 'zenity', script: `printf %s "$4" > "$0.text"` });
+  await tools.showError('Title', `What failed\0: ${'x'.repeat(1_000_000)}`);
+  const text = readFileSync(join(folder, 'zenity.text'), 'utf8');
+  assert.match(text, /^--text=What failed: x{2000}/);
+});
+
 test('a folder is opened where no file manager shows the file in it', posix, async (t) => {
   const folder = replaceSearchPath(t, {
     name: 'xdg-open',

@@ -16,6 +16,7 @@ export interface Tools
 
 /** The program that was started may itself become the browser, and stay. */
 const OPENING_LIMIT = 5000;
+const LONGEST_TEXT = 4000;
 
 export function createTools(options: {
   readonly system: SystemName;
@@ -65,7 +66,9 @@ export function createTools(options: {
       return (await question(command('pick-save-path', title, dir, base))) || undefined;
     },
     async showError(title: string, text: string) {
-      const { failure } = await ask(command('show-error', title, text));
+      // Nobody reads more, and no system takes any length or a zero byte.
+      const readable = text.replaceAll('\0', '').slice(0, LONGEST_TEXT);
+      const { failure } = await ask(command('show-error', title, readable));
       if (failure !== undefined) console.error(`${title}\n${text}`);
     },
   });
@@ -85,17 +88,17 @@ async function act(command: Command): Promise<string> {
 
 /** Starts a program that outlives the app and has nothing of it. */
 async function launch(command: Command, system: SystemName): Promise<string> {
-  const child = spawn(command.program, command.arguments, {
-    ...surroundings(command),
-    detached: system !== 'win32',
-    stdio: 'ignore',
-  });
   const ended = new Promise<string>((resolve) => {
+    const child = spawn(command.program, command.arguments, {
+      ...surroundings(command),
+      detached: system !== 'win32',
+      stdio: 'ignore',
+    });
     child.once('error', (error) => resolve(describeFailure(command, error)));
     child.once('exit', (code) =>
       resolve(code === 0 ? '' : `"${command.program}" could not open it (${code}).`),
     );
-  });
+  }).catch((error) => describeFailure(command, error));
   const failure = await Promise.race([ended, sleep(OPENING_LIMIT, '', { ref: false })]);
   return failure && command.otherwise ? launch(command.otherwise, system) : failure;
 }
@@ -123,7 +126,7 @@ async function ask(command: Command): Promise<Answer> {
     );
     const end = () => child.kill();
     process.once('exit', end);
-  });
+  }).catch((error) => ({ output: '', failure: describeFailure(command, error) }));
   const failed = answer.failure !== undefined;
   return failed && command.otherwise ? ask(command.otherwise) : answer;
 }
