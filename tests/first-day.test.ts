@@ -17,6 +17,8 @@ test('a person signs in, quits, and is still signed in the next day', {
       await person.sees('正在浏览器中登录');
       await app.approveSignIn('mei');
       await person.sees(AT_WORK);
+      // What web sites, dates and forms go by is the app's language, not the system's.
+      assert.equal(await person.evaluate('navigator.language'), 'zh-CN');
       assert.equal(statSync(join(app.directory, 'auth.json')).mode & 0o777, 0o600);
       await app.quit();
 

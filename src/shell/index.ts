@@ -7,7 +7,7 @@ import type { AppContext } from './context.ts';
 import { failUnexpectedly, showUnexpectedError } from './errors.ts';
 import { chooseEnvironment, configureAppIdentity } from './identity.ts';
 import { iconName } from './installation.ts';
-import { harnessLocale } from './preferences.ts';
+import { configureApplicationLocale, harnessLocale } from './preferences.ts';
 import { installQuitSequence } from './quit.ts';
 import { browserEndsAgain } from './texts.ts';
 
@@ -19,6 +19,7 @@ export function runApp(platform: Platform): void {
   const { application } = platform;
   const environment = chooseEnvironment(application, process.env);
   configureAppIdentity(application, environment);
+  configureApplicationLocale({ platform });
   application.setIcon(join(application.resourcesDirectory, iconName(platform)));
 
   if (!application.requestSingleInstanceLock()) {

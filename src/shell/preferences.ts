@@ -18,6 +18,11 @@ export function harnessLocale(app: Pick<AppContext, 'platform'>): Language {
   return resolveHarnessLocale(readHarnessPreference(ravkHomePath(app), 'locale'));
 }
 
+/** Forms, dates and web sites speak it too. Comes before the browser's start. */
+export function configureApplicationLocale(app: Pick<AppContext, 'platform'>): void {
+  app.platform.application.setLanguage(harnessLocale(app) === 'zh' ? 'zh-CN' : 'en-US');
+}
+
 export function harnessThemePreference(app: Pick<AppContext, 'platform'>): ThemePreference {
   return resolveHarnessThemePreference(readHarnessPreference(ravkHomePath(app), 'ui-theme'));
 }
