@@ -29,9 +29,18 @@ const CAUSES: Readonly<
     variables: { ZAVRO_ENV: 'moon' },
     says: /moon/,
   },
+  'an error that nobody caught, later': {
+    // In the app's own process alone; all others begin with a file.
+    variables: {
+      NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(`
+        if (!/\\.\\w+$/.test(process.argv[1])) setTimeout(() => Promise.reject(new Error('late')), 3000);
+      `)}`,
+    },
+    says: /late/,
+  },
 };
 
-test('an app that cannot start says why, and ends as one that failed', async (t) => {
+test('an app that cannot start, or go on, says why, and ends as one that failed', async (t) => {
   for (const [cause, { variables, damage, says }] of Object.entries(CAUSES)) {
     await t.test(cause, async (t) => {
       const app = await prepareApp(t, variables);

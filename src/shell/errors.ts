@@ -1,3 +1,4 @@
+import { describeFully } from '../common/errors.ts';
 import type { AppContext } from './context.ts';
 
 type Surroundings = Pick<AppContext, 'platform' | 'environment'>;
@@ -13,6 +14,5 @@ export function failUnexpectedly({ platform, environment }: Surroundings, error:
 }
 
 function describe({ identity }: AppContext['environment'], error: unknown) {
-  const text = error instanceof Error ? (error.stack ?? error.message) : String(error);
-  return [`${identity.productName} encountered an error`, text] as const;
+  return [`${identity.productName} encountered an error`, describeFully(error)] as const;
 }

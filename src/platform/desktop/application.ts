@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { describeError } from '../../common/errors.ts';
+import { describeError, describeFully } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { createSignal } from '../../common/signal.ts';
 import type { BrowserHost } from '../browser/index.ts';
@@ -12,6 +12,8 @@ import { watchSleep } from './sleep.ts';
 
 /** The browser ends well within this; one that hangs must not keep the process. */
 const ENDING_LIMIT = 5000;
+/** More than an app in order needs to stop everything. */
+const FAILED_QUIT_LIMIT = 20_000;
 
 /** The life of the process, from the lock to the last window. */
 export function createApplication(options: {
@@ -39,6 +41,7 @@ export function createApplication(options: {
   let exitCode = 0;
 
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, quit);
+  process.on('uncaughtException', endOnError);
   watchSleep(resumed.emit);
 
   async function start(): Promise<void> {
@@ -70,6 +73,15 @@ export function createApplication(options: {
     exitCode = 1;
     await showError(title, text);
     quit();
+    // What holds the quit back may be what is broken.
+    setTimeout(exit, FAILED_QUIT_LIMIT, exitCode).unref();
+  }
+
+  /** What nobody caught leaves the app in no state to go on, but it does not vanish without a word. */
+  function endOnError(error: unknown): void {
+    log(`[platform] nobody caught: ${describeFully(error)}`);
+    // One more on the way out needs no box of its own.
+    if (exitCode === 0) void fail(`${identity.name} encountered an error`, describeFully(error));
   }
 
   async function endBrowser(): Promise<void> {

@@ -1,4 +1,5 @@
 import { BRAND_SHORT_NAME } from '../../common/brand.ts';
+import { describeFully } from '../../common/errors.ts';
 import { describeThisRun } from './this-run.ts';
 import { createTools } from './tools.ts';
 
@@ -6,6 +7,5 @@ import { createTools } from './tools.ts';
 export async function showStartFailure(error: unknown): Promise<void> {
   const { system, settings } = describeThisRun();
   const tools = createTools({ system, standIn: settings.desktopTools });
-  const text = error instanceof Error ? (error.stack ?? error.message) : String(error);
-  await tools.showError(`${BRAND_SHORT_NAME} encountered an error`, text);
+  await tools.showError(`${BRAND_SHORT_NAME} encountered an error`, describeFully(error));
 }
