@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
-import { once } from 'node:events';
-import { readlinkSync, rmSync } from 'node:fs';
+import { existsSync, readlinkSync, rmSync, symlinkSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { after, before, test } from 'node:test';
 import { openPage } from '../../../peers/person/page-connection.ts';
@@ -198,11 +197,15 @@ test('a start waits for the browser of a run that has just ended', async (t) => 
     ['--headless=new', '--no-sandbox', `--user-data-dir=${own.profileDirectory}`, 'about:blank'],
     { stdio: 'ignore' },
   );
-  const ended = once(former, 'exit');
-  await eventually(() => browserProcess(own.profileDirectory) !== undefined);
+  const lock = `${own.profileDirectory}/SingletonLock`;
+  await eventually(() => existsSync(`${own.profileDirectory}/SingletonSocket`));
+  // The computer has got another name since then.
+  const holder = browserProcess(own.profileDirectory);
+  rmSync(lock);
+  symlinkSync(`former-name-${holder}`, lock);
   setTimeout(() => former.kill(), 1000);
   await own.host.start();
-  await ended;
+  assert.notEqual(former.exitCode ?? former.signalCode, null);
   assert.equal(own.host.workAreas().length, 1);
 });
 
