@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { open, rename, rm, writeFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import { parseJsonObject } from './records.ts';
 
 /** The object in a state file; null when there is none that can be read. */
@@ -25,4 +27,19 @@ export function atomicText(path: string, text: string): void {
   } finally {
     rmSync(temporary, { force: true });
   }
+}
+
+/** The same for what must outlast a power cut: it is on the disk when this settles. */
+export async function writeFileDurably(path: string, text: string): Promise<void> {
+  const temporary = `${path}.${randomUUID()}.tmp`;
+  try {
+    await writeFile(temporary, text, { mode: 0o600, flag: 'wx', flush: true });
+    await rename(temporary, path);
+  } finally {
+    await rm(temporary, { force: true });
+  }
+  // Windows opens no folders.
+  if (process.platform === 'win32') return;
+  await using folder = await open(dirname(path), 'r');
+  await folder.sync();
 }

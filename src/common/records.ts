@@ -31,6 +31,11 @@ export function parseJsonObject(text: string): Record<string, unknown> | null {
   return isRecord(value) ? value : null;
 }
 
+/** As JSON for a file that a person may open. */
+export function serialize(value: unknown): string {
+  return `${JSON.stringify(value, null, 2)}\n`;
+}
+
 /** The value when it is a text of at least one character; blanks count. */
 export function nonEmptyText(value: unknown): string | undefined {
   return typeof value === 'string' && value !== '' ? value : undefined;

@@ -1,0 +1,39 @@
+import type { Language } from '../../common/language.ts';
+import { backupTexts } from '../texts.ts';
+import type { PreUpgradeBackupFailure } from './upgrade-backup.ts';
+
+const UNITS = ['B', 'KB', 'MB', 'GB', 'TB'] as const;
+
+/** Three lines for a person: what happened, what they can do, and the details. */
+export function describePreUpgradeBackupFailure(
+  failure: PreUpgradeBackupFailure,
+  locale: Language,
+): string {
+  const { kind, backupPath, stage, detail, requiredBytes, availableBytes } = failure;
+  const sized = requiredBytes !== undefined && availableBytes !== undefined;
+  const values = {
+    backupPath,
+    stage,
+    detail,
+    required: formatBytes(requiredBytes ?? 0),
+    available: formatBytes(availableBytes ?? 0),
+  };
+  const reason = kind === 'no-space' && sized ? backupTexts.noSpaceFor : backupTexts[kind];
+  return [backupTexts.refused, reason, backupTexts.detail]
+    .map((text) => fillIn(text[locale], values))
+    .join('\n');
+}
+
+function fillIn(text: string, values: Readonly<Record<string, string>>): string {
+  return text.replace(/\{(\w+)\}/g, (placeholder, name) => values[name] ?? placeholder);
+}
+
+export function formatBytes(bytes: number): string {
+  let value = bytes;
+  let unit = 0;
+  while (value >= 1024 && unit < UNITS.length - 1) {
+    value /= 1024;
+    unit += 1;
+  }
+  return `${value.toFixed(unit === 0 ? 0 : 1)} ${UNITS[unit]}`;
+}

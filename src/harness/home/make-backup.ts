@@ -1,0 +1,106 @@
+import { mkdir, rename } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { describeError } from '../../common/errors.ts';
+import { exists, removeTree, removeTreeIfPossible } from '../../common/files.ts';
+import type { Log } from '../../common/log.ts';
+import { BackupStageError, during } from './backup-error.ts';
+import { writeManifest } from './backup-records.ts';
+import { type CopyFile, type CopyPlan, copyTree, planCopy } from './copy-tree.ts';
+
+export const STAGING_SUFFIX = '.partial';
+/** Stays free, so that the harness can still work after the copy. */
+const FREE_SPACE_MARGIN_BYTES = 256 * 1024 * 1024;
+
+export interface MakeBackupOptions {
+  readonly home: string;
+  readonly backupPath: string;
+  readonly baseline: string;
+  readonly createdAt: string;
+  readonly platform: NodeJS.Platform;
+  /** Of the disk on which this path lies. */
+  readonly freeBytes: (path: string) => Promise<number>;
+  readonly copyFile: CopyFile;
+  readonly signal: AbortSignal;
+  readonly note: Log;
+}
+
+/** Copies the home aside. The backup is there whole, by the last step, or not at all. */
+export async function makeBackup(options: MakeBackupOptions): Promise<CopyPlan> {
+  const { home, backupPath, note } = options;
+  const staging = `${backupPath}${STAGING_SUFFIX}`;
+  await during(
+    'preflight',
+    () => discard(staging, note),
+    (message) => `could not discard ${staging}: ${message}`,
+  );
+  const plan = await during(
+    'preflight',
+    () => planCopy(home),
+    (message) => `could not read the Harness home: ${message}`,
+  );
+  await checkSpace(plan, options);
+  try {
+    await fill(staging, plan, options);
+  } catch (error) {
+    if (!(await removeTreeIfPossible(staging))) {
+      note(`[desktop] pre-upgrade backup: could not remove ${staging}; the next launch will`);
+    }
+    throw error;
+  }
+  return plan;
+}
+
+/** A crash or a full disk has left it half done. */
+async function discard(staging: string, note: Log): Promise<void> {
+  if (!(await exists(staging))) return;
+  note(`[desktop] pre-upgrade backup: discarding an unfinished attempt at ${staging}`);
+  await removeTree(staging);
+}
+
+async function checkSpace(
+  { files, bytes, omitted }: CopyPlan,
+  { backupPath, freeBytes, note }: MakeBackupOptions,
+): Promise<void> {
+  const requiredBytes = bytes + FREE_SPACE_MARGIN_BYTES;
+  const availableBytes = await freeBytes(dirname(backupPath)).catch((error) => {
+    const message = `could not read free disk space: ${describeError(error)}`;
+    throw new BackupStageError('preflight', 'io', message);
+  });
+  note(
+    `[desktop] pre-upgrade backup: ${files.length} file(s), ${bytes} byte(s) to copy; ${availableBytes} byte(s) free; omitting ${omitted.length} package/cache tree(s)`,
+  );
+  if (availableBytes >= requiredBytes) return;
+  throw new BackupStageError(
+    'preflight',
+    'no-space',
+    `needs ${requiredBytes} byte(s) free, ${availableBytes} available`,
+    { requiredBytes, availableBytes },
+  );
+}
+
+async function fill(staging: string, plan: CopyPlan, options: MakeBackupOptions): Promise<void> {
+  const { home, backupPath, baseline, createdAt, note } = options;
+  await during(
+    'copy',
+    () => mkdir(staging, 0o700),
+    (message) => `could not create ${staging}: ${message}`,
+  );
+  const unrecreatedLinks = await copyTree({ ...options, target: staging, plan });
+  await during('finalize', async () => {
+    await writeManifest(staging, {
+      baseline,
+      source: home,
+      createdAt,
+      files: plan.files.length,
+      bytes: plan.bytes,
+      omitted: plan.omitted,
+      unrecreatedLinks,
+    });
+    await rename(staging, backupPath);
+  });
+  if (unrecreatedLinks.length > 0) {
+    note(
+      `[desktop] pre-upgrade backup: ${unrecreatedLinks.length} link(s) recorded in the manifest instead of recreated (no symlink privilege)`,
+    );
+  }
+}
