@@ -18,6 +18,8 @@ export { createMyFilesRpcServer } from './bridges/my-files-rpc.ts';
 export { createWorkflowSourceRpc } from './bridges/workflow-source-rpc.ts';
 export { ensureProfilePnpmShim } from './command-shims.ts';
 export { latestHarnessAttemptLogs } from './failure-cause.ts';
+export { describePreUpgradeBackupFailure } from './home/backup-failure.ts';
+export { prepareHarnessHome } from './home/prepare-home.ts';
 export { harnessHostExecutable } from './launch.ts';
 export {
   readHarnessPreference,

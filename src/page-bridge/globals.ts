@@ -9,6 +9,7 @@ import { isHarnessUrl } from '../common/page-address.ts';
 import type { PageChannel } from '../common/page-channel.ts';
 import type { PageBridgeHost } from '../platform/platform.ts';
 import { desktopRequests } from '../shell/channels.ts';
+import { createAutomationMigrationBridge } from './automation-migration.ts';
 import { createStartupFailureBridge } from './startup-failure.ts';
 
 /** What a page finds on its window. The harness's page and the app's own get members that others lack. */
@@ -23,7 +24,10 @@ export function createPageGlobals(
     ravkDesktop: Object.freeze({
       restartHarness: () => channel.request(desktopRequests.restartHarness),
       openInFinder: (path: string) => channel.request(desktopRequests.openPath, path),
-      ...(isHarnessUrl(address) && { protocolVersion: 1 }),
+      ...(isHarnessUrl(address) && {
+        protocolVersion: 1,
+        automationMigration: createAutomationMigrationBridge(channel),
+      }),
     }),
     ...(address.startsWith('file:') && { ravkStartupFailure: createStartupFailureBridge(channel) }),
     ravkLogin: createLoginBridge(channel),

@@ -10,6 +10,12 @@ export type DesktopStorageAction =
   | { readonly type: 'remove'; readonly key: string }
   | { readonly type: 'clear' };
 
+/** What the agent's page tells on its automations. */
+export interface AutomationMigrationNotice {
+  /** They are still in the form of an earlier harness; the next launch tries again. */
+  readonly retryPending: boolean;
+}
+
 export const STARTUP_FAILURE_KINDS = [
   'backup-refused',
   'startup-timeout',
@@ -31,6 +37,11 @@ export const desktopRequests = {
   openPath: pageRequest<[path: string], Acknowledgement>('harness:open-path', 'main-window'),
   /** Null when the person cancelled. */
   pickDirectory: pageRequest<[], string | null>('harness:pick-directory', 'directory-picker'),
+  automationMigration: pageRequest<[], AutomationMigrationNotice>(
+    'harness:automation-migration',
+    'main-window',
+  ),
+  showLog: pageRequest<[], void>('harness:show-log', 'main-window'),
 } as const;
 
 export const startupFailureRequests = {

@@ -1,16 +1,16 @@
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
-import { describeError } from '../common/errors.ts';
 import {
-  ensureProfilePnpmShim,
   HarnessRuntime,
   type HarnessServices,
   type HarnessSnapshot,
   harnessHostExecutable,
   prewarmShellEnvironment,
 } from '../harness/index.ts';
+import type { AutomationMigrationNotice } from './channels.ts';
 import type { AppContext } from './context.ts';
 import { showUnexpectedError } from './errors.ts';
+import { maintainHome } from './home-upkeep.ts';
 import { locateInstallation } from './installation.ts';
 import { ravkHomePath } from './preferences.ts';
 import { smokeLaunchUrlFile, writeSmokeLaunchUrl } from './smoke-file.ts';
@@ -29,6 +29,8 @@ export interface HarnessLaunch {
   /** Writes to harness.log. */
   note(line: string): void;
   flushLog(): Promise<void>;
+  /** As the latest launch left it. */
+  readonly automationMigration: AutomationMigrationNotice;
   /** Asked at every start for what the harness is told of the app. */
   provide(services: () => HarnessServices): void;
 
@@ -56,6 +58,10 @@ export function launchRootPath({ platform }: Pick<AppContext, 'platform'>): stri
   return join(platform.application.path('userData'), 'launch-root');
 }
 
+export function deskLogFilePath({ platform }: Pick<AppContext, 'platform'>): string {
+  return join(platform.application.path('logs'), 'harness.log');
+}
+
 export function createHarnessLaunch(app: AppContext): HarnessLaunch {
   const providers: (() => HarnessServices)[] = [];
   const runtime = createRuntime(app, () => Object.assign({}, ...providers.map((ask) => ask())));
@@ -63,13 +69,18 @@ export function createHarnessLaunch(app: AppContext): HarnessLaunch {
   let current: Promise<void> | undefined;
   /** The background launch of somebody who is not signed in yet. */
   let prewarmed: Promise<void> | undefined;
-  let prewarmAbandoned = false;
+  /** Fired when nobody wants the launch that runs any more. */
+  let abandoned = new AbortController();
+  let automationMigration: AutomationMigrationNotice = { retryPending: false };
 
   function launch({ background = false }: LaunchOptions = {}): Promise<void> {
     if (!background && !app.account.wall.allows('start Harness')) return Promise.resolve();
-    current ??= runLaunch(background).finally(() => {
-      current = undefined;
-    });
+    if (!current) {
+      abandoned = new AbortController();
+      current = runLaunch(background).finally(() => {
+        current = undefined;
+      });
+    }
     return current;
   }
 
@@ -83,20 +94,24 @@ export function createHarnessLaunch(app: AppContext): HarnessLaunch {
     if (mustStandDown(background)) return;
 
     app.log('[desktop] previous Harness stopped; starting profile maintenance');
-    await writeCommandShims(app);
+    const home = await maintainHome(app, abandoned.signal);
+    automationMigration = home.automationMigration;
+    if (home.refusal !== undefined) {
+      runtime.refuseLaunch(home.refusal);
+      return;
+    }
+    if (mustStandDown(background)) return;
     app.log('[desktop] profile maintenance done');
     app.desktopStorageManager.switchProfile(webProfilePath(app));
-    if (mustStandDown(background)) return;
     await runtime.start(launchRootPath(app));
   }
 
   /** Whether a launch has to end before it starts a harness that nobody wants any more. */
   function mustStandDown(background: boolean): boolean {
-    return app.quitting || (background ? prewarmAbandoned : !app.account.wall.admitted);
+    return app.quitting || abandoned.signal.aborted || (!background && !app.account.wall.admitted);
   }
 
   function prewarm(): Promise<void> {
-    prewarmAbandoned = false;
     prewarmed = launch({ background: true });
     return prewarmed;
   }
@@ -108,10 +123,10 @@ export function createHarnessLaunch(app: AppContext): HarnessLaunch {
   async function stop(): Promise<void> {
     if (prewarmed) {
       prewarmed = undefined;
-      prewarmAbandoned = true;
       app.log('[desktop] stopping the pre-warmed Harness');
     }
     const launching = current;
+    abandoned.abort();
     await runtime.stop();
     if (!launching) return;
     await launching.catch(() => {});
@@ -126,6 +141,9 @@ export function createHarnessLaunch(app: AppContext): HarnessLaunch {
     },
     note: (line) => runtime.note(line),
     flushLog: () => runtime.flushLog(),
+    get automationMigration() {
+      return automationMigration;
+    },
     provide: (services) => void providers.push(services),
     launch,
     async restart() {
@@ -159,7 +177,7 @@ function createRuntime(app: AppContext, services: () => HarnessServices): Harnes
       application.executablePath,
     ),
     ravkHome: ravkHomePath(app),
-    logPath: join(application.path('logs'), 'harness.log'),
+    logPath: deskLogFilePath(app),
     echoLogs: !application.packaged,
     preferredPort: environment.identity.ports.harness,
     services,
@@ -182,14 +200,4 @@ async function follow(app: AppContext, snapshot: HarnessSnapshot): Promise<void>
   const smokeFile = smokeLaunchUrlFile(process.env, app.environment.name);
   if (smokeFile && authToken) writeSmokeLaunchUrl(smokeFile, url, authToken, app.log);
   await app.window.openHarness('automatic');
-}
-
-/** The harness's package installs run on the runtime and the installer that the app ships. */
-async function writeCommandShims(app: AppContext): Promise<void> {
-  const { nodeExecutablePath, pnpmEntryPath } = locateInstallation(app.platform);
-  try {
-    await ensureProfilePnpmShim({ ravkHome: ravkHomePath(app), nodeExecutablePath, pnpmEntryPath });
-  } catch (error) {
-    app.log(`[desktop] the package installer could not be prepared: ${describeError(error)}`);
-  }
 }

@@ -2,6 +2,7 @@ import type { PageRequestRegistry } from '../common/page-channel.ts';
 import { nonEmptyText } from '../common/records.ts';
 import { desktopRequests, startupFailureRequests } from './channels.ts';
 import type { AppContext } from './context.ts';
+import { deskLogFilePath } from './harness-launch.ts';
 import { parseStorageAction } from './page-storage.ts';
 import { harnessLocale } from './preferences.ts';
 import { pickDirectoryTitle } from './texts.ts';
@@ -32,6 +33,11 @@ export function registerShellRequests(app: AppContext, requests: PageRequestRegi
     const title = pickDirectoryTitle[harnessLocale(app)];
     const [folder] = await platform.dialogs.pick({ kind: 'folder', title }, owner);
     return folder ?? null;
+  });
+  requests.handle(desktopRequests.automationMigration, () => app.harness.automationMigration);
+  requests.handle(desktopRequests.showLog, async () => {
+    const failure = await platform.revealPath(deskLogFilePath(app));
+    if (failure) throw new Error(failure);
   });
 
   requests.handle(startupFailureRequests.model, () => app.startupFailurePage.model);

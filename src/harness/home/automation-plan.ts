@@ -1,0 +1,181 @@
+import { isDeepStrictEqual } from 'node:util';
+import type { Log } from '../../common/log.ts';
+import { isRecord, isText } from '../../common/records.ts';
+import {
+  parseTask,
+  type RunRecord,
+  retarget,
+  runsWithResults,
+  type ScheduledTask,
+  virtualSessionOf,
+  without,
+  withoutDeskFields,
+} from './automation-task.ts';
+import {
+  type Fields,
+  type HarnessStorageDocument,
+  MigrationError,
+  parseDocument,
+  reasonOf,
+  type Table,
+  tableOf,
+} from './storage-document.ts';
+import type { ResolveWorkspace } from './workspace-folders.ts';
+
+/** A store that is absent stays as it is. */
+export interface MigrationPlan {
+  readonly schedule?: HarnessStorageDocument;
+  readonly desktop?: HarnessStorageDocument;
+  readonly counts: MigrationCounts;
+}
+
+export interface MigrationCounts {
+  /** Changed ones. */
+  readonly tasks: number;
+  /** New in the desktop store. */
+  readonly runs: number;
+  readonly journals: number;
+  readonly retargeted: number;
+}
+
+type Tasks = ReadonlyMap<string, ScheduledTask>;
+
+/**
+ * Moves what belongs to the app from the schedule to the desktop store. It comes to the same when
+ * only the second was written and both are planned again. Nothing when there is nothing to move.
+ */
+export async function planMigration(options: {
+  readonly schedule: Fields;
+  readonly desktop: Fields | undefined;
+  readonly resolveWorkspace: ResolveWorkspace;
+  readonly note: Log;
+}): Promise<MigrationPlan | undefined> {
+  const schedule = parseDocument(options.schedule, 'schedule');
+  if (schedule.unit.version !== 1) return undefined;
+  const desktop = parseDesktopStore(options.desktop);
+  const tasks = new Map(
+    [...tableOf(schedule, 'tasks')].map(([id, task]) => [id, parseTask(id, task)]),
+  );
+
+  // An edit that was never saved must not decide in which folder a task runs.
+  const oldConfigs = tableOf(desktop, 'configs');
+  const configs = settleJournals(oldConfigs, tasks);
+  const journals = [...configs].filter(([id, config]) => config !== oldConfigs.get(id)).length;
+  const oldRuns = tableOf(desktop, 'runs');
+  const runs = moveRuns(oldRuns, tasks);
+
+  const moved = new Map<string, ScheduledTask>();
+  let retargeted = 0;
+  for (const [id, task] of tasks) {
+    const session = virtualSessionOf(task);
+    const clean = withoutDeskFields(task);
+    if (session === undefined) {
+      moved.set(id, clean);
+    } else {
+      retargeted += 1;
+      moved.set(id, retarget(clean, session, await findFolder(id, configs.get(id), options)));
+    }
+  }
+  const changed = [...tasks].filter(([id, task]) => !isDeepStrictEqual(task, moved.get(id))).length;
+  const desktopChanged = journals > 0 || !isDeepStrictEqual(runs, oldRuns);
+  if (changed === 0 && !desktopChanged) return undefined;
+  return {
+    ...(changed > 0 && { schedule: nextVersion(schedule, { tasks: moved }) }),
+    ...(desktopChanged && { desktop: nextVersion(desktop, { configs, runs }) }),
+    counts: { tasks: changed, runs: runs.size - oldRuns.size, journals, retargeted },
+  };
+}
+
+/** Without one, an empty one. */
+function parseDesktopStore(value: Fields | undefined): HarnessStorageDocument {
+  const name = 'desktop_automation';
+  const { unit, global, tables } = value
+    ? parseDocument(value, name)
+    : { unit: { name, version: 1 }, tables: {} };
+  if (unit.version !== 1 && unit.version !== 2) {
+    throw new MigrationError('plan', `${name}: unexpected version ${unit.version}`);
+  }
+  return { unit, global: global ?? null, tables };
+}
+
+function nextVersion(
+  store: HarnessStorageDocument,
+  tables: Readonly<Record<string, Table>>,
+): HarnessStorageDocument {
+  const records = Object.entries(tables).map(([name, table]) => [name, Object.fromEntries(table)]);
+  return {
+    ...store,
+    unit: { ...store.unit, version: 2 },
+    tables: { ...store.tables, ...Object.fromEntries(records) },
+  };
+}
+
+/** An edit whose token reached the schedule was saved; any other is taken back. */
+function settleJournals(configs: Table, tasks: Tasks): Table {
+  const settle = (id: string, config: unknown): unknown => {
+    const journal = isRecord(config) ? config.pendingEdit : undefined;
+    if (!isRecord(config) || !isRecord(journal) || !isText(journal.token)) return config;
+    if (journal.token === tasks.get(id)?.editToken) return without(config, 'pendingEdit');
+    // What was there before may itself be an edit that was never settled.
+    if (isRecord(journal.previous)) return settle(id, journal.previous);
+    const why = `task ${id} has an edit journal without previous settings`;
+    throw new MigrationError('plan', `desktop_automation: ${why}`);
+  };
+  return new Map([...configs].map(([id, config]) => [id, settle(id, config)]));
+}
+
+/** Where the desktop store has a result already, that one stays. */
+function moveRuns(known: Table, tasks: Tasks): Table {
+  const runs = new Map(known);
+  for (const [scheduleId, task] of tasks) {
+    for (const run of runsWithResults(task)) {
+      const key = `${scheduleId}/${run.messageId}`;
+      const existing = runs.get(key);
+      const earlier = isRecord(existing) ? existing : {};
+      const failure = earlier.failure ?? run.failure;
+      const pushDelivery = earlier.pushDelivery ?? run.pushDelivery;
+      runs.set(key, {
+        scheduleId,
+        messageId: run.messageId,
+        at: isText(earlier.at) ? earlier.at : runTime(run),
+        ...(failure !== undefined && { failure }),
+        ...(pushDelivery !== undefined && { pushDelivery }),
+      });
+    }
+  }
+  return runs;
+}
+
+/** When the latest of its results came. */
+function runTime({ failure, pushDelivery, deliveredAt }: RunRecord): string {
+  const times = [failure, pushDelivery]
+    .map((result) => isRecord(result) && result.at)
+    .filter(isText);
+  return times.sort().at(-1) ?? (isText(deliveredAt) ? deliveredAt : new Date(0).toISOString());
+}
+
+/** Where the task's settings say that it works. */
+async function findFolder(
+  id: string,
+  config: unknown,
+  { resolveWorkspace, note }: { readonly resolveWorkspace: ResolveWorkspace; readonly note: Log },
+): Promise<string | null> {
+  const workspaceId = isRecord(config) ? config.workspaceId : undefined;
+  const folder = isText(workspaceId)
+    ? await resolveWorkspace(workspaceId).catch((error) => {
+        const reason = reasonOf(error, 'unknown error');
+        throw new MigrationError(
+          'plan',
+          `schedule: task ${id} workspace lookup failed (${reason})`,
+        );
+      })
+    : null;
+  if (folder !== null) return folder;
+  const why = isText(workspaceId)
+    ? `workspace ${workspaceId} has no registered directory`
+    : 'no Desk config names its workspace';
+  note(
+    `[desktop] automation migration warning at plan: task ${id} keeps a new-session target without a directory (${why}); its runs still resolve the configured workspace`,
+  );
+  return null;
+}

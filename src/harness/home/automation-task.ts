@@ -1,0 +1,97 @@
+import { isRecord, isText, nonEmptyText } from '../../common/records.ts';
+import { type Fields, MigrationError } from './storage-document.ts';
+
+/** A task as version 1 of the schedule keeps it, with what belongs to the app among its fields. */
+export interface ScheduledTask extends Fields {
+  readonly lastDelivery?: RunRecord;
+  readonly deliveryHistory?: Fields & { readonly records: readonly RunRecord[] };
+}
+
+/** One run of a task. With a result of the app's it has a message id. */
+export type RunRecord = Fields;
+
+/** What belongs to the app in a run record. */
+const RESULTS = ['failure', 'pushDelivery'];
+const V1_RECEIPT_KEYS = ['scheduledAt', 'deliveredAt', 'messageId', 'prompt', ...RESULTS];
+const V1_TASK_KEYS = [
+  'sessionId',
+  'record',
+  'status',
+  'editToken',
+  'lastDelivery',
+  'deliveryHistory',
+];
+/** Begins the session id of a task that gets a session only when it runs. */
+const VIRTUAL_SESSION_PREFIX = 'automation-';
+
+/** Refuses a field that it does not know: nobody can say what would become of it. */
+export function parseTask(id: string, value: unknown): ScheduledTask {
+  const refuse = (why: string) => new MigrationError('plan', `schedule: task ${id} ${why}`);
+  const checkRunRecord = (record: unknown) => {
+    if (!isRecord(record)) throw refuse('has a run record that is not an object');
+    const unknown = unknownField(record, V1_RECEIPT_KEYS);
+    if (unknown !== undefined) throw refuse(`has a run record with unknown field "${unknown}"`);
+    if (hasResults(record) && nonEmptyText(record.messageId) === undefined) {
+      throw refuse('has a run record without a message id');
+    }
+  };
+
+  if (!isRecord(value)) throw refuse('is not an object');
+  const unknown = unknownField(value, V1_TASK_KEYS);
+  if (unknown !== undefined) throw refuse(`has unknown field "${unknown}"`);
+  if (value.lastDelivery !== undefined) checkRunRecord(value.lastDelivery);
+  const { deliveryHistory } = value;
+  if (deliveryHistory !== undefined) {
+    if (!isRecord(deliveryHistory) || !Array.isArray(deliveryHistory.records)) {
+      throw refuse('has an unreadable run history');
+    }
+    deliveryHistory.records.forEach(checkRunRecord);
+  }
+  return value as ScheduledTask;
+}
+
+/** The runs whose results belong to the app. The latest may come twice. */
+export function runsWithResults(task: ScheduledTask): readonly RunRecord[] {
+  const { lastDelivery, deliveryHistory } = task;
+  return [...(lastDelivery ? [lastDelivery] : []), ...(deliveryHistory?.records ?? [])].filter(
+    hasResults,
+  );
+}
+
+export function virtualSessionOf({ sessionId }: ScheduledTask): string | undefined {
+  return isText(sessionId) && sessionId.startsWith(VIRTUAL_SESSION_PREFIX) ? sessionId : undefined;
+}
+
+/** The task without anything of the app's. */
+export function withoutDeskFields(task: ScheduledTask): ScheduledTask {
+  return mapRuns(without(task, 'editToken'), (run) => without(run, ...RESULTS));
+}
+
+/** From its virtual session to a new session for each run, in this folder if there is one. */
+export function retarget(task: ScheduledTask, session: string, cwd: string | null): ScheduledTask {
+  return {
+    ...mapRuns(without(task, 'sessionId'), (run) => ({ ...run, targetSessionId: session })),
+    target: { kind: 'new', create: cwd === null ? {} : { cwd } },
+  };
+}
+
+export function without(fields: Fields, ...names: readonly string[]): Fields {
+  return Object.fromEntries(Object.entries(fields).filter(([name]) => !names.includes(name)));
+}
+
+function mapRuns(task: ScheduledTask, change: (run: RunRecord) => RunRecord): ScheduledTask {
+  const { lastDelivery, deliveryHistory: history } = task;
+  return {
+    ...task,
+    ...(lastDelivery && { lastDelivery: change(lastDelivery) }),
+    ...(history && { deliveryHistory: { ...history, records: history.records.map(change) } }),
+  };
+}
+
+function hasResults(run: RunRecord): boolean {
+  return RESULTS.some((name) => Object.hasOwn(run, name));
+}
+
+function unknownField(value: Fields, known: readonly string[]): string | undefined {
+  return Object.keys(value).find((key) => !known.includes(key));
+}

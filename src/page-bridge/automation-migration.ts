@@ -1,0 +1,14 @@
+import type { PageChannel } from '../common/page-channel.ts';
+import { isRecord } from '../common/records.ts';
+import { type AutomationMigrationNotice, desktopRequests } from '../shell/channels.ts';
+
+/** The member `automationMigration` of the page global `ravkDesktop`. */
+export function createAutomationMigrationBridge(channel: PageChannel) {
+  return Object.freeze({
+    async notice(): Promise<AutomationMigrationNotice> {
+      const answer: unknown = await channel.request(desktopRequests.automationMigration);
+      return { retryPending: isRecord(answer) && answer.retryPending === true };
+    },
+    showLog: () => channel.request(desktopRequests.showLog),
+  });
+}

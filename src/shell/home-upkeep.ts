@@ -1,0 +1,39 @@
+import { describeError } from '../common/errors.ts';
+import {
+  describePreUpgradeBackupFailure,
+  ensureProfilePnpmShim,
+  prepareHarnessHome,
+} from '../harness/index.ts';
+import type { AutomationMigrationNotice } from './channels.ts';
+import type { AppContext } from './context.ts';
+import { locateInstallation } from './installation.ts';
+import { harnessLocale, ravkHomePath } from './preferences.ts';
+
+export interface HomeUpkeep {
+  /** Why no harness may start in this home, for the person who waits for it. */
+  readonly refusal?: string;
+  readonly automationMigration: AutomationMigrationNotice;
+}
+
+/** All that the harness's home needs before a launch, while nothing runs in it. */
+export async function maintainHome(app: AppContext, signal: AbortSignal): Promise<HomeUpkeep> {
+  const userData = app.platform.application.path('userData');
+  const { backup, migration } = await prepareHarnessHome({ userData, note: app.log, signal });
+  const automationMigration = { retryPending: migration?.outcome === 'failed' };
+  if (backup.outcome === 'failed') {
+    const refusal = describePreUpgradeBackupFailure(backup, harnessLocale(app));
+    return { refusal, automationMigration };
+  }
+  if (backup.launchAllowed) await writeCommandShims(app);
+  return { automationMigration };
+}
+
+/** The harness's package installs run on the runtime and the installer that the app ships. */
+async function writeCommandShims(app: AppContext): Promise<void> {
+  const { nodeExecutablePath, pnpmEntryPath } = locateInstallation(app.platform);
+  try {
+    await ensureProfilePnpmShim({ ravkHome: ravkHomePath(app), nodeExecutablePath, pnpmEntryPath });
+  } catch (error) {
+    app.log(`[desktop] the package installer could not be prepared: ${describeError(error)}`);
+  }
+}
