@@ -21,6 +21,13 @@ export { latestHarnessAttemptLogs } from './failure-cause.ts';
 export { describePreUpgradeBackupFailure } from './home/backup-failure.ts';
 export { prepareHarnessHome } from './home/prepare-home.ts';
 export { harnessHostExecutable } from './launch.ts';
+export type { LaunchAgentFinding } from './launch-agents/agent.ts';
+export {
+  auditLaunchAgents,
+  type LaunchAgentOptions,
+  quarantineAppBundleLaunchAgents,
+} from './launch-agents/launch-agents.ts';
+export { appBundlePathFromExecutable } from './launch-agents/record.ts';
 export {
   readHarnessPreference,
   resolveHarnessLocale,

@@ -19,7 +19,7 @@ export interface HarnessSpawnOptions {
 }
 
 /** On macOS the app's own executable hosts the harness; with this variable it only runs a script. */
-const RUN_AS_SCRIPT_SWITCH = 'ORVANE_RUN_AS_SCRIPT';
+export const RUN_AS_SCRIPT_SWITCH = 'ORVANE_RUN_AS_SCRIPT';
 
 export function harnessHostExecutable(
   platform: NodeJS.Platform,

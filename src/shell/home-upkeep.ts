@@ -7,6 +7,7 @@ import {
 import type { AutomationMigrationNotice } from './channels.ts';
 import type { AppContext } from './context.ts';
 import { locateInstallation } from './installation.ts';
+import { auditInstalledLaunchAgents } from './launch-agents.ts';
 import { harnessLocale, ravkHomePath } from './preferences.ts';
 
 export interface HomeUpkeep {
@@ -24,7 +25,13 @@ export async function maintainHome(app: AppContext, signal: AbortSignal): Promis
     const refusal = describePreUpgradeBackupFailure(backup, harnessLocale(app));
     return { refusal, automationMigration };
   }
-  if (backup.launchAllowed) await writeCommandShims(app);
+  if (!backup.launchAllowed) return { automationMigration };
+  await writeCommandShims(app);
+  // macOS takes its time to answer, and the harness does not depend on it.
+  auditInstalledLaunchAgents(app).then(
+    () => app.log('[desktop] LaunchAgent audit done'),
+    (error) => app.log(`[desktop] LaunchAgent audit failed: ${describeError(error)}`),
+  );
   return { automationMigration };
 }
 

@@ -1,0 +1,55 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { parseJsonObject } from '../../common/records.ts';
+import type { LaunchAgentRecord } from './record.ts';
+import type { CommandResult, RunCommand } from './run-command.ts';
+
+/** What macOS's own tools do with the launch agents of one user. */
+export type LaunchAgentTools = ReturnType<typeof createLaunchAgentTools>;
+
+export function createLaunchAgentTools(run: RunCommand, userId: number | undefined) {
+  const domain = `gui/${userId}`;
+  const plutil = (...args: readonly string[]) => run('/usr/bin/plutil', ['-convert', ...args]);
+  const launchctl = (...args: readonly string[]) => run('/bin/launchctl', args);
+
+  return Object.freeze({
+    /** Nothing for a file that is no property list, or that holds what JSON cannot. */
+    async read(plistPath: string): Promise<LaunchAgentRecord | undefined> {
+      const { code, stdout } = await plutil('json', '-o', '-', plistPath);
+      return (code === 0 && parseJsonObject(stdout)) || undefined;
+    },
+    async write(plistPath: string, record: LaunchAgentRecord): Promise<void> {
+      const folder = await mkdtemp(join(tmpdir(), 'ravk-launch-agent-'));
+      try {
+        const source = join(folder, 'agent.json');
+        await writeFile(source, JSON.stringify(record));
+        demand('plutil', await plutil('xml1', '-o', plistPath, source));
+      } finally {
+        await rm(folder, { recursive: true, force: true });
+      }
+    },
+
+    /** Rejects unless the service is known to run no more. */
+    async stop(label: string): Promise<void> {
+      const stopped = await launchctl('bootout', `${domain}/${label}`);
+      if (stopped.code === 0) return;
+      // One that was not loaded cannot be stopped either. Only tools that answer can tell.
+      const service = await launchctl('print', `${domain}/${label}`);
+      const isGone = service.code !== null && service.code !== 0;
+      if (isGone && (await launchctl('print', domain)).code === 0) return;
+      demand('launchctl bootout', stopped);
+    },
+    async start(plistPath: string): Promise<void> {
+      demand('launchctl bootstrap', await launchctl('bootstrap', domain, plistPath));
+    },
+    /** From now on it does not start, whoever installs it again. */
+    async disable(label: string): Promise<void> {
+      demand('launchctl disable', await launchctl('disable', `${domain}/${label}`));
+    },
+  });
+}
+
+function demand(command: string, { code, stderr }: CommandResult): void {
+  if (code !== 0) throw new Error(stderr.trim() || `${command} exited ${code}`);
+}
