@@ -38,3 +38,4 @@ export { HarnessRuntime } from './runtime.ts';
 export type { HarnessServices } from './services.ts';
 export { prewarmShellEnvironment } from './shell-environment.ts';
 export type { HarnessSnapshot } from './snapshot.ts';
+export { backupTexts } from './texts.ts';

@@ -1,4 +1,5 @@
 import type { Bilingual } from '../common/language.ts';
+import { backupTexts } from '../harness/index.ts';
 import type { StartupFailureKind } from './startup-failure-view.ts';
 
 export const pickDirectoryTitle: Bilingual = {
@@ -13,10 +14,7 @@ export const browserEndsAgain: Bilingual = {
 
 /** What happened, and what a person can do about it. {product} is the environment's product name. */
 export const failureSummaries: Readonly<Record<StartupFailureKind, Bilingual>> = {
-  'backup-refused': {
-    zh: '升级前需要先备份你的会话和设置，但备份没有完成，所以暂停了启动。你的数据没有被改动。',
-    en: 'Your sessions and settings have to be backed up before this upgrade, and the backup did not finish, so startup was paused. Your data has not been changed.',
-  },
+  'backup-refused': backupTexts.refused,
   'startup-timeout': {
     zh: '{product} 启动时间过长，已停止等待。电脑可能正忙，请稍等片刻后点「重试」。',
     en: '{product} took too long to start, so it stopped waiting. Your computer may be busy; wait a moment, then retry.',
