@@ -1,4 +1,5 @@
 // Each figure against its yardstick, from the same run. The machine should have nothing else to do.
+import { measureBackup } from './backup.ts';
 import { measureBroker } from './broker.ts';
 import { measureTools } from './mcp.ts';
 import { measurePlatform } from './platform.ts';
@@ -6,5 +7,6 @@ import { measureStart } from './start.ts';
 
 const browserAlone = await measurePlatform();
 await measureStart(browserAlone);
+await measureBackup();
 await measureBroker();
 await measureTools();

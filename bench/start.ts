@@ -1,4 +1,6 @@
 // How long a person waits: for the window, for the agent's page, and for the app to be gone.
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { TestedApp } from '../tests/support/app.ts';
 import { AT_WORK, startWork } from '../tests/support/work.ts';
 import { say } from './say.ts';
@@ -26,11 +28,16 @@ export async function measureStart(browserAlone: number): Promise<void> {
 
     app.harnessPlays(`unavailable=${UNAVAILABLE_MS}`);
     await start(app);
-    say('agent answers to ready', `${answerToReady(app.log())} ms`, 'less than 200 ms');
+    // The agent could serve this long after its launch line.
+    const noticed = between(app.log(), 'announced its endpoint', 'Harness is ready');
+    say('agent answers to ready', `${noticed - UNAVAILABLE_MS} ms`, 'less than 200 ms');
     await app.quit();
 
     app.harnessPlays('');
+    fillFolder(join(app.directory, 'harness', 'older'), 10_000);
     const healthy = await start(app);
+    const upkeep = between(app.log(), 'starting profile maintenance', '[desktop] launch directory');
+    say('upkeep of 10,000 files', `${upkeep} ms`, 'less than 50 ms');
     const alone = `the browser alone needs ${browserAlone} ms`;
     say('start to the window', `${healthy.window} ms`, alone);
     say('start to the agent’s page', `${healthy.agentPage} ms`, alone);
@@ -44,13 +51,18 @@ export async function measureStart(browserAlone: number): Promise<void> {
   }
 }
 
-/** The agent could serve this long after its launch line; the log tells when it was seen. */
-function answerToReady(log: string): number {
+/** Milliseconds from one line of the log to another, at their latest. */
+function between(log: string, from: string, to: string): number {
   const timeOf = (words: string) => {
     const line = log.split('\n').findLast((entry) => entry.includes(words)) ?? '';
     return Date.parse(line.slice(1, line.indexOf(']')));
   };
-  return timeOf('Harness is ready') - timeOf('announced its endpoint') - UNAVAILABLE_MS;
+  return timeOf(to) - timeOf(from);
+}
+
+function fillFolder(folder: string, files: number): void {
+  mkdirSync(folder);
+  for (let file = 0; file < files; file += 1) writeFileSync(join(folder, String(file)), '');
 }
 
 /** From the command to the first painted page, and to the agent's. */
