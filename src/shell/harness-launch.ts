@@ -96,11 +96,11 @@ export function createHarnessLaunch(app: AppContext): HarnessLaunch {
     app.log('[desktop] previous Harness stopped; starting profile maintenance');
     const home = await maintainHome(app, abandoned.signal);
     automationMigration = home.automationMigration;
+    if (mustStandDown(background)) return;
     if (home.refusal !== undefined) {
       runtime.refuseLaunch(home.refusal);
       return;
     }
-    if (mustStandDown(background)) return;
     app.log('[desktop] profile maintenance done');
     app.desktopStorageManager.switchProfile(webProfilePath(app));
     await runtime.start(launchRootPath(app));

@@ -1,8 +1,9 @@
-import { constants } from 'node:fs';
-import { copyFile, lstat, mkdir, readdir, readlink, stat, symlink } from 'node:fs/promises';
+import { constants, lstatSync } from 'node:fs';
+import { copyFile, mkdir, readdir, readlink, stat, symlink } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { errorCode } from '../../common/errors.ts';
-import { exists, unlessMissing } from '../../common/files.ts';
+import { exists } from '../../common/files.ts';
 import { during } from './backup-error.ts';
 
 /** What a backup holds of a home. Paths are relative to it, a folder's before those in it. */
@@ -26,6 +27,9 @@ export type CopyFile = (source: string, destination: string) => Promise<void>;
 /** The disk has time for that many: for each small file the system is mostly asked, not read. */
 const COPIES_AT_ONCE = 16;
 
+/** After that many sizes the app does whatever else has come up. */
+const FILES_AT_ONCE = 200;
+
 /** Packages can be installed again, and a cache fills by itself. */
 function isOmitted(path: string, name: string): boolean {
   return name === 'node_modules' || path === 'cache';
@@ -39,28 +43,20 @@ export async function planCopy(home: string): Promise<CopyPlan> {
   let bytes = 0;
 
   async function plan(folder: string): Promise<void> {
-    const entries = await readdir(join(home, folder), { withFileTypes: true });
-    const inside = (name: string) => join(folder, name);
-    const found = await Promise.all(
-      entries
-        .filter((entry) => entry.isFile())
-        .map(async ({ name }) => ({
-          path: inside(name),
-          details: await unlessMissing(lstat(join(home, folder, name))),
-        })),
-    );
-    for (const { path, details } of found) {
-      if (!details) continue;
-      files.push(path);
-      bytes += details.size;
-    }
-    for (const entry of entries) {
-      const path = inside(entry.name);
-      if (entry.isSymbolicLink()) links.push(path);
-      if (!entry.isDirectory()) continue;
-      if (isOmitted(path, entry.name)) {
+    for (const entry of await readdir(join(home, folder), { withFileTypes: true })) {
+      const path = join(folder, entry.name);
+      if (entry.isSymbolicLink()) {
+        links.push(path);
+      } else if (entry.isFile()) {
+        // Waiting for each answer would take longer than all of them do.
+        const details = lstatSync(join(home, path), { throwIfNoEntry: false });
+        if (!details) continue;
+        files.push(path);
+        bytes += details.size;
+        if (files.length % FILES_AT_ONCE === 0) await setImmediate();
+      } else if (entry.isDirectory() && isOmitted(path, entry.name)) {
         omitted.push(path);
-      } else {
+      } else if (entry.isDirectory()) {
         folders.push(path);
         await plan(path);
       }
