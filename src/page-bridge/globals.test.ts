@@ -22,10 +22,11 @@ function openPage(address: string, answers: Readonly<Record<string, unknown>> = 
 
 test('a page finds the globals of its kind', () => {
   const everywhere = 'restartHarness openInFinder';
+  const ofHarness = `${everywhere} protocolVersion automationMigration`;
   const cases: readonly (readonly [address: string, desktop: string, failureBridge: boolean])[] = [
     ['file:///app/login.html?state={}', everywhere, true],
-    ['http://127.0.0.1:43130/?token=x', `${everywhere} protocolVersion`, false],
-    ['http://localhost:9/', `${everywhere} protocolVersion`, false],
+    ['http://127.0.0.1:43130/?token=x', ofHarness, false],
+    ['http://localhost:9/', ofHarness, false],
     ['https://localhost/', everywhere, false],
     ['http://127.0.0.1.example/', everywhere, false],
   ];

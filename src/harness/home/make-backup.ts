@@ -7,7 +7,7 @@ import { BackupStageError, during } from './backup-error.ts';
 import { writeManifest } from './backup-records.ts';
 import { type CopyFile, type CopyPlan, copyTree, planCopy } from './copy-tree.ts';
 
-export const STAGING_SUFFIX = '.partial';
+const STAGING_SUFFIX = '.partial';
 /** Stays free, so that the harness can still work after the copy. */
 const FREE_SPACE_MARGIN_BYTES = 256 * 1024 * 1024;
 
