@@ -1,0 +1,23 @@
+import type { SecretStore } from '../../src/platform/index.ts';
+
+/** A secret store for tests. It is locked, or opens nothing that another key has sealed, as they say. */
+export interface Keyring extends SecretStore {
+  key: string;
+  locked: boolean;
+}
+
+export function createKeyring(): Keyring {
+  const keyring: Keyring = {
+    key: 'k1',
+    locked: false,
+    isEncryptionAvailable: () => !keyring.locked,
+    unlock: () => !keyring.locked,
+    encryptString: (text) => Buffer.from(`${keyring.key}${Buffer.from(text).toString('hex')}`),
+    decryptString(bytes) {
+      const sealed = Buffer.from(bytes).toString();
+      if (keyring.locked || !sealed.startsWith(keyring.key)) throw new Error('cannot be opened');
+      return Buffer.from(sealed.slice(keyring.key.length), 'hex').toString();
+    },
+  };
+  return keyring;
+}

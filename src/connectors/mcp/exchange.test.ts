@@ -1,0 +1,159 @@
+import assert from 'node:assert/strict';
+import type { RequestListener } from 'node:http';
+import { type TestContext, test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
+import { serve } from '../../../peers/common/listen.ts';
+import { boundedMcpFetch, type Exchange } from './exchange.ts';
+import { answersRequest, parseJsonRpcBody } from './messages.ts';
+import { networkErrorCodes } from './request-trace.ts';
+
+const RESULT = '{"jsonrpc":"2.0","id":7,"result":{"text":"二"}}';
+const NOTICE = '{"jsonrpc":"2.0","method":"notifications/message"}';
+
+/** A server, a request to it that has the id 7, and the log of that request. */
+async function start(t: TestContext, listener: RequestListener) {
+  const { origin } = await serve(t, listener);
+  const log: Readonly<Record<string, unknown>>[] = [];
+  const ask = (changes: Partial<Exchange> = {}) =>
+    boundedMcpFetch({
+      url: `${origin}/mcp?key=secret`,
+      method: 'POST',
+      headers: { authorization: 'Bearer secret' },
+      body: '{"word":"一"}',
+      redirects: 'same-origin',
+      timeoutMs: 60_000,
+      diagnostics: { log: (line) => log.push(JSON.parse(line)), operation: 'tools/list', rpcId: 7 },
+      ...changes,
+    });
+  return { origin, log, ask };
+}
+
+test('any status is an answer, whole, and its trace holds no secret', async (t) => {
+  const { origin, log, ask } = await start(t, (request, response) => {
+    const headers = {
+      'www-authenticate': 'Bearer x',
+      'mcp-session-id': 's',
+      'content-type': 'a/b',
+    };
+    request.pipe(response.writeHead(401, headers));
+  });
+  assert.deepEqual(await ask(), {
+    kind: 'answered',
+    status: 401,
+    body: '{"word":"一"}',
+    sessionId: 's',
+    wwwAuthenticate: 'Bearer x',
+  });
+  const [begun, ended] = log;
+  assert.deepEqual(begun, {
+    event: 'http.request',
+    requestId: begun?.requestId,
+    target: `${origin}/mcp`,
+    operation: 'tools/list',
+    rpcId: 7,
+    phase: 'start',
+  });
+  assert.deepEqual(
+    { ...ended, elapsedMs: 0, headersMs: 0, firstByteMs: 0, bodyEndMs: 0 },
+    {
+      ...begun,
+      phase: 'end',
+      outcome: 'answered',
+      elapsedMs: 0,
+      headersMs: 0,
+      firstByteMs: 0,
+      rpcResultMs: null,
+      bodyEndMs: 0,
+      bytes: 14,
+      status: 401,
+      contentType: 'other',
+      errorCodes: [],
+    },
+  );
+});
+
+test('a result in pieces is put together, and one that came before a stalled end is seen', async (t) => {
+  const events = Buffer.from(`event: message\r\ndata: ${RESULT}\r\n\r\ndata: ${NOTICE}\r\n\r\n`);
+  const inCharacter = events.indexOf('二') + 1;
+  const inSeparator = events.indexOf('\r\n\r\n') + 1;
+  let stalls = false;
+  const { log, ask } = await start(t, async (_, response) => {
+    response.writeHead(200, { 'content-type': 'Text/Event-Stream; charset=utf-8' });
+    let from = 0;
+    for (const to of [inCharacter, inSeparator, events.length]) {
+      response.write(events.subarray(from, to));
+      from = to;
+      await setTimeout(20);
+    }
+    if (!stalls) response.end();
+  });
+  const answer = await ask();
+  assert.equal(answer.kind === 'answered' && answer.body, String(events));
+  assert.equal(typeof log[1]?.rpcResultMs, 'number');
+
+  stalls = true;
+  assert.deepEqual(await ask({ timeoutMs: 2000 }), { kind: 'timeout' });
+  assert.equal(log[3]?.outcome, 'timeout');
+  assert.equal(typeof log[3]?.rpcResultMs, 'number');
+});
+
+test('a redirect is followed on the same server alone, with the same request', async (t) => {
+  const stranger = await serve(t, (_, response) => response.end('taken'));
+  const { origin, ask } = await start(t, (request, response) => {
+    const leadsTo = new Map([
+      ['/mcp', '/mcp/'],
+      ['/away', stranger.origin],
+      ['/round', '/round'],
+    ]).get(request.url ?? '');
+    if (leadsTo) response.writeHead(307, { location: leadsTo }).end();
+    else request.pipe(response);
+  });
+  const cases: readonly (readonly [path: string, Exchange['redirects'], status: number])[] = [
+    ['/mcp', 'same-origin', 200],
+    ['/mcp', 'none', 307],
+    ['/away', 'same-origin', 307],
+    ['/round', 'same-origin', 307],
+  ];
+  for (const [path, redirects, status] of cases) {
+    const answer = await ask({ url: `${origin}${path}`, redirects });
+    assert.ok(answer.kind === 'answered');
+    assert.deepEqual([answer.status, answer.body], [status, status === 200 ? '{"word":"一"}' : '']);
+  }
+});
+
+test('a server out of reach, and one that never ends its answer, are failures with their codes', async (t) => {
+  const { ask } = await start(t, (_, response) => {
+    const fill = () => {
+      while (response.write(Buffer.alloc(1_000_000)));
+    };
+    response.on('drain', fill);
+    fill();
+  });
+  assert.deepEqual(await ask(), { kind: 'network-error', message: 'The answer is too long.' });
+  const nobody = await ask({ url: 'http://127.0.0.1:1/mcp' });
+  assert.match(nobody.kind === 'network-error' ? nobody.message : '', /\[ECONNREFUSED\]$/);
+  assert.equal((await ask({ url: 'no address' })).kind, 'network-error');
+
+  const failure = new Error('all failed', {
+    cause: new AggregateError([{ code: 'ETIMEDOUT' }, { code: 'lower' }, { code: 'X' }]),
+  });
+  Object.assign(failure, { code: 'EFIRST', errors: [failure] });
+  assert.deepEqual(networkErrorCodes(failure), ['EFIRST', 'ETIMEDOUT']);
+});
+
+test('the message of an answer is the one that ends the request', () => {
+  const other = RESULT.replace('7', '8');
+  const cases: readonly (readonly [body: string, message: string | null])[] = [
+    [RESULT, RESULT],
+    [`data: ${RESULT}\n\ndata:${NOTICE}\n\n`, RESULT],
+    [`data:${NOTICE}\r\rdata: ${other}`, other],
+    [`: hello\r\nid: 1\r\ndata: {"jsonrpc":"2.0",\r\ndata: "id":7,"result":{"text":"二"}}`, RESULT],
+    [`data: ${other}\n\ndata: done\n\n`, null],
+    [`[${RESULT}]`, null],
+    ['', null],
+  ];
+  for (const [body, message] of cases) {
+    assert.deepEqual(parseJsonRpcBody(body, 7), message && JSON.parse(message), body);
+  }
+  assert.equal(answersRequest({ jsonrpc: '2.0', id: 7, method: 'ping' }, 7), false);
+});

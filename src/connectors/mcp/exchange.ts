@@ -1,0 +1,117 @@
+import type { IncomingMessage, OutgoingHttpHeaders } from 'node:http';
+import { BRAND_SHORT_NAME } from '../../common/brand.ts';
+import { describeError } from '../../common/errors.ts';
+import { type SendHttpRequest, sendHttpRequest } from '../../common/http-request.ts';
+import { limited } from '../../common/limited.ts';
+import { createRequestTrace, networkErrorCodes, type RequestDiagnostics } from './request-trace.ts';
+
+/** For the first requests to a server, which a person waits for. */
+export const CONNECT_PHASE_TIMEOUT_MS = 15_000;
+
+export interface Exchange {
+  /** Absent: the app's own, without a proxy. */
+  readonly request?: SendHttpRequest | undefined;
+  readonly url: string;
+  readonly method: 'GET' | 'POST';
+  readonly headers: OutgoingHttpHeaders;
+  readonly body?: string | undefined;
+  /**
+   * Servers lead "/mcp" to "/mcp/", and the same request is sent there. What may only reach the server
+   * that it was meant for, such as a refresh token, says 'none'.
+   */
+  readonly redirects: 'same-origin' | 'none';
+  /** From the connection to the last byte of the body. */
+  readonly timeoutMs: number;
+  /** Without them nothing is logged. */
+  readonly diagnostics?: RequestDiagnostics | undefined;
+}
+
+export type McpFetchOutcome =
+  /** With any status, and the whole body. */
+  | {
+      readonly kind: 'answered';
+      readonly status: number;
+      readonly body: string;
+      readonly sessionId?: string | undefined;
+      readonly wwwAuthenticate?: string | undefined;
+    }
+  | { readonly kind: 'timeout' }
+  | { readonly kind: 'network-error'; readonly message: string };
+
+const MAX_REDIRECTS = 5;
+const REPEATING_REDIRECTS = [301, 302, 307, 308];
+
+/** One request and its whole answer: every one of the connectors goes through here. Never fails. */
+export async function boundedMcpFetch(exchange: Exchange): Promise<McpFetchOutcome> {
+  const timeout = new AbortController();
+  const timer = setTimeout(() => timeout.abort(), exchange.timeoutMs);
+  const trace = createRequestTrace(exchange.url, exchange.diagnostics);
+  try {
+    const answer = await ask(exchange, timeout.signal);
+    const { statusCode: status = 0, headers } = answer;
+    trace.headers(status, headers);
+    // A character may be split between two pieces.
+    const decoder = new TextDecoder();
+    const pieces: string[] = [];
+    for await (const chunk of limited(answer)) {
+      const piece = decoder.decode(chunk, { stream: true });
+      pieces.push(piece);
+      trace.chunk(chunk.length, piece);
+    }
+    const body = pieces.join('') + decoder.decode();
+    trace.bodyEnd(body);
+    trace.end('answered');
+    const sessionId = headers['mcp-session-id'];
+    return {
+      kind: 'answered',
+      status,
+      body,
+      sessionId: typeof sessionId === 'string' ? sessionId : undefined,
+      wwwAuthenticate: headers['www-authenticate'],
+    };
+  } catch (error) {
+    if (timeout.signal.aborted) {
+      trace.end('timeout');
+      return { kind: 'timeout' };
+    }
+    trace.end('network-error', error);
+    return { kind: 'network-error', message: describeNetworkError(error) };
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+async function ask(exchange: Exchange, signal: AbortSignal): Promise<IncomingMessage> {
+  const { request = sendHttpRequest, method, redirects } = exchange;
+  const body = exchange.body === undefined ? [] : [Buffer.from(exchange.body)];
+  const headers = {
+    // Some servers turn away whoever does not name themselves.
+    'user-agent': BRAND_SHORT_NAME.replaceAll(' ', ''),
+    ...(exchange.body !== undefined && { 'content-length': Buffer.byteLength(exchange.body) }),
+    ...exchange.headers,
+  };
+  let url = exchange.url;
+  for (let followed = 0; ; followed += 1) {
+    const answer = await request(url, { method, headers, body, signal });
+    const next = redirects === 'same-origin' && sameOriginTarget(url, answer);
+    if (!next || followed === MAX_REDIRECTS) return answer;
+    answer.destroy();
+    url = next;
+  }
+}
+
+/** Where the answer leads to, when that is on the same server. */
+function sameOriginTarget(
+  url: string,
+  { statusCode = 0, headers: { location } }: IncomingMessage,
+): string | undefined {
+  if (!REPEATING_REDIRECTS.includes(statusCode) || location === undefined) return undefined;
+  const target = URL.parse(location, url);
+  return target?.origin === new URL(url).origin ? target.href : undefined;
+}
+
+/** The message, and the codes that say more than "fetch failed". */
+function describeNetworkError(error: unknown): string {
+  const codes = networkErrorCodes(error);
+  return codes.length > 0 ? `${describeError(error)} [${codes.join()}]` : describeError(error);
+}

@@ -1,0 +1,142 @@
+import { randomUUID } from 'node:crypto';
+import type { IncomingHttpHeaders } from 'node:http';
+import type { Log } from '../../common/log.ts';
+import { parseJsonObject } from '../../common/records.ts';
+import { answersRequest, eventData } from './messages.ts';
+
+/** What the log may know of a request: never a header, a token or a text. */
+export interface RequestDiagnostics {
+  readonly log: Log;
+  /** What the request is for, such as "tools/list" or "oauth.token". */
+  readonly operation?: string | undefined;
+  readonly connectorId?: string | undefined;
+  /** The request's JSON-RPC id. With it, the trace tells when the answer to it was there. */
+  readonly rpcId?: number | undefined;
+  /** One for all the requests of an OAuth flow. */
+  readonly flowId?: string | undefined;
+  readonly resource?: string | undefined;
+}
+
+export type ExchangeOutcome = 'answered' | 'timeout' | 'network-error';
+
+/** Notes how far one exchange got, and writes a line when it begins and when it ends. */
+export interface RequestTrace {
+  headers(status: number, headers: IncomingHttpHeaders): void;
+  chunk(bytes: number, text: string): void;
+  bodyEnd(body: string): void;
+  end(outcome: ExchangeOutcome, failure?: unknown): void;
+}
+
+const MAX_TARGET_LENGTH = 512;
+
+const SILENT: RequestTrace = { headers() {}, chunk() {}, bodyEnd() {}, end() {} };
+
+export function createRequestTrace(url: string, diagnostics?: RequestDiagnostics): RequestTrace {
+  if (!diagnostics) return SILENT;
+  const { log, operation, connectorId, rpcId, flowId, resource } = diagnostics;
+  const request = {
+    event: 'http.request',
+    requestId: randomUUID(),
+    target: requestTarget(url),
+    operation,
+    connectorId,
+    rpcId,
+    flowId,
+    resource: resource === undefined ? undefined : requestTarget(resource),
+  };
+  const startedAt = performance.now();
+  const elapsed = () => Math.round(performance.now() - startedAt);
+  const moments: Record<'headersMs' | 'firstByteMs' | 'rpcResultMs' | 'bodyEndMs', number | null> =
+    { headersMs: null, firstByteMs: null, rpcResultMs: null, bodyEndMs: null };
+  let bytes = 0;
+  let status: number | null = null;
+  let contentType: string | null = null;
+
+  const answers = (text: string) =>
+    rpcId !== undefined && answersRequest(parseJsonObject(text), rpcId);
+  const findEvent = createEventFinder((event) => answers(eventData(event)));
+  log(JSON.stringify({ ...request, phase: 'start' }));
+
+  return {
+    headers(code, headers) {
+      moments.headersMs = elapsed();
+      status = code;
+      contentType = mediaType(headers['content-type']);
+    },
+    chunk(size, text) {
+      moments.firstByteMs ??= elapsed();
+      bytes += size;
+      const looking = rpcId !== undefined && moments.rpcResultMs === null;
+      if (looking && contentType === EVENTS && findEvent(text)) moments.rpcResultMs = elapsed();
+    },
+    bodyEnd(body) {
+      moments.bodyEndMs = elapsed();
+      if (contentType === JSON_TYPE && answers(body)) moments.rpcResultMs = moments.bodyEndMs;
+    },
+    end(outcome, failure) {
+      const result = { phase: 'end', outcome, elapsedMs: elapsed(), ...moments };
+      const errorCodes = networkErrorCodes(failure);
+      log(JSON.stringify({ ...request, ...result, bytes, status, contentType, errorCodes }));
+    },
+  };
+}
+
+const JSON_TYPE = 'application/json';
+const EVENTS = 'text/event-stream';
+
+function mediaType(header: string | undefined): string {
+  const type = header?.split(';', 1)[0]?.trim().toLowerCase() ?? '';
+  return type === JSON_TYPE || type === EVENTS ? type : 'other';
+}
+
+/** Where a request goes, without what may be secret. */
+function requestTarget(url: string): string {
+  const address = URL.parse(url);
+  if (!address) return 'invalid-url';
+  return `${address.origin}${address.pathname}`.slice(0, MAX_TARGET_LENGTH);
+}
+
+/**
+ * Puts a stream's pieces together into events, and tells with which piece the wanted one was there. The
+ * end of a piece waits for the next: the empty line between two events may be split.
+ */
+function createEventFinder(isWanted: (event: string) => boolean): (piece: string) => boolean {
+  let event: string[] = [];
+  let end = '';
+  return (piece) => {
+    const parts = (end + piece).split(/\r\n\r\n|\n\n|\r\r/);
+    const rest = parts.pop() ?? '';
+    for (const part of parts) {
+      event.push(part);
+      const wanted = isWanted(event.join(''));
+      event = [];
+      if (wanted) return true;
+    }
+    event.push(rest.slice(0, -3));
+    end = rest.slice(-3);
+    return false;
+  };
+}
+
+const MAX_CAUSE_DEPTH = 4;
+const MAX_ERRORS_OF_ONE = 4;
+
+/**
+ * The codes, such as "ECONNREFUSED", of a failure, its causes, and the single failures of a connection
+ * that was tried at several addresses.
+ */
+export function networkErrorCodes(failure: unknown): readonly string[] {
+  const codes = new Set<string>();
+  const seen = new Set<unknown>();
+  const visit = (value: unknown, depth: number) => {
+    if (typeof value !== 'object' || !value || depth > MAX_CAUSE_DEPTH || seen.has(value)) return;
+    seen.add(value);
+    const { code, cause, errors } = Object(value);
+    if (typeof code === 'string' && /^[A-Z][A-Z0-9_]{1,63}$/.test(code)) codes.add(code);
+    visit(cause, depth + 1);
+    if (!Array.isArray(errors)) return;
+    for (const error of errors.slice(0, MAX_ERRORS_OF_ONE)) visit(error, depth + 1);
+  };
+  visit(failure, 0);
+  return [...codes];
+}

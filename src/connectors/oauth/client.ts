@@ -1,0 +1,88 @@
+import type { Language } from '../../common/language.ts';
+import type { ConnectorCredentials } from '../credentials.ts';
+import type { OAuthDiscovery } from './discovery.ts';
+
+/**
+ * Obtains, renews and gives back the connectors' tokens. Every expected failure is a result: nothing
+ * here rejects. Messages may reach a log as they are; no secret is in them.
+ */
+export interface ConnectorOAuthClient {
+  /**
+   * Authorizes in the system browser; takes as long as the person does, up to 15 minutes. Stores nothing.
+   * A second call for a storage key joins the first, and shows its page again.
+   */
+  connect(options: ConnectOptions): Promise<ConnectResult>;
+  /**
+   * The running `connect` answers "cancelled", and a new one can begin at once. What it obtains all the
+   * same is revoked. Settles when its port is closed. Without a key it ends every one.
+   */
+  cancelConnect(storageKey?: string): Promise<void>;
+  /** Spends the refresh token: the answer's credentials are the only ones that are valid after it. */
+  refresh(credentials: ConnectorCredentials, discovery: OAuthDiscovery): Promise<RefreshResult>;
+  revoke(grant: RevocableGrant, discovery: OAuthDiscovery): Promise<RevokeResult>;
+  /** For a service of the workspace's own: its token for the person's sign-in token. */
+  exchangeLoginToken(discovery: OAuthDiscovery, loginToken: string): Promise<ExchangeResult>;
+}
+
+export interface ConnectOptions {
+  readonly storageKey: string;
+  readonly discovery: OAuthDiscovery;
+  /** As what the app registers at the authorization server. */
+  readonly clientName: string;
+  /** Of the page that the browser ends on. Absent: English. */
+  readonly locale?: Language | undefined;
+}
+
+/** What it takes to revoke; `ConnectorCredentials` and `PendingTokenRevoke` both have it. */
+export type RevocableGrant = Pick<ConnectorCredentials, 'clientId' | 'refreshToken' | 'revocation'>;
+
+interface Refusal {
+  readonly code: string;
+  readonly message: string;
+}
+
+export type ConnectResult =
+  | { readonly kind: 'connected'; readonly credentials: ConnectorCredentials }
+  | { readonly kind: 'cancelled' }
+  /** By the person, in the browser. */
+  | { readonly kind: 'denied' }
+  /** The browser did not come back in time. */
+  | { readonly kind: 'timeout' }
+  /** The workspace has not opened the service to this person. */
+  | { readonly kind: 'scope_not_granted'; readonly message: string }
+  /** The same attempt may succeed later. */
+  | ({ readonly kind: 'unavailable' } & Refusal)
+  | ({ readonly kind: 'failed' } & Refusal);
+
+export type RefreshResult =
+  | { readonly kind: 'refreshed'; readonly credentials: ConnectorCredentials }
+  /** The grant is gone: by an administrator, with the scope, or for a reason that the server keeps. */
+  | {
+      readonly kind: 'grant_revoked' | 'scope_not_granted' | 'invalid_grant';
+      readonly message: string;
+    }
+  /** The grant stands as it was. */
+  | { readonly kind: 'unavailable'; readonly message: string };
+
+export type RevokeResult =
+  | { readonly kind: 'revoked' }
+  /** The server offers no revocation. */
+  | { readonly kind: 'unsupported' }
+  /** Trying again cannot change it. */
+  | ({ readonly kind: 'refused' } & Refusal)
+  | ({ readonly kind: 'unavailable' } & Refusal);
+
+export type ExchangeResult =
+  | {
+      readonly kind: 'exchanged';
+      readonly accessToken: string;
+      /** In milliseconds since 1970. */
+      readonly accessTokenExpiresAt: number;
+      readonly grantedScopes?: readonly string[] | undefined;
+    }
+  /** The sign-in token is not valid any more; a renewed one may be. */
+  | { readonly kind: 'subject_token_invalid'; readonly message: string }
+  | ({ readonly kind: 'not_granted' } & Refusal)
+  | ({ readonly kind: 'unavailable' } & Refusal)
+  /** Nothing was sent: the service is not one of this environment's own. */
+  | ({ readonly kind: 'failed' } & Refusal);
