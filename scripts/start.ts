@@ -9,23 +9,13 @@ import { AUTH_SERVER_NAME, startAuthServer } from '../peers/auth-server/main.ts'
 import type { StandIn } from '../peers/common/stand-in.ts';
 import { type DesktopCall, startDesktop } from '../peers/desktop-tools/desktop.ts';
 import { GATEWAY_NAME, startGateway } from '../peers/gateway/main.ts';
+import { MCP_SERVER_NAMES, MCP_SERVER_PORTS, startMcpServer } from '../peers/mcp-server/main.ts';
+import { type CatalogService, catalogOf } from '../peers/mcp-server/services.ts';
 import { createIdentity } from '../src/platform/desktop/identity.ts';
 import { systemKeyringEntry } from '../src/platform/desktop/key-stores.ts';
 import { describeThisRun } from '../src/platform/desktop/this-run.ts';
 import { chooseEnvironment, configureAppIdentity } from '../src/shell/identity.ts';
 import { build } from './build.ts';
-
-interface LocalServer {
-  readonly name: string;
-  readonly start: (options?: { readonly port: number }) => Promise<StandIn>;
-}
-
-/** What stands in for which member of the deployment. */
-const SERVERS: Readonly<Record<string, LocalServer>> = {
-  authOrigin: { name: AUTH_SERVER_NAME, start: startAuthServer },
-  appOrigin: { name: APP_SERVER_NAME, start: startAppServer },
-  gatewayUrl: { name: GATEWAY_NAME, start: startGateway },
-};
 
 const root = dirname(import.meta.dirname);
 const temporary = mkdtempSync(join(tmpdir(), 'orvane-start-'));
@@ -78,17 +68,44 @@ process.exitCode = code ?? 1;
 async function startServers(): Promise<void> {
   const deployments = JSON.parse(readFileSync(join(root, 'resources', 'deployment.json'), 'utf8'));
   const { development } = deployments;
-  for (const [member, { name, start }] of Object.entries(SERVERS)) {
-    if ((await nameAt(development[member])) !== name) {
-      const port = Number(new URL(development[member]).port);
-      const server = await start({ port }).catch(() => start());
-      started.push(server);
-      development[member] = server.origin;
-    }
-    tell(name, development[member]);
-  }
+  const authOrigin = await useServer(AUTH_SERVER_NAME, development.authOrigin, startAuthServer);
+  const useServices = async (kind: CatalogService['kind']) => ({
+    origin: await useServer(
+      MCP_SERVER_NAMES[kind],
+      `http://127.0.0.1:${MCP_SERVER_PORTS[kind]}`,
+      (options) => startMcpServer({ ...options, kind, authOrigin }),
+    ),
+  });
+  const services = catalogOf({
+    external: await useServices('external'),
+    internal: await useServices('internal'),
+  });
+  Object.assign(development, {
+    authOrigin,
+    appOrigin: await useServer(APP_SERVER_NAME, development.appOrigin, (options) =>
+      startAppServer({ ...options, services }),
+    ),
+    gatewayUrl: await useServer(GATEWAY_NAME, development.gatewayUrl, startGateway),
+  });
   settings.ORVANE_DEPLOYMENT = join(temporary, 'deployment.json');
   writeFileSync(settings.ORVANE_DEPLOYMENT, JSON.stringify(deployments));
+}
+
+/** The server of this name that stands there already, else a new one, there if possible. */
+async function useServer(
+  name: string,
+  preferred: string,
+  start: (options: { readonly port?: number }) => Promise<StandIn>,
+): Promise<string> {
+  let origin = preferred;
+  if ((await nameAt(preferred)) !== name) {
+    const port = Number(new URL(preferred).port);
+    const server = await start({ port }).catch(() => start({}));
+    started.push(server);
+    origin = server.origin;
+  }
+  tell(name, origin);
+  return origin;
 }
 
 /** What stands at this address, when it is one of ours. */
@@ -125,6 +142,8 @@ function showInTerminal({ operation, values }: DesktopCall): void {
   const address = values[0] ?? '';
   if (address.includes('/sign-in/')) {
     tell('sign in', `curl -so /dev/null -d person=mei -d decision=approve ${address}`);
+  } else if (address.includes('/authorize?')) {
+    tell('share', `curl -sLo /dev/null -d decision=approve '${address}'`);
   } else {
     tell(operation, values.join('\n'));
   }

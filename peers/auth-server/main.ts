@@ -18,6 +18,9 @@ const REVOKE = 'POST /oauth/revoke';
 const USER_INFO = 'GET /oauth/userinfo';
 const ORGANIZATIONS = 'GET /oauth/organizations';
 const SWITCH = 'POST /oauth/organizations/switch';
+const METADATA = 'GET /.well-known/oauth-authorization-server';
+/** Of a sign-in token for one of a service, in the form of the standard. */
+const EXCHANGE = 'POST /oauth/exchange';
 
 const unavailable: Answer = { status: 503, body: '<h1>Service unavailable</h1>' };
 const lasting = (seconds: number) => (real: Answer) => {
@@ -47,6 +50,19 @@ const SCENARIOS = {
   'token-65-seconds': { about: 'tokens just good enough', on: '*', answer: lasting(65) },
   'profile-unavailable': { about: 'no profile', on: USER_INFO, answer: unavailable },
   'revoke-silent': { about: 'a revoke is never answered', on: REVOKE, answer: 'silence' },
+  'service-not-granted': {
+    about: 'the workspace has not opened its services to the person',
+    on: EXCHANGE,
+    answer: {
+      status: 400,
+      body: { error: 'invalid_request', orvane_error: 'scope_not_granted' },
+    },
+  },
+  'service-token-70-seconds': {
+    about: "services' tokens to renew soon",
+    on: EXCHANGE,
+    answer: lasting(70),
+  },
   silent: { about: 'nothing is ever answered', on: '*', answer: 'silence' },
 } as const;
 
@@ -178,6 +194,32 @@ export function startAuthServer({ port }: { readonly port?: number } = {}): Prom
       }
       const session = spend(body.refreshToken);
       return session?.person === person ? issueTokens(session) : refusal(400, 'invalid_grant');
+    },
+
+    [METADATA]: ({ origin }) => ({
+      body: {
+        issuer: origin,
+        authorization_endpoint: `${origin}/oauth/authorize`,
+        token_endpoint: `${origin}/oauth/exchange`,
+      },
+    }),
+
+    [EXCHANGE]: ({ body }) => {
+      const person = readAccessToken(String(body.subject_token));
+      if (!person) {
+        return {
+          status: 400,
+          body: { error: 'invalid_request', orvane_error: 'subject_token_invalid' },
+        };
+      }
+      const lifetime = TOKEN_LIFETIME_SECONDS;
+      return {
+        body: {
+          access_token: issueAccessToken(person, lifetime, String(body.resource)),
+          expires_in: lifetime,
+          token_type: 'Bearer',
+        },
+      };
     },
 
     'GET /sign-in/:flow': ({ parameters, headers }) => {

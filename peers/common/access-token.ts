@@ -1,16 +1,26 @@
 import { randomUUID } from 'node:crypto';
 import { findPerson, type Person } from './people.ts';
 
+/** Whom the tokens of a sign-in are for. */
+const APP = 'app';
+
 /**
- * An access token names its person and its end, so that each server can read it alone. Nothing signs
- * it: these servers guard nothing.
+ * An access token names its person, its end, and whom it is for, so that each server can read it alone.
+ * Nothing signs it: these servers guard nothing.
  */
-export function issueAccessToken(person: Person, lifetimeSeconds: number): string {
-  return [person.id, Date.now() + lifetimeSeconds * 1000, randomUUID()].join('.');
+export function issueAccessToken(person: Person, lifetimeSeconds: number, audience = APP): string {
+  const expiresAt = Date.now() + lifetimeSeconds * 1000;
+  return [person.id, expiresAt, encode(audience), randomUUID()].join('.');
 }
 
 /** Whose token it is, while it is valid. */
-export function readAccessToken(token: string | undefined): Person | undefined {
-  const [person, expiresAt] = token?.split('.') ?? [];
-  return Number(expiresAt) > Date.now() ? findPerson(person) : undefined;
+export function readAccessToken(token: string | undefined, audience = APP): Person | undefined {
+  const [person, expiresAt, encoded] = token?.split('.') ?? [];
+  return encoded === encode(audience) && Number(expiresAt) > Date.now()
+    ? findPerson(person)
+    : undefined;
+}
+
+function encode(audience: string): string {
+  return Buffer.from(audience).toString('base64url');
 }

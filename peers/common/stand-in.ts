@@ -48,8 +48,10 @@ export interface StandInRequest extends RecordedRequest {
 export interface Answer {
   readonly status?: number;
   readonly headers?: Readonly<Record<string, string>>;
-  readonly body?: string | AsyncGenerator<string> | Readonly<Record<string, unknown>>;
+  readonly body?: string | Pieces | Readonly<Record<string, unknown>>;
 }
+
+export type Pieces = AsyncGenerator<string | Uint8Array>;
 
 /** From "METHOD /path/:parameter" to what answers there. */
 export type Routes = Readonly<Record<string, (request: StandInRequest) => Answer>>;
@@ -200,6 +202,6 @@ function send(response: ServerResponse, { status = 200, headers, body }: Answer)
   else answer('application/json').end(body && JSON.stringify(body));
 }
 
-export function isStreamed(body: Answer['body']): body is AsyncGenerator<string> {
+export function isStreamed(body: Answer['body']): body is Pieces {
   return typeof body === 'object' && Symbol.asyncIterator in body;
 }

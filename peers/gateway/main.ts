@@ -5,6 +5,7 @@ import type { Person } from '../common/people.ts';
 import {
   type Answer,
   isStreamed,
+  type Pieces,
   type Routes,
   type StandIn,
   type StandInRequest,
@@ -125,14 +126,14 @@ async function* speak(words: readonly string[]): AsyncGenerator<string> {
   yield 'data: [DONE]\n\n';
 }
 
-async function* slowly(events: AsyncGenerator<string>): AsyncGenerator<string> {
+async function* slowly(events: Pieces): Pieces {
   for await (const event of events) {
     yield event;
     await wait(200 - WORD_PAUSE_MS);
   }
 }
 
-async function* breakOff(events: AsyncGenerator<string>): AsyncGenerator<string> {
+async function* breakOff(events: Pieces): Pieces {
   let words = 0;
   for await (const event of events) {
     yield event;

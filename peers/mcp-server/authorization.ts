@@ -1,0 +1,135 @@
+import { createHash, randomUUID } from 'node:crypto';
+import type { Bilingual } from '../../src/common/language.ts';
+import { issueAccessToken } from '../common/access-token.ts';
+import { languageOf, page } from '../common/page.ts';
+import { PEOPLE, type Person } from '../common/people.ts';
+import type { Answer, Routes } from '../common/stand-in.ts';
+
+export const TOKEN = 'POST /token';
+export const REVOKE = 'POST /revoke';
+const TOKEN_LIFETIME_SECONDS = 3600;
+const SCOPES = ['read', 'write'];
+
+interface Code {
+  readonly clientId: unknown;
+  readonly redirectUri: unknown;
+  readonly challenge: unknown;
+  readonly resource: string;
+}
+
+/** The sign-in that a service brings along: an authorization server by the OAuth standards. */
+export function createAuthorization(): Routes {
+  const codes = new Map<unknown, Code>();
+  /** Refresh tokens that were used or revoked. */
+  const spent = new Set<unknown>();
+  /** Nobody has accounts here: whoever agrees is this one. */
+  const [person] = PEOPLE as readonly [Person, ...Person[]];
+
+  /** A refresh token names what it is for, so that a grant outlives this server. */
+  function issueTokens(clientId: unknown, resource: string): Answer {
+    const grant = [clientId, Buffer.from(resource).toString('base64url'), randomUUID()];
+    return {
+      body: {
+        access_token: issueAccessToken(person, TOKEN_LIFETIME_SECONDS, resource),
+        refresh_token: grant.join('.'),
+        expires_in: TOKEN_LIFETIME_SECONDS,
+        token_type: 'Bearer',
+        scope: SCOPES.join(' '),
+      },
+    };
+  }
+
+  return {
+    'GET /.well-known/oauth-authorization-server': ({ origin }) => ({
+      body: {
+        issuer: origin,
+        authorization_endpoint: `${origin}/authorize`,
+        token_endpoint: `${origin}/token`,
+        revocation_endpoint: `${origin}/revoke`,
+        registration_endpoint: `${origin}/register`,
+        scopes_supported: SCOPES,
+        code_challenge_methods_supported: ['S256'],
+        authorization_response_iss_parameter_supported: true,
+      },
+    }),
+
+    'POST /register': ({ body }) => ({
+      status: 201,
+      body: { client_id: randomUUID(), redirect_uris: body.redirect_uris },
+    }),
+
+    'GET /authorize': ({ headers }) => ({ body: consentPage(headers['accept-language']) }),
+
+    // The page's form sends this, and so does a person without a browser.
+    'POST /authorize': ({ path, origin, body }) => {
+      const asked = new URL(path, origin).searchParams;
+      const redirect = new URL(asked.get('redirect_uri') ?? '');
+      redirect.searchParams.set('state', asked.get('state') ?? '');
+      redirect.searchParams.set('iss', origin);
+      if (body.decision === 'approve') {
+        const code = randomUUID();
+        codes.set(code, {
+          clientId: asked.get('client_id'),
+          redirectUri: asked.get('redirect_uri'),
+          challenge: asked.get('code_challenge'),
+          resource: asked.get('resource') ?? '',
+        });
+        redirect.searchParams.set('code', code);
+      } else {
+        redirect.searchParams.set('error', 'access_denied');
+      }
+      return { status: 303, headers: { location: redirect.href } };
+    },
+
+    [TOKEN]: ({ body }) => {
+      if (body.grant_type === 'refresh_token') {
+        const [clientId, resource = ''] = String(body.refresh_token).split('.');
+        if (spent.has(body.refresh_token) || clientId !== body.client_id) return refusal();
+        spent.add(body.refresh_token);
+        return issueTokens(clientId, Buffer.from(resource, 'base64url').toString());
+      }
+      const code = codes.get(body.code);
+      codes.delete(body.code);
+      const verifier = createHash('sha256').update(String(body.code_verifier)).digest('base64url');
+      const valid =
+        code?.clientId === body.client_id &&
+        code?.redirectUri === body.redirect_uri &&
+        code?.challenge === verifier &&
+        code?.resource === body.resource;
+      return code && valid ? issueTokens(code.clientId, code.resource) : refusal();
+    },
+
+    [REVOKE]: ({ body }) => {
+      spent.add(body.token);
+      return {};
+    },
+  };
+}
+
+export function refusal(orvaneError?: string): Answer {
+  return { status: 400, body: { error: 'invalid_grant', orvane_error: orvaneError } };
+}
+
+const TEXTS = {
+  title: { zh: '允许使用你的笔记？', en: 'Share your notes?' },
+  question: {
+    zh: '这台电脑上的 Orvane AI 想要使用你在这里的内容。',
+    en: 'Orvane AI on this computer would like to use what you keep here.',
+  },
+  approve: { zh: '允许', en: 'Allow' },
+  deny: { zh: '拒绝', en: 'Don’t allow' },
+} as const satisfies Record<string, Bilingual>;
+
+function consentPage(accept: string | undefined): string {
+  const language = languageOf(accept);
+  return page(
+    language,
+    TEXTS.title[language],
+    `<p>${TEXTS.question[language]}</p>
+    <form method="post">
+      <fieldset></fieldset>
+      <button name="decision" value="approve">${TEXTS.approve[language]}</button>
+      <button name="decision" value="deny" class="quiet">${TEXTS.deny[language]}</button>
+    </form>`,
+  );
+}

@@ -1,0 +1,161 @@
+import { randomUUID } from 'node:crypto';
+import { setTimeout as wait } from 'node:timers/promises';
+import { readAccessToken } from '../common/access-token.ts';
+import {
+  type Answer,
+  type Pieces,
+  type Routes,
+  type StandIn,
+  type StandInRequest,
+  startStandIn,
+} from '../common/stand-in.ts';
+import { createAuthorization, REVOKE, refusal, TOKEN } from './authorization.ts';
+import { type CatalogService, SERVICES, type Service } from './services.ts';
+
+/**
+ * A stand-in for the servers whose tools people connect: those that others run, with a sign-in of their
+ * own, or those of the workspace, behind its auth server. By itself: `node peers/mcp-server/main.ts`,
+ * then the first stand on port 3200, the second on port 3300.
+ */
+export const MCP_SERVER_NAMES = {
+  external: 'partner-services',
+  internal: 'orvane-services',
+} as const;
+export const MCP_SERVER_PORTS = { external: 3200, internal: 3300 } as const;
+export type McpServer = StandIn<keyof typeof SCENARIOS>;
+
+export interface McpServerOptions {
+  readonly port?: number;
+  readonly kind: CatalogService['kind'];
+  /** Where the workspace's own services have their callers come from. */
+  readonly authOrigin: string;
+}
+
+const MCP = 'POST /:service/mcp';
+const unavailable: Answer = { status: 503, body: '<h1>Service unavailable</h1>' };
+
+const SCENARIOS = {
+  unauthorized: { about: 'a token is not taken any more', on: MCP, answer: { status: 401 } },
+  'session-lost': { about: 'sessions are forgotten', on: MCP, answer: { status: 404 } },
+  unavailable: { about: 'the tools fail', on: MCP, answer: unavailable },
+  'old-protocol': {
+    about: 'the server speaks the former protocol',
+    on: MCP,
+    answer: { status: 405, body: 'Method not allowed' },
+  },
+  events: {
+    about: 'results come as events, split in a character and followed by a notification',
+    on: MCP,
+    answer: asEvents(true),
+  },
+  'endless-events': {
+    about: 'results come as events of a stream that never ends',
+    on: MCP,
+    answer: asEvents(false),
+  },
+  'tools-silent': { about: 'a call is never answered', on: MCP, answer: 'silence' },
+  'token-late': { about: 'a token comes after three seconds', on: TOKEN, answer: late },
+  'token-unavailable': { about: 'no token for now', on: TOKEN, answer: unavailable },
+  'grant-refused': { about: 'a refresh token is refused', on: TOKEN, answer: refusal() },
+  'grant-revoked': {
+    about: 'an administrator took the grant back',
+    on: TOKEN,
+    answer: refusal('grant_revoked'),
+  },
+  'revoke-unavailable': { about: 'nothing can be revoked now', on: REVOKE, answer: unavailable },
+  silent: { about: 'nothing is ever answered', on: '*', answer: 'silence' },
+} as const;
+
+export function startMcpServer({ port, kind, authOrigin }: McpServerOptions): Promise<McpServer> {
+  const services = new Map(Object.entries(SERVICES[kind]));
+  const sessions = new Set<unknown>();
+
+  const routes: Routes = {
+    ...(kind === 'external' && createAuthorization()),
+
+    'GET /.well-known/oauth-protected-resource/:service/mcp': ({ origin, parameters }) => {
+      const access = services.get(parameters.service ?? '')?.access;
+      if (!access || access === 'open') return { status: 404 };
+      return {
+        body: {
+          resource: `${origin}/${parameters.service}/mcp`,
+          authorization_servers: [access === 'login' ? authOrigin : origin],
+        },
+      };
+    },
+
+    [MCP]: (request) => {
+      const { origin, parameters, headers, body } = request;
+      const service = services.get(parameters.service ?? '');
+      if (!service) return { status: 404 };
+      if (!isAdmitted(service, request)) {
+        const metadata = `${origin}/.well-known/oauth-protected-resource/${parameters.service}/mcp`;
+        const challenge = `Bearer resource_metadata="${metadata}"`;
+        return { status: 401, headers: { 'www-authenticate': challenge } };
+      }
+      if (body.method === 'initialize') {
+        const session = randomUUID();
+        sessions.add(session);
+        const answer = reply(body.id, {
+          protocolVersion: '2025-11-25',
+          capabilities: { tools: {} },
+          serverInfo: { name: service.name, version: '1.0.0' },
+        });
+        return { ...answer, headers: { 'mcp-session-id': session } };
+      }
+      if (!sessions.has(headers['mcp-session-id'])) return { status: 404 };
+      if (body.id === undefined) return { status: 202 };
+      if (body.method === 'tools/list') {
+        const tools = service.tools.map(({ answer: _, ...tool }) => tool);
+        return reply(body.id, { tools });
+      }
+      const { name, arguments: values } = Object(body.params);
+      const tool = service.tools.find((entry) => entry.name === name);
+      if (body.method !== 'tools/call' || !tool) {
+        const error = { code: -32602, message: `Unknown tool: ${name}` };
+        return { body: { jsonrpc: '2.0', id: body.id, error } };
+      }
+      return reply(body.id, { content: [{ type: 'text', text: tool.answer(Object(values)) }] });
+    },
+  };
+  return startStandIn({ name: MCP_SERVER_NAMES[kind], port, routes, scenarios: SCENARIOS });
+}
+
+function isAdmitted({ access }: Service, { bearer, origin, parameters }: StandInRequest): boolean {
+  const resource = `${origin}/${parameters.service}/mcp`;
+  return access === 'open' || readAccessToken(bearer, resource) !== undefined;
+}
+
+function reply(id: unknown, result: Readonly<Record<string, unknown>>): Answer {
+  return { body: { jsonrpc: '2.0', id, result } };
+}
+
+function asEvents(ends: boolean) {
+  async function* events(body: unknown): Pieces {
+    const event = Buffer.from(`event: message\ndata: ${JSON.stringify(body)}\n\n`);
+    // In the middle of the first character that takes several bytes, if there is one.
+    const middle = event.findIndex((byte) => byte > 127) + 1;
+    yield event.subarray(0, middle);
+    await wait(20);
+    yield event.subarray(middle);
+    yield 'data: {"jsonrpc":"2.0","method":"notifications/message","params":{}}\n\n';
+    if (!ends) await new Promise(() => {});
+  }
+  return (real: Answer): Answer => (real.body ? { ...real, body: events(real.body) } : real);
+}
+
+function late(real: Answer): Answer {
+  async function* body(): Pieces {
+    await wait(3000);
+    yield JSON.stringify(real.body);
+  }
+  return { ...real, headers: { 'content-type': 'application/json' }, body: body() };
+}
+
+if (import.meta.main) {
+  for (const kind of ['external', 'internal'] as const) {
+    const port = MCP_SERVER_PORTS[kind];
+    const { origin } = await startMcpServer({ port, kind, authOrigin: 'http://127.0.0.1:3000' });
+    console.log(`${kind} services on ${origin}`);
+  }
+}

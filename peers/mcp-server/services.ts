@@ -1,0 +1,101 @@
+import type { StandIn } from '../common/stand-in.ts';
+
+/** What a server of tools has under one path, and who may use it. */
+export interface Service {
+  readonly name: string;
+  readonly description: string;
+  readonly tools: readonly Tool[];
+  /** "login": whoever has signed in to the app; "grant": whom its own sign-in page has let in. */
+  readonly access: 'open' | 'grant' | 'login';
+}
+
+export interface Tool {
+  readonly name: string;
+  readonly description: string;
+  readonly inputSchema: Readonly<Record<string, unknown>>;
+  readonly answer: (values: Readonly<Record<string, unknown>>) => string;
+}
+
+/** A service as the workspace's catalog lists it. */
+export interface CatalogService {
+  readonly id: string;
+  readonly name: string;
+  readonly description?: string;
+  readonly url: string;
+  readonly kind: 'internal' | 'external';
+  readonly timeoutSeconds?: number;
+  readonly scopes?: readonly string[];
+}
+
+const NOTES = ['周一：给港口工作室回电话', 'Tuesday: water the juniper', '周三：准备季度报告'];
+
+/** By id. Those of the workspace itself stand on a server of their own. */
+export const SERVICES: Readonly<Record<CatalogService['kind'], Readonly<Record<string, Service>>>> =
+  {
+    external: {
+      notes: {
+        name: 'Notes',
+        description: 'A notebook that other people run',
+        access: 'grant',
+        tools: [
+          {
+            name: 'search',
+            description: 'Finds notes by a word',
+            inputSchema: textInput('word'),
+            answer: ({ word }) =>
+              NOTES.filter((note) => note.includes(String(word))).join('\n') || 'No note has it.',
+          },
+        ],
+      },
+      clock: {
+        name: 'Clock',
+        description: 'Tells the time to everybody',
+        access: 'open',
+        tools: [
+          {
+            name: 'now',
+            description: 'The time',
+            inputSchema: { type: 'object' },
+            answer: () => new Date().toISOString(),
+          },
+        ],
+      },
+    },
+    internal: {
+      handbook: {
+        name: 'Handbook',
+        description: 'How Juniper Works works',
+        access: 'login',
+        tools: [
+          {
+            name: 'look_up',
+            description: 'Reads the page on a topic',
+            inputSchema: textInput('topic'),
+            answer: ({ topic }) => `The handbook has nothing on ${topic} yet.`,
+          },
+        ],
+      },
+    },
+  };
+
+/** The workspace's catalog, given where the services stand. */
+export function catalogOf(
+  servers: Readonly<Record<CatalogService['kind'], Pick<StandIn, 'origin'>>>,
+) {
+  return (['internal', 'external'] as const).flatMap((kind) =>
+    Object.entries(SERVICES[kind]).map(
+      ([id, { name, description }]): CatalogService => ({
+        id,
+        name,
+        description,
+        url: `${servers[kind].origin}/${id}/mcp`,
+        kind,
+        ...(kind === 'internal' && { scopes: [`${id}:read`] }),
+      }),
+    ),
+  );
+}
+
+function textInput(name: string) {
+  return { type: 'object', properties: { [name]: { type: 'string' } }, required: [name] };
+}
