@@ -161,6 +161,9 @@ export function authRedirectUri(
   return `http://${AUTH_LOOPBACK_HOST}:${port}${callbackPath}`;
 }
 
+/** Some come from other servers, so this takes no longer for a long run of slashes than for other text. */
 export function withoutTrailingSlashes(address: string): string {
-  return address.replace(/\/+$/, '');
+  let { length } = address;
+  while (address[length - 1] === '/') length -= 1;
+  return address.slice(0, length);
 }

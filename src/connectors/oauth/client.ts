@@ -1,6 +1,16 @@
+import { describeError } from '../../common/errors.ts';
+import type { SendHttpRequest } from '../../common/http-request.ts';
 import type { Language } from '../../common/language.ts';
+import type { Log } from '../../common/log.ts';
+import { redact } from '../../common/redact.ts';
 import type { ConnectorCredentials } from '../credentials.ts';
+import type { OAuthIdentity } from './client-identity.ts';
+import { type ConnectAttempt, runConnect } from './connect.ts';
 import type { OAuthDiscovery } from './discovery.ts';
+import { createFlow } from './flow.ts';
+import { runLoginTokenExchange } from './login-token-exchange.ts';
+import { runRefresh } from './refresh.ts';
+import { runRevoke } from './revoke.ts';
 
 /**
  * Obtains, renews and gives back the connectors' tokens. Every expected failure is a result: nothing
@@ -13,8 +23,9 @@ export interface ConnectorOAuthClient {
    */
   connect(options: ConnectOptions): Promise<ConnectResult>;
   /**
-   * The running `connect` answers "cancelled", and a new one can begin at once. What it obtains all the
-   * same is revoked. Settles when its port is closed. Without a key it ends every one.
+   * The running `connect` answers "cancelled", and a new one can begin at once. One that is already
+   * redeeming its code answers its credentials all the same: whoever has cancelled it revokes them.
+   * Settles when the port is closed. Without a key it ends every one.
    */
   cancelConnect(storageKey?: string): Promise<void>;
   /** Spends the refresh token: the answer's credentials are the only ones that are valid after it. */
@@ -86,3 +97,80 @@ export type ExchangeResult =
   | ({ readonly kind: 'unavailable' } & Refusal)
   /** Nothing was sent: the service is not one of this environment's own. */
   | ({ readonly kind: 'failed' } & Refusal);
+
+export interface ConnectorOAuthClientOptions {
+  /** Absent: the app's own, without a proxy. */
+  readonly request?: SendHttpRequest | undefined;
+  /** Of each request. */
+  readonly requestTimeoutMs?: number | undefined;
+  /** For the person to finish in the browser. Absent: 15 minutes. */
+  readonly connectTimeoutMs?: number | undefined;
+  readonly openExternal: (url: string) => Promise<void>;
+  readonly log: Log;
+  /** On the page that the browser ends on. */
+  readonly productName?: string | undefined;
+  readonly identity: OAuthIdentity;
+}
+
+const DEFAULT_REQUEST_TIMEOUT_MS = 20_000;
+
+export function createConnectorOAuthClient(
+  options: ConnectorOAuthClientOptions,
+): ConnectorOAuthClient {
+  const { request, requestTimeoutMs: timeoutMs = DEFAULT_REQUEST_TIMEOUT_MS, identity } = options;
+  const log: Log = (line) => options.log(redact(line));
+  const begin = (discovery: OAuthDiscovery) => createFlow({ request, timeoutMs, log }, discovery);
+  /** By storage key. */
+  const attempts = new Map<string, RunningAttempt>();
+
+  function showAgain({ authorizeUrl }: ConnectAttempt): void {
+    if (!authorizeUrl) return;
+    log('connect: already in flight; re-focusing the browser');
+    options.openExternal(authorizeUrl).catch((error: unknown) => {
+      log(`connect: the browser could not be opened again (${describeError(error)})`);
+    });
+  }
+
+  async function connect({
+    storageKey,
+    discovery,
+    ...how
+  }: ConnectOptions): Promise<ConnectResult> {
+    const running = attempts.get(storageKey);
+    if (running) {
+      showAgain(running.attempt);
+      return running.result;
+    }
+    const attempt: ConnectAttempt = { cancelled: false };
+    const result = runConnect(begin(discovery), options, how, attempt).finally(() => {
+      if (attempts.get(storageKey)?.attempt === attempt) attempts.delete(storageKey);
+    });
+    attempts.set(storageKey, { attempt, result });
+    return result;
+  }
+
+  async function cancelConnect(storageKey?: string): Promise<void> {
+    const cancelled = [...attempts].filter(
+      ([key]) => storageKey === undefined || key === storageKey,
+    );
+    for (const [key, { attempt }] of cancelled) {
+      attempt.cancelled = true;
+      attempts.delete(key);
+    }
+    await Promise.all(cancelled.map(([, { attempt }]) => attempt.listener?.close()));
+  }
+
+  return Object.freeze<ConnectorOAuthClient>({
+    connect,
+    cancelConnect,
+    refresh: (credentials, discovery) => runRefresh(begin(discovery), credentials),
+    revoke: (grant, discovery) => runRevoke(begin(discovery), grant),
+    exchangeLoginToken: (discovery, loginToken) =>
+      runLoginTokenExchange(begin(discovery), identity.environmentAuthorizationServer, loginToken),
+  });
+}
+
+interface RunningAttempt {
+  readonly attempt: ConnectAttempt;
+  readonly result: Promise<ConnectResult>;
+}

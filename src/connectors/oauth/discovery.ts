@@ -1,3 +1,8 @@
+import { withoutTrailingSlashes } from '../../common/environment.ts';
+import { isText, nonEmptyText } from '../../common/records.ts';
+import type { RevocationTarget } from '../credentials.ts';
+import { expectJsonObject, type Flow, OAuthFlowError } from './flow.ts';
+
 /** Where the way to a connector's authorization server begins. */
 export interface OAuthDiscovery {
   /** The connector's MCP endpoint. */
@@ -9,4 +14,187 @@ export interface OAuthDiscovery {
   readonly resourceMetadataUrl: string;
   /** The one to take of those that the metadata lists; absent: the first. */
   readonly preferredAuthorizationServer?: string | undefined;
+}
+
+export interface DiscoveredAuthorization {
+  /** As the server declares it; it may cover more than the connector's endpoint. */
+  readonly resource: string;
+  /** As the server lists it. */
+  readonly authorizationServer: string;
+  readonly metadata: AuthorizationServerMetadata;
+}
+
+export interface AuthorizationServerMetadata {
+  readonly issuer?: string | undefined;
+  readonly authorizationEndpoint: string;
+  readonly tokenEndpoint: string;
+  readonly revocationEndpoint?: string | undefined;
+  readonly registrationEndpoint?: string | undefined;
+  readonly scopesSupported: readonly string[];
+  readonly codeChallengeMethodsSupported?: readonly string[] | undefined;
+  readonly clientIdMetadataDocumentSupported: boolean;
+  readonly issParameterSupported: boolean;
+}
+
+const PRM = 'the protected-resource metadata';
+const AS_METADATA = 'the authorization-server metadata';
+const LOOPBACK_HOSTS = ['127.0.0.1', 'localhost', '[::1]'];
+
+/**
+ * Asks the MCP server who protects it, and that one what it offers. Nothing of it is kept: servers change
+ * hands. Throws an `OAuthFlowError`.
+ */
+export async function discoverAuthorizationServer(flow: Flow): Promise<DiscoveredAuthorization> {
+  const { resource, authorizationServers } = await fetchProtectedResourceMetadata(flow);
+  const authorizationServer = pickAuthorizationServer(flow.discovery, authorizationServers);
+  assertSecureEndpoint(authorizationServer, 'authorization server');
+  const metadata = await fetchAuthorizationServerMetadata(flow, authorizationServer);
+  return { resource, authorizationServer, metadata };
+}
+
+async function fetchProtectedResourceMetadata({ send, discovery }: Flow) {
+  const { resource: endpoint, resourceMetadataUrl } = discovery;
+  if (!haveSameOrigin(resourceMetadataUrl, endpoint)) {
+    throw new OAuthFlowError(
+      'resource_metadata_cross_origin',
+      "The protected-resource metadata is not served from the MCP server's own origin",
+    );
+  }
+  const document = expectJsonObject(
+    await send('oauth.prm', metadataRequest(resourceMetadataUrl)),
+    'discovery_failed',
+    PRM,
+  );
+  const resource = nonEmptyText(document.resource);
+  if (!resource) throw discoveryFailed('The protected-resource metadata carried no resource');
+  if (!resourceMatches(resource, endpoint)) {
+    throw new OAuthFlowError(
+      'resource_mismatch',
+      'The protected-resource metadata names a different resource than this MCP server',
+    );
+  }
+  return { resource, authorizationServers: texts(document.authorization_servers) ?? [] };
+}
+
+function pickAuthorizationServer(
+  { preferredAuthorizationServer: preferred }: OAuthDiscovery,
+  listed: readonly string[],
+): string {
+  const [first] = listed;
+  if (first === undefined) {
+    throw discoveryFailed('The protected-resource metadata listed no authorization_servers');
+  }
+  if (preferred === undefined || listed.includes(preferred)) return preferred ?? first;
+  throw discoveryFailed(
+    `The protected-resource metadata did not offer the preferred authorization server (${preferred})`,
+  );
+}
+
+async function fetchAuthorizationServerMetadata(
+  { send }: Flow,
+  server: string,
+): Promise<AuthorizationServerMetadata> {
+  const url = `${withoutTrailingSlashes(server)}/.well-known/oauth-authorization-server`;
+  const document = expectJsonObject(
+    await send('oauth.as-metadata', metadataRequest(url)),
+    'discovery_failed',
+    AS_METADATA,
+  );
+  const authorizationEndpoint = nonEmptyText(document.authorization_endpoint);
+  const tokenEndpoint = nonEmptyText(document.token_endpoint);
+  if (!authorizationEndpoint || !tokenEndpoint) {
+    throw discoveryFailed('The authorization-server metadata was missing a required endpoint');
+  }
+  const issuer = nonEmptyText(document.issuer);
+  const revocationEndpoint = nonEmptyText(document.revocation_endpoint);
+  const registrationEndpoint = nonEmptyText(document.registration_endpoint);
+  assertSecureEndpoint(authorizationEndpoint, 'authorization endpoint');
+  assertSecureEndpoint(tokenEndpoint, 'token endpoint');
+  if (revocationEndpoint) assertSecureEndpoint(revocationEndpoint, 'revocation endpoint');
+  if (registrationEndpoint) assertSecureEndpoint(registrationEndpoint, 'registration endpoint');
+  // Many servers hand out the metadata of the identity provider that signs their people in.
+  if (issuer && !isHeldBy(issuer, server, tokenEndpoint)) {
+    throw discoveryFailed('The authorization-server metadata names an issuer on another origin');
+  }
+  return {
+    issuer,
+    authorizationEndpoint,
+    tokenEndpoint,
+    revocationEndpoint,
+    registrationEndpoint,
+    scopesSupported: texts(document.scopes_supported) ?? [],
+    codeChallengeMethodsSupported: texts(document.code_challenge_methods_supported),
+    clientIdMetadataDocumentSupported: document.client_id_metadata_document_supported === true,
+    issParameterSupported: document.authorization_response_iss_parameter_supported === true,
+  };
+}
+
+/** Kept with a grant: to revoke it takes no discovery, and to renew it not a stranger's. */
+export function revocationTarget(discovered: DiscoveredAuthorization): RevocationTarget {
+  const { authorizationServer, metadata } = discovered;
+  return {
+    issuer: metadata.issuer ?? authorizationServer,
+    revocationEndpoint: metadata.revocationEndpoint ?? null,
+  };
+}
+
+/**
+ * Whether today's server may see a refresh token of that issuer. Metadata can change hands, and the token
+ * must not.
+ */
+export function mayRenewGrantOf(issuer: string, discovered: DiscoveredAuthorization): boolean {
+  const { authorizationServer, metadata } = discovered;
+  return (
+    revocationTarget(discovered).issuer === issuer ||
+    isHeldBy(issuer, authorizationServer, metadata.tokenEndpoint)
+  );
+}
+
+/** Whether the server that handed out the metadata, or its token endpoint, is on the issuer's origin. */
+function isHeldBy(issuer: string, server: string, tokenEndpoint: string): boolean {
+  return haveSameOrigin(issuer, server) || haveSameOrigin(issuer, tokenEndpoint);
+}
+
+/** Everything that is sent a code or a token, or opened in the browser. */
+export function isSecureOAuthEndpoint(address: string): boolean {
+  const url = URL.parse(address);
+  if (url?.protocol === 'https:') return true;
+  return url?.protocol === 'http:' && LOOPBACK_HOSTS.includes(url.hostname);
+}
+
+function assertSecureEndpoint(address: string, what: string): void {
+  if (!isSecureOAuthEndpoint(address)) {
+    throw new OAuthFlowError('insecure_endpoint', `The ${what} is not an https URL`);
+  }
+}
+
+/** The declared resource covers its own path and all below it. */
+function resourceMatches(declared: string, endpoint: string): boolean {
+  if (!haveSameOrigin(declared, endpoint)) return false;
+  const [above, path] = [declared, endpoint].map((url) =>
+    withoutTrailingSlashes(new URL(url).pathname),
+  );
+  return path === above || `${path}`.startsWith(`${above}/`);
+}
+
+function haveSameOrigin(one: string, other: string): boolean {
+  const [first, second] = [URL.parse(one), URL.parse(other)];
+  return first !== null && first.origin !== 'null' && first.origin === second?.origin;
+}
+
+function texts(value: unknown): readonly string[] | undefined {
+  return Array.isArray(value) ? value.filter(isText) : undefined;
+}
+
+function metadataRequest(url: string) {
+  return {
+    url,
+    method: 'GET',
+    headers: { accept: 'application/json' },
+    redirects: 'same-origin',
+  } as const;
+}
+
+function discoveryFailed(message: string): OAuthFlowError {
+  return new OAuthFlowError('discovery_failed', message);
 }

@@ -1,0 +1,81 @@
+import { withoutTrailingSlashes } from '../../common/environment.ts';
+import { nonEmptyText } from '../../common/records.ts';
+import type { DiscoveredAuthorization } from './discovery.ts';
+import { expectJsonObject, type Flow, OAuthFlowError } from './flow.ts';
+
+/** The auth server that the person has signed in at, and what the app is called there. */
+export interface EnvironmentAuthorizationServer {
+  readonly issuer: string;
+  readonly clientId: string;
+}
+
+/** As what the app presents itself to an authorization server. It has no secret there. */
+export interface OAuthIdentity {
+  readonly environmentAuthorizationServer?: EnvironmentAuthorizationServer | undefined;
+  /** Where the app describes itself; servers that read it take the address for a client id. */
+  readonly clientIdMetadataDocumentUrl?: string | undefined;
+}
+
+export type ClientIdentity =
+  | { readonly kind: 'cimd'; readonly clientId: string }
+  | { readonly kind: 'dcr'; readonly registrationEndpoint: string };
+
+export function isEnvironmentAuthorizationServer(
+  { authorizationServer, metadata }: DiscoveredAuthorization,
+  environment: EnvironmentAuthorizationServer | undefined,
+): boolean {
+  if (!environment || !metadata.issuer) return false;
+  const issuer = withoutTrailingSlashes(environment.issuer);
+  return [authorizationServer, metadata.issuer].every(
+    (address) => withoutTrailingSlashes(address) === issuer,
+  );
+}
+
+/** Throws for a server that the browser cannot authorize the app at. */
+export function selectClientIdentity(
+  discovered: DiscoveredAuthorization,
+  identity: OAuthIdentity,
+): ClientIdentity {
+  const { clientIdMetadataDocumentSupported, registrationEndpoint } = discovered.metadata;
+  if (isEnvironmentAuthorizationServer(discovered, identity.environmentAuthorizationServer)) {
+    throw new OAuthFlowError(
+      'managed_access_only',
+      "This environment's orvane-auth protects the service: it is reached by login token exchange, not the browser",
+    );
+  }
+  if (clientIdMetadataDocumentSupported && identity.clientIdMetadataDocumentUrl) {
+    return { kind: 'cimd', clientId: identity.clientIdMetadataDocumentUrl };
+  }
+  if (registrationEndpoint) return { kind: 'dcr', registrationEndpoint };
+  throw new OAuthFlowError(
+    'unsupported_client_registration',
+    'The authorization server supports neither a client id metadata document nor dynamic client registration',
+  );
+}
+
+/** Answers a new client id, for this one grant. */
+export async function registerClient(
+  { send }: Flow,
+  registrationEndpoint: string,
+  client: { readonly name: string; readonly redirectUri: string },
+): Promise<string> {
+  const localhost = new URL(client.redirectUri);
+  localhost.hostname = 'localhost';
+  const outcome = await send('oauth.registration', {
+    url: registrationEndpoint,
+    method: 'POST',
+    headers: { accept: 'application/json', 'content-type': 'application/json' },
+    body: JSON.stringify({
+      client_name: client.name,
+      redirect_uris: [client.redirectUri, localhost.href],
+      grant_types: ['authorization_code', 'refresh_token'],
+      response_types: ['code'],
+      token_endpoint_auth_method: 'none',
+    }),
+    redirects: 'none',
+  });
+  const what = 'the dynamic client registration response';
+  const clientId = nonEmptyText(expectJsonObject(outcome, 'registration_failed', what).client_id);
+  if (clientId) return clientId;
+  throw new OAuthFlowError('registration_failed', 'The registration response carried no client_id');
+}

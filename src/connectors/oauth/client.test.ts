@@ -1,0 +1,145 @@
+import assert from 'node:assert/strict';
+import { createServer, type RequestListener } from 'node:http';
+import { type TestContext, test } from 'node:test';
+import Provider from 'oidc-provider';
+import { listen, serve } from '../../../peers/common/listen.ts';
+import { startMcpServer } from '../../../peers/mcp-server/main.ts';
+import {
+  type ConnectorOAuthClient,
+  type ConnectorOAuthClientOptions,
+  createConnectorOAuthClient,
+} from './client.ts';
+import type { OAuthDiscovery } from './discovery.ts';
+
+/** A client whose browser somebody uses; `opened` are the pages that it was sent to. */
+function start(
+  useBrowser: (url: string) => unknown,
+  options?: Partial<ConnectorOAuthClientOptions>,
+) {
+  const log: string[] = [];
+  const opened: string[] = [];
+  const client = createConnectorOAuthClient({
+    identity: {},
+    log: (line) => log.push(line),
+    openExternal: async (url) => {
+      opened.push(url);
+      await useBrowser(url);
+    },
+    ...options,
+  });
+  /** The log without the traces of requests. */
+  const lines = () => log.filter((line) => !line.startsWith('{'));
+  return { client, opened, log, lines };
+}
+
+function discoveryOf(resource: string): OAuthDiscovery {
+  const { origin, pathname } = new URL(resource);
+  const resourceMetadataUrl = `${origin}/.well-known/oauth-protected-resource${pathname}`;
+  return { resource, resourceMetadataUrl };
+}
+
+function connect(client: ConnectorOAuthClient, resource: string, storageKey = 'key') {
+  return client.connect({ storageKey, discovery: discoveryOf(resource), clientName: 'Orvane' });
+}
+
+/** Follows the pages of an authorization, agrees to each, and answers the last one. */
+async function agree(url: string): Promise<string> {
+  const cookies = new Map<string, string>();
+  let address = url;
+  let form: URLSearchParams | undefined;
+  for (;;) {
+    const response = await fetch(address, {
+      redirect: 'manual',
+      method: form ? 'POST' : 'GET',
+      headers: { cookie: [...cookies].map((pair) => pair.join('=')).join('; ') },
+      ...(form && { body: form }),
+    });
+    for (const cookie of response.headers.getSetCookie()) {
+      const [, name = '', value = ''] = /^([^=]+)=([^;]*)/.exec(cookie) ?? [];
+      cookies.set(name, value);
+    }
+    const location = response.headers.get('location');
+    const page = await response.text();
+    form = undefined;
+    if (location) {
+      address = new URL(location, address).href;
+    } else if (page.includes('<form')) {
+      const prompt = /name="prompt" value="(\w+)"/.exec(page)?.[1] ?? '';
+      address = new URL(/<form[^>]* action="([^"]+)"/.exec(page)?.[1] ?? '', address).href;
+      form = new URLSearchParams({ prompt, login: 'mei', password: 'x', decision: 'approve' });
+    } else {
+      return page;
+    }
+  }
+}
+
+/** An MCP server's endpoint whose people sign in at a certified authorization server. */
+async function startProvider(t: TestContext): Promise<string> {
+  let answer: RequestListener = () => {};
+  const server = createServer((request, response) => answer(request, response));
+  const issuer = `http://127.0.0.1:${await listen(server)}`;
+  t.after(() => {
+    server.close();
+    server.closeAllConnections();
+  });
+  t.mock.method(console, 'warn', () => {});
+  const provider = new Provider(issuer, {
+    issueRefreshToken: () => true,
+    rotateRefreshToken: true,
+    scopes: ['read', 'offline_access'],
+    cookies: { keys: ['key'] },
+    findAccount: (_, accountId) => ({ accountId, claims: () => ({ sub: accountId }) }),
+    features: {
+      registration: { enabled: true },
+      revocation: { enabled: true },
+      resourceIndicators: {
+        enabled: true,
+        useGrantedResource: () => true,
+        getResourceServerInfo: () => ({ scope: 'read', accessTokenFormat: 'opaque' }),
+      },
+    },
+  });
+  answer = provider.callback();
+  const { origin } = await serve(t, (_, response) => {
+    const metadata = { resource: origin, authorization_servers: [issuer] };
+    response.end(JSON.stringify(metadata));
+  });
+  return `${origin}/team/mcp`;
+}
+
+async function startPartner(t: TestContext): Promise<string> {
+  const server = await startMcpServer({ kind: 'external', authOrigin: '' });
+  t.after(server.stop);
+  return `${server.origin}/notes/mcp`;
+}
+
+for (const [name, startServer] of Object.entries({ startPartner, startProvider })) {
+  test(`a grant is given, renewed and taken back (${name})`, async (t) => {
+    const resource = await startServer(t);
+    let page = '';
+    const { client, opened, log, lines } = start(async (url) => {
+      page = await agree(url);
+    });
+    const connected = await connect(client, resource);
+    assert.ok(connected.kind === 'connected', lines().join('\n'));
+    const { credentials } = connected;
+    assert.match(page, /data-outcome="success"/);
+    const asked = new URL(opened[0] ?? '').searchParams;
+    assert.equal(asked.get('code_challenge_method'), 'S256');
+    assert.match(asked.get('redirect_uri') ?? '', /^http:\/\/127\.0\.0\.1:\d+\/oauth\/callback$/);
+    assert.ok(credentials.accessTokenExpiresAt > Date.now() + 60_000);
+
+    const discovery = discoveryOf(resource);
+    const refreshed = await client.refresh(credentials, discovery);
+    assert.ok(refreshed.kind === 'refreshed', lines().join('\n'));
+    assert.notEqual(refreshed.credentials.refreshToken, credentials.refreshToken);
+    assert.deepEqual(await client.revoke(refreshed.credentials, discovery), { kind: 'revoked' });
+    assert.equal((await client.refresh(refreshed.credentials, discovery)).kind, 'invalid_grant');
+
+    const secrets = [credentials, refreshed.credentials].flatMap((entry) => [
+      entry.accessToken,
+      entry.refreshToken,
+    ]);
+    assert.ok(!secrets.some((secret) => log.join('\n').includes(secret)));
+  });
+}

@@ -1,0 +1,245 @@
+import {
+  CODE_CHALLENGE_METHOD,
+  createCodeChallenge,
+  createCodeVerifier,
+  createState,
+  verifyState,
+} from '../../common/pkce.ts';
+import { redact } from '../../common/redact.ts';
+import type { ConnectOptions, ConnectResult } from './client.ts';
+import { type OAuthIdentity, registerClient, selectClientIdentity } from './client-identity.ts';
+import {
+  type AuthorizationServerMetadata,
+  type DiscoveredAuthorization,
+  discoverAuthorizationServer,
+} from './discovery.ts';
+import { describeFlowError, type Flow, OAuthFlowError, outsideText } from './flow.ts';
+import {
+  type CallbackListener,
+  type CallbackResult,
+  startLoopbackCallbackServer,
+} from './redirect-listener.ts';
+import { postToken, toCredentials } from './token-endpoint.ts';
+
+/** One attempt to authorize, as whoever cancels or repeats it sees it. */
+export interface ConnectAttempt {
+  cancelled: boolean;
+  /** As soon as there is one. */
+  listener?: CallbackListener;
+  /** The page that the browser was sent to. */
+  authorizeUrl?: string;
+}
+
+export interface ConnectFlowOptions {
+  readonly identity: OAuthIdentity;
+  /** For the person to finish in the browser. Absent: the listener's own. */
+  readonly connectTimeoutMs?: number | undefined;
+  readonly productName?: string | undefined;
+  readonly openExternal: (url: string) => Promise<void>;
+}
+
+const CANCELLED: ConnectResult = { kind: 'cancelled' };
+const RETRYABLE_CALLBACK_ERRORS = ['temporarily_unavailable', 'server_error'];
+
+/** From the connector's address to its credentials, through the person's browser. Leaves no port open. */
+export async function runConnect(
+  flow: Flow,
+  options: ConnectFlowOptions,
+  { clientName, locale }: Pick<ConnectOptions, 'clientName' | 'locale'>,
+  attempt: ConnectAttempt,
+): Promise<ConnectResult> {
+  const { log } = flow;
+  try {
+    const discovered = await discoverAuthorizationServer(flow);
+    const { metadata } = discovered;
+    if (attempt.cancelled) return CANCELLED;
+    assertPkceSupported(metadata);
+    const identity = selectClientIdentity(discovered, options.identity);
+    log(`connect: client identity ${identity.kind}`);
+
+    const verifier = createCodeVerifier();
+    const state = createState();
+    const listener = await startLoopbackCallbackServer({
+      locale,
+      productName: options.productName,
+      timeoutMs: options.connectTimeoutMs,
+      isExpectedState: (received) => verifyState(state, received),
+    });
+    attempt.listener = listener;
+    if (attempt.cancelled) return CANCELLED;
+    const { redirectUri, port } = listener;
+    const clientId =
+      identity.kind === 'cimd'
+        ? identity.clientId
+        : await registerClient(flow, identity.registrationEndpoint, {
+            name: clientName,
+            redirectUri,
+          });
+    if (attempt.cancelled) return CANCELLED;
+
+    const request: AuthorizationRequest = { clientId, redirectUri, verifier };
+    attempt.authorizeUrl = buildAuthorizeUrl(discovered, request, state);
+    log(`connect: opening the browser (loopback port ${port})`);
+    const callback = await Promise.race([
+      listener.result,
+      // Only its failure counts: the system may call a browser opened when it ends.
+      failureOf(options.openExternal(attempt.authorizeUrl)),
+    ]);
+    if (!isFromIssuer(metadata, callback)) {
+      log(
+        callback.kind === 'code'
+          ? 'connect: callback iss did not match the authorization server; code not redeemed'
+          : 'connect: error callback iss did not match the authorization server; ignored',
+      );
+      const message = 'The authorization response came from an unexpected issuer';
+      return { kind: 'failed', code: 'issuer_mismatch', message };
+    }
+    if (callback.kind !== 'code') return withoutCode(flow, callback);
+    return await redeemCode(flow, discovered, request, callback.code);
+  } catch (error) {
+    const { code, message, retryable } = describeFlowError(error);
+    log(`connect: ${code} (${message})`);
+    return { kind: retryable ? 'unavailable' : 'failed', code, message };
+  } finally {
+    await attempt.listener?.close();
+  }
+}
+
+interface AuthorizationRequest {
+  readonly clientId: string;
+  readonly redirectUri: string;
+  readonly verifier: string;
+}
+
+function assertPkceSupported({ codeChallengeMethodsSupported }: AuthorizationServerMetadata): void {
+  if (codeChallengeMethodsSupported?.includes(CODE_CHALLENGE_METHOD)) return;
+  throw new OAuthFlowError(
+    'pkce_unsupported',
+    codeChallengeMethodsSupported
+      ? `The authorization server does not support ${CODE_CHALLENGE_METHOD}`
+      : 'The authorization server does not declare code_challenge_methods_supported',
+  );
+}
+
+/** Asks for every scope that the server knows, and for a refresh token. */
+function buildAuthorizeUrl(
+  { resource, metadata }: DiscoveredAuthorization,
+  { clientId, redirectUri, verifier }: AuthorizationRequest,
+  state: string,
+): string {
+  const url = new URL(metadata.authorizationEndpoint);
+  const parameters = {
+    response_type: 'code',
+    client_id: clientId,
+    redirect_uri: redirectUri,
+    scope: [...new Set([...metadata.scopesSupported, 'offline_access'])].join(' '),
+    state,
+    code_challenge: createCodeChallenge(verifier),
+    code_challenge_method: CODE_CHALLENGE_METHOD,
+    resource,
+  };
+  for (const [name, value] of Object.entries(parameters)) url.searchParams.set(name, value);
+  return url.href;
+}
+
+function failureOf(operation: Promise<unknown>): Promise<never> {
+  return new Promise((_, reject) => operation.catch(reject));
+}
+
+/** Of another issuer's answer nothing may be believed: it could be a code of somebody else's account. */
+function isFromIssuer(
+  { issuer, issParameterSupported }: AuthorizationServerMetadata,
+  callback: CallbackResult,
+): boolean {
+  if (callback.kind !== 'code' && callback.kind !== 'error') return true;
+  return callback.iss === undefined ? !issParameterSupported : callback.iss === issuer;
+}
+
+function withoutCode(
+  { log }: Flow,
+  callback: Exclude<CallbackResult, { readonly kind: 'code' }>,
+): ConnectResult {
+  switch (callback.kind) {
+    case 'timeout':
+      log('connect: timed out waiting for the callback');
+      return { kind: 'timeout' };
+    case 'cancelled':
+      log('connect: cancelled');
+      return CANCELLED;
+    case 'failed': {
+      const message = redact(callback.message);
+      log(`connect: loopback listener failed (${message})`);
+      return { kind: 'failed', code: 'listener_failed', message };
+    }
+    case 'error':
+      return refusedInBrowser(log, callback);
+  }
+}
+
+function refusedInBrowser(
+  log: Flow['log'],
+  callback: Extract<CallbackResult, { readonly kind: 'error' }>,
+): ConnectResult {
+  const [error = '', description, orvaneError] = [
+    callback.error,
+    callback.description,
+    callback.orvaneError,
+  ].map(outsideText);
+  const message = (otherwise: string) => redact(description ?? otherwise);
+  if (orvaneError === 'scope_not_granted') {
+    log('connect: scope_not_granted');
+    return { kind: 'scope_not_granted', message: message(orvaneError) };
+  }
+  if (error === 'access_denied' && !orvaneError) {
+    log('connect: denied');
+    return { kind: 'denied' };
+  }
+  if (RETRYABLE_CALLBACK_ERRORS.includes(error)) {
+    log(`connect: authorization server unavailable (${error})`);
+    return { kind: 'unavailable', code: error, message: message(error) };
+  }
+  log(`connect: authorization failed (${error}${detailOf(orvaneError)})`);
+  return { kind: 'failed', code: orvaneError ?? error, message: message(error) };
+}
+
+async function redeemCode(
+  flow: Flow,
+  discovered: DiscoveredAuthorization,
+  { clientId, redirectUri, verifier }: AuthorizationRequest,
+  code: string,
+): Promise<ConnectResult> {
+  const { log } = flow;
+  const answer = await postToken(flow, discovered.metadata.tokenEndpoint, {
+    grant_type: 'authorization_code',
+    client_id: clientId,
+    code,
+    redirect_uri: redirectUri,
+    code_verifier: verifier,
+    resource: discovered.resource,
+  });
+  if (answer.kind === 'invalid_grant') {
+    const { orvaneError, message } = answer;
+    log(`connect: token exchange refused (invalid_grant${detailOf(orvaneError)})`);
+    return orvaneError === 'scope_not_granted'
+      ? { kind: 'scope_not_granted', message }
+      : { kind: 'failed', code: orvaneError ?? 'invalid_grant', message };
+  }
+  if (answer.kind === 'error') {
+    const { retryable, message } = answer;
+    log(`connect: token exchange failed (${message})`);
+    const kind = retryable ? 'unavailable' : 'failed';
+    return { kind, code: 'token_exchange_failed', message };
+  }
+  const credentials = toCredentials(clientId, answer, discovered);
+  if (!credentials) {
+    log('connect: token response granted no refresh_token');
+    const message = 'The token response carried no refresh_token';
+    return { kind: 'failed', code: 'missing_refresh_token', message };
+  }
+  log('connect: connected');
+  return { kind: 'connected', credentials };
+}
+
+function detailOf(orvaneError: string | undefined): string {
+  return orvaneError ? `, ${orvaneError}` : '';
+}

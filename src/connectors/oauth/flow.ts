@@ -1,0 +1,121 @@
+import { randomUUID } from 'node:crypto';
+import { describeError } from '../../common/errors.ts';
+import type { SendHttpRequest } from '../../common/http-request.ts';
+import type { Log } from '../../common/log.ts';
+import { isRecord, nonEmptyText, parseJsonObject } from '../../common/records.ts';
+import { redact } from '../../common/redact.ts';
+import { boundedMcpFetch, type Exchange, type McpFetchOutcome } from '../mcp/exchange.ts';
+import type { OAuthDiscovery } from './discovery.ts';
+
+/** What the requests of one connect, refresh, revocation or exchange have in common. */
+export interface Flow {
+  /** One step's request. None takes longer than the flow's limit. */
+  send(
+    operation: string,
+    exchange: Pick<Exchange, 'url' | 'method' | 'headers' | 'body' | 'redirects'>,
+  ): Promise<McpFetchOutcome>;
+  readonly discovery: OAuthDiscovery;
+  readonly log: Log;
+}
+
+export interface FlowOptions {
+  readonly request: SendHttpRequest | undefined;
+  readonly timeoutMs: number;
+  readonly log: Log;
+}
+
+export function createFlow(options: FlowOptions, discovery: OAuthDiscovery): Flow {
+  const { request, timeoutMs, log } = options;
+  const diagnostics = { log, flowId: randomUUID(), resource: discovery.resource };
+  return {
+    send: (operation, exchange) =>
+      boundedMcpFetch({
+        ...exchange,
+        request,
+        timeoutMs,
+        diagnostics: { ...diagnostics, operation },
+      }),
+    discovery,
+    log,
+  };
+}
+
+/** A step that ended its flow. The flow makes it one of its results. */
+export class OAuthFlowError extends Error {
+  override readonly name = 'OAuthFlowError';
+  readonly code: string;
+  /** Whether the same call could succeed later. */
+  readonly retryable: boolean;
+
+  constructor(code: string, message: string, retryable = false) {
+    super(message);
+    this.code = code;
+    this.retryable = retryable;
+  }
+}
+
+export interface FlowFailure {
+  readonly code: string;
+  readonly message: string;
+  readonly retryable: boolean;
+}
+
+export function describeFlowError(error: unknown): FlowFailure {
+  const message = redact(describeError(error));
+  return error instanceof OAuthFlowError
+    ? { code: error.code, message, retryable: error.retryable }
+    : { code: 'unexpected_error', message, retryable: false };
+}
+
+/** `what` names the document in the error's message. */
+export function expectJsonObject(
+  outcome: McpFetchOutcome,
+  code: string,
+  what: string,
+): Readonly<Record<string, unknown>> {
+  if (outcome.kind === 'timeout') {
+    throw new OAuthFlowError(code, `Timed out fetching ${what}`, true);
+  }
+  if (outcome.kind === 'network-error') {
+    throw new OAuthFlowError(code, `Could not fetch ${what}: ${outcome.message}`, true);
+  }
+  const { status, body } = outcome;
+  if (!isSuccess(status)) {
+    throw new OAuthFlowError(code, `Fetching ${what} answered ${status}`, status >= 500);
+  }
+  const document = parseJsonObject(body);
+  if (!document) throw new OAuthFlowError(code, `${what} was not a JSON object`);
+  return document;
+}
+
+export function isSuccess(status: number): boolean {
+  return status >= 200 && status < 300;
+}
+
+export interface ErrorFields {
+  readonly error?: string | undefined;
+  readonly description?: string | undefined;
+  readonly orvaneError?: string | undefined;
+}
+
+/** Why a server refuses, from its answer's body: the standard's members, or an object in their place. */
+export function readErrorFields(body: string): ErrorFields {
+  const fields = parseJsonObject(body);
+  if (!fields) return {};
+  const nested = isRecord(fields.error) ? fields.error : {};
+  return {
+    error: outsideText(fields.error) ?? outsideText(nested.code),
+    description:
+      outsideText(fields.error_description) ??
+      outsideText(nested.message) ??
+      outsideText(nested.description),
+    orvaneError: outsideText(fields.orvane_error) ?? outsideText(nested.orvane_error),
+  };
+}
+
+const LONGEST_OUTSIDE_TEXT = 500;
+
+/** A server's own words, fit for one line of a log or a list. */
+export function outsideText(value: unknown): string | undefined {
+  return nonEmptyText(value)?.slice(0, LONGEST_OUTSIDE_TEXT).replace(/\s+/g, ' ');
+}

@@ -1,0 +1,82 @@
+import type { ExchangeResult } from './client.ts';
+import {
+  type EnvironmentAuthorizationServer,
+  isEnvironmentAuthorizationServer,
+} from './client-identity.ts';
+import { type DiscoveredAuthorization, discoverAuthorizationServer } from './discovery.ts';
+import { describeFlowError, type Flow } from './flow.ts';
+import { expiryOf, postToken } from './token-endpoint.ts';
+
+const TOKEN_EXCHANGE_GRANT_TYPE = 'urn:ietf:params:oauth:grant-type:token-exchange';
+const ACCESS_TOKEN_TYPE = 'urn:ietf:params:oauth:token-type:access_token';
+const NOT_GRANTED_ORVANE_ERRORS = [
+  'scope_not_granted',
+  'organization_required',
+  'organization_access_denied',
+  'third_party_clients_disabled',
+];
+
+/**
+ * A service's token for the person's sign-in token. That one is sent to the auth server where the person
+ * has signed in, and nowhere else.
+ */
+export async function runLoginTokenExchange(
+  flow: Flow,
+  environment: EnvironmentAuthorizationServer | undefined,
+  loginToken: string,
+): Promise<ExchangeResult> {
+  const { log } = flow;
+  const failed = (stage: string, code: string, message: string): ExchangeResult => {
+    log(`exchange: stage=${stage} result=failed code=${code}`);
+    return { kind: 'failed', code, message };
+  };
+  if (!environment) {
+    const message = 'This environment has no pre-registered client for its orvane-auth';
+    return failed('identity', 'no_environment_authorization_server', message);
+  }
+
+  let discovered: DiscoveredAuthorization;
+  try {
+    discovered = await discoverAuthorizationServer(flow);
+  } catch (error) {
+    const { code, message, retryable } = describeFlowError(error);
+    const kind = retryable ? 'unavailable' : 'failed';
+    log(`exchange: stage=discovery result=${kind} code=${code} (${message})`);
+    return { kind, code, message };
+  }
+  if (!isEnvironmentAuthorizationServer(discovered, environment)) {
+    const message = "The service is not protected by this environment's orvane-auth";
+    return failed('discovery', 'not_environment_authorization_server', message);
+  }
+
+  const answer = await postToken(flow, discovered.metadata.tokenEndpoint, {
+    grant_type: TOKEN_EXCHANGE_GRANT_TYPE,
+    subject_token: loginToken,
+    subject_token_type: ACCESS_TOKEN_TYPE,
+    resource: discovered.resource,
+    client_id: environment.clientId,
+  });
+  const noteToken = (result: string) => log(`exchange: stage=token result=${result}`);
+  if (answer.kind === 'ok') {
+    const { accessToken, grantedScopes } = answer;
+    noteToken(`exchanged scopes=${grantedScopes?.length ?? 'unknown'}`);
+    const accessTokenExpiresAt = expiryOf(answer, Date.now());
+    return { kind: 'exchanged', accessToken, accessTokenExpiresAt, grantedScopes };
+  }
+
+  const { orvaneError, message } = answer;
+  const error = answer.kind === 'invalid_grant' ? answer.kind : answer.error;
+  const retryable = answer.kind === 'error' && answer.retryable;
+  const code = orvaneError ?? error ?? (retryable ? 'unavailable' : 'token_exchange_failed');
+  if (orvaneError === 'subject_token_invalid') {
+    noteToken('subject_token_invalid orvane_error=subject_token_invalid');
+    return { kind: 'subject_token_invalid', message };
+  }
+  const reasons = `error=${error ?? 'none'} orvane_error=${orvaneError ?? 'none'}`;
+  if (NOT_GRANTED_ORVANE_ERRORS.includes(orvaneError ?? '') || error === 'invalid_target') {
+    noteToken(`not_granted ${reasons}`);
+    return { kind: 'not_granted', code, message };
+  }
+  noteToken(`unavailable ${reasons} (${message})`);
+  return { kind: 'unavailable', code, message };
+}

@@ -1,0 +1,56 @@
+import type { ConnectorCredentials } from '../credentials.ts';
+import type { RefreshResult } from './client.ts';
+import {
+  type DiscoveredAuthorization,
+  discoverAuthorizationServer,
+  mayRenewGrantOf,
+} from './discovery.ts';
+import { describeFlowError, type Flow } from './flow.ts';
+import { postToken, toCredentials } from './token-endpoint.ts';
+
+/** Renews a grant. The server that is asked must still be the one that gave it. */
+export async function runRefresh(
+  flow: Flow,
+  { clientId, refreshToken, revocation }: ConnectorCredentials,
+): Promise<RefreshResult> {
+  const { log } = flow;
+  const unavailable = (message: string, detail = message): RefreshResult => {
+    log(`refresh: unavailable (${detail})`);
+    return { kind: 'unavailable', message };
+  };
+
+  let discovered: DiscoveredAuthorization;
+  try {
+    discovered = await discoverAuthorizationServer(flow);
+  } catch (error) {
+    const { code, message } = describeFlowError(error);
+    return unavailable(message, `${code}: ${message}`);
+  }
+  if (revocation && !mayRenewGrantOf(revocation.issuer, discovered)) {
+    return unavailable('The authorization server is not the one that gave the grant');
+  }
+
+  const answer = await postToken(flow, discovered.metadata.tokenEndpoint, {
+    grant_type: 'refresh_token',
+    client_id: clientId,
+    refresh_token: refreshToken,
+    resource: discovered.resource,
+  });
+  if (answer.kind === 'error') return unavailable(answer.message);
+  if (answer.kind === 'invalid_grant') {
+    const { orvaneError, message } = answer;
+    if (orvaneError === 'grant_revoked' || orvaneError === 'scope_not_granted') {
+      log(`refresh: ${orvaneError}`);
+      return { kind: orvaneError, message };
+    }
+    log(`refresh: invalid_grant (${message})`);
+    return { kind: 'invalid_grant', message };
+  }
+  const credentials = toCredentials(clientId, answer, discovered);
+  if (!credentials) {
+    log('refresh: token response granted no refresh_token; treating as unavailable');
+    return { kind: 'unavailable', message: 'The refresh response carried no refresh_token' };
+  }
+  log('refresh: rotated');
+  return { kind: 'refreshed', credentials };
+}

@@ -1,0 +1,81 @@
+import { redact } from '../../common/redact.ts';
+import type { RevocableGrant, RevokeResult } from './client.ts';
+import {
+  discoverAuthorizationServer,
+  isSecureOAuthEndpoint,
+  revocationTarget,
+} from './discovery.ts';
+import { describeFlowError, type Flow, isSuccess, readErrorFields } from './flow.ts';
+import { formRequest } from './token-endpoint.ts';
+
+/** Has the authorization server forget a refresh token, and with it the grant. */
+export async function runRevoke(flow: Flow, grant: RevocableGrant): Promise<RevokeResult> {
+  const { send, log } = flow;
+  const target = await findEndpoint(flow, grant);
+  if ('kind' in target) return target;
+
+  const outcome = await send(
+    'oauth.revoke',
+    formRequest(target.endpoint, {
+      token: grant.refreshToken,
+      token_type_hint: 'refresh_token',
+      client_id: grant.clientId,
+    }),
+  );
+  const answered = (kind: 'unavailable' | 'refused', code: string, text: string): RevokeResult => {
+    const message = redact(text);
+    log(`revoke: ${kind} (${message})`);
+    return { kind, code, message };
+  };
+  if (outcome.kind === 'timeout') {
+    return answered('unavailable', 'timeout', 'Timed out calling the revocation endpoint');
+  }
+  if (outcome.kind === 'network-error') {
+    const text = `Could not reach the revocation endpoint: ${outcome.message}`;
+    return answered('unavailable', 'network_error', text);
+  }
+  const { status, body } = outcome;
+  if (isSuccess(status)) {
+    log(`revoke: revoked (${status})`);
+    return { kind: 'revoked' };
+  }
+  const { error } = readErrorFields(body);
+  return answered(
+    status === 429 || status >= 500 ? 'unavailable' : 'refused',
+    error ?? `http_${status}`,
+    `The revocation endpoint answered ${status}${error ? ` (${error})` : ''}`,
+  );
+}
+
+/** As recorded with the grant, else as the servers tell today; or why there is none. */
+async function findEndpoint(
+  flow: Flow,
+  { revocation }: RevocableGrant,
+): Promise<{ readonly endpoint: string } | RevokeResult> {
+  const { log } = flow;
+  if (revocation) {
+    const { issuer, revocationEndpoint: endpoint } = revocation;
+    if (endpoint === null) {
+      log(`revoke: the authorization server (${issuer}) offers no revocation_endpoint`);
+      return { kind: 'unsupported' };
+    }
+    if (!isSecureOAuthEndpoint(endpoint)) {
+      log('revoke: refused at the recorded target (insecure_endpoint)');
+      const message = 'The recorded revocation endpoint is not an https URL';
+      return { kind: 'refused', code: 'insecure_endpoint', message };
+    }
+    log(`revoke: using the recorded revocation endpoint (${issuer}); no discovery`);
+    return { endpoint };
+  }
+  try {
+    const { revocationEndpoint } = revocationTarget(await discoverAuthorizationServer(flow));
+    if (revocationEndpoint !== null) return { endpoint: revocationEndpoint };
+    log('revoke: the authorization server offers no revocation_endpoint');
+    return { kind: 'unsupported' };
+  } catch (error) {
+    const { code, message, retryable } = describeFlowError(error);
+    const kind = retryable ? 'unavailable' : 'refused';
+    log(`revoke: ${kind} at discovery (${code}: ${message})`);
+    return { kind, code, message };
+  }
+}

@@ -1,0 +1,35 @@
+import type { Bilingual } from '../../common/language.ts';
+
+/** How an authorization ended, as the page tells on which the browser comes back. */
+export type CallbackPageOutcome = 'success' | 'cancelled' | 'not-granted' | 'failure';
+
+/** {product} is the environment's product name. */
+export const callbackTexts: Readonly<
+  Record<CallbackPageOutcome, Readonly<Record<'title' | 'hint', Bilingual>>>
+> = {
+  success: {
+    title: { zh: '授权成功', en: 'Authorized' },
+    hint: { zh: '已完成，可以回到 {product}。', en: 'All done. You can return to {product}.' },
+  },
+  cancelled: {
+    title: { zh: '授权已取消', en: 'Authorization cancelled' },
+    hint: {
+      zh: '已取消授权，可以回到 {product}。',
+      en: 'You cancelled. You can return to {product}.',
+    },
+  },
+  'not-granted': {
+    title: { zh: '无法授权', en: "Can't authorize" },
+    hint: {
+      zh: '管理员未对你开放此服务。',
+      en: "Your admin hasn't made this service available to you.",
+    },
+  },
+  failure: {
+    title: { zh: '授权未完成', en: 'Authorization incomplete' },
+    hint: {
+      zh: '授权没有完成，请回到 {product} 重试。',
+      en: "Authorization didn't finish. Return to {product} and try again.",
+    },
+  },
+};

@@ -1,0 +1,114 @@
+import { isFiniteNumber, nonEmptyText, parseJsonObject } from '../../common/records.ts';
+import { redact } from '../../common/redact.ts';
+import type { ConnectorCredentials } from '../credentials.ts';
+import { type DiscoveredAuthorization, revocationTarget } from './discovery.ts';
+import { type Flow, isSuccess, readErrorFields } from './flow.ts';
+
+export type TokenEndpointAnswer =
+  | TokenGrant
+  /** The code or refresh token is worth nothing. */
+  | {
+      readonly kind: 'invalid_grant';
+      readonly orvaneError?: string | undefined;
+      readonly message: string;
+    }
+  | {
+      readonly kind: 'error';
+      readonly retryable: boolean;
+      readonly message: string;
+      readonly error?: string | undefined;
+      readonly orvaneError?: string | undefined;
+    };
+
+export interface TokenGrant {
+  readonly kind: 'ok';
+  readonly accessToken: string;
+  readonly refreshToken?: string | undefined;
+  readonly expiresInSeconds: number;
+  readonly grantedScopes?: readonly string[] | undefined;
+}
+
+export async function postToken(
+  { send }: Flow,
+  tokenEndpoint: string,
+  parameters: Readonly<Record<string, string>>,
+): Promise<TokenEndpointAnswer> {
+  const outcome = await send('oauth.token', formRequest(tokenEndpoint, parameters));
+  const failed = (message: string, retryable = false): TokenEndpointAnswer => ({
+    kind: 'error',
+    retryable,
+    message,
+  });
+  if (outcome.kind === 'timeout') return failed('Timed out calling the token endpoint', true);
+  if (outcome.kind === 'network-error') {
+    return failed(`Could not reach the token endpoint: ${outcome.message}`, true);
+  }
+
+  const { status, body } = outcome;
+  if (!isSuccess(status)) {
+    const { error, description, orvaneError } = readErrorFields(body);
+    if (status === 400 && error === 'invalid_grant') {
+      return { kind: 'invalid_grant', orvaneError, message: redact(description ?? error) };
+    }
+    const message = `The token endpoint answered ${status}${error ? ` (${error})` : ''}`;
+    return {
+      kind: 'error',
+      retryable: status >= 500,
+      message: redact(message),
+      error,
+      orvaneError,
+    };
+  }
+
+  const answer = parseJsonObject(body);
+  if (!answer) return failed('The token endpoint answered 2xx with a non-JSON body');
+  const accessToken = nonEmptyText(answer.access_token);
+  const { expires_in: expiresInSeconds, scope } = answer;
+  if (!accessToken || !isFiniteNumber(expiresInSeconds) || expiresInSeconds <= 0) {
+    return failed('The token response was missing access_token or a usable expires_in');
+  }
+  return {
+    kind: 'ok',
+    accessToken,
+    refreshToken: nonEmptyText(answer.refresh_token),
+    expiresInSeconds,
+    grantedScopes: typeof scope === 'string' ? scope.split(' ').filter(Boolean) : undefined,
+  };
+}
+
+/** For what only the server that it was meant for may see. */
+export function formRequest(url: string, parameters: Readonly<Record<string, string>>) {
+  return {
+    url,
+    method: 'POST',
+    headers: {
+      accept: 'application/json',
+      'content-type': 'application/x-www-form-urlencoded',
+    },
+    body: String(new URLSearchParams(parameters)),
+    redirects: 'none',
+  } as const;
+}
+
+/** In milliseconds since 1970, and a number that a file can hold, whatever the server says. */
+export function expiryOf({ expiresInSeconds }: TokenGrant, now: number): number {
+  return Math.min(now + expiresInSeconds * 1000, Number.MAX_SAFE_INTEGER);
+}
+
+/** What is kept of a grant; nothing when it could not be renewed. */
+export function toCredentials(
+  clientId: string,
+  grant: TokenGrant,
+  discovered: DiscoveredAuthorization,
+): ConnectorCredentials | undefined {
+  const { accessToken, refreshToken, grantedScopes } = grant;
+  if (!refreshToken) return undefined;
+  return {
+    clientId,
+    accessToken,
+    refreshToken,
+    accessTokenExpiresAt: expiryOf(grant, Date.now()),
+    revocation: revocationTarget(discovered),
+    grantedScopes,
+  };
+}
