@@ -8,7 +8,7 @@ import { until } from './support/until.ts';
 import { AT_WORK } from './support/work.ts';
 
 /** As the stand-in servers issue them: to whom, for what, and a random part. */
-const TOKEN = /\bmei\.[\w-]+\.[\da-f-]{36}/;
+const TOKEN = /\bmei\.[\w.-]+\.[\da-f-]{36}/;
 
 test('the app asks calmly until the person is through, and shows the tokens to nobody', async (t) => {
   const app = await prepareApp(t, { STANDIN_SCENARIO: 'record' });
