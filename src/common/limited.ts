@@ -1,12 +1,19 @@
+import { text } from 'node:stream/consumers';
+
 /** Far more than any answer that the app reads whole. */
 const LONGEST_BODY = 32 * 1024 * 1024;
 
 /** Passes a server's answer on, and breaks off one without end: it would fill the memory. */
-export async function* limited(body: AsyncIterable<Buffer>): AsyncGenerator<Buffer> {
+export async function* limited(body: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
   let length = 0;
   for await (const chunk of body) {
     length += chunk.length;
     if (length > LONGEST_BODY) throw new Error('The answer is too long.');
     yield chunk;
   }
+}
+
+/** A response's whole text. */
+export async function readText({ body }: Response): Promise<string> {
+  return body ? text(limited(body)) : '';
 }

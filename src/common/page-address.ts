@@ -37,6 +37,11 @@ export function isHarnessUrl(raw: string): boolean {
   return address?.protocol === 'http:' && HARNESS_HOSTS.includes(address.hostname);
 }
 
+/** A page of the app's own, or of a server on this machine. */
+export function isTrustedAppUrl(raw: string): boolean {
+  return isHarnessUrl(raw) || URL.parse(raw)?.protocol === 'file:';
+}
+
 export function isSplashPage(raw: string): boolean {
   return isOwnPage(raw, 'splash');
 }

@@ -9,6 +9,8 @@ export type PageSenderRule =
   | 'main-window'
   /** Any frame of the main window's page. */
   | 'main-window-any-frame'
+  /** The top frame of any page of the app's own, or of the harness. */
+  | 'own-page'
   /** As 'main-window', refused in the directory picker's own words. */
   | 'directory-picker'
   /** As 'main-window', while it shows the page of the running harness. */

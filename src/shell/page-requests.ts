@@ -1,4 +1,4 @@
-import { isLoginPage, isSplashPage } from '../common/page-address.ts';
+import { isLoginPage, isSplashPage, isTrustedAppUrl } from '../common/page-address.ts';
 import type { PageRequestRegistry, PageSenderRule } from '../common/page-channel.ts';
 import type { PageSender } from '../platform/index.ts';
 import type { AppContext } from './context.ts';
@@ -23,6 +23,10 @@ const SENDER_TESTS: Readonly<Record<PageSenderRule, SenderTest>> = {
   'main-window-any-frame': {
     passes: isMainWindowPage,
     refusal: 'Harness restart is only available from the {product} window.',
+  },
+  'own-page': {
+    passes: (_app, sender) => sender.mainFrame && isTrustedAppUrl(sender.address),
+    refusal: 'Update actions are only available from the app’s own pages.',
   },
   'directory-picker': {
     ...mainWindow,

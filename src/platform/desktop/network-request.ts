@@ -1,12 +1,11 @@
-import { text } from 'node:stream/consumers';
-import { limited } from '../../common/limited.ts';
+import { readText } from '../../common/limited.ts';
 import type { NetworkFetch, NetworkRequest } from '../platform.ts';
 
 /** Reads every answer at once: the caller may ask for it later, or never. */
 export function createNetworkRequest(fetch: NetworkFetch): NetworkRequest {
   return async (url, init) => {
     const response = await fetch(url, init);
-    const body = response.body ? text(limited(response.body)) : Promise.resolve('');
+    const body = readText(response);
     body.catch(() => undefined);
     return { status: response.status, text: () => body };
   };

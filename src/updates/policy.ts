@@ -1,0 +1,81 @@
+import type { UpdateEndpoints } from '../common/environment.ts';
+import { readText } from '../common/limited.ts';
+import { isRecord, parseJson } from '../common/records.ts';
+import { compareSemver, isPrereleaseVersion, isSemver } from '../common/version.ts';
+import type { NetworkFetch, SystemName } from '../platform/index.ts';
+
+/** What the download site offers this app, by its policy. */
+export type UpdateDecision =
+  | {
+      readonly updateAvailable: true;
+      /** As the policy writes it, with its build metadata: the feed's address is made of it. */
+      readonly version: string;
+      readonly feedUrl: string;
+    }
+  | {
+      readonly updateAvailable: false;
+      readonly reason: 'no-entry' | 'paused' | 'not-newer' | 'prerelease';
+    };
+
+export const POLICY_TIMEOUT_MS = 5000;
+
+const POLICY_KEYS: Readonly<Partial<Record<SystemName, string>>> = { darwin: 'mac', win32: 'win' };
+
+/** Rejects when the policy does not come, is none, or comes from elsewhere. */
+export async function fetchUpdateDecision(options: {
+  readonly endpoints: UpdateEndpoints;
+  readonly system: SystemName;
+  readonly currentVersion: string;
+  readonly fetch: NetworkFetch;
+  readonly signal?: AbortSignal;
+}): Promise<UpdateDecision> {
+  const { endpoints, system, currentVersion, fetch, signal } = options;
+  const platform = POLICY_KEYS[system];
+  if (!platform) throw new Error(`No update policy entry for platform ${system}`);
+  const limit = AbortSignal.timeout(POLICY_TIMEOUT_MS);
+  const response = await fetch(endpoints.policyUrl, {
+    redirect: 'error',
+    signal: signal ? AbortSignal.any([signal, limit]) : limit,
+  });
+  if (!response.ok) {
+    await response.body?.cancel();
+    throw new Error(`Update policy unavailable (HTTP ${response.status})`);
+  }
+  const policy = parseJson(await readText(response));
+  if (!policy) throw malformed('not JSON');
+  return decideUpdate(policy.value, { platform, currentVersion, endpoints });
+}
+
+/** Never an older version, nor the running one again. Throws for a malformed policy. */
+export function decideUpdate(
+  policy: unknown,
+  options: {
+    /** The policy's key for the running system. */
+    readonly platform: string;
+    readonly currentVersion: string;
+    readonly endpoints: UpdateEndpoints;
+  },
+): UpdateDecision {
+  const { platform, currentVersion, endpoints } = options;
+  if (!isRecord(policy)) throw malformed('not an object');
+  if (!Object.hasOwn(policy, platform)) return { updateAvailable: false, reason: 'no-entry' };
+  const entry = policy[platform];
+  if (!isRecord(entry)) throw malformed(`"${platform}" is not an object`);
+  const { version, paused } = entry;
+  if (typeof paused !== 'boolean') throw malformed(`"${platform}.paused" is not a boolean`);
+  // A paused entry too: whoever lifts the pause should not find out then.
+  if (!isSemver(version)) throw malformed(`"${platform}.version" is not semver`);
+
+  if (paused) return { updateAvailable: false, reason: 'paused' };
+  if (compareSemver(version, currentVersion) <= 0) {
+    return { updateAvailable: false, reason: 'not-newer' };
+  }
+  if (isPrereleaseVersion(version) && !isPrereleaseVersion(currentVersion)) {
+    return { updateAvailable: false, reason: 'prerelease' };
+  }
+  return { updateAvailable: true, version, feedUrl: endpoints.versionFeedUrl(version) };
+}
+
+function malformed(why: string): Error {
+  return new Error(`Malformed update policy: ${why}`);
+}
