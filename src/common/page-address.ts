@@ -42,6 +42,11 @@ export function isTrustedAppUrl(raw: string): boolean {
   return isHarnessUrl(raw) || URL.parse(raw)?.protocol === 'file:';
 }
 
+/** What comes from there, nobody on the way can have changed. */
+export function isSecureAddress(raw: string): boolean {
+  return isHarnessUrl(raw) || URL.parse(raw)?.protocol === 'https:';
+}
+
 export function isSplashPage(raw: string): boolean {
   return isOwnPage(raw, 'splash');
 }

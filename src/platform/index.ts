@@ -3,7 +3,7 @@ import type { Log } from '../common/log.ts';
 import { type BrowserHost, createBrowserHost } from './browser/index.ts';
 import { createApplication } from './desktop/application.ts';
 import { installedBrowsers } from './desktop/browsers.mjs';
-import { createIdentity } from './desktop/identity.ts';
+import { createIdentity, systemCaches } from './desktop/identity.ts';
 import { createFileKeys, createKeyringKeys, systemKeyringEntry } from './desktop/key-stores.ts';
 import { createNetworkFetch } from './desktop/network-fetch.ts';
 import { createNetworkRequest } from './desktop/network-request.ts';
@@ -13,6 +13,8 @@ import { describeThisRun } from './desktop/this-run.ts';
 import { createTools } from './desktop/tools.ts';
 import type { Platform } from './platform.ts';
 import { browserMissing, StartProblem } from './start-problem.ts';
+import { createSystemTools } from './updater/system-tools.ts';
+import { createUpdater } from './updater/updater.ts';
 
 export * from './platform.ts';
 
@@ -55,11 +57,12 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
         );
 
   const fetch = createNetworkFetch(createSystemProxy(realSystem, process.env));
+  const application = createApplication({ identity, browser, showError: tools.showError, log });
 
   const platform: Platform = {
     presentedSystem,
     realSystem,
-    application: createApplication({ identity, browser, showError: tools.showError, log }),
+    application,
     get theme() {
       return browser().theme;
     },
@@ -78,6 +81,20 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
     secretStore: createSecretStore(keys),
     request: createNetworkRequest(fetch),
     fetch,
+    updater: createUpdater({
+      system: presentedSystem,
+      cacheDirectory: () =>
+        join(
+          settings.appData ?? systemCaches(realSystem, process.env),
+          `${basename(identity.path('userData'))}-updater`,
+        ),
+      resourcesDirectory: identity.resourcesDirectory,
+      executablePath: process.execPath,
+      pace: settings.updatePace,
+      fetch,
+      tools: createSystemTools(settings.desktopTools),
+      quit: application.quit,
+    }),
     openExternal: tools.openExternal,
     openPath: tools.openPath,
     revealPath: tools.revealPath,

@@ -23,6 +23,7 @@ export interface Platform {
   readonly request: NetworkRequest;
   /** The same for contents of any size, and for answers that come piece by piece. */
   readonly fetch: NetworkFetch;
+  readonly updater: Updater;
 
   /** Opens a web address in the system browser. */
   openExternal(address: string): Promise<void>;
@@ -110,6 +111,71 @@ export interface Application {
   /** On every quit request: `quit`, a signal, the last window closed. */
   onQuitRequested(listener: (event: Cancellable) => void): Unsubscribe;
   onAllWindowsClosed(listener: () => void): Unsubscribe;
+}
+
+/**
+ * New versions of the app itself: fetched from a directory of the download site, checked, and handed
+ * to the system's installer. It does nothing by itself.
+ */
+export interface Updater {
+  /** Where downloads belong. */
+  readonly cacheDirectory: string;
+  /** The ".app" that holds the running code; none outside macOS. */
+  readonly appBundle: string | undefined;
+  /** How long the app's waits for updates last, against those of an installed build. */
+  readonly pace: number;
+
+  /** What the directory offers this system. */
+  check(feedUrl: string, signal: AbortSignal): Promise<UpdateRelease>;
+  /**
+   * Into a directory; what an earlier run has left there is used again. Rejects unless it is, byte for
+   * byte, what the release names.
+   */
+  download(
+    release: UpdateRelease,
+    options: {
+      readonly directory: string;
+      readonly signal: AbortSignal;
+      readonly onProgress: (report: DownloadReport) => void;
+    },
+  ): Promise<DownloadedUpdate>;
+  /** Whether an installer from the cache still runs. Only Windows has any. */
+  installerRunning(): Promise<boolean>;
+  /**
+   * Checks the download once more, and that it was signed by whoever signed the running app. Leaves
+   * the app as it is.
+   */
+  stage(update: DownloadedUpdate, signal: AbortSignal): Promise<StagedUpdate>;
+}
+
+export interface UpdateRelease {
+  readonly version: string;
+  readonly file: {
+    readonly address: string;
+    /** Bytes. */
+    readonly size: number;
+    /** In base64. */
+    readonly sha512: string;
+  };
+}
+
+export interface DownloadReport {
+  readonly percent: number;
+  /** Bytes. */
+  readonly transferred: number;
+  readonly bytesPerSecond: number;
+}
+
+export interface DownloadedUpdate {
+  readonly release: UpdateRelease;
+  readonly path: string;
+}
+
+export interface StagedUpdate {
+  /** Has the installer wait for the app's end, and quits. The new version is then started. */
+  quitAndInstall(): Promise<void>;
+  /** For an app that stays after all: takes back at once what can still be taken back. */
+  giveUp(): void;
 }
 
 export interface Theme {

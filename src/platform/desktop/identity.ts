@@ -102,6 +102,13 @@ function systemAppData(system: SystemName, environment: NodeJS.ProcessEnv): stri
   return environment.XDG_CONFIG_HOME || join(homedir(), '.config');
 }
 
+/** Where the system keeps what can be fetched again. */
+export function systemCaches(system: SystemName, environment: NodeJS.ProcessEnv): string {
+  if (system === 'darwin') return join(homedir(), 'Library', 'Caches');
+  if (system === 'win32') return environment.LOCALAPPDATA || join(homedir(), 'AppData', 'Local');
+  return environment.XDG_CACHE_HOME || join(homedir(), '.cache');
+}
+
 /** People rename that folder, and their desktop names it in their language. */
 function chosenDownloads(configuration: string): string | undefined {
   const path = join(configuration, 'user-dirs.dirs');

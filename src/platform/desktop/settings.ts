@@ -13,6 +13,8 @@ export interface Settings {
   readonly desktopTools: string | undefined;
   /** The resources folder of an installed build that this run passes for. */
   readonly installed: string | undefined;
+  /** How long the waits for updates last, against those of an installed build. */
+  readonly updatePace: number;
 }
 
 const SYSTEMS = ['darwin', 'win32', 'linux'] as const;
@@ -28,6 +30,7 @@ export function parseSettings(environment: NodeJS.ProcessEnv): Settings {
     secretStore: choice(environment, 'ORVANE_SECRET_STORE', ['data-directory']) ?? 'system',
     desktopTools: environment.ORVANE_DESKTOP_TOOLS || undefined,
     installed: environment.ORVANE_INSTALLED || undefined,
+    updatePace: Number(environment.ORVANE_UPDATE_PACE || 1),
   };
 }
 

@@ -1,0 +1,103 @@
+import { createHash } from 'node:crypto';
+import { setTimeout as delay } from 'node:timers/promises';
+import { type Answer, type StandIn, startStandIn } from '../common/stand-in.ts';
+
+/** The download site's stand-in. By itself: `node peers/download-site/main.ts`, then port 3200. */
+export const DOWNLOAD_SITE_NAME = 'orvane-download-site';
+
+export interface DownloadSite extends StandIn<keyof typeof SCENARIOS> {
+  /** What the policy offers both systems from now on. Every version has its feed and its files. */
+  offer(version: string, options?: { readonly paused?: boolean }): void;
+}
+
+const POLICY = 'GET /policy.json';
+const FILE = 'GET /:directory/:file';
+
+const SCENARIOS = {
+  moved: {
+    about: 'the policy is said to lie elsewhere',
+    on: POLICY,
+    answer: { status: 302, headers: { location: '/latest/policy.json' } },
+  },
+  'slow-policy': { about: 'the policy never comes', on: POLICY, answer: 'silence' },
+  'slow-download': {
+    about: 'every file takes some seconds',
+    on: FILE,
+    answer: (real: Answer): Answer =>
+      typeof real.body === 'string' ? { ...real, body: trickle(real.body) } : real,
+  },
+  damaged: {
+    about: 'files come with one changed byte',
+    on: FILE,
+    answer: (real: Answer): Answer =>
+      typeof real.body === 'string' ? { ...real, body: `?${real.body.slice(1)}` } : real,
+  },
+  unavailable: { about: 'every request fails', on: '*', answer: { status: 503, body: '' } },
+} as const;
+
+export async function startDownloadSite({
+  port,
+}: {
+  readonly port?: number;
+} = {}): Promise<DownloadSite> {
+  let offered = { version: '0.2.0', paused: false };
+  const site = await startStandIn({
+    name: DOWNLOAD_SITE_NAME,
+    port,
+    routes: {
+      [POLICY]: () => ({ body: { mac: offered, win: offered } }),
+      'GET /v:version/latest.yml': ({ parameters }) => feed(parameters.version, 'win-x64.exe'),
+      'GET /v:version/latest-mac.yml': ({ parameters }) => feed(parameters.version, 'mac.zip'),
+      [FILE]: ({ parameters: { file = '' } }) => ({
+        headers: { 'content-type': 'application/octet-stream' },
+        body: contentOf(file),
+      }),
+    },
+    scenarios: SCENARIOS,
+  });
+  return Object.freeze({
+    ...site,
+    offer(version: string, { paused = false } = {}) {
+      offered = { version, paused };
+    },
+  });
+}
+
+/** The user and the query in the address are as good as secrets. */
+function feed(version = '', ending: string): Answer {
+  const file = `Orvane-AI-${version}-${ending}`;
+  const content = contentOf(file);
+  const sha512 = createHash('sha512').update(content).digest('base64');
+  return {
+    headers: { 'content-type': 'text/yaml' },
+    body: `version: ${version}
+files:
+  - url: ${file}.blockmap
+    sha512: ${sha512}
+    size: 1
+  - url: ${file}?signature=hush
+    sha512: ${sha512}
+    size: ${content.length}
+path: ${file}
+`,
+  };
+}
+
+/** Not an installer, but a file of its own for each name. */
+function contentOf(file: string): string {
+  return `${file}\n`.repeat(4000);
+}
+
+async function* trickle(content: string): AsyncGenerator<string> {
+  const pieces = 20;
+  const length = Math.ceil(content.length / pieces);
+  for (let start = 0; start < content.length; start += length) {
+    await delay(150);
+    yield content.slice(start, start + length);
+  }
+}
+
+if (import.meta.main) {
+  const { origin } = await startDownloadSite({ port: 3200 });
+  console.log(`Download site on ${origin}`);
+}

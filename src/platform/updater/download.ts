@@ -1,0 +1,94 @@
+import { createHash } from 'node:crypto';
+import { createReadStream, createWriteStream } from 'node:fs';
+import { readdir, rename, rm, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import type { DownloadReport, UpdateRelease } from '../platform.ts';
+import { fileNameOf } from './feed.ts';
+
+type ReleaseFile = UpdateRelease['file'];
+
+/** Each report becomes a message to every window. */
+const REPORT_EVERY_MS = 250;
+
+/**
+ * Fetches a release's file into a directory that holds nothing else, and answers its path. What an
+ * earlier run has left there whole is used again; the rest is deleted.
+ */
+export async function downloadFile(
+  file: ReleaseFile,
+  options: {
+    readonly directory: string;
+    readonly fetch: (address: string, signal: AbortSignal) => Promise<Response>;
+    readonly signal: AbortSignal;
+    readonly onProgress: (report: DownloadReport) => void;
+  },
+): Promise<string> {
+  const { directory, signal } = options;
+  const name = fileNameOf(file.address);
+  const path = join(directory, name);
+  for (const other of await readdir(directory)) {
+    if (other !== name) await rm(join(directory, other), { recursive: true, force: true });
+  }
+  if (await isFile(file, path, signal)) return path;
+
+  const response = await options.fetch(file.address, signal);
+  if (!response.ok || !response.body) {
+    await response.body?.cancel();
+    throw new Error(`The download site answered with status ${response.status}`);
+  }
+  const unfinished = `${path}.${process.hrtime.bigint()}.part`;
+  const hash = createHash('sha512');
+  const report = reporter(file.size, options.onProgress);
+  try {
+    await pipeline(
+      response.body,
+      async function* (source: AsyncIterable<Uint8Array>) {
+        let transferred = 0;
+        for await (const chunk of source) {
+          transferred += chunk.length;
+          if (transferred > file.size) throw new Error('The download is longer than its feed says');
+          hash.update(chunk);
+          yield chunk;
+          report(transferred);
+        }
+      },
+      createWriteStream(unfinished, { flags: 'wx' }),
+      { signal },
+    );
+    const { size } = await stat(unfinished);
+    if (size !== file.size || hash.digest('base64') !== file.sha512) {
+      throw new Error('The download is not the file that its feed names');
+    }
+    await rename(unfinished, path);
+    return path;
+  } catch (error) {
+    await rm(unfinished, { force: true });
+    throw error;
+  }
+}
+
+/** Whether the path holds, byte for byte, the release's file. */
+export async function isFile(
+  file: ReleaseFile,
+  path: string,
+  signal: AbortSignal,
+): Promise<boolean> {
+  const found = await stat(path).catch(() => undefined);
+  if (!found?.isFile() || found.size !== file.size) return false;
+  const hash = createHash('sha512');
+  for await (const chunk of createReadStream(path, { signal })) hash.update(chunk);
+  return hash.digest('base64') === file.sha512;
+}
+
+function reporter(size: number, onProgress: (report: DownloadReport) => void) {
+  let last = { at: performance.now(), transferred: 0 };
+  return (transferred: number): void => {
+    const now = performance.now();
+    const elapsed = now - last.at;
+    if (elapsed < REPORT_EVERY_MS) return;
+    const bytesPerSecond = ((transferred - last.transferred) * 1000) / elapsed;
+    last = { at: now, transferred };
+    onProgress({ percent: (transferred * 100) / size, transferred, bytesPerSecond });
+  };
+}

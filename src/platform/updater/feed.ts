@@ -1,0 +1,57 @@
+import { parse } from 'yaml';
+import { isRecord, isText } from '../../common/records.ts';
+import { isSemver } from '../../common/version.ts';
+import type { SystemName, UpdateRelease } from '../platform.ts';
+
+/** What a feed directory holds for each system, and the ending of what can be installed there. */
+export const FEEDS: Readonly<
+  Partial<Record<SystemName, { readonly file: string; readonly ending: string }>>
+> = {
+  darwin: { file: 'latest-mac.yml', ending: '.zip' },
+  win32: { file: 'latest.yml', ending: '.exe' },
+};
+
+const LONGEST_FEED = 256 * 1024;
+/** It becomes a file's name here, too. */
+const FILE_NAME = /^\w[\w .+()-]{0,150}$/;
+const SHA512 = /^[\w+/]{86}==$/;
+
+/** Nothing when the text names no file that this system could install. */
+export function parseFeed(
+  text: string,
+  feedUrl: string,
+  ending: string,
+): UpdateRelease | undefined {
+  const feed = text.length <= LONGEST_FEED ? readYaml(text) : undefined;
+  if (!isRecord(feed) || !isSemver(feed.version) || !Array.isArray(feed.files)) return undefined;
+  const { version } = feed;
+  const files = feed.files.flatMap((entry) => parseFile(entry, feedUrl) ?? []);
+  const file = files.find(({ address }) => fileNameOf(address).toLowerCase().endsWith(ending));
+  return file && { version, file };
+}
+
+function parseFile(entry: unknown, feedUrl: string): UpdateRelease['file'] | undefined {
+  if (!isRecord(entry) || !isText(entry.url) || !isText(entry.sha512)) return undefined;
+  const { url, sha512, size } = entry;
+  const address = URL.parse(url, feedUrl)?.href;
+  if (!address || !FILE_NAME.test(fileNameOf(address)) || !SHA512.test(sha512)) return undefined;
+  if (typeof size !== 'number' || !Number.isSafeInteger(size) || size <= 0) return undefined;
+  return { address, size, sha512 };
+}
+
+export function fileNameOf(address: string): string {
+  const name = new URL(address).pathname.split('/').at(-1) ?? '';
+  try {
+    return decodeURIComponent(name);
+  } catch {
+    return '';
+  }
+}
+
+function readYaml(text: string): unknown {
+  try {
+    return parse(text);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,85 @@
+import { mkdir, readdir, rm } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import type { SystemTools, Tool } from './system-tools.ts';
+
+/** A new bundle that lies beside the running one, checked. */
+export interface StagedBundle {
+  /** The folder that holds it, and nothing else. */
+  readonly folder: string;
+  readonly path: string;
+}
+
+/** The bundle that holds a path, if one does. */
+export function appBundlePath(path: string): string | undefined {
+  return /^(.*?\.app)\/Contents\//.exec(path)?.[1];
+}
+
+/** On the same disk as the running bundle, so that the two can be swapped by renaming. */
+export async function stageBundle(
+  archive: string,
+  running: string,
+  tools: SystemTools,
+  signal: AbortSignal,
+): Promise<StagedBundle> {
+  const folder = join(dirname(running), `.${basename(running)}.update`);
+  await rm(folder, { recursive: true, force: true });
+  await mkdir(folder);
+  try {
+    const unpack = { program: '/usr/bin/ditto', arguments: ['-x', '-k', archive, folder] };
+    await tools.run(unpack, signal);
+    const name = (await readdir(folder)).find((entry) => entry.endsWith('.app'));
+    if (!name) throw new Error('The archive holds no application');
+    const path = join(folder, name);
+    await requireSameSigner(path, running, tools, signal);
+    return { folder, path };
+  } catch (error) {
+    await rm(folder, { recursive: true, force: true });
+    throw error;
+  }
+}
+
+/**
+ * The running app's own signature says what counts as the same app: its identifier, signed by its
+ * maker's team. One without a maker names nothing but itself, and so no update passes.
+ */
+async function requireSameSigner(
+  bundle: string,
+  running: string,
+  tools: SystemTools,
+  signal: AbortSignal,
+): Promise<void> {
+  const codesign = (...values: readonly string[]) =>
+    tools.run({ program: '/usr/bin/codesign', arguments: values }, signal);
+  const described = await codesign('--display', '-r-', running);
+  const requirement = /designated => (.+)/.exec(described)?.[1];
+  if (!requirement) throw new Error('The running app is not signed');
+  await codesign('--verify', '--deep', '--strict', `-R=${requirement}`, bundle);
+}
+
+/**
+ * Waits for the end of a process, for two minutes at most, then puts the new bundle in the place of
+ * the old one, or that one back, and opens what is there.
+ */
+export function swapBundles(
+  { folder, path }: StagedBundle,
+  running: string,
+  processId: number,
+  opener = '/usr/bin/open',
+): Tool {
+  const script = `
+turns=0
+while kill -0 "$1" 2>/dev/null; do
+  turns=$((turns + 1))
+  [ "$turns" -gt 600 ] && exit 1
+  sleep 0.2
+done
+if mv "$2" "$4/previous"; then
+  mv "$3" "$2" || mv "$4/previous" "$2"
+fi
+[ -e "$2" ] && rm -rf "$4"
+exec "$5" "$2"`;
+  return {
+    program: '/bin/sh',
+    arguments: ['-c', script, 'sh', String(processId), running, path, folder, opener],
+  };
+}

@@ -1,0 +1,52 @@
+import { execFile, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { promisify } from 'node:util';
+
+/** The system's own programs that an update needs, and installers. */
+export interface SystemTools {
+  /** Answers what it writes; rejects when it fails. */
+  run(tool: Tool, signal?: AbortSignal): Promise<string>;
+  /** Starts what outlives the app. The answer ends it. */
+  start(tool: Tool): Promise<() => void>;
+}
+
+export interface Tool {
+  /** Its whole path: another program of that name may come first in the search path. */
+  readonly program: string;
+  readonly arguments: readonly string[];
+  readonly environment?: Readonly<Record<string, string>>;
+}
+
+const LONGEST_OUTPUT = 256 * 1024;
+
+/** `standIn` is a program asked in place of all others: "OPERATION PROGRAM ARGUMENT…". */
+export function createSystemTools(standIn: string | undefined): SystemTools {
+  const resolve = (operation: string, tool: Tool): Tool =>
+    standIn
+      ? { ...tool, program: standIn, arguments: [operation, tool.program, ...tool.arguments] }
+      : tool;
+
+  return Object.freeze<SystemTools>({
+    async run(tool, signal) {
+      const { program, arguments: values, environment } = resolve('run-tool', tool);
+      const { stdout } = await promisify(execFile)(program, values, {
+        env: { ...process.env, ...environment },
+        maxBuffer: LONGEST_OUTPUT,
+        windowsHide: true,
+        ...(signal && { signal }),
+      });
+      return stdout;
+    },
+    async start(tool) {
+      const { program, arguments: values, environment } = resolve('start-tool', tool);
+      const child = spawn(program, values, {
+        env: { ...process.env, ...environment },
+        detached: true,
+        stdio: 'ignore',
+      });
+      await once(child, 'spawn');
+      child.unref();
+      return () => void child.kill();
+    },
+  });
+}

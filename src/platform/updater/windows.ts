@@ -1,0 +1,85 @@
+import { realpath } from 'node:fs/promises';
+import { isAbsolute, relative, sep, win32 } from 'node:path';
+import { errorCode } from '../../common/errors.ts';
+import { isText, parseJson } from '../../common/records.ts';
+import type { SystemTools, Tool } from './system-tools.ts';
+
+const QUERY_LIMIT_MS = 10_000;
+
+const RUNNING_INSTALLERS = `
+$query = "Name LIKE 'zavro-desk%setup%.exe' OR Name LIKE 'Orvane-AI%.exe'"
+$paths = @(Get-CimInstance Win32_Process -Filter $query | ForEach-Object {
+  if (-not $_.ExecutablePath) { throw 'Installer process path unavailable' }
+  $_.ExecutablePath
+})
+if ($paths.Count -gt 0) { ConvertTo-Json -Compress -InputObject $paths }`;
+
+/** Certificates are renewed. The name in them stays. */
+const SAME_PUBLISHER = `
+$names = foreach ($path in $env:RUNNING_APP, $env:DOWNLOADED_UPDATE) {
+  $signature = Get-AuthenticodeSignature -LiteralPath $path
+  if ($signature.Status -ne 'Valid') { throw "No valid signature: $($signature.Status)" }
+  $signature.SignerCertificate.GetNameInfo('SimpleName', $false)
+}
+if (-not $names[0] -or $names[0] -cne $names[1]) { throw 'Signed by another publisher' }`;
+
+/** Where the programs lie of all installers of the app that run now. */
+export async function runningWindowsInstallers(tools: SystemTools): Promise<readonly string[]> {
+  const output = (
+    await tools.run(powerShell(RUNNING_INSTALLERS), AbortSignal.timeout(QUERY_LIMIT_MS))
+  ).trim();
+  if (output === '') return [];
+  const value = parseJson(output)?.value;
+  const paths = Array.isArray(value) ? value : [value];
+  if (paths.every(isText)) return paths;
+  throw new Error('Invalid installer process response');
+}
+
+/** One that the person has downloaded and started is none of ours. */
+export async function hasRunningInstaller(
+  cacheRoot: string,
+  paths: readonly string[],
+): Promise<boolean> {
+  if (paths.length === 0) return false;
+  const root = await realpath(cacheRoot);
+  for (const path of paths) {
+    const program = await realpath(path).catch((error: unknown) => {
+      if (errorCode(error) === 'ENOENT') return undefined;
+      throw error;
+    });
+    if (program === undefined) continue;
+    const way = relative(root, program);
+    if (way !== '' && way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way)) return true;
+  }
+  return false;
+}
+
+/** Rejects unless whoever signed the running app has signed the installer. */
+export async function requireSamePublisher(
+  installer: string,
+  runningApp: string,
+  tools: SystemTools,
+  signal: AbortSignal,
+): Promise<void> {
+  const environment = { RUNNING_APP: runningApp, DOWNLOADED_UPDATE: installer };
+  await tools.run({ ...powerShell(SAME_PUBLISHER), environment }, signal);
+}
+
+/** Silent, and starts the app when it is done. */
+export function silentInstaller(path: string): Tool {
+  return { program: path, arguments: ['--updated', '/S', '--force-run'] };
+}
+
+function powerShell(script: string): Tool {
+  const system = process.env.SystemRoot ?? 'C:\\Windows';
+  const whole = `$ErrorActionPreference = 'Stop'\n$ProgressPreference = 'SilentlyContinue'\n${script}`;
+  return {
+    program: win32.join(system, 'System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe'),
+    arguments: [
+      '-NoProfile',
+      '-NonInteractive',
+      '-EncodedCommand',
+      Buffer.from(whole, 'utf16le').toString('base64'),
+    ],
+  };
+}

@@ -1,0 +1,225 @@
+import { access, constants } from 'node:fs/promises';
+import { basename, dirname } from 'node:path';
+import { errorCode } from '../common/errors.ts';
+import type { Log } from '../common/log.ts';
+import type { Unsubscribe } from '../common/signal.ts';
+import type { DownloadedUpdate, StagedUpdate, SystemName, Updater } from '../platform/index.ts';
+import type { UpdateAttentionCode } from './channels.ts';
+import { type InterruptedInstallRecord, writeInterruptedInstall } from './interrupted-install.ts';
+import { withLimit } from './limit.ts';
+import { errorSummary, logSeconds } from './log.ts';
+import type { UpdateStanding } from './standing.ts';
+
+const UPDATE_STAGE_TIMEOUT_MS = 120_000;
+const UPDATE_INSTALL_TIMEOUT_MS = 90_000;
+/** Everything that it stops has a shorter limit of its own. */
+const PREPARATION_TIMEOUT_MS = 60_000;
+
+export interface UpdateInstallOptions {
+  readonly standing: UpdateStanding;
+  readonly updater: Updater;
+  readonly system: SystemName;
+  readonly currentVersion: string;
+  /** Where the attempt is recorded, for the next start to find. */
+  readonly recordPath: string;
+  /** Ends checks and downloads: nothing may touch the files from now on. */
+  readonly endChecks: () => void;
+  /** Stops all that runs of the app, so that its quit takes no time. */
+  readonly prepare: () => Promise<void>;
+  /** Ends the process at once, and starts the app again. */
+  readonly relaunch: () => void;
+  readonly onQuitRequested: (listener: () => void) => Unsubscribe;
+  readonly showRecovery: () => void;
+  readonly log: Log;
+}
+
+export interface UpdateInstall {
+  /** From the request on, until it is refused or the process has ended. */
+  readonly running: boolean;
+  /** What comes of it shows in the status. */
+  installDownloadedUpdate(): Promise<void>;
+}
+
+interface InstallAttempt {
+  readonly version: string;
+  readonly startedAt: number;
+  /** The current version is on its way back. */
+  recovering: boolean;
+  watch: NodeJS.Timeout | undefined;
+}
+
+/**
+ * Either the new version takes the place of this one, or everything is as it was. All that can refuse
+ * comes before anything is stopped; from the preparation on, every failure starts the app again.
+ */
+export function createUpdateInstall(options: UpdateInstallOptions): UpdateInstall {
+  const { standing, updater, system, recordPath, log } = options;
+  const timeout = UPDATE_INSTALL_TIMEOUT_MS * updater.pace;
+  let installing: InstallAttempt | undefined;
+
+  async function installDownloadedUpdate(): Promise<void> {
+    if (installing) return;
+    standing.returnToKeptReady('「重启更新」 installs it; the later download is given up');
+    const update = standing.ready;
+    if (!update) return;
+    const { version } = update.release;
+    installing = { version, startedAt: Date.now(), recovering: false, watch: undefined };
+    options.endChecks();
+
+    const staged = await makeReady(installing, update);
+    if (typeof staged === 'string') {
+      installing = undefined;
+      standing.transition({ type: 'error', code: staged }, true);
+    } else {
+      await replaceApp(installing, staged);
+    }
+  }
+
+  /** Everything that can refuse. Answers with the code then, and has stopped nothing. */
+  async function makeReady(
+    { version, startedAt }: InstallAttempt,
+    update: DownloadedUpdate,
+  ): Promise<StagedUpdate | UpdateAttentionCode> {
+    const refuse = (code: UpdateAttentionCode, why: string) => {
+      log(`install refused: version=${version} code=${code} ${why}; nothing was stopped`);
+      return code;
+    };
+
+    const target = await checkInstallTarget(updater.appBundle);
+    if (!target.writable) {
+      const what = target.item === 'app' ? 'app' : 'the folder holding the app';
+      const why = `${what} "${target.name}" is not writable by this user (${target.error})`;
+      return refuse('install-not-writable', why);
+    }
+    log(`install: version=${version} target writable`);
+
+    if (system === 'win32') {
+      try {
+        if (await updater.installerRunning()) {
+          options.showRecovery();
+          return refuse('install-busy', 'another installer is running');
+        }
+      } catch (error) {
+        options.showRecovery();
+        return refuse('install-failed', `stage=process-check error=${errorSummary(error)}`);
+      }
+    }
+
+    log(`install: version=${version} staging the installer`);
+    let staged: StagedUpdate;
+    try {
+      const limit = {
+        milliseconds: UPDATE_STAGE_TIMEOUT_MS,
+        exceeded: `The update was not staged within ${UPDATE_STAGE_TIMEOUT_MS / 1000} s`,
+      };
+      staged = await withLimit(limit, (signal) => updater.stage(update, signal));
+    } catch (error) {
+      return refuse('install-failed', `stage=stage error=${errorSummary(error)}`);
+    }
+    const elapsed = logSeconds(Date.now() - startedAt);
+    log(`install: version=${version} installer ready after ${elapsed}`);
+
+    if (writeInterruptedInstall(recordPath, { version, code: 'install-failed' })) return staged;
+    staged.giveUp();
+    return refuse('install-failed', 'stage=save-attempt');
+  }
+
+  async function replaceApp(attempt: InstallAttempt, staged: StagedUpdate): Promise<void> {
+    const { version } = attempt;
+    const sinceStart = () => logSeconds(Date.now() - attempt.startedAt);
+    const fail = (stage: string, error: unknown) => {
+      log(
+        `install failed: version=${version} code=install-failed stage=${stage} error=${errorSummary(error)}`,
+      );
+      recoverFromInstall(attempt, staged, 'install-failed');
+    };
+
+    log(`install: version=${version} preparing (stopping Harness, background services)`);
+    try {
+      const limit = {
+        milliseconds: PREPARATION_TIMEOUT_MS,
+        exceeded: 'What runs of the app did not stop in time',
+      };
+      await withLimit(limit, options.prepare);
+    } catch (error) {
+      fail('prepare', error);
+      return;
+    }
+
+    const seconds = Math.round(timeout / 1000);
+    log(
+      `install: version=${version} quitting to install; relaunching the current version if still running after ${seconds}s`,
+    );
+    attempt.watch = setTimeout(() => {
+      log(
+        `install timed out: version=${version} code=install-timeout the app was still running ${sinceStart()} after the install started`,
+      );
+      recoverFromInstall(attempt, staged, 'install-timeout');
+    }, timeout);
+    const stopListening = options.onQuitRequested(() => {
+      stopListening();
+      if (attempt.recovering) return;
+      log(
+        `install: version=${version} the app is quitting for the installer after ${sinceStart()}`,
+      );
+    });
+    try {
+      await staged.quitAndInstall();
+    } catch (error) {
+      fail('quit', error);
+    }
+  }
+
+  /** The reason waits on the disk for the next start. The first failure of an attempt counts. */
+  function recoverFromInstall(
+    attempt: InstallAttempt,
+    staged: StagedUpdate,
+    code: InterruptedInstallRecord['code'],
+  ): void {
+    if (attempt.recovering) return;
+    attempt.recovering = true;
+    clearTimeout(attempt.watch);
+    staged.giveUp();
+    const { version } = attempt;
+    const saved = writeInterruptedInstall(recordPath, { version, code });
+    const unsaved = saved ? '' : '; the reason could not be saved for the next launch';
+    log(
+      `install: version=${version} relaunching ${options.currentVersion} (code=${code}${unsaved})`,
+    );
+    options.relaunch();
+  }
+
+  return Object.freeze<UpdateInstall>({
+    get running() {
+      return installing !== undefined;
+    },
+    installDownloadedUpdate,
+  });
+}
+
+type InstallTargetCheck =
+  | { readonly writable: true }
+  | {
+      readonly writable: false;
+      readonly item: 'app' | 'folder';
+      readonly name: string;
+      readonly error: string;
+    };
+
+/** The bundle is replaced whole, so its folder counts too. Elsewhere the installer sees to it. */
+export async function checkInstallTarget(bundle: string | undefined): Promise<InstallTargetCheck> {
+  if (bundle === undefined) return { writable: true };
+  const targets = [
+    ['app', bundle],
+    ['folder', dirname(bundle)],
+  ] as const;
+  for (const [item, path] of targets) {
+    try {
+      await access(path, constants.W_OK);
+    } catch (error) {
+      const name = basename(bundle);
+      return { writable: false, item, name, error: errorCode(error) ?? 'not writable' };
+    }
+  }
+  return { writable: true };
+}

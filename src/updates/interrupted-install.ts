@@ -1,0 +1,36 @@
+import { rmSync } from 'node:fs';
+import { atomicText, readJsonObject } from '../common/atomic.ts';
+import { isOneOf, nonEmptyText } from '../common/records.ts';
+
+const INTERRUPTED_CODES = ['install-failed', 'install-timeout'] as const;
+
+/** An install that began, and what is to be said when the next start finds the old version. */
+export interface InterruptedInstallRecord {
+  readonly version: string;
+  readonly code: (typeof INTERRUPTED_CODES)[number];
+}
+
+/** Answers whether it is on the disk. */
+export function writeInterruptedInstall(path: string, record: InterruptedInstallRecord): boolean {
+  const { version, code } = record;
+  try {
+    atomicText(path, `${JSON.stringify({ version, code }, undefined, 2)}\n`);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+export function readInterruptedInstall(path: string): InterruptedInstallRecord | undefined {
+  const { version, code } = readJsonObject(path) ?? {};
+  const target = nonEmptyText(version);
+  return target && isOneOf(INTERRUPTED_CODES, code) ? { version: target, code } : undefined;
+}
+
+export function forgetInterruptedInstall(path: string): void {
+  try {
+    rmSync(path, { force: true });
+  } catch {
+    // It is read again at the next start, and tells the person once more.
+  }
+}

@@ -1,0 +1,367 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { setImmediate as turn } from 'node:timers/promises';
+import { resolveUpdateEndpoints } from '../common/environment.ts';
+import type { SystemName, Updater } from '../platform/index.ts';
+import type { UpdateStatus } from './channels.ts';
+import { createUpdateManager, type UpdateManagerOptions } from './manager.ts';
+import { createScriptedUpdater, releaseOf, type ScriptedDownload } from './scripted-updater.ts';
+
+/** What an attempt to install leaves for the next start. */
+const RECORD = '{\n  "version": "1.4.0",\n  "code": "{code}"\n}\n';
+
+/** An app of version 1.3.0 with a download site, on a clock that only the test moves. */
+function startManager(
+  t: TestContext,
+  { system = 'darwin', ...overrides }: { system?: SystemName } & Partial<UpdateManagerOptions> = {},
+) {
+  t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: 1_000_000 });
+  const folder = mkdtempSync(join(tmpdir(), 'orvane-updates-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const recordPath = overrides.recordPath ?? join(folder, 'update-install-interrupted.json');
+  const scripted = createScriptedUpdater(join(folder, 'cache'));
+  const site = { version: '1.4.0', paused: false, answer: async () => {} };
+  const shown: string[] = [];
+  const done: string[] = [];
+  const lines: string[] = [];
+  let taken = 0;
+
+  const manager = createUpdateManager({
+    source: resolveUpdateEndpoints('https://download.test'),
+    system,
+    currentVersion: '1.3.0',
+    updater: scripted.updater,
+    recordPath,
+    async fetch() {
+      done.push('policy');
+      await site.answer();
+      const { version, paused } = site;
+      return Response.json({ mac: { version, paused }, win: { version, paused } });
+    },
+    publish(status) {
+      shown.push(describe(status));
+      return 1;
+    },
+    prepare: async () => void done.push('prepare'),
+    relaunch: () => void done.push('relaunch'),
+    onQuitRequested: () => () => {},
+    showRecovery: () => void done.push('recovery'),
+    log: (line) => void lines.push(line),
+    ...overrides,
+  });
+
+  /** The next download, once it has begun. */
+  async function download(): Promise<ScriptedDownload> {
+    taken += 1;
+    return until(() => scripted.downloads[taken - 1]);
+  }
+  /** Gets a version ready, in the background. */
+  async function makeReady(version: string): Promise<void> {
+    site.version = version;
+    await manager.checkForUpdates();
+    (await download()).succeed();
+    await until(() => manager.status().phase === 'downloaded');
+    shown.length = 0;
+    done.length = 0;
+  }
+  return { manager, scripted, site, shown, done, lines, recordPath, folder, download, makeReady };
+}
+
+/** Turn by turn: the test's own clock stands still. */
+async function until<Value>(ask: () => Value | undefined | false): Promise<Value> {
+  for (let turns = 0; turns < 100_000; turns += 1) {
+    const value = ask();
+    if (value !== undefined && value !== false) return value;
+    await turn();
+  }
+  throw new Error(`Never: ${ask}`);
+}
+
+function describe(status: UpdateStatus): string {
+  const facts = [
+    'availableVersion' in status && status.availableVersion,
+    'code' in status && status.code,
+    'stalled' in status && 'stalled',
+    'dismissed' in status && status.dismissed && 'dismissed',
+    status.manual && 'watched',
+  ];
+  return [status.phase, ...facts.filter(Boolean)].join(' ');
+}
+
+test('a version arrives by itself, and a person who asks meanwhile sees how far it is', async (t) => {
+  const { manager, scripted, shown, download } = startManager(t);
+  assert.equal(describe(await manager.checkForUpdates()), 'downloading 1.4.0');
+  const { directory, progress, succeed } = await download();
+  assert.equal(directory, join(scripted.updater.cacheDirectory, 'versions', '1.4.0', 'pending'));
+  t.mock.timers.tick(10_000);
+  assert.equal(describe(await manager.checkForUpdates(true)), 'downloading 1.4.0 stalled watched');
+  progress({ percent: 50, transferred: 500, bytesPerSecond: 100 });
+  succeed();
+  await until(() => manager.status().phase === 'downloaded');
+  assert.deepEqual(shown, [
+    'checking',
+    'available 1.4.0',
+    'downloading 1.4.0',
+    'downloading 1.4.0 stalled',
+    'downloading 1.4.0 stalled watched',
+    'downloading 1.4.0 watched',
+    'downloaded 1.4.0 watched',
+  ]);
+  assert.equal(describe(await manager.checkForUpdates(true)), 'downloaded 1.4.0 watched');
+  assert.equal(describe(manager.dismissDownloadedUpdate('1.5.0')), 'downloaded 1.4.0 watched');
+  assert.equal(
+    describe(manager.dismissDownloadedUpdate('1.4.0')),
+    'downloaded 1.4.0 dismissed watched',
+  );
+});
+
+test('only a person who asked is told that a check or a download failed', async (t) => {
+  const { manager, site, download, shown } = startManager(t);
+  const failing = async () => {
+    throw new Error('offline');
+  };
+  site.answer = failing;
+  assert.equal(describe(await manager.checkForUpdates()), 'idle');
+  assert.equal(describe(await manager.checkForUpdates(true)), 'error check-failed watched');
+
+  site.answer = async () => {};
+  for (const [manual, outcome] of [
+    [false, 'idle'],
+    [true, 'error download-failed watched'],
+  ] as const) {
+    await manager.checkForUpdates(manual);
+    (await download()).fail(new Error('broken'));
+    await until(() => shown.at(-1) === outcome);
+  }
+});
+
+test('what hangs is given up, and the next check goes on', async (t) => {
+  const { manager, scripted, download } = startManager(t);
+  let asked = false;
+  scripted.replace({
+    check() {
+      asked = true;
+      return new Promise(() => {});
+    },
+  });
+  const hanging = manager.checkForUpdates(true);
+  await until(() => asked);
+  t.mock.timers.tick(30_000);
+  assert.equal(describe(await hanging), 'error check-failed watched');
+
+  scripted.replace({ check: async (feedUrl) => releaseOf(feedUrl) });
+  await manager.checkForUpdates(true);
+  const { signal, progress } = await download();
+  t.mock.timers.tick(179_000);
+  progress({ percent: 1, transferred: 10, bytesPerSecond: 1 });
+  t.mock.timers.tick(179_000);
+  assert.equal(signal.aborted, false);
+  t.mock.timers.tick(1000);
+  assert.equal(signal.aborted, true);
+  await until(() => describe(manager.status()) === 'error download-failed watched');
+});
+
+test('a ready version stays until a later one is ready, or it is withdrawn', async (t) => {
+  const ready = 'downloaded 1.4.0';
+  const cases: readonly {
+    readonly what: string;
+    readonly offer: { readonly version?: string; readonly paused?: boolean };
+    readonly answer?: () => Promise<void>;
+    readonly feed?: string;
+    /** What happens to the later download, if there has to be one. */
+    readonly later?: 'succeed' | 'fail';
+    /** All that pages see from the check on. */
+    readonly shown: readonly string[];
+    readonly ends?: string;
+  }[] = [
+    { what: 'it is still offered', offer: {}, shown: [] },
+    {
+      what: 'the policy does not come',
+      offer: {},
+      answer: () => Promise.reject(new Error('offline')),
+      shown: [],
+    },
+    {
+      what: 'a later one comes',
+      offer: { version: '1.5.0' },
+      later: 'succeed',
+      shown: ['downloaded 1.5.0'],
+      ends: 'downloaded 1.5.0',
+    },
+    {
+      what: 'a later one breaks off',
+      offer: { version: '1.5.0' },
+      later: 'fail',
+      shown: [ready],
+    },
+    {
+      what: 'the later feed holds another version',
+      offer: { version: '1.5.0' },
+      feed: 'https://download.test/v1.6.0/',
+      shown: [ready],
+    },
+    { what: 'updates are paused', offer: { paused: true }, shown: ['idle'], ends: 'idle' },
+    {
+      what: 'an earlier one is offered in its place',
+      offer: { version: '1.3.5' },
+      later: 'succeed',
+      shown: ['idle', 'checking', 'available 1.3.5', 'downloading 1.3.5', 'downloaded 1.3.5'],
+      ends: 'downloaded 1.3.5',
+    },
+  ];
+  for (const { what, offer, answer, feed, later, shown, ends = ready } of cases) {
+    await t.test(what, async (t) => {
+      const app = startManager(t);
+      await app.makeReady('1.4.0');
+      Object.assign(app.site, offer, answer && { answer });
+      if (feed) app.scripted.replace({ check: async () => releaseOf(feed) });
+      await app.manager.checkForUpdates();
+      if (later === 'succeed') (await app.download()).succeed();
+      if (later === 'fail') (await app.download()).fail(new Error('broken'));
+      await until(() => app.shown.length >= shown.length);
+      assert.deepEqual(app.shown, shown);
+      assert.equal(describe(app.manager.status()), ends);
+      const pending = join(app.scripted.updater.cacheDirectory, 'versions', '1.4.0', 'pending');
+      assert.equal(existsSync(pending), !shown.includes('idle'));
+      // Nothing hangs on: a person can ask, and install what is there.
+      await app.manager.installDownloadedUpdate();
+      const version = /downloaded (.*)/.exec(ends)?.[1];
+      assert.deepEqual(app.scripted.installs, version ? [version] : []);
+    });
+  }
+});
+
+test('an install gives up the later version, and a check under way changes nothing any more', async (t) => {
+  const { manager, scripted, site, download, makeReady, lines } = startManager(t);
+  await makeReady('1.4.0');
+  site.version = '1.5.0';
+  await manager.checkForUpdates();
+  const later = await download();
+  await manager.installDownloadedUpdate();
+  assert.equal(later.signal.aborted, true);
+  assert.deepEqual(scripted.installs, ['1.4.0']);
+  later.succeed();
+  assert.equal(describe(await manager.checkForUpdates(true)), 'downloaded 1.4.0');
+  assert.match(lines.join('\n'), /1\.4\.0 stays ready: 「重启更新」 installs it/);
+});
+
+test('a check whose answer would withdraw the files leaves them to the install that has begun', async (t) => {
+  const { manager, scripted, site, makeReady } = startManager(t);
+  await makeReady('1.4.0');
+  let answer = () => {};
+  site.answer = () => new Promise((resolve) => (answer = resolve));
+  site.paused = true;
+  const check = manager.checkForUpdates();
+  scripted.replace({ stage: () => Promise.reject(new Error('changed')) });
+  await manager.installDownloadedUpdate();
+  answer();
+  assert.equal(describe(await check), 'error install-failed watched');
+  assert.ok(existsSync(join(scripted.updater.cacheDirectory, 'versions', '1.4.0', 'pending')));
+});
+
+test('an install that is refused has stopped nothing', async (t) => {
+  const broken = () => Promise.reject(new Error('broken'));
+  const cases: readonly {
+    readonly what: string;
+    readonly system?: SystemName;
+    readonly updater?: Partial<Updater>;
+    readonly recordPath?: string;
+    readonly code: string;
+    readonly done?: readonly string[];
+  }[] = [
+    {
+      what: 'the app cannot be replaced',
+      updater: { appBundle: '/nowhere/Orvane AI.app' },
+      code: 'install-not-writable',
+    },
+    {
+      what: 'an installer runs',
+      system: 'win32',
+      updater: { installerRunning: async () => true },
+      code: 'install-busy',
+      done: ['recovery'],
+    },
+    {
+      what: 'nobody knows whether one runs',
+      system: 'win32',
+      updater: { installerRunning: broken },
+      code: 'install-failed',
+      done: ['recovery'],
+    },
+    { what: 'the file was changed', updater: { stage: broken }, code: 'install-failed' },
+    {
+      what: 'the attempt cannot be recorded',
+      recordPath: '/nowhere/record.json',
+      code: 'install-failed',
+    },
+  ];
+  for (const { what, system = 'darwin', updater, recordPath, code, done = [] } of cases) {
+    await t.test(what, async (t) => {
+      const app = startManager(t, { system, ...(recordPath && { recordPath }) });
+      await app.makeReady('1.4.0');
+      if (updater) app.scripted.replace(updater);
+      await app.manager.installDownloadedUpdate();
+      assert.equal(describe(app.manager.status()), `error ${code} watched`);
+      assert.deepEqual(app.done, done);
+      assert.deepEqual(app.scripted.installs, []);
+      assert.equal(existsSync(app.recordPath), false);
+      assert.match(app.lines.join('\n'), /nothing was stopped/);
+    });
+  }
+});
+
+test('an install that comes to nothing brings the app back, which says why', async (t) => {
+  const broken = () => Promise.reject(new Error('broken'));
+  for (const { what, prepare, quitAndInstall = async () => {}, code } of [
+    { what: 'the harness does not stop', prepare: broken, code: 'install-failed' },
+    { what: 'the installer does not start', quitAndInstall: broken, code: 'install-failed' },
+    { what: 'the app does not quit', code: 'install-timeout' },
+  ]) {
+    await t.test(what, async (t) => {
+      const app = startManager(t, prepare && { prepare });
+      await app.makeReady('1.4.0');
+      const giveUp = t.mock.fn();
+      app.scripted.replace({ stage: async () => ({ quitAndInstall, giveUp }) });
+      await app.manager.installDownloadedUpdate();
+      t.mock.timers.tick(90_000);
+      assert.equal(app.done.filter((step) => step === 'relaunch').length, 1);
+      assert.equal(giveUp.mock.callCount(), 1);
+      assert.equal(readFileSync(app.recordPath, 'utf8'), RECORD.replace('{code}', code));
+
+      const { recordPath } = app;
+      t.mock.timers.reset();
+      const next = startManager(t, { recordPath });
+      next.manager.restoreInterruptedInstall();
+      assert.deepEqual(next.shown, [`error ${code} watched`]);
+      await next.manager.checkForUpdates();
+      assert.deepEqual(next.done, ['recovery']);
+      next.site.paused = true;
+      await next.manager.checkForUpdates(true);
+      assert.equal(existsSync(recordPath), false);
+    });
+  }
+});
+
+test('a start of the new version confirms the install', async (t) => {
+  const { manager, recordPath, makeReady } = startManager(t);
+  await makeReady('1.4.0');
+  await manager.installDownloadedUpdate();
+  assert.equal(readFileSync(recordPath, 'utf8'), RECORD.replace('{code}', 'install-failed'));
+  t.mock.timers.reset();
+  const next = startManager(t, { recordPath, currentVersion: '1.4.0' });
+  next.manager.restoreInterruptedInstall();
+  assert.deepEqual(next.shown, []);
+  assert.equal(existsSync(recordPath), false);
+});
+
+test('a build without a download site says so, and asks nobody', async (t) => {
+  const { manager, done } = startManager(t, { source: 'no-update-origin' });
+  assert.equal(
+    describe(await manager.checkForUpdates(true)),
+    'unsupported no-update-origin watched',
+  );
+  assert.deepEqual(done, []);
+});

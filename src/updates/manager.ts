@@ -1,0 +1,302 @@
+import type { UpdateEndpoints } from '../common/environment.ts';
+import { describeError, errorCode } from '../common/errors.ts';
+import { compareSemver } from '../common/version.ts';
+import type { NetworkFetch, UpdateRelease } from '../platform/index.ts';
+import {
+  clearPendingUpdateFiles,
+  selectMacUpdateCache,
+  selectWindowsUpdateCache,
+} from './caches.ts';
+import type { UpdateErrorCode, UpdateStatus, UpdateUnsupportedCode } from './channels.ts';
+import { DownloadMonitor } from './download-monitor.ts';
+import { createUpdateInstall, type UpdateInstallOptions } from './install.ts';
+import { forgetInterruptedInstall, readInterruptedInstall } from './interrupted-install.ts';
+import { withLimit } from './limit.ts';
+import { errorSummary, shortUrl } from './log.ts';
+import { fetchUpdateDecision, type UpdateDecision } from './policy.ts';
+import { createUpdateStanding } from './standing.ts';
+import { isInstallFailureCode, updateNeedsAttention } from './status.ts';
+
+const FEED_TIMEOUT_MS = 30_000;
+const DOWNLOAD_SILENCE_MS = 3 * 60_000;
+
+export interface UpdateManagerOptions extends Omit<UpdateInstallOptions, 'standing' | 'endChecks'> {
+  /** Where updates come from, or why this build takes none. */
+  readonly source: UpdateEndpoints | UpdateUnsupportedCode;
+  readonly fetch: NetworkFetch;
+  /** Sends the status to every window, and answers how many there are. */
+  readonly publish: (status: UpdateStatus) => number;
+}
+
+/** Finds, downloads and installs new versions. Of what it does by itself only a success is shown. */
+export interface UpdateManager {
+  /** As pages see it. */
+  status(): UpdateStatus;
+  /** When the last check began, in milliseconds; 0 before the first. */
+  readonly lastCheckedAt: number;
+  /** Answers when the check ends; a download that follows goes on by itself. */
+  checkForUpdates(manual?: boolean): Promise<UpdateStatus>;
+  /** What comes of it shows in the status. */
+  installDownloadedUpdate(): Promise<void>;
+  dismissDownloadedUpdate(version: string): UpdateStatus;
+  /** Tells of an install that the previous run began, and that did not happen. */
+  restoreInterruptedInstall(): void;
+  /** Says, without anybody having asked, when this build takes no updates. */
+  noteUnsupported(): void;
+}
+
+export function createUpdateManager(options: UpdateManagerOptions): UpdateManager {
+  const { source, system, currentVersion, updater, recordPath, showRecovery, log } = options;
+  let lastCheckedAt = 0;
+  /** The check under way and the download that follows it, ended together. */
+  let pursuit: AbortController | undefined;
+  let monitor: DownloadMonitor | undefined;
+
+  const standing = createUpdateStanding({
+    currentVersion,
+    publish(status) {
+      const windows = options.publish(status);
+      monitor?.statusPushed(windows);
+    },
+    onReturn: endPursuit,
+    log,
+  });
+  const install = createUpdateInstall({ ...options, standing, endChecks: endPursuit });
+
+  function endPursuit(): void {
+    const ended = pursuit;
+    pursuit = undefined;
+    monitor = undefined;
+    ended?.abort();
+  }
+
+  async function checkForUpdates(manual = false): Promise<UpdateStatus> {
+    if (typeof source === 'string') {
+      standing.transition({ type: 'unsupported', code: source }, manual);
+      return standing.given();
+    }
+    if (install.running) return standing.given();
+    if (pursuit) {
+      if (manual) standing.watch();
+      return standing.given();
+    }
+    const { status } = standing;
+    const downloaded = standing.ready?.release.version;
+    if (manual && downloaded !== undefined) return standing.given();
+    if (status.phase === 'error') {
+      const { code } = status;
+      if (!manual && updateNeedsAttention(status)) {
+        log(`check skipped: the install failure notice (code=${code}) stands until a manual check`);
+        return standing.given();
+      }
+      if (manual && isInstallFailureCode(code)) forgetInterruptedInstall(recordPath);
+    }
+
+    if (downloaded === undefined) standing.transition({ type: 'check', manual });
+    const known = downloaded === undefined ? '' : ` downloaded=${downloaded}`;
+    log(`check started: current=${currentVersion} manual=${manual}${known}`);
+    lastCheckedAt = Date.now();
+    const current = new AbortController();
+    pursuit = current;
+    const release = await findUpdate(source, downloaded, current.signal);
+    if (release) void downloadOfferedUpdate(release, current.signal);
+    else if (pursuit === current) endPursuit();
+    return standing.given();
+  }
+
+  /** The release to download now, if there is one. Never rejects. */
+  async function findUpdate(
+    endpoints: UpdateEndpoints,
+    downloaded: string | undefined,
+    signal: AbortSignal,
+  ): Promise<UpdateRelease | undefined> {
+    const { fetch } = options;
+    try {
+      const decision = await fetchUpdateDecision({
+        endpoints,
+        system,
+        currentVersion,
+        fetch,
+        signal,
+      });
+      signal.throwIfAborted();
+      if (downloaded !== undefined && !(await goesOnFrom(downloaded, decision))) return undefined;
+      if (!decision.updateAvailable) {
+        log(`check result: no update offered (${decision.reason})`);
+        standing.transition({ type: 'not-available' });
+        return undefined;
+      }
+      const release = await readFeed(decision, signal);
+      signal.throwIfAborted();
+      const { version, file } = release;
+      log(
+        `check result: update offered version=${version} size=${file.size} B file=${shortUrl(file.address)}`,
+      );
+      standing.transition({ type: 'available', version });
+      return release;
+    } catch (error) {
+      if (signal.aborted) return undefined;
+      log(`check result: failed code=check-failed error=${errorSummary(error)}`);
+      if (standing.status.phase === 'downloaded') {
+        log(`check: the downloaded version ${downloaded} stands`);
+      } else {
+        failQuietlyUnlessManual('check-failed');
+      }
+      return undefined;
+    }
+  }
+
+  /** What the policy's answer means for the version that is ready; true when there is another to get. */
+  async function goesOnFrom(downloaded: string, decision: UpdateDecision): Promise<boolean> {
+    const offered = decision.updateAvailable ? decision.version : undefined;
+    if (offered === downloaded) {
+      log(`check result: the downloaded version ${downloaded} is still offered`);
+      return false;
+    }
+    if (offered !== undefined && compareSemver(offered, downloaded) > 0) {
+      standing.hold();
+      log(`check: version ${downloaded} stays ready while ${offered} is checked and downloaded`);
+    } else {
+      const why = decision.updateAvailable ? `now ${offered}` : decision.reason;
+      log(
+        `check result: the downloaded version ${downloaded} is no longer offered (${why}); dropping it`,
+      );
+      standing.transition({ type: 'reset' });
+      await clearPendingFiles(downloaded);
+      if (offered === undefined) return false;
+    }
+    standing.transition({ type: 'check', manual: false });
+    return true;
+  }
+
+  async function clearPendingFiles(version: string): Promise<void> {
+    try {
+      await clearPendingUpdateFiles(updater.cacheDirectory, version);
+      log('withdrawn: pending update files deleted');
+    } catch (error) {
+      log(`withdrawn: unable to delete the pending update files: ${errorSummary(error)}`);
+    }
+  }
+
+  async function readFeed(
+    { version, feedUrl }: Extract<UpdateDecision, { readonly updateAvailable: true }>,
+    signal: AbortSignal,
+  ): Promise<UpdateRelease> {
+    log(`check: download site selected version=${version} feed=${shortUrl(feedUrl)}`);
+    const exceeded = `The update feed did not answer within ${FEED_TIMEOUT_MS / 1000} s`;
+    const release = await withLimit({ milliseconds: FEED_TIMEOUT_MS, exceeded, signal }, (limit) =>
+      updater.check(feedUrl, limit),
+    );
+    if (release.version === version) return release;
+    throw new Error(
+      `Update archive ${release.version} does not match the selected version ${version}`,
+    );
+  }
+
+  async function downloadOfferedUpdate(release: UpdateRelease, signal: AbortSignal): Promise<void> {
+    const { version, file } = release;
+    const total = file.size;
+    const current = new DownloadMonitor({
+      version,
+      total,
+      source: shortUrl(file.address),
+      log,
+      onStall: () => standing.transition({ type: 'stalled' }),
+    });
+    monitor = current;
+    standing.transition({ type: 'progress', percent: 0, total });
+    try {
+      const directory = await selectCache(version);
+      const silence = {
+        milliseconds: DOWNLOAD_SILENCE_MS,
+        exceeded: `Nothing has come for ${DOWNLOAD_SILENCE_MS / 60_000} minutes`,
+        signal,
+      };
+      const update = await withLimit(silence, (limit, goesOn) =>
+        updater.download(release, {
+          directory,
+          signal: limit,
+          onProgress(report) {
+            if (limit.aborted) return;
+            goesOn();
+            current.progress(report);
+            standing.transition({ type: 'progress', ...report, total });
+          },
+        }),
+      );
+      signal.throwIfAborted();
+      current.finish({ kind: 'downloaded' });
+      endPursuit();
+      standing.downloaded(update);
+    } catch (error) {
+      const locked = system === 'win32' && isUpdateFileLocked(error);
+      const code = locked ? 'update-file-locked' : 'download-failed';
+      current.finish({ kind: 'failed', code, error: errorSummary(error) });
+      if (signal.aborted) return;
+      endPursuit();
+      if (standing.held) {
+        standing.transition({ type: 'error', code });
+      } else if (locked) {
+        standing.transition({ type: 'error', code }, true);
+        showRecovery();
+      } else {
+        failQuietlyUnlessManual(code);
+      }
+    }
+  }
+
+  function selectCache(version: string): Promise<string> {
+    const { cacheDirectory } = updater;
+    if (system === 'win32') return selectWindowsUpdateCache(cacheDirectory, version);
+    const kept = standing.ready ? [standing.ready.release.version] : [];
+    return selectMacUpdateCache(cacheDirectory, version, kept);
+  }
+
+  /** A failure is shown to a person who waits for the outcome. To others nothing has happened. */
+  function failQuietlyUnlessManual(code: UpdateErrorCode): void {
+    if (standing.status.manual && !standing.held) {
+      standing.transition({ type: 'error', code });
+      return;
+    }
+    const kind = code === 'check-failed' ? 'check' : 'download';
+    log(`background ${kind} failed; nothing shown, the next scheduled check tries again`);
+    standing.transition({ type: 'reset' });
+  }
+
+  return Object.freeze<UpdateManager>({
+    status: standing.given,
+    get lastCheckedAt() {
+      return lastCheckedAt;
+    },
+    checkForUpdates,
+    installDownloadedUpdate: install.installDownloadedUpdate,
+    dismissDownloadedUpdate(version) {
+      standing.dismiss(version);
+      return standing.given();
+    },
+    restoreInterruptedInstall() {
+      const record = readInterruptedInstall(recordPath);
+      if (!record) return;
+      const { version, code } = record;
+      if (compareSemver(currentVersion, version) >= 0) {
+        forgetInterruptedInstall(recordPath);
+        log(`install confirmed: target=${version} current=${currentVersion}`);
+        return;
+      }
+      log(
+        `install: the previous launch did not install version=${version} (code=${code}); still on ${currentVersion}`,
+      );
+      standing.transition({ type: 'error', code }, true);
+      showRecovery();
+    },
+    noteUnsupported() {
+      if (typeof source === 'string') standing.transition({ type: 'unsupported', code: source });
+    },
+  });
+}
+
+/** Something on Windows has the file open, such as a virus scanner. */
+function isUpdateFileLocked(error: unknown): boolean {
+  const pattern = /\b(?:EPERM|EBUSY|EACCES)\b/;
+  return pattern.test(errorCode(error) ?? '') || pattern.test(describeError(error));
+}

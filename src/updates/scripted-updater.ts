@@ -1,0 +1,82 @@
+import type {
+  DownloadedUpdate,
+  DownloadReport,
+  StagedUpdate,
+  UpdateRelease,
+  Updater,
+} from '../platform/index.ts';
+
+/** Stands in for the platform's updater in tests, and does what it is told. */
+export interface ScriptedUpdater {
+  readonly updater: Updater;
+  /** Every download that was begun, in order. */
+  readonly downloads: readonly ScriptedDownload[];
+  /** The versions for which the app was asked to quit. */
+  readonly installs: readonly string[];
+  /** How often an install was taken back. */
+  givenUp: number;
+  /** Takes the place of single operations from now on. */
+  replace(operations: Partial<Updater>): void;
+}
+
+export interface ScriptedDownload {
+  readonly version: string;
+  readonly directory: string;
+  readonly signal: AbortSignal;
+  progress(report: DownloadReport): void;
+  succeed(): void;
+  fail(error: Error): void;
+}
+
+/** Of a release that the feed with this address offers: its version is in the address. */
+export function releaseOf(feedUrl: string): UpdateRelease {
+  const version = /\/v([^/]+)\/$/.exec(feedUrl)?.[1] ?? '';
+  return { version, file: { address: `${feedUrl}app.zip`, size: 1000, sha512: '' } };
+}
+
+export function createScriptedUpdater(cacheDirectory: string): ScriptedUpdater {
+  const downloads: ScriptedDownload[] = [];
+  const installs: string[] = [];
+  let replaced: Partial<Updater> = {};
+
+  const scripted: ScriptedUpdater = {
+    downloads,
+    installs,
+    givenUp: 0,
+    replace(operations) {
+      replaced = { ...replaced, ...operations };
+    },
+    updater: {
+      cacheDirectory,
+      get appBundle() {
+        return replaced.appBundle;
+      },
+      pace: 1,
+      async check(feedUrl, signal) {
+        return replaced.check?.(feedUrl, signal) ?? releaseOf(feedUrl);
+      },
+      download: (release, { directory, signal, onProgress }) =>
+        new Promise<DownloadedUpdate>((resolve, reject) => {
+          downloads.push({
+            version: release.version,
+            directory,
+            signal,
+            progress: onProgress,
+            succeed: () => resolve({ release, path: `${directory}/app.zip` }),
+            fail: reject,
+          });
+        }),
+      installerRunning: async () => replaced.installerRunning?.() ?? false,
+      async stage(update, signal): Promise<StagedUpdate> {
+        if (replaced.stage) return replaced.stage(update, signal);
+        return {
+          quitAndInstall: async () => void installs.push(update.release.version),
+          giveUp() {
+            scripted.givenUp += 1;
+          },
+        };
+      },
+    },
+  };
+  return scripted;
+}
