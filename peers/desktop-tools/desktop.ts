@@ -27,6 +27,8 @@ const OPERATIONS = [
   'pick-folders',
   'pick-save-path',
   'show-error',
+  'run-tool',
+  'start-tool',
 ] as const;
 
 export interface DesktopCall {

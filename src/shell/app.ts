@@ -8,6 +8,7 @@ import { createMainWindow } from './main-window.ts';
 import { DesktopStorageManager } from './page-storage.ts';
 import { harnessLocale } from './preferences.ts';
 import { createStartupFailurePage, type StartupFailurePage } from './startup-failure-page.ts';
+import { createUpdates } from './updates.ts';
 
 /** Builds everything that the process has from its first moment. Starts nothing. */
 export function createApp(platform: Platform, environment: Environment): AppContext {
@@ -28,17 +29,21 @@ export function createApp(platform: Platform, environment: Environment): AppCont
     get account() {
       return account;
     },
+    get updates() {
+      return updates;
+    },
     desktopStorageManager: new DesktopStorageManager(webProfilePath({ platform }), {
       onError: (error, context) =>
         console.error(`[desktop-storage] error during ${context}:`, error),
     }),
-    quitSteps: { atOnce: [], together: [] },
+    quitSteps: { atOnce: [], together: [], done: false },
     quitting: false,
   };
   const harness = createHarnessLaunch(app);
   const window = createMainWindow(app);
   const startupFailurePage = createFailurePage(app);
   const account = createAccount(app);
+  const updates = createUpdates(app);
   return app;
 }
 

@@ -1,4 +1,5 @@
 import { mkdir } from 'node:fs/promises';
+import { isInstalledNonDevelopment } from '../common/environment.ts';
 import { createBasics } from './basics.ts';
 import type { AppContext } from './context.ts';
 import { showUnexpectedError } from './errors.ts';
@@ -12,7 +13,7 @@ import { registerShellRequests } from './shell-requests.ts';
  * at work, has signed in, has failed to get there, or has gone.
  */
 export async function bootstrap(app: AppContext): Promise<void> {
-  const { platform, account, harness, window, quitSteps } = app;
+  const { platform, environment, account, harness, window, quitSteps } = app;
 
   await mkdir(launchRootPath(app), { recursive: true });
   platform.theme.setSource(harnessThemePreference(app));
@@ -27,9 +28,14 @@ export async function bootstrap(app: AppContext): Promise<void> {
 
   const basics = createBasics(app);
   registerShellRequests(app, basics.requests);
+  app.updates.register(basics);
   await account.start(basics);
   await startHarnessBridges(app, basics);
 
   if (account.wall.admitted) await harness.launch();
   else await account.signInGate.openSignInGate();
+
+  if (isInstalledNonDevelopment(platform.application.packaged, environment.name)) {
+    app.updates.start();
+  }
 }

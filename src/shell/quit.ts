@@ -11,6 +11,8 @@ export interface QuitSteps {
   readonly atOnce: (() => void)[];
   /** Ended together; the quit waits until the last has settled. */
   readonly together: (() => Promise<unknown>)[];
+  /** Nothing is left to stop, and a quit passes at once. */
+  done: boolean;
 }
 
 /**
@@ -18,31 +20,31 @@ export interface QuitSteps {
  * quit that went ahead would leave the harness behind.
  */
 export function installQuitSequence(app: AppContext): void {
-  let stopped = false;
   app.platform.application.onQuitRequested((event) => {
     const { quitting } = app;
     app.quitting = true;
-    if (stopped) return;
+    if (app.quitSteps.done) return;
     event.preventDefault();
     if (quitting) return;
-    void stopEverything().then(() => {
-      stopped = true;
+    void stopEverything(app).then(() => {
+      app.quitSteps.done = true;
       app.platform.application.quit();
     });
   });
+}
 
-  async function stopEverything(): Promise<void> {
-    const failed = (error: unknown) =>
-      console.warn(`[desktop] a service did not stop cleanly: ${describeError(error)}`);
-    for (const stop of app.quitSteps.atOnce) {
-      try {
-        stop();
-      } catch (error) {
-        failed(error);
-      }
+/** Ends all that was started, within a limit. Never rejects. */
+export async function stopEverything({ quitSteps, harness }: AppContext): Promise<void> {
+  const failed = (error: unknown) =>
+    console.warn(`[desktop] a service did not stop cleanly: ${describeError(error)}`);
+  for (const stop of quitSteps.atOnce) {
+    try {
+      stop();
+    } catch (error) {
+      failed(error);
     }
-    const allStopped = Promise.all(app.quitSteps.together.map((stop) => stop().catch(failed)));
-    await Promise.race([allStopped, delay(STOP_LIMIT_MS, undefined, { ref: false })]);
-    await app.harness.flushLog().catch(() => {});
   }
+  const allStopped = Promise.all(quitSteps.together.map((stop) => stop().catch(failed)));
+  await Promise.race([allStopped, delay(STOP_LIMIT_MS, undefined, { ref: false })]);
+  await harness.flushLog().catch(() => {});
 }

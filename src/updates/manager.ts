@@ -41,8 +41,6 @@ export interface UpdateManager {
   dismissDownloadedUpdate(version: string): UpdateStatus;
   /** Tells of an install that the previous run began, and that did not happen. */
   restoreInterruptedInstall(): void;
-  /** Says, without anybody having asked, when this build takes no updates. */
-  noteUnsupported(): void;
 }
 
 export function createUpdateManager(options: UpdateManagerOptions): UpdateManager {
@@ -288,9 +286,6 @@ export function createUpdateManager(options: UpdateManagerOptions): UpdateManage
       );
       standing.transition({ type: 'error', code }, true);
       showRecovery();
-    },
-    noteUnsupported() {
-      if (typeof source === 'string') standing.transition({ type: 'unsupported', code: source });
     },
   });
 }

@@ -1,0 +1,126 @@
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { resolveUpdateEndpoints } from '../common/environment.ts';
+import type { Log } from '../common/log.ts';
+import {
+  createFullInstaller,
+  createUpdateLog,
+  createUpdateManager,
+  openUpdateDialog,
+  registerUpdateRequests,
+  scheduleUpdateChecks,
+  updateStatusChanged,
+} from '../updates/index.ts';
+import type { Basics } from './basics.ts';
+import type { AppContext } from './context.ts';
+import { harnessLocale } from './preferences.ts';
+import { stopEverything } from './quit.ts';
+
+/** New versions of the app itself. */
+export interface Updates {
+  /** From now on a page can ask; tells of an install that the last run began and did not finish. */
+  register(basics: Basics): void;
+  /** Looks for new versions from time to time, in a build that takes any. */
+  start(): void;
+  /** For a person who asks outside the page: brings the window forward, with the dialog on the check. */
+  checkForUpdatesFromMenu(): Promise<void>;
+}
+
+const LOG_LIMIT_MS = 1000;
+
+export function createUpdates(app: AppContext): Updates {
+  const { platform, window } = app;
+  const { application, presentedSystem: system, updater } = platform;
+  const log = createUpdateLog(app.log);
+  const source = updateSource(app);
+
+  const fullInstaller = createFullInstaller({
+    endpoints: typeof source === 'string' ? undefined : source,
+    system,
+    locale: () => harnessLocale(app),
+    openExternal: platform.openExternal,
+    showMessage: (message) => platform.dialogs.showMessage(message, window.current),
+    log,
+  });
+  const manager = createUpdateManager({
+    source,
+    system,
+    currentVersion: application.version,
+    updater,
+    fetch: platform.fetch,
+    recordPath: join(application.path('userData'), 'update-install-interrupted.json'),
+    publish(status) {
+      window.push(updateStatusChanged, status);
+      return window.current ? 1 : 0;
+    },
+    prepare: () => prepareUpdateInstall(app),
+    relaunch: () => void startAgain(app),
+    onQuitRequested: application.onQuitRequested,
+    showRecovery: () => void fullInstaller.showWindowsUpdateRecovery(),
+    log,
+  });
+
+  return Object.freeze<Updates>({
+    register({ requests }) {
+      registerUpdateRequests({ requests, manager, fullInstaller });
+      manager.restoreInterruptedInstall();
+      void removeLegacySkippedVersion(app, log);
+    },
+    start() {
+      if (typeof source === 'string') {
+        void manager.checkForUpdates();
+        return;
+      }
+      const stopUpdateManager = scheduleUpdateChecks({
+        check: () => void manager.checkForUpdates(),
+        lastCheckedAt: () => manager.lastCheckedAt,
+        onResume: application.onResume,
+        pace: updater.pace,
+      });
+      app.quitSteps.atOnce.push(stopUpdateManager);
+    },
+    async checkForUpdatesFromMenu() {
+      window.raise('user');
+      const check = manager.checkForUpdates(true);
+      // The page has been told that it runs, so the dialog opens on it.
+      window.push(openUpdateDialog);
+      await check;
+    },
+  });
+}
+
+/** Where new versions come from, or why there are none for this build. */
+function updateSource({ platform, environment }: AppContext) {
+  const { updateOrigin } = environment;
+  if (updateOrigin === null) return 'no-update-origin';
+  const installed = platform.application.packaged && platform.presentedSystem !== 'linux';
+  return installed ? resolveUpdateEndpoints(updateOrigin) : 'not-installed-build';
+}
+
+/**
+ * Stops the app but for its process. A quit that comes meanwhile is held back, and the installer's,
+ * which comes after, passes at once.
+ */
+async function prepareUpdateInstall(app: AppContext): Promise<void> {
+  app.quitting = true;
+  app.window.current?.hide();
+  await stopEverything(app);
+  app.quitSteps.done = true;
+}
+
+async function startAgain({ platform, harness }: AppContext): Promise<void> {
+  await Promise.race([harness.flushLog().catch(() => {}), delay(LOG_LIMIT_MS)]);
+  platform.application.relaunch();
+  platform.application.exit(0);
+}
+
+/** Earlier versions let people skip one. Nothing reads that any more. */
+async function removeLegacySkippedVersion({ platform }: AppContext, log: Log): Promise<void> {
+  try {
+    await rm(join(platform.application.path('userData'), 'update-skip.json'));
+  } catch {
+    return;
+  }
+  log('removed the skipped-version file left by an earlier release; it no longer applies');
+}
