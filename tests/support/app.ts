@@ -7,6 +7,7 @@ import {
   mkdtempSync,
   readFileSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -60,15 +61,22 @@ const PREPARED_PROFILE = join(ROOT, '.cache', 'browser-profile');
 /** A test, or whoever else starts an app and ends it at the end. */
 export type Owner = Pick<TestContext, 'diagnostic'> & { after(end: () => Promise<void>): void };
 
+/** An installed build that the run passes for, of the staging environment. */
+export interface InstalledBuild {
+  readonly version: string;
+  readonly updateOrigin: string;
+}
+
 /** `data` is a user-data directory to begin with, else the person has never started the app. */
 export async function prepareApp(
   test: Owner,
   environment: Readonly<Record<string, string>> = {},
   data?: string,
+  installed?: InstalledBuild,
 ): Promise<TestedApp> {
   await build();
   const folder = mkdtempSync(join(tmpdir(), 'orvane-app-'));
-  const directory = join(folder, 'data', 'zavro-desk-dev');
+  const directory = join(folder, 'data', installed ? 'zavro-desk-staging' : 'zavro-desk-dev');
   const profile = join(directory, 'browser');
   mkdirSync(join(folder, 'home'));
   if (data) cpSync(data, directory, { recursive: true });
@@ -86,7 +94,7 @@ export async function prepareApp(
     authOrigin: authServer.origin,
     appOrigin: appServer.origin,
     gatewayUrl: gateway.origin,
-    updateOrigin: null,
+    updateOrigin: installed?.updateOrigin ?? null,
     clientId: 'orvane-desktop-test',
     ports: { harness, broker },
   };
@@ -95,6 +103,9 @@ export async function prepareApp(
     deploymentFile,
     JSON.stringify({ development: deployment, staging: deployment, production: deployment }),
   );
+
+  const resources = join(folder, 'Orvane AI Staging.app', 'Contents', 'Resources');
+  if (installed) install(installed, resources, deploymentFile);
 
   let app: ChildProcess | undefined;
   let complaints = '';
@@ -115,6 +126,7 @@ export async function prepareApp(
         ORVANE_HEADLESS: '1',
         ORVANE_SECRET_STORE: 'data-directory',
         ZAVRO_ENV: 'development',
+        ...(installed && { ORVANE_INSTALLED: resources }),
         ...desktop.environment,
         ...environment,
       },
@@ -195,4 +207,18 @@ export async function prepareApp(
       await fetch(String(address.values[0]), { method: 'POST', body: decision });
     },
   };
+}
+
+/** Lays out the folder of an installed build around the code as it stands here. */
+function install({ version }: InstalledBuild, resources: string, deploymentFile: string): void {
+  const code = join(resources, 'app');
+  cpSync(join(ROOT, 'build'), resources, { recursive: true });
+  cpSync(join(resources, 'app-icon.png'), join(resources, 'icon.png'));
+  cpSync(deploymentFile, join(resources, 'deployment.json'));
+  mkdirSync(code);
+  symlinkSync(join(ROOT, 'node_modules'), join(code, 'node_modules'));
+  writeFileSync(
+    join(code, 'package.json'),
+    JSON.stringify({ version, zavroEnvironment: 'staging' }),
+  );
 }
