@@ -81,7 +81,8 @@ export function createApplication(options: {
   function endOnError(error: unknown): void {
     log(`[platform] nobody caught: ${describeFully(error)}`);
     // One more on the way out needs no box of its own.
-    if (exitCode === 0) void fail(`${identity.name} encountered an error`, describeFully(error));
+    if (ending || exitCode !== 0) return;
+    void fail(`${identity.name} encountered an error`, describeFully(error));
   }
 
   async function endBrowser(): Promise<void> {
