@@ -21,8 +21,6 @@ export function runApp(platform: Platform): void {
   configureAppIdentity(application, environment);
   configureApplicationLocale({ platform });
   application.setIcon(join(application.resourcesDirectory, iconName(platform)));
-  // So that dates and form messages speak as the interface does.
-  application.setLanguage(harnessLocale({ platform }) === 'zh' ? 'zh-CN' : 'en-US');
 
   if (!application.requestSingleInstanceLock()) {
     console.warn(
