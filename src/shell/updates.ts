@@ -14,6 +14,7 @@ import {
 } from '../updates/index.ts';
 import type { Basics } from './basics.ts';
 import type { AppContext } from './context.ts';
+import { quarantineInstalledLaunchAgentsForUpdate } from './launch-agents.ts';
 import { harnessLocale } from './preferences.ts';
 import { stopEverything } from './quit.ts';
 
@@ -106,6 +107,7 @@ async function prepareUpdateInstall(app: AppContext): Promise<void> {
   app.quitting = true;
   app.window.current?.hide();
   await stopEverything(app);
+  await quarantineInstalledLaunchAgentsForUpdate(app);
   app.quitSteps.done = true;
 }
 
