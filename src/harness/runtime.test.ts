@@ -194,6 +194,12 @@ test('a harness that cannot start says why', async (t) => {
   );
 });
 
+test('a harness starts although the folder that it works in was deleted', async (t) => {
+  const harness = await runtimeOf(t, HEALTHY);
+  await harness.runtime.start(join(harness.home, 'launch-root'));
+  assert.equal(harness.runtime.snapshot().phase, 'ready');
+});
+
 test('a rejected harness that will not go is killed before the next one starts', async (t) => {
   const harness = await runtimeOf(
     t,

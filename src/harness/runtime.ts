@@ -131,7 +131,7 @@ export class HarnessRuntime {
 
   /**
    * Ends the earlier harness and starts a new one. Settles when that is ready or has failed, or when
-   * a `stop` or a newer `start` took over; rejects only when there is no home or no port for it.
+   * a `stop` or a newer `start` took over; rejects only when there is no folder or no port for it.
    */
   async start(launchDirectory: string, profile = 'web'): Promise<void> {
     const turn = this.#takeTurn();
@@ -148,7 +148,8 @@ export class HarnessRuntime {
     }
 
     const { ravkHome, preferredPort } = this.#options;
-    await mkdir(ravkHome, { recursive: true });
+    // Without the folder that it is to work in, the system would call the program itself missing.
+    for (const folder of [ravkHome, launchDirectory]) await mkdir(folder, { recursive: true });
     for (const path of await removeStaleWriterLocks(ravkHome)) {
       this.note(`[desktop] removed stale writer lock ${path}`);
     }
