@@ -2,7 +2,7 @@ import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writeFileDurably } from '../../common/atomic.ts';
 import { readIfPresent } from '../../common/files.ts';
-import { isRecord, isText, serialize } from '../../common/records.ts';
+import { isRecord, isText, parseJson, serialize } from '../../common/records.ts';
 import type { UnrecreatedLink } from './copy-tree.ts';
 
 /** In the home: the baseline for which nothing is left to do. */
@@ -52,6 +52,9 @@ export async function writeManifest(path: string, manifest: BackupManifest): Pro
 
 async function readRecord(path: string): Promise<Record<string, unknown> | undefined> {
   const text = await readIfPresent(path);
-  const value: unknown = text === undefined ? undefined : JSON.parse(text);
-  return isRecord(value) && value.protocol === PROTOCOL ? value : undefined;
+  if (text === undefined) return undefined;
+  const json = parseJson(text);
+  // It stops every launch until somebody takes it away, who must be able to find it.
+  if (!json) throw new Error(`${path} is damaged: it holds no JSON`);
+  return isRecord(json.value) && json.value.protocol === PROTOCOL ? json.value : undefined;
 }

@@ -138,7 +138,10 @@ test('what stands in the home and beside it decides what happens', async (t) => 
   for (const [name, [files, expected]] of Object.entries(cases)) {
     await t.test(name, async (t) => {
       const home = prepare(t, files);
-      assert.partialDeepStrictEqual(await home.pass(), expected);
+      const result = await home.pass();
+      assert.partialDeepStrictEqual(result, expected);
+      // Whoever is stuck with it can see what to take away.
+      if (result.outcome === 'failed') assert.match(result.detail, /harness/);
       if (!('stage' in expected)) {
         assert.equal((await home.pass()).outcome, 'already-done');
       } else {
