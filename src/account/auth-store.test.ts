@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import fs, { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -41,6 +42,23 @@ test('a session is stored enciphered, changed by member, and gone when cleared',
   assert.deepEqual(plain(store.read()), { refreshToken: 'secret', organizationId: 'o2' });
   store.clear();
   store.clear();
+  assert.deepEqual(store.read(), {});
+});
+
+test('a session is gone too where no file can be deleted', (t) => {
+  const { store } = start(t);
+  store.write(SESSION);
+  const deletion = t.mock.method(fs, 'rmSync', () => {
+    throw new Error('EPERM');
+  });
+  syncBuiltinESMExports();
+  try {
+    store.clear();
+  } finally {
+    deletion.mock.restore();
+    syncBuiltinESMExports();
+  }
+  assert.equal(deletion.mock.callCount(), 1);
   assert.deepEqual(store.read(), {});
 });
 

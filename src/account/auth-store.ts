@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { atomic } from '../common/atomic.ts';
 import { errorCode } from '../common/errors.ts';
@@ -140,7 +140,14 @@ export function createAuthStore(
       told.clear();
       return record;
     },
-    clear: () => rmSync(path, { force: true }),
+    clear() {
+      try {
+        rmSync(path, { force: true });
+      } catch {
+        // Where no file can be deleted, or another program holds this one, it can still be emptied.
+        writeFileSync(path, '');
+      }
+    },
   });
 }
 
