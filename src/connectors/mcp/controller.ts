@@ -1,6 +1,7 @@
 import type { SendHttpRequest } from '../../common/http-request.ts';
 import type { Language } from '../../common/language.ts';
 import type { Log } from '../../common/log.ts';
+import { redact } from '../../common/redact.ts';
 import type { BridgeTool, ConnectorsBridge, ToolCallResult } from '../../harness/index.ts';
 import type { EnabledConnectorsStore } from '../enabled-connectors.ts';
 import type { CredentialStore } from '../encrypted-records.ts';
@@ -9,6 +10,19 @@ import type { OAuthDiscovery } from '../oauth/discovery.ts';
 import type { ConnectorGrants } from '../oauth/grants.ts';
 import type { ManagedTokenSource } from '../oauth/managed-token-source.ts';
 import type { TokenRevoker } from '../oauth/token-revoker.ts';
+import {
+  type AuthedFailure,
+  createAccess,
+  describeAuthedFailure,
+  isTerminalAuthOutcome,
+  TERMINAL_AUTH_MESSAGES,
+} from './access.ts';
+import { createMcpClient } from './client.ts';
+import { createConnecting } from './connect.ts';
+import { createStanding } from './standing.ts';
+import { NOT_CONNECTED_MESSAGE, REQUEST_TIMEOUT_MESSAGE, UNAVAILABLE_MESSAGE } from './texts.ts';
+import { createToolLists } from './tool-lists.ts';
+import { failedToolCall, toToolCallResult, upstreamName } from './tools.ts';
 
 /**
  * The client of one remote MCP server: connects to it, publishes its tools and passes calls on. A newer
@@ -112,4 +126,147 @@ export interface ConnectorControllerOptions {
   readonly log: Log;
   /** Called after every change of the status, also to an equal one. */
   readonly onChanged: () => void;
+}
+
+export function createConnectorController(
+  options: ConnectorControllerOptions,
+): ConnectorController {
+  const { connectorId, storageKey, grants, oauthClient, enabledConnectorsStore, managedAccess } =
+    options;
+  const log: Log = (line) => options.log(redact(line));
+  const standing = createStanding({ ...options, log });
+  const mcp = createMcpClient({ ...options, log });
+  const access = createAccess({
+    connector: options,
+    standing,
+    mcp,
+    onRotated: () => lists.scheduleToolsListAfterRefresh(),
+    log,
+  });
+  const lists = createToolLists({ connector: options, standing, access, mcp, log });
+  const connecting = createConnecting({ connector: options, standing, access, mcp, lists, log });
+
+  /** Settles when the authorization server was asked once. */
+  async function requestTokenRevoke(): Promise<void> {
+    const credentials = grants.read(storageKey);
+    if (!credentials) {
+      if (access.hasGrant()) {
+        log('disconnect: token revoke skipped — stage=read-credentials code=read_failed');
+      }
+      return;
+    }
+    const { discovery } = access.holder;
+    const request = { connectorId, connectorKey: storageKey, credentials, discovery };
+    log(`disconnect: token revoke ${await options.tokenRevoker.revoke(request)}`);
+  }
+
+  /** Everything that would bring the connector back. Throws the files' errors. */
+  function forget(): void {
+    try {
+      grants.clear(storageKey);
+    } finally {
+      enabledConnectorsStore.disable(storageKey);
+    }
+  }
+
+  return Object.freeze<ConnectorController>({
+    connectorId,
+    retire() {
+      standing.retire();
+      managedAccess?.tokens.clear();
+      void oauthClient.cancelConnect(storageKey);
+    },
+    ...connecting,
+    refreshTools: lists.refreshTools,
+    pollTools: lists.pollTools,
+    renewTokenAndRelist: lists.renewTokenAndRelist,
+    async disconnect({ awaitServerRevoke = false } = {}) {
+      standing.raiseGeneration();
+      if (managedAccess) {
+        managedAccess.tokens.clear();
+        mcp.dropSession();
+        standing.withdraw({ kind: 'not_connected' });
+        log('disconnected (the exchanged token is dropped; nothing to revoke)');
+        return;
+      }
+      const cancelled = oauthClient.cancelConnect(storageKey);
+      const revoked = requestTokenRevoke();
+      try {
+        forget();
+      } finally {
+        // Whatever is left in a file, the person has ended the connection.
+        access.setAnonymous(false);
+        mcp.dropSession();
+        standing.withdraw({ kind: 'not_connected' });
+        log('disconnected');
+      }
+      await cancelled;
+      if (awaitServerRevoke) await revoked;
+    },
+    get oauthDiscovery() {
+      return access.holder.discovery;
+    },
+    get status() {
+      return standing.status;
+    },
+    get tools() {
+      return standing.tools;
+    },
+    async coldStart() {
+      if (managedAccess?.userDisconnected()) {
+        log('cold start: disconnected by the user on this device; not exchanging');
+        return standing.set({ kind: 'not_connected' });
+      }
+      if (managedAccess) {
+        await connecting.connect();
+        return;
+      }
+      const hasGrant = access.hasGrant();
+      if (!hasGrant && !enabledConnectorsStore.isEnabled(storageKey)) {
+        return standing.set({ kind: 'not_connected' });
+      }
+      const generation = standing.raiseGeneration();
+      standing.set({ kind: 'connected' });
+      log('cold start: optimistic connected; refreshing in the background');
+      if (!hasGrant) {
+        access.setAnonymous(true);
+        return lists.coldStartToolsList(generation);
+      }
+      const token = await access.refreshedAccessToken();
+      if (token.kind === 'ok') return lists.coldStartToolsList(generation);
+      if (token.kind === 'unavailable') {
+        standing.recordUnavailable(generation, `cold start refresh: ${token.message}`);
+      }
+    },
+    async handleToolCall(name, values) {
+      const { generation } = standing;
+      const params = { name: upstreamName(connectorId, name), arguments: values };
+      const outcome = await access.withAuthRetry({
+        generation,
+        perform: (accessToken) => mcp.sessionCall('tools/call', params, accessToken),
+      });
+      if (outcome.kind === 'ok') {
+        standing.recordToolCallSuccess(generation);
+        return toToolCallResult(outcome.result);
+      }
+      if (outcome.kind === 'unavailable' && standing.status.kind !== 'unavailable') {
+        standing.recordUnavailable(generation, describeAuthedFailure(outcome));
+      }
+      return failedToolCall(toolCallText(outcome));
+    },
+  });
+}
+
+function toolCallText(failure: AuthedFailure): string {
+  if (isTerminalAuthOutcome(failure)) return TERMINAL_AUTH_MESSAGES[failure.kind];
+  switch (failure.kind) {
+    case 'not_connected':
+      return NOT_CONNECTED_MESSAGE;
+    case 'unavailable':
+      return UNAVAILABLE_MESSAGE;
+    case 'timeout':
+      return REQUEST_TIMEOUT_MESSAGE;
+    case 'rpc_error':
+      return failure.message;
+  }
 }

@@ -1,0 +1,284 @@
+import { describeError } from '../../common/errors.ts';
+import type { Log } from '../../common/log.ts';
+import { outsideText } from '../oauth/flow.ts';
+import type { GrantHolder } from '../oauth/grants.ts';
+import type { ManagedTokenOutcome } from '../oauth/managed-token-source.ts';
+import type { McpClient, RpcOutcome } from './client.ts';
+import type {
+  ConnectorControllerOptions,
+  ConnectorStatus,
+  ControllerConnectResult,
+} from './controller.ts';
+import type { Standing } from './standing.ts';
+import {
+  CONNECT_FAILED_TOOL_TEXT,
+  GRANT_REVOKED_MESSAGE,
+  NEEDS_RECONNECT_MESSAGE,
+  NOT_GRANTED_MESSAGE,
+} from './texts.ts';
+
+/**
+ * Who the connector is to its server: the holder of a grant, a member of the workspace, or anybody. Every
+ * request gets its token here, and a refused token is renewed once. What a refusal means for the
+ * connector's status is set here too.
+ */
+export interface Access {
+  /** As the grants know it. Its discovery is that of now. */
+  readonly holder: GrantHolder;
+  /** Takes over where a server's 401 says that its protected-resource metadata is. */
+  discoverAt(resourceMetadataUrl: string | undefined, during: string): void;
+  /** Whether the server is taken for one that asks nobody for authorization. */
+  setAnonymous(anonymous: boolean): void;
+  /** Whether there is a grant, also one that a locked secret store holds back. */
+  hasGrant(): boolean;
+  /** A token that was not there before. */
+  refreshedAccessToken(): Promise<AccessTokenOutcome>;
+  /** Performs a request, and once more with another token when the server refuses the first. */
+  withAuthRetry(request: AuthorizedRequest): Promise<AuthedOutcome>;
+}
+
+export interface AuthorizedRequest {
+  readonly generation: number;
+  readonly perform: (accessToken: string | undefined) => Promise<RpcOutcome>;
+  /** How long a managed token must stay valid. */
+  readonly minimumValidityMs?: number | undefined;
+}
+
+export type AccessTokenOutcome =
+  /** Without a token for a server that asks for none. */
+  { readonly kind: 'ok'; readonly accessToken?: string } | AccessFailure;
+
+type AccessFailure =
+  | { readonly kind: 'not_connected' }
+  | { readonly kind: 'unavailable'; readonly message: string }
+  | TerminalOutcome;
+
+/** A server has decided, and the status says so already: trying again is no use. */
+export interface TerminalOutcome {
+  readonly kind: keyof typeof TERMINAL_AUTH_MESSAGES;
+}
+
+export type AuthedFailure =
+  AccessFailure | { readonly kind: 'rpc_error' | 'timeout'; readonly message: string };
+
+export type AuthedOutcome = { readonly kind: 'ok'; readonly result?: unknown } | AuthedFailure;
+
+/** What they are called to the person who connects, and to the agent that calls a tool. */
+export const TERMINAL_AUTH_MESSAGES = {
+  needs_reconnect: NEEDS_RECONNECT_MESSAGE,
+  grant_revoked: GRANT_REVOKED_MESSAGE,
+  scope_not_granted: NOT_GRANTED_MESSAGE,
+  connect_failed: CONNECT_FAILED_TOOL_TEXT,
+} as const;
+
+export function isTerminalAuthOutcome(outcome: {
+  readonly kind: string;
+}): outcome is TerminalOutcome {
+  return Object.hasOwn(TERMINAL_AUTH_MESSAGES, outcome.kind);
+}
+
+/** What a connect answers that ends so. */
+export function connectFailureOf({ kind }: TerminalOutcome): ControllerConnectResult {
+  return { kind: 'failed', code: kind, message: TERMINAL_AUTH_MESSAGES[kind] };
+}
+
+/** For the log. */
+export function describeAuthedFailure(failure: AuthedFailure): string {
+  if (failure.kind === 'not_connected') return 'No stored credentials';
+  if (isTerminalAuthOutcome(failure)) return failure.kind;
+  return outsideText(failure.message) ?? failure.kind;
+}
+
+/** What a refused refresh makes of the connector. The grant is gone by then. */
+const REFUSED_REFRESHES = {
+  grant_revoked: {
+    status: { kind: 'grant_revoked', message: GRANT_REVOKED_MESSAGE },
+    outcome: { kind: 'grant_revoked' },
+  },
+  scope_not_granted: {
+    status: { kind: 'not_connected', reason: 'not_granted' },
+    outcome: { kind: 'scope_not_granted' },
+  },
+  invalid_grant: {
+    status: { kind: 'needs_reconnect', message: NEEDS_RECONNECT_MESSAGE },
+    outcome: { kind: 'needs_reconnect' },
+  },
+} as const satisfies Record<string, { status: ConnectorStatus; outcome: TerminalOutcome }>;
+
+export interface AccessOptions {
+  readonly connector: ConnectorControllerOptions;
+  readonly standing: Standing;
+  readonly mcp: McpClient;
+  /** The grant was renewed. */
+  readonly onRotated: () => void;
+  readonly log: Log;
+}
+
+export function createAccess(options: AccessOptions): Access {
+  const { connector, standing, mcp, onRotated, log } = options;
+  const { connectorId, storageKey, grants, managedAccess, enabledConnectorsStore } = connector;
+  let discovery = {
+    resource: connector.mcpEndpointUrl,
+    resourceMetadataUrl: connector.resourceMetadataUrl,
+    preferredAuthorizationServer: connector.preferredAuthorizationServer,
+  };
+  let anonymous = false;
+  let refreshing: Promise<AccessTokenOutcome> | undefined;
+
+  const holder: GrantHolder = Object.freeze({
+    connectorId,
+    storageKey,
+    get discovery() {
+      return discovery;
+    },
+    log,
+  });
+
+  function discoverAt(resourceMetadataUrl: string | undefined, during: string): void {
+    if (!resourceMetadataUrl || resourceMetadataUrl === discovery.resourceMetadataUrl) return;
+    discovery = { ...discovery, resourceMetadataUrl };
+    log(`${during}: using the protected-resource metadata URL named by the 401 challenge`);
+  }
+
+  /** A keyring that is locked now opens later; one that is open and fails will not. */
+  function isHeldBack(): boolean {
+    return !connector.secretStore.isEncryptionAvailable() && grants.keys().includes(storageKey);
+  }
+
+  async function currentAccessToken(minimumValidityMs?: number): Promise<AccessTokenOutcome> {
+    if (managedAccess) {
+      return readManagedToken(await managedAccess.tokens.token(discovery, minimumValidityMs));
+    }
+    const credentials = grants.read(storageKey);
+    if (credentials) return { kind: 'ok', accessToken: credentials.accessToken };
+    if (anonymous) return { kind: 'ok' };
+    return isHeldBack()
+      ? { kind: 'unavailable', message: 'The stored credentials cannot be read now' }
+      : { kind: 'not_connected' };
+  }
+
+  function readManagedToken(outcome: ManagedTokenOutcome): AccessTokenOutcome {
+    switch (outcome.kind) {
+      case 'ok':
+        return outcome;
+      case 'superseded':
+        return { kind: 'not_connected' };
+      case 'unavailable':
+        return { kind: 'unavailable', message: `login token exchange: ${outcome.code}` };
+      case 'not_granted': {
+        const { code, everExchanged } = outcome;
+        const status: ConnectorStatus = everExchanged
+          ? { kind: 'grant_revoked', message: GRANT_REVOKED_MESSAGE }
+          : { kind: 'not_granted' };
+        if (standing.status.kind !== status.kind) {
+          log(`exchange: ${everExchanged ? '已收回' : '未开放'} (orvane_error=${code})`);
+        }
+        mcp.dropSession();
+        standing.withdraw(status);
+        return { kind: everExchanged ? 'grant_revoked' : 'scope_not_granted' };
+      }
+      case 'failed':
+        log(`exchange: refused locally (${outcome.code}); not retried`);
+        mcp.dropSession();
+        standing.withdraw({ kind: 'not_connected', reason: 'failed' });
+        return { kind: 'connect_failed' };
+    }
+  }
+
+  async function refreshedAccessToken(): Promise<AccessTokenOutcome> {
+    if (managedAccess) return readManagedToken(await managedAccess.tokens.renew(discovery));
+    refreshing ??= performRefresh().finally(() => {
+      refreshing = undefined;
+    });
+    return refreshing;
+  }
+
+  async function performRefresh(): Promise<AccessTokenOutcome> {
+    const answer = await grants.refresh(holder);
+    switch (answer.kind) {
+      case 'refreshed':
+        log(
+          answer.stored
+            ? 'refresh: rotated and persisted'
+            : 'refresh: rotated, and held in memory until it can be persisted',
+        );
+        onRotated();
+        return { kind: 'ok', accessToken: answer.credentials.accessToken };
+      case 'missing':
+      case 'superseded':
+        return { kind: 'needs_reconnect' };
+      case 'unavailable':
+        if (standing.status.kind !== 'unavailable') log(`refresh unavailable: ${answer.message}`);
+        standing.setUnavailable();
+        return answer;
+      default: {
+        const { status, outcome } = REFUSED_REFRESHES[answer.kind];
+        standing.withdraw(status);
+        log(`refresh: ${answer.kind} — cleared credentials (${answer.message})`);
+        return outcome;
+      }
+    }
+  }
+
+  /** Another request may have met the same refusal, and renewed the token already. */
+  async function replaceRefusedToken(refused: string): Promise<AccessTokenOutcome> {
+    const current = await currentAccessToken();
+    return current.kind === 'ok' && current.accessToken === refused
+      ? refreshedAccessToken()
+      : current;
+  }
+
+  /** The server wants credentials now, and there are none. */
+  function recordAnonymousAuthRequired(): AuthedOutcome {
+    if (anonymous) {
+      anonymous = false;
+      mcp.dropSession();
+      standing.withdraw({ kind: 'needs_reconnect', message: NEEDS_RECONNECT_MESSAGE });
+      log('upstream: the anonymous server now answers 401 — needs a reconnect to authorize');
+      try {
+        enabledConnectorsStore.disable(storageKey);
+      } catch (error) {
+        // The next start asks the server again.
+        log(`upstream: stage=clear-mark code=write_failed (${describeError(error)})`);
+      }
+    }
+    return { kind: 'needs_reconnect' };
+  }
+
+  return Object.freeze<Access>({
+    holder,
+    discoverAt,
+    setAnonymous(value) {
+      anonymous = value;
+    },
+    hasGrant: () => grants.read(storageKey) !== undefined || isHeldBack(),
+    refreshedAccessToken,
+    async withAuthRetry({ generation, perform, minimumValidityMs }) {
+      const first = await currentAccessToken(minimumValidityMs);
+      if (first.kind !== 'ok') return first;
+      const outcome = await perform(first.accessToken);
+      if (outcome.kind !== 'unauthorized') return mapRawOutcome(outcome);
+      if (first.accessToken === undefined) return recordAnonymousAuthRequired();
+
+      log('upstream: 401 — refreshing');
+      // Nothing of the last run has kept it.
+      discoverAt(outcome.resourceMetadataUrl, 'upstream');
+      const second = await replaceRefusedToken(first.accessToken);
+      if (second.kind !== 'ok') return second;
+      const retried = await perform(second.accessToken);
+      if (retried.kind !== 'unauthorized') return mapRawOutcome(retried);
+      const message =
+        'Upstream rejected the retried call even after a successful credential refresh';
+      standing.recordUnavailable(generation, message);
+      return { kind: 'unavailable', message };
+    },
+  });
+}
+
+function mapRawOutcome(
+  outcome: Exclude<RpcOutcome, { readonly kind: 'unauthorized' }>,
+): AuthedOutcome {
+  return outcome.kind === 'network_error' || outcome.kind === 'http_error'
+    ? { kind: 'unavailable', message: outcome.message }
+    : outcome;
+}

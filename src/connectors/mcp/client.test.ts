@@ -1,0 +1,157 @@
+import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
+import type { IncomingHttpHeaders } from 'node:http';
+import { json } from 'node:stream/consumers';
+import { type TestContext, test } from 'node:test';
+import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
+import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
+import { serve } from '../../../peers/common/listen.ts';
+import { createMcpClient } from './client.ts';
+import { resourceMetadataFromChallenge } from './initialize.ts';
+
+function clientOf(mcpEndpointUrl: string) {
+  const client = { connectorId: 'c', mcpEndpointUrl, clientName: 'Orvane', log: () => {} };
+  return createMcpClient({ ...client, requestTimeoutMs: 2000 });
+}
+
+test('a server built with the official kit is used in one session, and in a new one when it has lost that', async (t) => {
+  const sessions = new Map<unknown, StreamableHTTPServerTransport>();
+  const open = async () => {
+    const transport = new StreamableHTTPServerTransport({
+      sessionIdGenerator: randomUUID,
+      onsessioninitialized: (id) => void sessions.set(id, transport),
+    });
+    const server = new McpServer({ name: 'official', version: '1' });
+    server.registerTool('greet', {}, () => ({ content: [{ type: 'text', text: '你好' }] }));
+    // The kit's own types disagree where optional members must be exact.
+    await server.connect(transport as Parameters<typeof server.connect>[0]);
+    return transport;
+  };
+  const { origin } = await serve(t, async (request, response) => {
+    const id = request.headers['mcp-session-id'];
+    const transport = id === undefined ? await open() : sessions.get(id);
+    if (transport) await transport.handleRequest(request, response);
+    else response.writeHead(404).end();
+  });
+
+  const client = clientOf(`${origin}/mcp`);
+  const greet = () => client.sessionCall('tools/call', { name: 'greet' }, undefined);
+  const greeting = { content: [{ type: 'text', text: '你好' }] };
+  for (const outcome of await Promise.all([greet(), greet()])) {
+    assert.deepEqual(outcome.kind === 'ok' && outcome.result, greeting);
+  }
+  assert.equal(sessions.size, 1);
+  sessions.clear();
+  assert.equal((await greet()).kind, 'ok');
+  const probe = await client.probeUpstream();
+  assert.ok(probe.kind === 'anonymous' && sessions.has(probe.session.id));
+});
+
+interface Reply {
+  readonly status?: number;
+  readonly headers?: Readonly<Record<string, string>>;
+  /** Members of the message, which gets the request's id. */
+  readonly message?: Readonly<Record<string, unknown>>;
+  readonly body?: string;
+}
+
+/** A server that answers every request as the test says by then. */
+async function start(t: TestContext) {
+  const server = {
+    reply: (_method: string, _headers: IncomingHttpHeaders): Reply => ({}),
+    requests: [] as { readonly method: string; readonly headers: IncomingHttpHeaders }[],
+  };
+  const { origin } = await serve(t, async (request, response) => {
+    const { method, id } = Object(await json(request));
+    server.requests.push({ method, headers: request.headers });
+    const { status = 200, headers = {}, message, body } = server.reply(method, request.headers);
+    response.writeHead(status, headers);
+    response.end(message ? JSON.stringify({ jsonrpc: '2.0', id, ...message }) : body);
+  });
+  return { server, client: clientOf(`${origin}/mcp`) };
+}
+
+const initialized = (protocolVersion: unknown): Reply => ({
+  message: { result: { protocolVersion } },
+});
+
+test('the first answer tells what a server is', async (t) => {
+  const { server, client } = await start(t);
+  const metadata = 'https://notes.example/meta';
+  const cases: readonly (readonly [expected: string, reply: Reply])[] = [
+    ['anonymous', initialized('2025-03-26')],
+    ['unsupported_protocol', initialized('2024-11-05')],
+    ['unsupported_protocol', initialized({ toString: 1 })],
+    ['unsupported_protocol', { status: 405, body: 'Method not allowed' }],
+    ['unavailable', { status: 405, message: { error: {} } }],
+    ['unavailable', { status: 500 }],
+    ['unavailable', { body: '<html>' }],
+    ['unavailable', { message: { error: { message: 'no' } } }],
+    ['auth_required', { status: 401 }],
+  ];
+  for (const [expected, reply] of cases) {
+    server.reply = () => reply;
+    assert.equal((await client.probeUpstream()).kind, expected, JSON.stringify(reply));
+  }
+
+  const challenges: readonly (readonly [challenge: string, url: string | undefined])[] = [
+    [`Bearer error="x", Resource_Metadata = "${metadata}"`, metadata],
+    [`Bearer resource_metadata=${metadata}, scope="a"`, metadata],
+    ['Bearer resource_metadata="file:///etc/passwd"', undefined],
+    ['Bearer resource_metadata=""', undefined],
+    ['Bearer', undefined],
+  ];
+  for (const [challenge, url] of challenges) {
+    assert.equal(resourceMetadataFromChallenge(challenge), url, challenge);
+  }
+});
+
+test('a call says which version was agreed on, and ends as the server answers', async (t) => {
+  const { server, client } = await start(t);
+  const call = () => client.sessionCall('tools/list', {}, 'token');
+  server.reply = () => initialized('2024-11-05');
+  assert.deepEqual(await call(), { kind: 'http_error', message: '此服务使用的协议版本不受支持' });
+
+  let answer: Reply = { status: 404 };
+  server.reply = (method) => (method === 'initialize' ? initialized('2025-06-18') : answer);
+  server.requests.length = 0;
+  const cases: readonly (readonly [reply: Reply, outcome: Readonly<Record<string, unknown>>])[] = [
+    // Without a session there is none to lose.
+    [answer, { kind: 'http_error', status: 404, message: 'Upstream answered 404' }],
+    [{ status: 401 }, { kind: 'unauthorized', resourceMetadataUrl: undefined }],
+    [{ body: '[]' }, { kind: 'http_error', message: 'Upstream returned a non-JSON 2xx body' }],
+    [{ message: { error: { message: 'no' } } }, { kind: 'rpc_error', message: 'no' }],
+    [{ message: { result: 7 } }, { kind: 'ok', result: 7, sessionId: undefined }],
+  ];
+  for (const [reply, outcome] of cases) {
+    answer = reply;
+    assert.deepEqual(await call(), outcome);
+  }
+  const [first, ...others] = server.requests;
+  assert.equal(first?.headers['mcp-protocol-version'], undefined);
+  for (const { method, headers } of others) {
+    assert.notEqual(method, 'initialize');
+    assert.deepEqual(
+      [headers['mcp-protocol-version'], headers.authorization],
+      ['2025-06-18', 'Bearer token'],
+    );
+  }
+});
+
+test('a session that is dropped while it opens serves nobody who comes later', async (t) => {
+  const { server, client } = await start(t);
+  server.reply = (method, { authorization }) =>
+    method === 'initialize'
+      ? { ...initialized('2025-11-25'), headers: { 'mcp-session-id': `of ${authorization}` } }
+      : { message: { result: {} } };
+  const early = client.sessionCall('tools/list', {}, 'former');
+  client.dropSession();
+  await client.sessionCall('tools/list', {}, 'new');
+  await early;
+  await client.sessionCall('tools/call', {}, 'new');
+  const calls = server.requests.filter(({ method }) => method.startsWith('tools'));
+  assert.equal(calls.length, 3);
+  for (const { headers } of calls) {
+    assert.equal(headers['mcp-session-id'], `of ${headers.authorization}`);
+  }
+});

@@ -1,0 +1,234 @@
+import type { SendHttpRequest } from '../../common/http-request.ts';
+import type { Log } from '../../common/log.ts';
+import { isRecord, isText } from '../../common/records.ts';
+import { boundedMcpFetch, CONNECT_PHASE_TIMEOUT_MS, type McpFetchOutcome } from './exchange.ts';
+import {
+  classifyInitializeProbe,
+  initializeParams,
+  type McpSession,
+  negotiatedProtocolVersion,
+  type ProbeOutcome,
+  resourceMetadataFromChallenge,
+} from './initialize.ts';
+import { parseJsonRpcBody } from './messages.ts';
+import { UNSUPPORTED_PROTOCOL_MESSAGE } from './texts.ts';
+
+/**
+ * Speaks with one MCP server by single requests, in one session. It listens to nothing that the server
+ * says by itself. No failure rejects.
+ */
+export interface McpClient {
+  /** Begins without credentials, which tells whether the server wants any. Opens no session here. */
+  probeUpstream(): Promise<ProbeOutcome>;
+  /** Opens the session when there is none, and a new one when the server has forgotten it. */
+  sessionCall(
+    method: string,
+    params: Readonly<Record<string, unknown>>,
+    accessToken: string | undefined,
+  ): Promise<RpcOutcome>;
+  /** Goes on in the session that a probe has opened. */
+  adoptSession(session: McpSession): void;
+  /** The next call opens a new one. */
+  dropSession(): void;
+}
+
+export type RpcOutcome =
+  /** The result is missing when the server has sent something else in its place. */
+  | {
+      readonly kind: 'ok';
+      readonly result?: unknown;
+      readonly sessionId?: string | undefined;
+    }
+  /** With the address of the server's protected-resource metadata, if it tells that. */
+  | { readonly kind: 'unauthorized'; readonly resourceMetadataUrl?: string | undefined }
+  /** Without a status when the fault is in the answer's body. */
+  | { readonly kind: 'http_error'; readonly message: string; readonly status?: number }
+  | { readonly kind: 'network_error'; readonly message: string }
+  | { readonly kind: 'rpc_error' | 'timeout'; readonly message: string };
+
+export interface McpClientOptions {
+  readonly connectorId: string;
+  readonly mcpEndpointUrl: string;
+  readonly clientName: string;
+  readonly request?: SendHttpRequest | undefined;
+  readonly requestTimeoutMs?: number | undefined;
+  /** Of the probe, and of what opens a session. */
+  readonly connectTimeoutMs?: number | undefined;
+  readonly log: Log;
+}
+
+const DEFAULT_MCP_REQUEST_TIMEOUT_MS = 60_000;
+
+type Opening =
+  | { readonly kind: 'ready'; readonly session: McpSession }
+  | Exclude<RpcOutcome, { readonly kind: 'ok' }>;
+
+export function createMcpClient(options: McpClientOptions): McpClient {
+  const {
+    connectorId,
+    mcpEndpointUrl,
+    clientName,
+    request,
+    requestTimeoutMs = DEFAULT_MCP_REQUEST_TIMEOUT_MS,
+    connectTimeoutMs = CONNECT_PHASE_TIMEOUT_MS,
+    log,
+  } = options;
+  let lastId = 0;
+  let session: McpSession | undefined;
+  let opening: Promise<Opening> | undefined;
+
+  function send(message: Message, how: Manner): Promise<McpFetchOutcome> {
+    const { id: rpcId, method } = message;
+    return boundedMcpFetch({
+      request,
+      url: mcpEndpointUrl,
+      method: 'POST',
+      headers: requestHeaders(how),
+      body: JSON.stringify({ jsonrpc: '2.0', ...message }),
+      redirects: 'same-origin',
+      timeoutMs: how.timeoutMs ?? requestTimeoutMs,
+      diagnostics: { log, operation: how.operation ?? method, connectorId, rpcId },
+    });
+  }
+
+  async function postJsonRpc(
+    method: string,
+    params: Readonly<Record<string, unknown>>,
+    how: Manner,
+  ): Promise<RpcOutcome> {
+    lastId += 1;
+    const id = lastId;
+    const outcome = await send({ id, method, params }, how);
+    if (outcome.kind === 'timeout') {
+      const { timeoutMs = requestTimeoutMs } = how;
+      const message = `Timed out after ${timeoutMs} ms calling the upstream MCP server (${method})`;
+      return { kind: 'timeout', message };
+    }
+    if (outcome.kind === 'network-error') {
+      const message = `Could not reach the upstream MCP server: ${outcome.message}`;
+      return { kind: 'network_error', message };
+    }
+    return readAnswer(outcome, id);
+  }
+
+  async function openSession(accessToken: string | undefined): Promise<Opening> {
+    const params = initializeParams(clientName);
+    const how = { accessToken, timeoutMs: connectTimeoutMs };
+    const outcome = await postJsonRpc('initialize', params, how);
+    if (outcome.kind !== 'ok') return outcome;
+    const protocolVersion = negotiatedProtocolVersion(outcome.result);
+    if (!protocolVersion) return { kind: 'http_error', message: UNSUPPORTED_PROTOCOL_MESSAGE };
+    const opened = { id: outcome.sessionId, protocolVersion };
+    confirm(opened, accessToken);
+    return { kind: 'ready', session: opened };
+  }
+
+  /** Nobody waits for it: a server may answer it late, or never. */
+  function confirm(opened: McpSession, accessToken?: string): void {
+    void send({ method: 'notifications/initialized' }, { accessToken, session: opened });
+  }
+
+  /** One for all who need it now. */
+  async function ensureSession(accessToken: string | undefined): Promise<Opening> {
+    if (session) return { kind: 'ready', session };
+    if (opening) return opening;
+    const attempt = openSession(accessToken);
+    opening = attempt;
+    const opened = await attempt;
+    // Dropped meanwhile, it serves only those who have waited for it.
+    if (opening === attempt) replaceSession(opened.kind === 'ready' ? opened.session : undefined);
+    return opened;
+  }
+
+  function replaceSession(next?: McpSession): void {
+    session = next;
+    opening = undefined;
+  }
+
+  return Object.freeze<McpClient>({
+    async probeUpstream() {
+      lastId += 1;
+      const id = lastId;
+      const message = { id, method: 'initialize', params: initializeParams(clientName) };
+      const how = { operation: 'connect-probe', timeoutMs: connectTimeoutMs };
+      const probe = classifyInitializeProbe(await send(message, how), id);
+      log(`connect: probe answered ${probe.kind}${detailOf(probe)}`);
+      return probe;
+    },
+    async sessionCall(method, params, accessToken) {
+      const first = await ensureSession(accessToken);
+      if (first.kind !== 'ready') return first;
+      const outcome = await postJsonRpc(method, params, { accessToken, session: first.session });
+      const isForgotten = outcome.kind === 'http_error' && outcome.status === 404;
+      if (!isForgotten || first.session.id === undefined) return outcome;
+      log(
+        `upstream: 404 for the current session — initializing a new one and retrying ${method} once`,
+      );
+      if (session === first.session) replaceSession();
+      const second = await ensureSession(accessToken);
+      if (second.kind !== 'ready') return second;
+      return postJsonRpc(method, params, { accessToken, session: second.session });
+    },
+    adoptSession(opened) {
+      replaceSession(opened);
+      confirm(opened);
+    },
+    dropSession: () => replaceSession(),
+  });
+}
+
+interface Message {
+  /** Absent: a notification. */
+  readonly id?: number;
+  readonly method: string;
+  readonly params?: Readonly<Record<string, unknown>>;
+}
+
+interface Manner {
+  readonly accessToken?: string | undefined;
+  /** Absent for what opens one. */
+  readonly session?: McpSession;
+  readonly timeoutMs?: number;
+  /** For the log. Absent: the method. */
+  readonly operation?: string;
+}
+
+function requestHeaders({ accessToken, session }: Manner) {
+  return {
+    'content-type': 'application/json',
+    // Servers may refuse whoever does not take both.
+    accept: 'application/json, text/event-stream',
+    ...(accessToken !== undefined && { authorization: `Bearer ${accessToken}` }),
+    ...(session && { 'mcp-protocol-version': session.protocolVersion }),
+    ...(session?.id !== undefined && { 'mcp-session-id': session.id }),
+  };
+}
+
+function readAnswer(
+  {
+    status,
+    body,
+    sessionId,
+    wwwAuthenticate,
+  }: Extract<McpFetchOutcome, { readonly kind: 'answered' }>,
+  id: number,
+): RpcOutcome {
+  if (status === 401) {
+    const resourceMetadataUrl = resourceMetadataFromChallenge(wwwAuthenticate);
+    return { kind: 'unauthorized', resourceMetadataUrl };
+  }
+  if (status < 200 || status > 299) {
+    return { kind: 'http_error', status, message: `Upstream answered ${status}` };
+  }
+  const message = parseJsonRpcBody(body, id);
+  if (!message) return { kind: 'http_error', message: 'Upstream returned a non-JSON 2xx body' };
+  const { error, result } = message;
+  if (!isRecord(error)) return { kind: 'ok', result, sessionId };
+  const reason = isText(error.message) ? error.message : 'Upstream reported an error';
+  return { kind: 'rpc_error', message: reason };
+}
+
+function detailOf(probe: ProbeOutcome): string {
+  if (probe.kind === 'unsupported_protocol') return ` (${probe.reason})`;
+  return probe.kind === 'unavailable' ? ` (${probe.message})` : '';
+}

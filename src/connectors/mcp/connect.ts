@@ -1,0 +1,185 @@
+import { describeError } from '../../common/errors.ts';
+import type { Log } from '../../common/log.ts';
+import { isEncryptionUnavailableError, SECRET_STORE_NAME } from '../encrypted-records.ts';
+import { type Access, connectFailureOf, isTerminalAuthOutcome } from './access.ts';
+import type { McpClient } from './client.ts';
+import type {
+  ConnectorController,
+  ConnectorControllerOptions,
+  ControllerConnectResult,
+} from './controller.ts';
+import type { McpSession, ProbeOutcome } from './initialize.ts';
+import type { Standing } from './standing.ts';
+import { CONNECT_FAILURES } from './texts.ts';
+import type { ToolLists } from './tool-lists.ts';
+
+/** The ways to a connection that a person asks for, or that opens by itself. */
+export type Connecting = Pick<ConnectorController, 'connect' | 'cancelConnect' | 'retryAccess'>;
+
+export interface ConnectingOptions {
+  readonly connector: ConnectorControllerOptions;
+  readonly standing: Standing;
+  readonly access: Access;
+  readonly mcp: McpClient;
+  readonly lists: ToolLists;
+  readonly log: Log;
+}
+
+interface Attempt {
+  readonly generation: number;
+  /** Once the server has admitted the connector: undoes what was stored for it. */
+  takeBack?: () => void;
+}
+
+const CANCELLED: ControllerConnectResult = { kind: 'cancelled' };
+
+export function createConnecting(options: ConnectingOptions): Connecting {
+  const { connector, standing, access, mcp, lists, log } = options;
+  const { storageKey, secretStore, grants, enabledConnectorsStore, managedAccess } = connector;
+  let inFlight:
+    | { readonly attempt: Attempt; readonly result: Promise<ControllerConnectResult> }
+    | undefined;
+
+  async function connect(): Promise<ControllerConnectResult> {
+    if (inFlight && standing.isCurrent(inFlight.attempt.generation)) return inFlight.result;
+    if (!managedAccess && !secretStore.unlock()) {
+      log(`connect: refusing — ${SECRET_STORE_NAME} encryption is unavailable on this machine`);
+      return CONNECT_FAILURES.encryptionUnavailable;
+    }
+    const attempt: Attempt = { generation: standing.raiseGeneration() };
+    standing.set({ kind: 'connecting' });
+    const flow = managedAccess ? runManagedConnectFlow : runOAuthConnectFlow;
+    const result = flow(attempt)
+      .catch((error: unknown) => {
+        if (standing.isCurrent(attempt.generation)) standing.set({ kind: 'not_connected' });
+        throw error;
+      })
+      .finally(() => {
+        if (inFlight?.attempt === attempt) inFlight = undefined;
+      });
+    inFlight = { attempt, result };
+    return result;
+  }
+
+  async function runOAuthConnectFlow(attempt: Attempt): Promise<ControllerConnectResult> {
+    const probe = await mcp.probeUpstream();
+    if (!standing.isCurrent(attempt.generation)) return CANCELLED;
+    if (probe.kind === 'anonymous') return finishAnonymousConnect(attempt, probe.session);
+    if (probe.kind !== 'auth_required') {
+      standing.set({ kind: 'not_connected' });
+      return probeFailure(probe);
+    }
+    access.discoverAt(probe.resourceMetadataUrl, 'connect');
+    access.setAnonymous(false);
+    standing.set({ kind: 'connecting', inBrowser: true });
+    return authorize(attempt);
+  }
+
+  async function authorize(attempt: Attempt): Promise<ControllerConnectResult> {
+    const { generation } = attempt;
+    const { oauthClient, clientName, locale } = connector;
+    const { discovery } = access.holder;
+    const answer = await oauthClient.connect({ storageKey, discovery, clientName, locale });
+    // It must find the grant that it has begun with.
+    await grants.renewalEnded(storageKey);
+    const discard = (reason: string) => {
+      if (answer.kind === 'connected') grants.discard(access.holder, answer.credentials, reason);
+    };
+    if (!standing.isCurrent(generation)) {
+      discard('superseded connect');
+      return CANCELLED;
+    }
+    if (answer.kind !== 'connected') {
+      standing.set({ kind: 'not_connected' });
+      if (answer.kind === 'scope_not_granted') return CONNECT_FAILURES.notGranted;
+      return answer.kind === 'unavailable' ? { ...answer, kind: 'failed' } : answer;
+    }
+    try {
+      grants.write(storageKey, answer.credentials);
+    } catch (error) {
+      discard('unstored connect');
+      if (!isEncryptionUnavailableError(error)) throw error;
+      standing.set({ kind: 'not_connected' });
+      log(
+        `connect: ${SECRET_STORE_NAME} encryption became unavailable before credentials could be stored`,
+      );
+      return CONNECT_FAILURES.encryptionUnavailable;
+    }
+    attempt.takeBack = () => {
+      discard('cancelled connect');
+      grants.clear(storageKey);
+    };
+    mcp.dropSession();
+    log('connect: credentials stored; fetching tools/list');
+    return lists.listToolsAfterConnect(generation);
+  }
+
+  async function finishAnonymousConnect(
+    attempt: Attempt,
+    session: McpSession,
+  ): Promise<ControllerConnectResult> {
+    try {
+      grants.clear(storageKey);
+    } catch (error) {
+      // A server that asks for nothing must not wait until a file can be read.
+      log(`connect: stage=clear-credentials code=write_failed (${describeError(error)})`);
+    }
+    access.setAnonymous(true);
+    enabledConnectorsStore.enable(storageKey);
+    attempt.takeBack = () => enabledConnectorsStore.disable(storageKey);
+    mcp.adoptSession(session);
+    log('connect: the server needs no authorization; connected anonymously');
+    return lists.listToolsAfterConnect(attempt.generation);
+  }
+
+  async function runManagedConnectFlow({ generation }: Attempt): Promise<ControllerConnectResult> {
+    mcp.dropSession();
+    const token = await access.refreshedAccessToken();
+    if (!standing.isCurrent(generation) || token.kind === 'not_connected') return CANCELLED;
+    if (token.kind === 'ok') return lists.listToolsAfterConnect(generation);
+    if (isTerminalAuthOutcome(token)) return connectFailureOf(token);
+    standing.recordUnavailable(generation, token.message);
+    return CONNECT_FAILURES.unavailable;
+  }
+
+  return Object.freeze<Connecting>({
+    connect,
+    async cancelConnect() {
+      const wasConnecting = standing.status.kind === 'connecting';
+      standing.raiseGeneration();
+      if (wasConnecting) {
+        standing.set({ kind: 'not_connected' });
+        inFlight?.attempt.takeBack?.();
+      }
+      await connector.oauthClient.cancelConnect(storageKey);
+    },
+    async retryAccess() {
+      const { kind } = standing.status;
+      const isRefused = kind === 'not_granted' || kind === 'grant_revoked';
+      if (!managedAccess || managedAccess.userDisconnected() || !isRefused || inFlight) return;
+      const generation = standing.raiseGeneration();
+      mcp.dropSession();
+      try {
+        const token = await access.refreshedAccessToken();
+        if (token.kind !== 'ok' || !standing.isCurrent(generation)) return;
+        log('exchange: access granted again; listing tools');
+        await lists.listToolsAfterConnect(generation);
+      } catch (error) {
+        log(`exchange retry: stage=exchange code=unexpected_error (${describeError(error)})`);
+      }
+    },
+  });
+}
+
+function probeFailure(
+  probe: Exclude<ProbeOutcome, { readonly kind: 'anonymous' | 'auth_required' }>,
+): ControllerConnectResult {
+  switch (probe.kind) {
+    case 'unsupported_protocol':
+      return CONNECT_FAILURES.unsupportedProtocol;
+    case 'timeout':
+      return CONNECT_FAILURES.timeout;
+    case 'unavailable':
+      return CONNECT_FAILURES.unavailable;
+  }
+}

@@ -1,0 +1,305 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { createKeyring } from '../../../peers/common/keyring.ts';
+import { startMcpServer } from '../../../peers/mcp-server/main.ts';
+import type { BridgeTool } from '../../harness/index.ts';
+import { createEnabledConnectorsStore } from '../enabled-connectors.ts';
+import { createCredentialStore } from '../encrypted-records.ts';
+import { createConnectorOAuthClient } from '../oauth/client.ts';
+import { createConnectorGrants } from '../oauth/grants.ts';
+import {
+  type ConnectorController,
+  type ConnectorControllerOptions,
+  createConnectorController,
+} from './controller.ts';
+
+/** A person who agrees in the browser. */
+async function agree(url: string): Promise<void> {
+  const body = new URLSearchParams({ decision: 'approve' });
+  const answer = await fetch(url, { method: 'POST', body, redirect: 'manual' });
+  await fetch(answer.headers.get('location') ?? '');
+}
+
+/**
+ * A service that others run, and the app's side of it. Each `createController` is as after a restart, or
+ * a new list.
+ */
+async function start(t: TestContext, service: 'notes' | 'clock' = 'notes') {
+  const server = await startMcpServer({ kind: 'external', authOrigin: '' });
+  const folder = mkdtempSync(join(tmpdir(), 'orvane-controller-'));
+  t.after(async () => {
+    await server.stop();
+    rmSync(folder, { recursive: true });
+  });
+  const keyring = createKeyring();
+  const store = createCredentialStore(folder, keyring);
+  const enabled = createEnabledConnectorsStore(folder);
+  const log: string[] = [];
+  const browser = { use: agree };
+  const oauthClient = createConnectorOAuthClient({
+    identity: {},
+    log: (line) => log.push(line),
+    openExternal: (url) => browser.use(url),
+  });
+  const revoked: string[] = [];
+  const tokenRevoker: ConnectorControllerOptions['tokenRevoker'] = {
+    revoke: async ({ credentials, userId }) => {
+      revoked.push(`${credentials.refreshToken} ${userId === null ? 'unused' : 'used'}`);
+      return 'revoked';
+    },
+  };
+  const grants = createConnectorGrants({ store, oauthClient, tokenRevoker });
+
+  function createController(changes: Partial<ConnectorControllerOptions> = {}) {
+    const published: string[][] = [];
+    const statuses: string[] = [];
+    const controller: ConnectorController = createConnectorController({
+      connectorId: service,
+      storageKey: 'key',
+      clientName: 'Orvane',
+      mcpEndpointUrl: `${server.origin}/${service}/mcp`,
+      resourceMetadataUrl: `${server.origin}/.well-known/oauth-protected-resource/${service}/mcp`,
+      secretStore: store,
+      grants,
+      oauthClient,
+      enabledConnectorsStore: enabled,
+      tokenRevoker,
+      bridge: { setTools: (tools) => published.push(tools.map(({ name }: BridgeTool) => name)) },
+      requestTimeoutMs: 1000,
+      connectTimeoutMs: 1000,
+      log: (line) => log.push(line),
+      onChanged: () => statuses.push(controller.status.kind),
+      ...changes,
+    });
+    return { controller, published, statuses };
+  }
+
+  /** How often something was asked for: an MCP method, or a kind of grant. */
+  const count = (what: string) =>
+    server.requests.filter(({ body }) => [body.method, body.grant_type].includes(what)).length;
+  return {
+    server,
+    keyring,
+    store,
+    enabled,
+    log,
+    browser,
+    revoked,
+    grants,
+    createController,
+    count,
+  };
+}
+
+/** The text of a call's result. */
+async function search({ handleToolCall }: ConnectorController): Promise<string> {
+  const { content, isError } = await handleToolCall('notes_search', { word: '周一' });
+  return `${isError ? 'failed: ' : ''}${Object(content[0]).text}`;
+}
+
+const FOUND = '周一：给港口工作室回电话';
+
+test('a service is connected once in the browser, and comes back by itself at the next start', async (t) => {
+  const { store, log, createController, count } = await start(t);
+  const first = createController();
+  const [one, other] = await Promise.all([first.controller.connect(), first.controller.connect()]);
+  assert.ok(one.kind === 'connected' && one === other, log.join('\n'));
+  assert.deepEqual(first.statuses, ['connecting', 'connecting', 'connected']);
+  assert.deepEqual(first.published, [['notes_search']]);
+  assert.equal(await search(first.controller), FOUND);
+  const grant = store.read('key');
+
+  const next = createController();
+  await next.controller.coldStart();
+  assert.deepEqual(
+    [next.statuses, next.published],
+    [['connected', 'connected'], [['notes_search']]],
+  );
+  assert.equal(await search(next.controller), FOUND);
+  assert.notEqual(store.read('key')?.refreshToken, grant?.refreshToken);
+  assert.deepEqual([count('authorization_code'), count('refresh_token')], [1, 1]);
+  for (const secret of [grant?.accessToken, grant?.refreshToken]) {
+    assert.ok(secret && !log.join('\n').includes(secret));
+  }
+});
+
+test('where a server keeps its metadata is learnt from its 401, also after a restart', async (t) => {
+  const { server, store, log, createController, count } = await start(t);
+  const elsewhere = { resourceMetadataUrl: `${server.origin}/not/there` };
+  const first = createController(elsewhere).controller;
+  assert.equal((await first.connect()).kind, 'connected', log.join('\n'));
+  assert.notEqual(first.oauthDiscovery.resourceMetadataUrl, elsewhere.resourceMetadataUrl);
+
+  const next = createController(elsewhere).controller;
+  await next.coldStart();
+  assert.equal(next.status.kind, 'unavailable');
+  const grant = store.read('key');
+  assert.ok(grant);
+  store.write('key', { ...grant, accessToken: 'of long ago' });
+  await next.pollTools();
+  assert.deepEqual([next.status.kind, count('refresh_token')], ['connected', 1]);
+});
+
+test('a token that has run out is renewed once for all calls, and nobody notices', async (t) => {
+  const { server, store, createController, count } = await start(t);
+  const { controller, published } = createController();
+  await controller.connect();
+  const grant = store.read('key');
+  server.play('unauthorized', 2);
+  assert.deepEqual(await Promise.all([search(controller), search(controller)]), [FOUND, FOUND]);
+  assert.equal(count('refresh_token'), 1);
+  assert.notEqual(store.read('key')?.refreshToken, grant?.refreshToken);
+
+  // A server that refuses the new token as well is out of order, and is asked again later.
+  server.play('unauthorized');
+  assert.equal(await search(controller), 'failed: 暂时不可用，请稍后再试');
+  assert.deepEqual([controller.status.kind, published], ['unavailable', [['notes_search']]]);
+  server.play('unauthorized', 0);
+  assert.equal(await search(controller), FOUND);
+  assert.equal(controller.status.kind, 'connected');
+});
+
+test('a refused renewal ends the connection, and says what to do', async (t) => {
+  const { server, store, createController } = await start(t);
+  const cases = [
+    ['grant-refused', 'needs_reconnect', '需重新连接'],
+    ['grant-revoked', 'grant_revoked', '授权已被管理员收回，可重新连接'],
+  ] as const;
+  for (const [scenario, kind, message] of cases) {
+    const { controller, published } = createController();
+    await controller.connect();
+    server.play('unauthorized', 1);
+    server.play(scenario, 1);
+    assert.equal(await search(controller), `failed: ${message}`);
+    assert.deepEqual(controller.status, { kind, message });
+    assert.deepEqual([published.at(-1), store.isMissing('key')], [[], true]);
+    assert.equal(await search(controller), 'failed: 未连接');
+    await controller.pollTools();
+    assert.deepEqual([await controller.refreshTools(), controller.status.kind], [true, kind]);
+  }
+});
+
+test('a connect that is cancelled leaves nothing behind, however far it got', async (t) => {
+  const { server, store, browser, revoked, createController } = await start(t);
+  type Case = readonly [where: string, browse: (url: string) => Promise<unknown>, grants: number];
+  const cases: readonly Case[] = [
+    ['the person is in the browser', async () => {}, 0],
+    [
+      'the token is on its way',
+      (url) => {
+        server.play('token-late', 1);
+        return agree(url);
+      },
+      1,
+    ],
+    [
+      'the tools are being listed',
+      async (url) => {
+        server.play('tools-silent', 1);
+        await agree(url);
+        await t.waitFor(() => assert.ok(store.read('key')));
+      },
+      1,
+    ],
+  ];
+  for (const [where, browse, grants] of cases) {
+    const { controller } = createController();
+    revoked.length = 0;
+    const browsed = new Promise((resolve) => {
+      browser.use = async (url) => resolve(browse(url));
+    });
+    const result = controller.connect();
+    await browsed;
+    const hasNothing = () =>
+      assert.deepEqual(
+        [controller.status, store.isMissing('key')],
+        [{ kind: 'not_connected' }, true],
+      );
+    await controller.cancelConnect();
+    hasNothing();
+    await result;
+    hasNothing();
+    assert.equal(revoked.filter((grant) => grant.endsWith('unused')).length, grants, where);
+  }
+});
+
+test('nothing is asked for that could not be stored, and a grant that cannot be is given back', async (t) => {
+  const { server, keyring, store, browser, revoked, createController } = await start(t);
+  const { controller, statuses } = createController();
+  keyring.locked = true;
+  const refusal = {
+    kind: 'failed',
+    code: 'encryption-unavailable',
+    message: '系统密钥链不可用，无法安全保存凭据',
+  };
+  assert.deepEqual(await controller.connect(), refusal);
+  assert.deepEqual([statuses, server.requests.length], [[], 0]);
+
+  keyring.locked = false;
+  browser.use = async (url) => {
+    keyring.locked = true;
+    await agree(url);
+  };
+  assert.deepEqual(await controller.connect(), refusal);
+  assert.deepEqual([statuses.at(-1), revoked.length], ['not_connected', 1]);
+
+  // The file is out of reach: root reads every file, but no folder.
+  keyring.locked = false;
+  browser.use = async (url) => {
+    mkdirSync(store.path);
+    await agree(url);
+  };
+  await assert.rejects(controller.connect(), { code: 'EISDIR' });
+  assert.deepEqual([statuses.at(-1), revoked.length], ['not_connected', 2]);
+});
+
+test('a grant behind a locked keyring is waited for', async (t) => {
+  const { keyring, createController, count } = await start(t);
+  await createController().controller.connect();
+  keyring.locked = true;
+  const { controller, published } = createController();
+  await controller.coldStart();
+  assert.equal(controller.status.kind, 'unavailable');
+  keyring.locked = false;
+  await controller.pollTools();
+  assert.deepEqual([controller.status.kind, published], ['connected', [['notes_search']]]);
+  assert.equal(count('authorization_code'), 1);
+});
+
+test('a disconnect forgets the grant and has it revoked, and the next start knows of nothing', async (t) => {
+  const { server, store, revoked, createController } = await start(t);
+  const { controller, published } = createController();
+  await controller.connect();
+  const grant = store.read('key');
+  await controller.disconnect({ awaitServerRevoke: true });
+  assert.deepEqual(revoked, [`${grant?.refreshToken} used`]);
+  assert.deepEqual([controller.status, controller.tools], [{ kind: 'not_connected' }, []]);
+  assert.deepEqual([published.at(-1), store.isMissing('key')], [[], true]);
+
+  const asked = server.requests.length;
+  const next = createController();
+  await next.controller.coldStart();
+  assert.deepEqual([next.statuses, server.requests.length], [['not_connected'], asked]);
+});
+
+test('a server that asks nobody for authorization is used without, until it does', async (t) => {
+  const { server, enabled, store, createController, count } = await start(t, 'clock');
+  const first = createController();
+  assert.equal((await first.controller.connect()).kind, 'connected');
+  // The first answer has opened the session.
+  assert.deepEqual([count('initialize'), enabled.isEnabled('key')], [1, true]);
+
+  const { controller, statuses, published } = createController();
+  await controller.coldStart();
+  assert.deepEqual(published, [['clock_now']]);
+  server.play('unauthorized', 2);
+  const calls = [controller.handleToolCall('clock_now', {}), controller.pollTools()];
+  await Promise.all(calls);
+  assert.deepEqual(controller.status, { kind: 'needs_reconnect', message: '需重新连接' });
+  assert.deepEqual([published, enabled.ids()], [[['clock_now'], []], []]);
+  assert.equal(statuses.filter((kind) => kind === 'needs_reconnect').length, 1);
+  assert.equal(store.isMissing('key'), true);
+});

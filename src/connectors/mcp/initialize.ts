@@ -1,0 +1,81 @@
+import { isOneOf, isRecord } from '../../common/records.ts';
+import { outsideText } from '../oauth/flow.ts';
+import type { McpFetchOutcome } from './exchange.ts';
+import { isJsonRpcMessage, parseJsonRpcBody } from './messages.ts';
+
+/** What a server and the app have agreed on. */
+export interface McpSession {
+  /** Not every server gives one. */
+  readonly id?: string | undefined;
+  readonly protocolVersion: string;
+}
+
+/** What a server makes of an initialize without credentials. */
+export type ProbeOutcome =
+  /** It has opened a session. */
+  | { readonly kind: 'anonymous'; readonly session: McpSession }
+  /** With the address of its protected-resource metadata, if it tells that. */
+  | { readonly kind: 'auth_required'; readonly resourceMetadataUrl?: string | undefined }
+  | { readonly kind: 'unsupported_protocol'; readonly reason: string }
+  | { readonly kind: 'unavailable'; readonly message: string }
+  | { readonly kind: 'timeout' };
+
+const REQUESTED_PROTOCOL_VERSION = '2025-11-25';
+const SUPPORTED_PROTOCOL_VERSIONS = [REQUESTED_PROTOCOL_VERSION, '2025-06-18', '2025-03-26'];
+const CLIENT_VERSION = '0.1.0';
+
+export function initializeParams(clientName: string) {
+  return {
+    protocolVersion: REQUESTED_PROTOCOL_VERSION,
+    capabilities: {},
+    clientInfo: { name: clientName, version: CLIENT_VERSION },
+  };
+}
+
+/** From the result of an initialize; nothing for a version that the app does not speak. */
+export function negotiatedProtocolVersion(result: unknown): string | undefined {
+  const version = isRecord(result) ? result.protocolVersion : undefined;
+  return isOneOf(SUPPORTED_PROTOCOL_VERSIONS, version) ? version : undefined;
+}
+
+/** Servers of the former transport, which begins with a GET, answer a POST with one of these. */
+const FORMER_PROTOCOL_STATUSES = [400, 404, 405];
+
+export function classifyInitializeProbe(outcome: McpFetchOutcome, id: number): ProbeOutcome {
+  const unavailable = (message: string): ProbeOutcome => ({ kind: 'unavailable', message });
+  const unsupported = (reason: string): ProbeOutcome => ({ kind: 'unsupported_protocol', reason });
+  if (outcome.kind === 'timeout') return outcome;
+  if (outcome.kind === 'network-error') {
+    return unavailable(`Could not reach the MCP server: ${outcome.message}`);
+  }
+
+  const { status, body, sessionId, wwwAuthenticate } = outcome;
+  if (status === 401) {
+    const resourceMetadataUrl = resourceMetadataFromChallenge(wwwAuthenticate);
+    return { kind: 'auth_required', resourceMetadataUrl };
+  }
+  const message = parseJsonRpcBody(body, id);
+  if (FORMER_PROTOCOL_STATUSES.includes(status) && !isJsonRpcMessage(message)) {
+    return unsupported(
+      `initialize answered ${status} without a JSON-RPC body (legacy HTTP+SSE server?)`,
+    );
+  }
+  if (status < 200 || status > 299) return unavailable(`MCP server answered ${status}`);
+  if (!message) return unavailable('MCP server returned a non-JSON 2xx body');
+  const { error, result } = message;
+  if (isRecord(error)) {
+    const reason = outsideText(error.message) ?? 'MCP server reported an error';
+    return unavailable(`initialize failed: ${reason}`);
+  }
+  const protocolVersion = negotiatedProtocolVersion(result);
+  if (protocolVersion) return { kind: 'anonymous', session: { id: sessionId, protocolVersion } };
+  const offered = isRecord(result) ? outsideText(result.protocolVersion) : undefined;
+  return unsupported(`server negotiated protocol version ${offered ?? 'none'}`);
+}
+
+/** The metadata's address in the header of a 401: a web address, or nothing. */
+export function resourceMetadataFromChallenge(challenge = ''): string | undefined {
+  const parameter = /(?:^|[\s,])resource_metadata\s*=\s*(?:"([^"]*)"|([^\s,]+))/i.exec(challenge);
+  const url = URL.parse(parameter?.[1] ?? parameter?.[2] ?? '');
+  return url?.protocol === 'https:' || url?.protocol === 'http:' ? url.href : undefined;
+}

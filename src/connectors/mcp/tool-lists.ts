@@ -1,0 +1,157 @@
+import { describeError } from '../../common/errors.ts';
+import type { Log } from '../../common/log.ts';
+import type { BridgeTool } from '../../harness/index.ts';
+import {
+  type Access,
+  type AuthedFailure,
+  connectFailureOf,
+  describeAuthedFailure,
+  isTerminalAuthOutcome,
+} from './access.ts';
+import type { McpClient } from './client.ts';
+import type {
+  ConnectorController,
+  ConnectorControllerOptions,
+  ControllerConnectResult,
+} from './controller.ts';
+import type { Standing } from './standing.ts';
+import { bridgeTools } from './tools.ts';
+
+/** Asks the server for its tools, and publishes what has changed. */
+export interface ToolLists
+  extends Pick<ConnectorController, 'refreshTools' | 'pollTools' | 'renewTokenAndRelist'> {
+  /** The end of a connect, which has succeeded even if the server cannot list its tools for now. */
+  listToolsAfterConnect(generation: number): Promise<ControllerConnectResult>;
+  coldStartToolsList(generation: number): Promise<void>;
+  /** A renewed grant may have other tools. They are listed soon, unless somebody does so anyway. */
+  scheduleToolsListAfterRefresh(): void;
+}
+
+export interface ToolListsOptions {
+  readonly connector: ConnectorControllerOptions;
+  readonly standing: Standing;
+  readonly access: Access;
+  readonly mcp: McpClient;
+  readonly log: Log;
+}
+
+type ListOutcome = { readonly kind: 'ok'; readonly tools: readonly BridgeTool[] } | AuthedFailure;
+
+export function createToolLists(options: ToolListsOptions): ToolLists {
+  const { connector, standing, access, mcp, log } = options;
+  const { connectorId, managedAccess } = connector;
+  let running = 0;
+  /** The grant was renewed, and no list has ended since. */
+  let stale = false;
+  let polling: Promise<void> | undefined;
+
+  async function fetchToolsList(
+    generation: number,
+    minimumValidityMs: number | undefined,
+  ): Promise<ListOutcome> {
+    running += 1;
+    try {
+      const outcome = await access.withAuthRetry({
+        generation,
+        perform: (accessToken) => mcp.sessionCall('tools/list', {}, accessToken),
+        minimumValidityMs,
+      });
+      if (outcome.kind !== 'ok') return outcome;
+      // Only a server that says so has no tools.
+      if (outcome.result === undefined) {
+        return { kind: 'unavailable', message: 'Upstream answered tools/list without a result' };
+      }
+      return { kind: 'ok', tools: bridgeTools(connectorId, outcome.result) };
+    } finally {
+      running -= 1;
+      if (running === 0) stale = false;
+    }
+  }
+
+  /** `purpose` begins the log line of a failure. */
+  async function list(
+    generation: number,
+    purpose: string,
+    minimumValidityMs?: number,
+  ): Promise<ListOutcome> {
+    const outcome = await fetchToolsList(generation, minimumValidityMs);
+    if (outcome.kind === 'ok') standing.publish(generation, outcome.tools);
+    else if (!isTerminalAuthOutcome(outcome)) {
+      standing.recordUnavailable(generation, purpose + describeAuthedFailure(outcome));
+    }
+    return outcome;
+  }
+
+  function hasConnection(): boolean {
+    return standing.status.kind === 'connected' || standing.status.kind === 'unavailable';
+  }
+
+  async function poll(): Promise<void> {
+    try {
+      await list(standing.generation, 'tool poll: ', managedAccess?.pollIntervalMs);
+    } catch (error) {
+      log(`tool poll: stage=tools-list code=unexpected_error (${describeError(error)})`);
+    }
+  }
+
+  async function pollTools(): Promise<void> {
+    if (!hasConnection()) return;
+    polling ??= poll().finally(() => {
+      polling = undefined;
+    });
+    return polling;
+  }
+
+  /** Lists with a token of the new scopes. */
+  async function renewAndList(): Promise<boolean> {
+    const { generation } = standing;
+    log('scopes changed in the catalog: exchanging again');
+    const token = await access.refreshedAccessToken();
+    if (token.kind === 'unavailable') {
+      standing.recordUnavailable(generation, `scope change: ${token.message}`);
+      return false;
+    }
+    if (token.kind !== 'ok') return true;
+    const outcome = await list(generation, 'scope change: ');
+    return outcome.kind === 'ok' || isTerminalAuthOutcome(outcome);
+  }
+
+  return Object.freeze<ToolLists>({
+    async listToolsAfterConnect(generation) {
+      const outcome = await list(generation, '');
+      if (outcome.kind === 'ok') return { kind: 'connected', tools: outcome.tools };
+      return isTerminalAuthOutcome(outcome)
+        ? connectFailureOf(outcome)
+        : { kind: 'connected', tools: [] };
+    },
+    async coldStartToolsList(generation) {
+      await list(generation, 'cold start tools/list: ');
+    },
+    scheduleToolsListAfterRefresh() {
+      stale = true;
+      setImmediate(() => {
+        if (stale && running === 0) void pollTools();
+      });
+    },
+    async refreshTools() {
+      if (!hasConnection()) return true;
+      const generation = standing.raiseGeneration();
+      mcp.dropSession();
+      return (await list(generation, 'tool refresh: ')).kind === 'ok';
+    },
+    pollTools,
+    async renewTokenAndRelist() {
+      if (!hasConnection()) return true;
+      if (!managedAccess) {
+        await pollTools();
+        return standing.status.kind !== 'unavailable';
+      }
+      try {
+        return await renewAndList();
+      } catch (error) {
+        log(`scope change: stage=refresh code=unexpected_error (${describeError(error)})`);
+        return false;
+      }
+    },
+  });
+}
