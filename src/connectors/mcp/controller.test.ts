@@ -2,17 +2,24 @@ import assert from 'node:assert/strict';
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { json } from 'node:stream/consumers';
 import { type TestContext, test } from 'node:test';
+import { issueAccessToken } from '../../../peers/common/access-token.ts';
 import { createKeyring } from '../../../peers/common/keyring.ts';
+import { serve } from '../../../peers/common/listen.ts';
+import { PEOPLE } from '../../../peers/common/people.ts';
 import { startMcpServer } from '../../../peers/mcp-server/main.ts';
 import type { BridgeTool } from '../../harness/index.ts';
 import { createEnabledConnectorsStore } from '../enabled-connectors.ts';
 import { createCredentialStore } from '../encrypted-records.ts';
 import { createConnectorOAuthClient } from '../oauth/client.ts';
+import type { OAuthDiscovery } from '../oauth/discovery.ts';
 import { createConnectorGrants } from '../oauth/grants.ts';
+import type { ManagedTokenOutcome } from '../oauth/managed-token-source.ts';
 import {
   type ConnectorController,
   type ConnectorControllerOptions,
+  type ConnectorStatus,
   createConnectorController,
 } from './controller.ts';
 
@@ -24,11 +31,12 @@ async function agree(url: string): Promise<void> {
 }
 
 /**
- * A service that others run, and the app's side of it. Each `createController` is as after a restart, or
+ * A service, and the app's side of it. Each `createController` is as after a restart, or
  * a new list.
  */
-async function start(t: TestContext, service: 'notes' | 'clock' = 'notes') {
-  const server = await startMcpServer({ kind: 'external', authOrigin: '' });
+async function start(t: TestContext, service: 'notes' | 'clock' | 'handbook' = 'notes') {
+  const kind = service === 'handbook' ? 'internal' : 'external';
+  const server = await startMcpServer({ kind, authOrigin: '' });
   const folder = mkdtempSync(join(tmpdir(), 'orvane-controller-'));
   t.after(async () => {
     await server.stop();
@@ -302,4 +310,121 @@ test('a server that asks nobody for authorization is used without, until it does
   assert.deepEqual([published, enabled.ids()], [[['clock_now'], []], []]);
   assert.equal(statuses.filter((kind) => kind === 'needs_reconnect').length, 1);
   assert.equal(store.isMissing('key'), true);
+});
+
+test('only a changed list of tools is published, and only a server that has none empties it', async (t) => {
+  const { createController } = await start(t);
+  const tool = (name: string) => ({ name, inputSchema: { type: 'object' } });
+  const list = (...names: string[]) => ({ result: { tools: names.map(tool) } });
+  let answer: object = list('a', 'b');
+  let sessions = 0;
+  const { origin } = await serve(t, async (request, response) => {
+    const { id, method } = Object(await json(request));
+    if (method === 'initialize') sessions += 1;
+    const initialized = { result: { protocolVersion: '2025-11-25' } };
+    const message = method === 'initialize' ? initialized : answer;
+    response.end(JSON.stringify({ jsonrpc: '2.0', id, ...message }));
+  });
+  const options = { mcpEndpointUrl: origin, connectorId: 'x', now: () => 5 };
+  const { controller, published } = createController(options);
+  await controller.connect();
+
+  const cases: readonly (readonly [answer: object, publications: number, status: string])[] = [
+    [answer, 1, 'connected'],
+    [list('b', 'a'), 2, 'connected'],
+    [{ method: 'notifications/message' }, 2, 'unavailable'],
+    // The bridge may have been told of a failure meanwhile.
+    [list('b', 'a'), 3, 'connected'],
+    [{ error: { message: 'busy' } }, 3, 'unavailable'],
+    [{ result: {} }, 4, 'connected'],
+  ];
+  for (const [reply, publications, status] of cases) {
+    answer = reply;
+    await Promise.all([controller.pollTools(), controller.pollTools()]);
+    assert.deepEqual([published.length, controller.status.kind], [publications, status]);
+  }
+  assert.deepEqual(published, [['x_a', 'x_b'], ['x_b', 'x_a'], ['x_b', 'x_a'], []]);
+  assert.equal(sessions, 1);
+
+  answer = {};
+  assert.equal(await controller.refreshTools(), false);
+  const unavailable = { kind: 'unavailable', message: '暂时不可用，请稍后再试', since: 5 };
+  assert.deepEqual([controller.status, sessions], [unavailable, 2]);
+  // Overtaken, a list changes nothing.
+  answer = list('late');
+  const late = controller.pollTools();
+  controller.retire();
+  await late;
+  assert.deepEqual([controller.status.kind, published.length], ['not_connected', 4]);
+});
+
+test("a service of the workspace's own follows what the exchange of the sign-in says", async (t) => {
+  const { server, log, createController, count } = await start(t, 'handbook');
+  const [person] = PEOPLE;
+  assert.ok(person);
+  const accessToken = issueAccessToken(person, 60, `${server.origin}/handbook/mcp`);
+  const granted: ManagedTokenOutcome = { kind: 'ok', accessToken };
+  const refused = { kind: 'not_granted', code: 'scope_not_granted', everExchanged: false } as const;
+  let outcome: ManagedTokenOutcome = refused;
+  const asked: unknown[] = [];
+  let disconnected = false;
+  const managedAccess = {
+    tokens: {
+      token: async (_: OAuthDiscovery, minimumValidityMs?: number) => {
+        asked.push(minimumValidityMs);
+        return outcome;
+      },
+      renew: async () => {
+        asked.push('renew');
+        return outcome;
+      },
+      clear: () => asked.push('clear'),
+    },
+    pollIntervalMs: 240_000,
+    userDisconnected: () => disconnected,
+  };
+  const { controller, published } = createController({ managedAccess });
+
+  await controller.coldStart();
+  await controller.retryAccess();
+  assert.deepEqual([controller.status, published], [{ kind: 'not_granted' }, []]);
+  assert.equal(log.filter((line) => line.startsWith('exchange: 未开放')).length, 1);
+
+  outcome = granted;
+  await controller.retryAccess();
+  assert.deepEqual([controller.status.kind, published], ['connected', [['handbook_look_up']]]);
+  asked.length = 0;
+  await controller.pollTools();
+  assert.deepEqual(asked, [240_000]);
+  const lists = count('tools/list');
+  assert.equal(await controller.renewTokenAndRelist(), true);
+  assert.deepEqual([asked.slice(1), count('tools/list') - lists], [['renew', undefined], 1]);
+
+  const cases: readonly (readonly [ManagedTokenOutcome, ConnectorStatus['kind'], string])[] = [
+    [{ kind: 'unavailable', code: 'no_session', message: '' }, 'unavailable', 'unavailable'],
+    [{ ...refused, everExchanged: true }, 'grant_revoked', 'grant_revoked'],
+    [{ kind: 'failed', code: 'insecure_endpoint', message: '' }, 'not_connected', 'connect_failed'],
+  ];
+  for (const [refusal, status, code] of cases) {
+    outcome = granted;
+    assert.equal((await controller.connect()).kind, 'connected');
+    outcome = refusal;
+    await controller.pollTools();
+    assert.equal(controller.status.kind, status);
+    assert.equal(controller.tools.length, status === 'unavailable' ? 1 : 0);
+    const result = await controller.connect();
+    assert.equal(result.kind === 'failed' && result.code, code);
+  }
+
+  outcome = granted;
+  await controller.connect();
+  await controller.disconnect();
+  disconnected = true;
+  assert.equal(asked.at(-1), 'clear');
+  await controller.coldStart();
+  await controller.retryAccess();
+  assert.deepEqual(
+    [asked.at(-1), controller.status, published.at(-1)],
+    ['clear', { kind: 'not_connected' }, []],
+  );
 });
