@@ -63,7 +63,7 @@ export type AuthedFailure =
 
 export type AuthedOutcome = { readonly kind: 'ok'; readonly result?: unknown } | AuthedFailure;
 
-/** What they are called to the person who connects, and to the agent that calls a tool. */
+/** What the person who connects is told of them, and the agent that calls a tool. */
 export const TERMINAL_AUTH_MESSAGES = {
   needs_reconnect: NEEDS_RECONNECT_MESSAGE,
   grant_revoked: GRANT_REVOKED_MESSAGE,
@@ -142,7 +142,7 @@ export function createAccess(options: AccessOptions): Access {
 
   /** A keyring that is locked now opens later; one that is open and fails will not. */
   function isHeldBack(): boolean {
-    return !connector.secretStore.isEncryptionAvailable() && grants.keys().includes(storageKey);
+    return grants.keys().includes(storageKey) && !connector.secretStore.isEncryptionAvailable();
   }
 
   async function currentAccessToken(minimumValidityMs?: number): Promise<AccessTokenOutcome> {
@@ -261,7 +261,7 @@ export function createAccess(options: AccessOptions): Access {
       if (first.accessToken === undefined) return recordAnonymousAuthRequired();
 
       log('upstream: 401 — refreshing');
-      // Nothing of the last run has kept it.
+      // A restart has forgotten what the first 401 said.
       discoverAt(outcome.resourceMetadataUrl, 'upstream');
       const second = await replaceRefusedToken(first.accessToken);
       if (second.kind !== 'ok') return second;

@@ -1,6 +1,7 @@
 import type { SendHttpRequest } from '../../common/http-request.ts';
 import type { Log } from '../../common/log.ts';
 import { isRecord, isText } from '../../common/records.ts';
+import { isSuccess } from '../oauth/flow.ts';
 import { boundedMcpFetch, CONNECT_PHASE_TIMEOUT_MS, type McpFetchOutcome } from './exchange.ts';
 import {
   classifyInitializeProbe,
@@ -77,7 +78,7 @@ export function createMcpClient(options: McpClientOptions): McpClient {
   let session: McpSession | undefined;
   let opening: Promise<Opening> | undefined;
 
-  function send(message: Message, how: Manner): Promise<McpFetchOutcome> {
+  function send(message: Message, how: SendOptions): Promise<McpFetchOutcome> {
     const { id: rpcId, method } = message;
     return boundedMcpFetch({
       request,
@@ -94,7 +95,7 @@ export function createMcpClient(options: McpClientOptions): McpClient {
   async function postJsonRpc(
     method: string,
     params: Readonly<Record<string, unknown>>,
-    how: Manner,
+    how: SendOptions,
   ): Promise<RpcOutcome> {
     lastId += 1;
     const id = lastId;
@@ -184,7 +185,7 @@ interface Message {
   readonly params?: Readonly<Record<string, unknown>>;
 }
 
-interface Manner {
+interface SendOptions {
   readonly accessToken?: string | undefined;
   /** Absent for what opens one. */
   readonly session?: McpSession;
@@ -193,7 +194,7 @@ interface Manner {
   readonly operation?: string;
 }
 
-function requestHeaders({ accessToken, session }: Manner) {
+function requestHeaders({ accessToken, session }: SendOptions) {
   return {
     'content-type': 'application/json',
     // Servers may refuse whoever does not take both.
@@ -217,7 +218,7 @@ function readAnswer(
     const resourceMetadataUrl = resourceMetadataFromChallenge(wwwAuthenticate);
     return { kind: 'unauthorized', resourceMetadataUrl };
   }
-  if (status < 200 || status > 299) {
+  if (!isSuccess(status)) {
     return { kind: 'http_error', status, message: `Upstream answered ${status}` };
   }
   const message = parseJsonRpcBody(body, id);

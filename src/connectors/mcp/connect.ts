@@ -13,10 +13,10 @@ import type { Standing } from './standing.ts';
 import { CONNECT_FAILURES } from './texts.ts';
 import type { ToolLists } from './tool-lists.ts';
 
-/** The ways to a connection that a person asks for, or that opens by itself. */
-export type Connecting = Pick<ConnectorController, 'connect' | 'cancelConnect' | 'retryAccess'>;
+/** The ways to a connection: without any sign-in, through the browser, or by the person's own sign-in. */
+export type ConnectFlows = Pick<ConnectorController, 'connect' | 'cancelConnect' | 'retryAccess'>;
 
-export interface ConnectingOptions {
+export interface ConnectFlowsOptions {
   readonly connector: ConnectorControllerOptions;
   readonly standing: Standing;
   readonly access: Access;
@@ -33,7 +33,7 @@ interface Attempt {
 
 const CANCELLED: ControllerConnectResult = { kind: 'cancelled' };
 
-export function createConnecting(options: ConnectingOptions): Connecting {
+export function createConnectFlows(options: ConnectFlowsOptions): ConnectFlows {
   const { connector, standing, access, mcp, lists, log } = options;
   const { storageKey, secretStore, grants, enabledConnectorsStore, managedAccess } = connector;
   let inFlight:
@@ -80,7 +80,7 @@ export function createConnecting(options: ConnectingOptions): Connecting {
     const { oauthClient, clientName, locale } = connector;
     const { discovery } = access.holder;
     const answer = await oauthClient.connect({ storageKey, discovery, clientName, locale });
-    // It must find the grant that it has begun with.
+    // A renewal of the former grant has its say first.
     await grants.renewalEnded(storageKey);
     const discard = (reason: string) => {
       if (answer.kind === 'connected') grants.discard(access.holder, answer.credentials, reason);
@@ -142,7 +142,7 @@ export function createConnecting(options: ConnectingOptions): Connecting {
     return CONNECT_FAILURES.unavailable;
   }
 
-  return Object.freeze<Connecting>({
+  return Object.freeze<ConnectFlows>({
     connect,
     async cancelConnect() {
       const wasConnecting = standing.status.kind === 'connecting';

@@ -9,6 +9,7 @@ import { createKeyring } from '../../../peers/common/keyring.ts';
 import { serve } from '../../../peers/common/listen.ts';
 import { PEOPLE } from '../../../peers/common/people.ts';
 import { startMcpServer } from '../../../peers/mcp-server/main.ts';
+import { sendHttpRequest } from '../../common/http-request.ts';
 import type { BridgeTool } from '../../harness/index.ts';
 import { createEnabledConnectorsStore } from '../enabled-connectors.ts';
 import { createCredentialStore } from '../encrypted-records.ts';
@@ -153,11 +154,26 @@ test('where a server keeps its metadata is learnt from its 401, also after a res
 
 test('a token that has run out is renewed once for all calls, and nobody notices', async (t) => {
   const { server, store, createController, count } = await start(t);
-  const { controller, published } = createController();
+  /** Holds the next answer back. */
+  let delay: Promise<unknown> | undefined;
+  const { controller, published } = createController({
+    async request(...call) {
+      const held = delay;
+      delay = undefined;
+      const answer = await sendHttpRequest(...call);
+      await held;
+      return answer;
+    },
+  });
   await controller.connect();
   const grant = store.read('key');
   server.play('unauthorized', 2);
-  assert.deepEqual(await Promise.all([search(controller), search(controller)]), [FOUND, FOUND]);
+  const { promise, resolve } = Promise.withResolvers<void>();
+  delay = promise;
+  const late = search(controller);
+  assert.equal(await search(controller), FOUND);
+  resolve();
+  assert.equal(await late, FOUND);
   assert.equal(count('refresh_token'), 1);
   assert.notEqual(store.read('key')?.refreshToken, grant?.refreshToken);
 
@@ -166,7 +182,18 @@ test('a token that has run out is renewed once for all calls, and nobody notices
   assert.equal(await search(controller), 'failed: 暂时不可用，请稍后再试');
   assert.deepEqual([controller.status.kind, published], ['unavailable', [['notes_search']]]);
   server.play('unauthorized', 0);
+  await controller.pollTools();
+  assert.equal(controller.status.kind, 'connected');
+});
+
+test('a result in events is whole, and one whose stream never ends is a time-out', async (t) => {
+  const { server, createController } = await start(t);
+  const { controller } = createController();
+  await controller.connect();
+  server.play('events', 1);
   assert.equal(await search(controller), FOUND);
+  server.play('endless-events', 1);
+  assert.equal(await search(controller), 'failed: 请求超时，请稍后再试');
   assert.equal(controller.status.kind, 'connected');
 });
 
@@ -350,6 +377,10 @@ test('only a changed list of tools is published, and only a server that has none
   assert.equal(await controller.refreshTools(), false);
   const unavailable = { kind: 'unavailable', message: '暂时不可用，请稍后再试', since: 5 };
   assert.deepEqual([controller.status, sessions], [unavailable, 2]);
+  // A call that succeeds is as good, and tells nothing of the tools.
+  answer = { result: { content: [] } };
+  assert.deepEqual(await controller.handleToolCall('x_a', {}), { content: [], isError: false });
+  assert.deepEqual([controller.status.kind, published.length], ['connected', 4]);
   // Overtaken, a list changes nothing.
   answer = list('late');
   const late = controller.pollTools();

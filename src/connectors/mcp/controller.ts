@@ -18,7 +18,7 @@ import {
   TERMINAL_AUTH_MESSAGES,
 } from './access.ts';
 import { createMcpClient } from './client.ts';
-import { createConnecting } from './connect.ts';
+import { createConnectFlows } from './connect.ts';
 import { createStanding } from './standing.ts';
 import { NOT_CONNECTED_MESSAGE, REQUEST_TIMEOUT_MESSAGE, UNAVAILABLE_MESSAGE } from './texts.ts';
 import { createToolLists } from './tool-lists.ts';
@@ -77,7 +77,7 @@ export type ConnectorStatus =
 export type ControllerConnectResult =
   /** Without tools when they could not be listed for now. */
   | { readonly kind: 'connected'; readonly tools: readonly BridgeTool[] }
-  /** The codes of the controller are in `CONNECT_FAILURES`; others are the OAuth client's. */
+  /** With a code of `CONNECT_FAILURES` or `TERMINAL_AUTH_MESSAGES`, or the OAuth client's. */
   | { readonly kind: 'failed'; readonly code: string; readonly message: string }
   /** Or overtaken. */
   | { readonly kind: 'cancelled' }
@@ -144,7 +144,7 @@ export function createConnectorController(
     log,
   });
   const lists = createToolLists({ connector: options, standing, access, mcp, log });
-  const connecting = createConnecting({ connector: options, standing, access, mcp, lists, log });
+  const flows = createConnectFlows({ connector: options, standing, access, mcp, lists, log });
 
   /** Settles when the authorization server was asked once. */
   async function requestTokenRevoke(): Promise<void> {
@@ -176,7 +176,7 @@ export function createConnectorController(
       managedAccess?.tokens.clear();
       void oauthClient.cancelConnect(storageKey);
     },
-    ...connecting,
+    ...flows,
     refreshTools: lists.refreshTools,
     pollTools: lists.pollTools,
     renewTokenAndRelist: lists.renewTokenAndRelist,
@@ -218,7 +218,7 @@ export function createConnectorController(
         return standing.set({ kind: 'not_connected' });
       }
       if (managedAccess) {
-        await connecting.connect();
+        await flows.connect();
         return;
       }
       const hasGrant = access.hasGrant();

@@ -1,5 +1,5 @@
 import { isOneOf, isRecord } from '../../common/records.ts';
-import { outsideText } from '../oauth/flow.ts';
+import { isSuccess, outsideText } from '../oauth/flow.ts';
 import type { McpFetchOutcome } from './exchange.ts';
 import { isJsonRpcMessage, parseJsonRpcBody } from './messages.ts';
 
@@ -60,7 +60,7 @@ export function classifyInitializeProbe(outcome: McpFetchOutcome, id: number): P
       `initialize answered ${status} without a JSON-RPC body (legacy HTTP+SSE server?)`,
     );
   }
-  if (status < 200 || status > 299) return unavailable(`MCP server answered ${status}`);
+  if (!isSuccess(status)) return unavailable(`MCP server answered ${status}`);
   if (!message) return unavailable('MCP server returned a non-JSON 2xx body');
   const { error, result } = message;
   if (isRecord(error)) {
