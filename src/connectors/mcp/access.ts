@@ -258,11 +258,11 @@ export function createAccess(options: AccessOptions): Access {
       if (first.kind !== 'ok') return first;
       const outcome = await perform(first.accessToken);
       if (outcome.kind !== 'unauthorized') return mapRawOutcome(outcome);
+      // What the first 401 said is forgotten after a restart.
+      discoverAt(outcome.resourceMetadataUrl, 'upstream');
       if (first.accessToken === undefined) return recordAnonymousAuthRequired();
 
       log('upstream: 401 — refreshing');
-      // A restart has forgotten what the first 401 said.
-      discoverAt(outcome.resourceMetadataUrl, 'upstream');
       const second = await replaceRefusedToken(first.accessToken);
       if (second.kind !== 'ok') return second;
       const retried = await perform(second.accessToken);

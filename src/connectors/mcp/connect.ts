@@ -64,12 +64,17 @@ export function createConnectFlows(options: ConnectFlowsOptions): ConnectFlows {
   async function runOAuthConnectFlow(attempt: Attempt): Promise<ControllerConnectResult> {
     const probe = await mcp.probeUpstream();
     if (!standing.isCurrent(attempt.generation)) return CANCELLED;
-    if (probe.kind === 'anonymous') return finishAnonymousConnect(attempt, probe.session);
-    if (probe.kind !== 'auth_required') {
+    if (probe.kind === 'anonymous') {
+      const result = await finishAnonymousConnect(attempt, probe.session);
+      // Some servers greet everybody, and ask who it is when it comes to their tools.
+      const asksWho = result.kind === 'failed' && result.code === 'needs_reconnect';
+      if (!asksWho || !standing.isCurrent(attempt.generation)) return result;
+    } else if (probe.kind === 'auth_required') {
+      access.discoverAt(probe.resourceMetadataUrl, 'connect');
+    } else {
       standing.set({ kind: 'not_connected' });
       return probeFailure(probe);
     }
-    access.discoverAt(probe.resourceMetadataUrl, 'connect');
     access.setAnonymous(false);
     standing.set({ kind: 'connecting', inBrowser: true });
     return authorize(attempt);

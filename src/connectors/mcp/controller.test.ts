@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { json } from 'node:stream/consumers';
+import { buffer, json } from 'node:stream/consumers';
 import { type TestContext, test } from 'node:test';
 import { issueAccessToken } from '../../../peers/common/access-token.ts';
 import { createKeyring } from '../../../peers/common/keyring.ts';
@@ -10,6 +10,7 @@ import { serve } from '../../../peers/common/listen.ts';
 import { PEOPLE } from '../../../peers/common/people.ts';
 import { startMcpServer } from '../../../peers/mcp-server/main.ts';
 import { sendHttpRequest } from '../../common/http-request.ts';
+import { parseJsonObject } from '../../common/records.ts';
 import type { BridgeTool } from '../../harness/index.ts';
 import { createEnabledConnectorsStore } from '../enabled-connectors.ts';
 import { createCredentialStore } from '../encrypted-records.ts';
@@ -337,6 +338,26 @@ test('a server that asks nobody for authorization is used without, until it does
   assert.deepEqual([published, enabled.ids()], [[['clock_now'], []], []]);
   assert.equal(statuses.filter((kind) => kind === 'needs_reconnect').length, 1);
   assert.equal(store.isMissing('key'), true);
+});
+
+test('a server that greets everybody, but shows its tools to nobody unknown, gets its sign-in', async (t) => {
+  const { server, createController } = await start(t);
+  const door = await serve(t, async (request, response) => {
+    const body = await buffer(request);
+    const { method, id } = parseJsonObject(String(body)) ?? {};
+    if (method === 'initialize' && !request.headers.authorization) {
+      const result = { protocolVersion: '2025-11-25' };
+      response.end(JSON.stringify({ jsonrpc: '2.0', id, result }));
+      return;
+    }
+    const { method: verb = '', url = '', headers } = request;
+    const forwarded = { method: verb, headers, body: [body], signal: t.signal };
+    const answer = await sendHttpRequest(server.origin + url, forwarded);
+    answer.pipe(response.writeHead(answer.statusCode ?? 0, answer.headers));
+  });
+  const { controller } = createController({ mcpEndpointUrl: `${door.origin}/notes/mcp` });
+  assert.equal((await controller.connect()).kind, 'connected');
+  assert.equal(await search(controller), FOUND);
 });
 
 test('only a changed list of tools is published, and only a server that has none empties it', async (t) => {
