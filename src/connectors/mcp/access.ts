@@ -1,21 +1,12 @@
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
-import { outsideText } from '../oauth/flow.ts';
 import type { GrantHolder } from '../oauth/grants.ts';
 import type { ManagedTokenOutcome } from '../oauth/managed-token-source.ts';
 import type { McpClient, RpcOutcome } from './client.ts';
-import type {
-  ConnectorControllerOptions,
-  ConnectorStatus,
-  ControllerConnectResult,
-} from './controller.ts';
+import type { ConnectorControllerOptions, ConnectorStatus } from './controller.ts';
+import type { AccessTokenOutcome, AuthedOutcome, TerminalOutcome } from './outcomes.ts';
 import type { Standing } from './standing.ts';
-import {
-  CONNECT_FAILED_TOOL_TEXT,
-  GRANT_REVOKED_MESSAGE,
-  NEEDS_RECONNECT_MESSAGE,
-  NOT_GRANTED_MESSAGE,
-} from './texts.ts';
+import { GRANT_REVOKED_MESSAGE, NEEDS_RECONNECT_MESSAGE } from './texts.ts';
 
 /**
  * Who the connector is to its server: the holder of a grant, a member of the workspace, or anybody. Every
@@ -42,51 +33,6 @@ export interface AuthorizedRequest {
   readonly perform: (accessToken: string | undefined) => Promise<RpcOutcome>;
   /** How long a managed token must stay valid. */
   readonly minimumValidityMs?: number | undefined;
-}
-
-export type AccessTokenOutcome =
-  /** Without a token for a server that asks for none. */
-  { readonly kind: 'ok'; readonly accessToken?: string } | AccessFailure;
-
-type AccessFailure =
-  | { readonly kind: 'not_connected' }
-  | { readonly kind: 'unavailable'; readonly message: string }
-  | TerminalOutcome;
-
-/** A server has decided, and the status says so already: trying again is no use. */
-export interface TerminalOutcome {
-  readonly kind: keyof typeof TERMINAL_AUTH_MESSAGES;
-}
-
-export type AuthedFailure =
-  AccessFailure | { readonly kind: 'rpc_error' | 'timeout'; readonly message: string };
-
-export type AuthedOutcome = { readonly kind: 'ok'; readonly result?: unknown } | AuthedFailure;
-
-/** What the person who connects is told of them, and the agent that calls a tool. */
-export const TERMINAL_AUTH_MESSAGES = {
-  needs_reconnect: NEEDS_RECONNECT_MESSAGE,
-  grant_revoked: GRANT_REVOKED_MESSAGE,
-  scope_not_granted: NOT_GRANTED_MESSAGE,
-  connect_failed: CONNECT_FAILED_TOOL_TEXT,
-} as const;
-
-export function isTerminalAuthOutcome(outcome: {
-  readonly kind: string;
-}): outcome is TerminalOutcome {
-  return Object.hasOwn(TERMINAL_AUTH_MESSAGES, outcome.kind);
-}
-
-/** What a connect answers that ends so. */
-export function connectFailureOf({ kind }: TerminalOutcome): ControllerConnectResult {
-  return { kind: 'failed', code: kind, message: TERMINAL_AUTH_MESSAGES[kind] };
-}
-
-/** For the log. */
-export function describeAuthedFailure(failure: AuthedFailure): string {
-  if (failure.kind === 'not_connected') return 'No stored credentials';
-  if (isTerminalAuthOutcome(failure)) return failure.kind;
-  return outsideText(failure.message) ?? failure.kind;
 }
 
 /** What a refused refresh makes of the connector. The grant is gone by then. */

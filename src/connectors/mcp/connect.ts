@@ -1,7 +1,7 @@
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { isEncryptionUnavailableError, SECRET_STORE_NAME } from '../encrypted-records.ts';
-import { type Access, connectFailureOf, isTerminalAuthOutcome } from './access.ts';
+import type { Access } from './access.ts';
 import type { McpClient } from './client.ts';
 import type {
   ConnectorController,
@@ -9,6 +9,7 @@ import type {
   ControllerConnectResult,
 } from './controller.ts';
 import type { McpSession, ProbeOutcome } from './initialize.ts';
+import { connectFailureOf, isTerminalAuthOutcome } from './outcomes.ts';
 import type { Standing } from './standing.ts';
 import { CONNECT_FAILURES } from './texts.ts';
 import type { ToolLists } from './tool-lists.ts';

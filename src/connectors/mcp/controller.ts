@@ -10,17 +10,11 @@ import type { OAuthDiscovery } from '../oauth/discovery.ts';
 import type { ConnectorGrants } from '../oauth/grants.ts';
 import type { ManagedTokenSource } from '../oauth/managed-token-source.ts';
 import type { TokenRevoker } from '../oauth/token-revoker.ts';
-import {
-  type AuthedFailure,
-  createAccess,
-  describeAuthedFailure,
-  isTerminalAuthOutcome,
-  TERMINAL_AUTH_MESSAGES,
-} from './access.ts';
+import { createAccess } from './access.ts';
 import { createMcpClient } from './client.ts';
 import { createConnectFlows } from './connect.ts';
+import { describeAuthedFailure, toolCallText } from './outcomes.ts';
 import { createStanding } from './standing.ts';
-import { NOT_CONNECTED_MESSAGE, REQUEST_TIMEOUT_MESSAGE, UNAVAILABLE_MESSAGE } from './texts.ts';
 import { createToolLists } from './tool-lists.ts';
 import { failedToolCall, toToolCallResult, upstreamName } from './tools.ts';
 
@@ -255,18 +249,4 @@ export function createConnectorController(
       return failedToolCall(toolCallText(outcome));
     },
   });
-}
-
-function toolCallText(failure: AuthedFailure): string {
-  if (isTerminalAuthOutcome(failure)) return TERMINAL_AUTH_MESSAGES[failure.kind];
-  switch (failure.kind) {
-    case 'not_connected':
-      return NOT_CONNECTED_MESSAGE;
-    case 'unavailable':
-      return UNAVAILABLE_MESSAGE;
-    case 'timeout':
-      return REQUEST_TIMEOUT_MESSAGE;
-    case 'rpc_error':
-      return failure.message;
-  }
 }

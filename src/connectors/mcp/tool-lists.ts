@@ -1,19 +1,19 @@
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import type { BridgeTool } from '../../harness/index.ts';
-import {
-  type Access,
-  type AuthedFailure,
-  connectFailureOf,
-  describeAuthedFailure,
-  isTerminalAuthOutcome,
-} from './access.ts';
+import type { Access } from './access.ts';
 import type { McpClient } from './client.ts';
 import type {
   ConnectorController,
   ConnectorControllerOptions,
   ControllerConnectResult,
 } from './controller.ts';
+import {
+  type AuthedFailure,
+  connectFailureOf,
+  describeAuthedFailure,
+  isTerminalAuthOutcome,
+} from './outcomes.ts';
 import type { Standing } from './standing.ts';
 import { bridgeTools } from './tools.ts';
 

@@ -1,0 +1,69 @@
+import { outsideText } from '../oauth/flow.ts';
+import type { ControllerConnectResult } from './controller.ts';
+import {
+  CONNECT_FAILED_TOOL_TEXT,
+  GRANT_REVOKED_MESSAGE,
+  NEEDS_RECONNECT_MESSAGE,
+  NOT_CONNECTED_MESSAGE,
+  NOT_GRANTED_MESSAGE,
+  REQUEST_TIMEOUT_MESSAGE,
+  UNAVAILABLE_MESSAGE,
+} from './texts.ts';
+
+/** What a request to the server may carry, or why there is none to send. */
+export type AccessTokenOutcome =
+  /** Without a token for a server that asks for none. */
+  { readonly kind: 'ok'; readonly accessToken?: string } | AccessFailure;
+
+type AccessFailure =
+  | { readonly kind: 'not_connected' }
+  | { readonly kind: 'unavailable'; readonly message: string }
+  | TerminalOutcome;
+
+/** A server has decided, and the status says so already: trying again is no use. */
+export interface TerminalOutcome {
+  readonly kind: keyof typeof TERMINAL_AUTH_MESSAGES;
+}
+
+export type AuthedFailure =
+  AccessFailure | { readonly kind: 'rpc_error' | 'timeout'; readonly message: string };
+
+export type AuthedOutcome = { readonly kind: 'ok'; readonly result?: unknown } | AuthedFailure;
+
+/** What a person who connects is told of them, and an agent that calls a tool. */
+export const TERMINAL_AUTH_MESSAGES = {
+  needs_reconnect: NEEDS_RECONNECT_MESSAGE,
+  grant_revoked: GRANT_REVOKED_MESSAGE,
+  scope_not_granted: NOT_GRANTED_MESSAGE,
+  connect_failed: CONNECT_FAILED_TOOL_TEXT,
+} as const;
+
+export function isTerminalAuthOutcome(outcome: {
+  readonly kind: string;
+}): outcome is TerminalOutcome {
+  return Object.hasOwn(TERMINAL_AUTH_MESSAGES, outcome.kind);
+}
+
+/** What a connect answers that ends so. */
+export function connectFailureOf({ kind }: TerminalOutcome): ControllerConnectResult {
+  return { kind: 'failed', code: kind, message: TERMINAL_AUTH_MESSAGES[kind] };
+}
+
+/** For the log. */
+export function describeAuthedFailure(failure: AuthedFailure): string {
+  if (failure.kind === 'not_connected') return 'No stored credentials';
+  if (isTerminalAuthOutcome(failure)) return failure.kind;
+  return outsideText(failure.message) ?? failure.kind;
+}
+
+const TOOL_CALL_TEXTS = {
+  ...TERMINAL_AUTH_MESSAGES,
+  not_connected: NOT_CONNECTED_MESSAGE,
+  unavailable: UNAVAILABLE_MESSAGE,
+  timeout: REQUEST_TIMEOUT_MESSAGE,
+} as const;
+
+/** What the agent reads when a call ends so: the server's own words, if it has any. */
+export function toolCallText(failure: AuthedFailure): string {
+  return failure.kind === 'rpc_error' ? failure.message : TOOL_CALL_TEXTS[failure.kind];
+}
