@@ -75,7 +75,7 @@ export function openHome(folder: string) {
       const own = new RegExp(`^- id: ${id}\\n {2}config: \\{ preference: \\w+ \\}\\n`, 'gm');
       const others = read(patch)
         .replace(own, '')
-        .replace(/^\[\]\s*$/, '');
+        .replace(/^\[\]\s*$/m, '');
       const gap = others === '' || others.endsWith('\n') ? '' : '\n';
       replace(patch, `${others}${gap}- id: ${id}\n  config: { preference: ${preference} }\n`);
     },

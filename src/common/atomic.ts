@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { open, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { parseJsonObject } from './records.ts';
@@ -19,10 +19,11 @@ export function atomic(path: string, value: unknown): void {
 }
 
 /** The same for text that is not compact JSON. */
-export function atomicText(path: string, text: string): void {
+export function atomicText(path: string, text: string, mode = 0o600): void {
   const temporary = `${path}.${randomUUID()}.tmp`;
   try {
     writeFileSync(temporary, text, { mode: 0o600, flag: 'wx' });
+    if (mode !== 0o600) chmodSync(temporary, mode);
     renameSync(temporary, path);
   } finally {
     rmSync(temporary, { force: true });

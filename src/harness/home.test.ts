@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
-import { type TestContext, test } from 'node:test';
+import { existsSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { folderWith } from '../../tests/support/folder.ts';
 import { commandShim, ensureProfilePnpmShim } from './command-shims.ts';
 import {
   readHarnessPreference,
@@ -12,18 +12,8 @@ import {
 } from './preferences.ts';
 import { removeStaleWriterLocks } from './writer-locks.ts';
 
-function homeWith(t: TestContext, files: Readonly<Record<string, string>>): string {
-  const home = mkdtempSync(join(tmpdir(), 'orvane-home-'));
-  t.after(() => rmSync(home, { recursive: true }));
-  for (const [name, text] of Object.entries(files)) {
-    mkdirSync(dirname(join(home, name)), { recursive: true });
-    writeFileSync(join(home, name), text);
-  }
-  return home;
-}
-
 test('the commands of the harness run what the app ships, with every argument as it was', async (t) => {
-  const home = homeWith(t, {
+  const home = folderWith(t, {
     "it's $HOME/pnpm.mjs": 'console.log(JSON.stringify(process.argv.slice(2)))',
     '.desktop-bin/generations/1/old': '',
   });
@@ -47,7 +37,7 @@ test('the commands of the harness run what the app ships, with every argument as
 });
 
 test('only the locks of dead writers are deleted', async (t) => {
-  const home = homeWith(t, {
+  const home = folderWith(t, {
     'dead.lock': '11\n',
     'alive.lock': '12',
     'own.lock': `${process.pid}`,
@@ -96,7 +86,7 @@ test('language and theme are what the person chose last in the harness', (t) => 
     ],
   ];
   for (const [files, language] of cases) {
-    const preference = readHarnessPreference(homeWith(t, files), 'locale');
+    const preference = readHarnessPreference(folderWith(t, files), 'locale');
     assert.equal(resolveHarnessLocale(preference), language, JSON.stringify(files));
   }
   assert.equal(resolveHarnessThemePreference('dark'), 'dark');

@@ -12,6 +12,7 @@ import {
   extractRavkEntryFailureCause,
   formatExitCode,
 } from './failure-cause.ts';
+import { keepToGateway } from './home/gateway-only.ts';
 import {
   buildHarnessSpawnOptions,
   buildNodeArguments,
@@ -153,6 +154,7 @@ export class HarnessRuntime {
     for (const path of await removeStaleWriterLocks(ravkHome)) {
       this.note(`[desktop] removed stale writer lock ${path}`);
     }
+    await keepToGateway(ravkHome, profile, (line) => this.note(line));
     const { port, usedPreferredPort } = await reserveLoopbackPort(preferredPort);
     if (turn.aborted) return;
 

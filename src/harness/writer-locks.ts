@@ -1,10 +1,52 @@
-import { readdir, readFile, rm } from 'node:fs/promises';
+import { readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { errorCode } from '../common/errors.ts';
 import { isProcessAlive } from './programs.ts';
 
 /** Its writer's process id. */
 const LOCK_CONTENT = /^(\d+)\s*$/;
 const MAX_LOCK_BYTES = 64;
+
+/** A writer of small files needs milliseconds, and a person waits for the launch. */
+const LOCK_PATIENCE_MS = 1_000;
+const LOCK_RETRY_MS = 25;
+
+/**
+ * Runs the operation while nobody else writes that file; the harness keeps to the same locks.
+ * Rejects without having run it when a writer that still runs does not give way.
+ */
+export async function withFileLock<Result>(
+  path: string,
+  operation: () => Promise<Result>,
+): Promise<Result> {
+  const lock = `${path}.lock`;
+  const giveUpAt = performance.now() + LOCK_PATIENCE_MS;
+  while (!(await takeLock(lock))) {
+    const writer = parseWriter(await readFile(lock, 'utf8').catch(() => ''));
+    // The app runs once, and launches one after the other: nobody else takes over at the same time,
+    // and a lock of its own is that of a dead process whose id it has got.
+    const dead = writer === process.pid || (writer !== undefined && !isProcessAlive(writer));
+    if (dead) await rm(lock, { force: true });
+    else if (performance.now() > giveUpAt) throw new Error(`another program holds ${lock}`);
+    else await delay(LOCK_RETRY_MS);
+  }
+  try {
+    return await operation();
+  } finally {
+    await rm(lock, { force: true });
+  }
+}
+
+async function takeLock(lock: string): Promise<boolean> {
+  try {
+    await writeFile(lock, `${process.pid}\n`, { flag: 'wx' });
+    return true;
+  } catch (error) {
+    if (errorCode(error) === 'EEXIST') return false;
+    throw error;
+  }
+}
 
 /**
  * Deletes the lock files of writers that no longer run: a crash leaves them behind, and the next

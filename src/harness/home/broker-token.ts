@@ -1,0 +1,40 @@
+import { join } from 'node:path';
+import { isMap, type YAMLMap } from 'yaml';
+import { atomicText } from '../../common/atomic.ts';
+import { readIfPresent } from '../../common/files.ts';
+import { withFileLock } from '../writer-locks.ts';
+import { parseYamlText, type YamlText } from './yaml-text.ts';
+
+export const BROKER_TOKEN_REF = 'RAVK_GATEWAY_BROKER_TOKEN';
+export const CREDENTIALS_FILENAME = '.credentials.yaml';
+
+/**
+ * Deletes a stored copy of the gateway broker's token. Each launch has a new one, but the harness
+ * would believe the file.
+ */
+export async function removeStoredBrokerToken(
+  ravkHome: string,
+): Promise<'absent' | 'unparseable' | 'removed'> {
+  const path = join(ravkHome, CREDENTIALS_FILENAME);
+  const mentioned = (await readIfPresent(path))?.includes(BROKER_TOKEN_REF);
+  if (!mentioned) return 'absent';
+  return withFileLock(path, async () => {
+    const text = await readIfPresent(path);
+    if (text === undefined) return 'absent';
+    const yaml = parseYamlText(text);
+    if (!yaml) return 'unparseable';
+    const places = storedPlaces(yaml);
+    if (places.length === 0) return 'absent';
+    for (const place of places) yaml.removeKey(place, BROKER_TOKEN_REF);
+    atomicText(path, yaml.toString());
+    return 'removed';
+  });
+}
+
+/** The maps that hold it: the top level, the one under "refs", or both. */
+function storedPlaces({ contents }: YamlText): readonly YAMLMap[] {
+  if (!isMap(contents)) return [];
+  return [contents.get('refs', true), contents]
+    .filter((place) => isMap(place))
+    .filter((place) => place.has(BROKER_TOKEN_REF));
+}
