@@ -19,7 +19,9 @@ export { createWorkflowSourceRpc } from './bridges/workflow-source-rpc.ts';
 export { ensureProfilePnpmShim } from './command-shims.ts';
 export { latestHarnessAttemptLogs } from './failure-cause.ts';
 export { describePreUpgradeBackupFailure } from './home/backup-failure.ts';
+export { webProfilePath } from './home/paths.ts';
 export { prepareHarnessHome } from './home/prepare-home.ts';
+export { runProfileStartupMaintenance } from './home/profile-maintenance.ts';
 export { harnessHostExecutable } from './launch.ts';
 export type { LaunchAgentFinding } from './launch-agents/agent.ts';
 export {

@@ -1,12 +1,13 @@
 import type { Environment } from '../common/environment.ts';
+import { webProfilePath } from '../harness/index.ts';
 import type { Platform } from '../platform/index.ts';
 import { createAccount } from './account.ts';
 import type { AppContext } from './context.ts';
 import { showUnexpectedError } from './errors.ts';
-import { createHarnessLaunch, webProfilePath } from './harness-launch.ts';
+import { createHarnessLaunch } from './harness-launch.ts';
 import { createMainWindow } from './main-window.ts';
 import { DesktopStorageManager } from './page-storage.ts';
-import { harnessLocale } from './preferences.ts';
+import { harnessLocale, ravkHomePath } from './preferences.ts';
 import { createStartupFailurePage, type StartupFailurePage } from './startup-failure-page.ts';
 import { createUpdates } from './updates.ts';
 
@@ -32,7 +33,7 @@ export function createApp(platform: Platform, environment: Environment): AppCont
     get updates() {
       return updates;
     },
-    desktopStorageManager: new DesktopStorageManager(webProfilePath({ platform }), {
+    desktopStorageManager: new DesktopStorageManager(webProfilePath(ravkHomePath({ platform })), {
       onError: (error, context) =>
         console.error(`[desktop-storage] error during ${context}:`, error),
     }),

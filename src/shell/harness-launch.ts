@@ -6,6 +6,7 @@ import {
   type HarnessSnapshot,
   harnessHostExecutable,
   prewarmShellEnvironment,
+  webProfilePath,
 } from '../harness/index.ts';
 import type { AutomationMigrationNotice } from './channels.ts';
 import type { AppContext } from './context.ts';
@@ -47,10 +48,6 @@ export interface HarnessLaunch {
   takePrewarm(): Promise<void> | undefined;
   /** The failure page's retry while nobody is signed in. */
   relaunchBehindTheWall(): Promise<void>;
-}
-
-export function webProfilePath(app: Pick<AppContext, 'platform'>): string {
-  return join(ravkHomePath(app), 'profiles', 'web');
 }
 
 /** Where the harness works. */
@@ -102,7 +99,7 @@ export function createHarnessLaunch(app: AppContext): HarnessLaunch {
       return;
     }
     app.log('[desktop] profile maintenance done');
-    app.desktopStorageManager.switchProfile(webProfilePath(app));
+    app.desktopStorageManager.switchProfile(webProfilePath(ravkHomePath(app)));
     await runtime.start(launchRootPath(app));
   }
 

@@ -3,6 +3,7 @@ import {
   describePreUpgradeBackupFailure,
   ensureProfilePnpmShim,
   prepareHarnessHome,
+  runProfileStartupMaintenance,
 } from '../harness/index.ts';
 import type { AutomationMigrationNotice } from './channels.ts';
 import type { AppContext } from './context.ts';
@@ -26,7 +27,11 @@ export async function maintainHome(app: AppContext, signal: AbortSignal): Promis
     return { refusal, automationMigration };
   }
   if (!backup.launchAllowed) return { automationMigration };
-  await writeCommandShims(app);
+  await runProfileStartupMaintenance({
+    ravkHome: ravkHomePath(app),
+    note: app.log,
+    preparePnpmShim: () => writeCommandShims(app),
+  });
   // macOS takes its time to answer, and the harness does not depend on it.
   auditInstalledLaunchAgents(app).then(
     () => app.log('[desktop] LaunchAgent audit done'),
@@ -36,11 +41,7 @@ export async function maintainHome(app: AppContext, signal: AbortSignal): Promis
 }
 
 /** The harness's package installs run on the runtime and the installer that the app ships. */
-async function writeCommandShims(app: AppContext): Promise<void> {
+function writeCommandShims(app: AppContext): Promise<unknown> {
   const { nodeExecutablePath, pnpmEntryPath } = locateInstallation(app.platform);
-  try {
-    await ensureProfilePnpmShim({ ravkHome: ravkHomePath(app), nodeExecutablePath, pnpmEntryPath });
-  } catch (error) {
-    app.log(`[desktop] the package installer could not be prepared: ${describeError(error)}`);
-  }
+  return ensureProfilePnpmShim({ ravkHome: ravkHomePath(app), nodeExecutablePath, pnpmEntryPath });
 }

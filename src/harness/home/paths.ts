@@ -1,0 +1,19 @@
+import { join } from 'node:path';
+
+/** A package of its own, whose dependencies are the harness's plugins. */
+export function webProfilePath(ravkHome: string): string {
+  return join(ravkHome, 'profiles', 'web');
+}
+
+export function profilePackageJsonPath(ravkHome: string): string {
+  return join(webProfilePath(ravkHome), 'package.json');
+}
+
+/** Which plugins the profile adds, and how it configures those that are there. */
+export function profileCordisPatchPath(ravkHome: string): string {
+  return join(webProfilePath(ravkHome), 'cordis.patch.yml');
+}
+
+export function profilePackagesPath(ravkHome: string): string {
+  return join(webProfilePath(ravkHome), 'node_modules');
+}
