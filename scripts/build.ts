@@ -12,6 +12,7 @@ const pageCode = {
   'page-bridge': 'src/page-bridge/main.ts',
   splash: 'src/pages/splash.ts',
   login: 'src/pages/login.ts',
+  'web-import': 'src/pages/web-import.ts',
   pages: 'src/pages/pages.css',
   'platform/shell': 'src/platform/browser/page/shell.ts',
   'platform/private-world': 'src/platform/browser/page/private-world.ts',

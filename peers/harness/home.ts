@@ -33,6 +33,7 @@ export const SCENARIOS_FILE = 'standin-scenarios';
 /** The files that the agent keeps between its runs, some of which the app reads. */
 export function openHome(folder: string) {
   const sessions = join(folder, 'sessions');
+  const sessionFile = (id: string) => join(sessions, id, 'session.json');
   const patch = join(folder, 'cordis.patch.yml');
   mkdirSync(sessions, { recursive: true, mode: 0o700 });
 
@@ -82,16 +83,18 @@ export function openHome(folder: string) {
 
     sessions(): readonly Session[] {
       return readdirSync(sessions)
-        .filter((name) => name.endsWith('.json'))
-        .map((name) => parseSession(read(join(sessions, name))))
+        .map((id) => read(sessionFile(id)))
+        .filter((text) => text !== '')
+        .map(parseSession)
         .sort((one, other) => other.changed - one.changed);
     },
     session(id: string): Session | undefined {
-      const text = /^[\w-]+$/.test(id) ? read(join(sessions, `${id}.json`)) : '';
+      const text = /^[\w-]+$/.test(id) ? read(sessionFile(id)) : '';
       return text === '' ? undefined : parseSession(text);
     },
     saveSession(session: Session): void {
-      replace(join(sessions, `${session.id}.json`), JSON.stringify(session));
+      mkdirSync(join(sessions, session.id), { recursive: true });
+      replace(sessionFile(session.id), JSON.stringify(session));
     },
   });
 }

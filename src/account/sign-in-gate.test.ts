@@ -36,6 +36,7 @@ function openGate(changes: GateChanges = {}) {
     checkWorkspace: async () => MEMBER,
     locale: () => 'en',
     quitting: () => false,
+    offerWebImport: async () => {},
     quit: did('quit'),
     log: () => {},
     reportError: () => {},
@@ -152,7 +153,12 @@ test('what a person sees after the sign-in depends on the harness behind the pag
 
 test('the start-up failure page keeps the window, before the sign-in and after it', async () => {
   const failurePage = { visible: true };
-  const gate = openGate({ startupFailurePage: failurePage });
+  const held = Promise.withResolvers<void>();
+  const gate = openGate({
+    startupFailurePage: failurePage,
+    log: (line) => void (line.includes('render held') && held.resolve()),
+  });
+  await held.promise;
   assert.equal(gate.gate.waiting, true);
   failurePage.visible = false;
   await gate.gate.redrawSignInGate();

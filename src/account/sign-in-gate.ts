@@ -36,6 +36,8 @@ export interface SignInGateOptions {
   readonly checkWorkspace: (accessToken: string) => Promise<WorkspaceCheck>;
   readonly locale: () => Language;
   readonly quitting: () => boolean;
+  /** Asks a person who has used the harness without the app, and settles when that is decided. */
+  readonly offerWebImport: () => Promise<unknown>;
   /** Ends a pre-warmed harness too. */
   readonly quit: () => void;
   readonly reportError: (error: unknown) => void;
@@ -62,6 +64,9 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
     const opening = openings;
     windowClosed = false;
     try {
+      // Before the harness behind the page, whose files make its home look used.
+      if (!afterSignOut) await options.offerWebImport();
+      if (quitting()) return;
       const { kind } = await runSignInGate({
         ...options,
         showGate: showLogin,

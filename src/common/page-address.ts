@@ -55,6 +55,10 @@ export function isLoginPage(raw: string): boolean {
   return isOwnPage(raw, 'login');
 }
 
+export function isWebImportPage(raw: string): boolean {
+  return isOwnPage(raw, 'web-import');
+}
+
 function isOwnPage(raw: string, name: string): boolean {
   const address = URL.parse(raw);
   return address?.protocol === 'file:' && address.pathname.endsWith(`/${name}.html`);

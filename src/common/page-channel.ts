@@ -17,7 +17,8 @@ export type PageSenderRule =
   | 'harness-page'
   /** As 'main-window', and that very page of the app's own is shown. */
   | 'splash-page'
-  | 'login-page';
+  | 'login-page'
+  | 'web-import-page';
 
 /** One request of a page, declared once for both sides. */
 export interface PageRequest<Arguments extends readonly unknown[], Answer> {

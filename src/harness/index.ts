@@ -19,9 +19,12 @@ export { createWorkflowSourceRpc } from './bridges/workflow-source-rpc.ts';
 export { ensureProfilePnpmShim } from './command-shims.ts';
 export { latestHarnessAttemptLogs } from './failure-cause.ts';
 export { describePreUpgradeBackupFailure } from './home/backup-failure.ts';
+export { shouldOfferWebHomeImport, writeSkipDecision } from './home/import-decision.ts';
+export { importWebHome } from './home/import-web-home.ts';
 export { webProfilePath } from './home/paths.ts';
 export { prepareHarnessHome } from './home/prepare-home.ts';
 export { runProfileStartupMaintenance } from './home/profile-maintenance.ts';
+export { defaultWebHome, previewWebHome, type WebHomePreview } from './home/web-home.ts';
 export { harnessHostExecutable } from './launch.ts';
 export type { LaunchAgentFinding } from './launch-agents/agent.ts';
 export {

@@ -6,9 +6,9 @@ import {
 } from '../account/page.ts';
 import { DEVELOPMENT_MODE_ARGUMENT } from '../common/brand.ts';
 import { isHarnessUrl } from '../common/page-address.ts';
-import type { PageChannel } from '../common/page-channel.ts';
+import { type PageChannel, requestsOf } from '../common/page-channel.ts';
 import type { PageBridgeHost } from '../platform/platform.ts';
-import { desktopRequests } from '../shell/channels.ts';
+import { desktopRequests, webImportProgress, webImportRequests } from '../shell/channels.ts';
 import { createAutomationMigrationBridge } from './automation-migration.ts';
 import { createStartupFailureBridge } from './startup-failure.ts';
 
@@ -30,6 +30,11 @@ export function createPageGlobals(
       }),
     }),
     ...(address.startsWith('file:') && { ravkStartupFailure: createStartupFailureBridge(channel) }),
+    ravkWebImport: Object.freeze({
+      ...requestsOf(channel, webImportRequests),
+      onProgress: (listener: (line: string) => void) =>
+        channel.subscribe(webImportProgress, listener),
+    }),
     ravkLogin: createLoginBridge(channel),
     ravkSession: createSessionBridge(channel),
     ravkCreditUsage: createCreditUsageBridge(channel),

@@ -104,6 +104,7 @@ export function createAccount(app: AppContext): Account {
     gateway,
     locale,
     quitting,
+    offerWebImport: () => app.webImport.maybeImportWebHome(),
     quit: () => platform.application.quit(),
     reportError,
     log,

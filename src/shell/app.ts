@@ -2,6 +2,7 @@ import type { Environment } from '../common/environment.ts';
 import { webProfilePath } from '../harness/index.ts';
 import type { Platform } from '../platform/index.ts';
 import { createAccount } from './account.ts';
+import { webImportProgress } from './channels.ts';
 import type { AppContext } from './context.ts';
 import { showUnexpectedError } from './errors.ts';
 import { createHarnessLaunch } from './harness-launch.ts';
@@ -10,6 +11,7 @@ import { DesktopStorageManager } from './page-storage.ts';
 import { harnessLocale, ravkHomePath } from './preferences.ts';
 import { createStartupFailurePage, type StartupFailurePage } from './startup-failure-page.ts';
 import { createUpdates } from './updates.ts';
+import { createWebImport, type WebImport } from './web-import.ts';
 
 /** Builds everything that the process has from its first moment. Starts nothing. */
 export function createApp(platform: Platform, environment: Environment): AppContext {
@@ -27,6 +29,9 @@ export function createApp(platform: Platform, environment: Environment): AppCont
     get startupFailurePage() {
       return startupFailurePage;
     },
+    get webImport() {
+      return webImport;
+    },
     get account() {
       return account;
     },
@@ -43,6 +48,7 @@ export function createApp(platform: Platform, environment: Environment): AppCont
   const harness = createHarnessLaunch(app);
   const window = createMainWindow(app);
   const startupFailurePage = createFailurePage(app);
+  const webImport = createImportPrompt(app);
   const account = createAccount(app);
   const updates = createUpdates(app);
   return app;
@@ -65,6 +71,18 @@ function createFailurePage(app: AppContext): StartupFailurePage {
     showCurrent: () =>
       void window.showCurrent('automatic').catch((error) => showUnexpectedError(app, error)),
     quit: () => platform.application.quit(),
+    log,
+  });
+}
+
+function createImportPrompt(app: AppContext): WebImport {
+  const { environment, window, log } = app;
+  return createWebImport({
+    ravkHome: ravkHomePath(app),
+    productName: environment.identity.productName,
+    locale: () => harnessLocale(app),
+    draw: window.drawWebImportPage,
+    showProgress: (line) => window.push(webImportProgress, line),
     log,
   });
 }

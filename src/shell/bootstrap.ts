@@ -18,7 +18,8 @@ export async function bootstrap(app: AppContext): Promise<void> {
   await mkdir(launchRootPath(app), { recursive: true });
   platform.theme.setSource(harnessThemePreference(app));
   quitSteps.atOnce.push(() => app.desktopStorageManager.flushSync());
-  quitSteps.together.push(harness.stop);
+  // Before the harness: a launch that ends leaves the question open.
+  quitSteps.together.push(app.webImport.stop, harness.stop);
   window.create();
   account.restore();
   // What follows may wait for servers that never answer, and nobody should look at nothing.

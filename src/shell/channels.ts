@@ -1,5 +1,6 @@
 import type { Acknowledgement, STARTUP_FAILURE_ACTIONS } from '../account/channels.ts';
-import { pageRequest } from '../common/page-channel.ts';
+import type { Language } from '../common/language.ts';
+import { pagePush, pageRequest } from '../common/page-channel.ts';
 import type { StartupFailureViewModel } from './startup-failure-view.ts';
 
 export type StorageEntry = readonly [key: string, value: string];
@@ -55,3 +56,38 @@ export const startupFailureRequests = {
     { ok: false },
   ),
 } as const;
+
+/** What the import page draws: every text of it in the person's language. */
+export interface WebImportViewModel {
+  readonly locale: Language;
+  readonly brand: string;
+  readonly badge: string;
+  readonly heading: string;
+  readonly summary: string;
+  /** What was found, one line each. */
+  readonly stats: readonly string[];
+  /** The names of the community plugins. */
+  readonly plugins: readonly string[];
+  readonly pluginsLabel?: string;
+  readonly safetyNote: string;
+  readonly primaryLabel: string;
+  readonly primaryBusyLabel: string;
+  readonly secondaryLabel: string;
+  /** Why the last attempt failed. */
+  readonly notice?: string;
+}
+
+/** Whether the data of the web version comes along. */
+export const WEB_IMPORT_ANSWERS = ['import', 'skip'] as const;
+export type WebImportAnswer = (typeof WEB_IMPORT_ANSWERS)[number];
+
+export const webImportRequests = {
+  action: pageRequest<[answer: WebImportAnswer], Acknowledgement>(
+    'web-import:action',
+    'web-import-page',
+    { ok: false },
+  ),
+} as const;
+
+/** What the import does now. */
+export const webImportProgress = pagePush<[line: string]>('web-import:progress');

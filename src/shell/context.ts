@@ -8,6 +8,7 @@ import type { DesktopStorageManager } from './page-storage.ts';
 import type { QuitSteps } from './quit.ts';
 import type { StartupFailurePage } from './startup-failure-page.ts';
 import type { Updates } from './updates.ts';
+import type { WebImport } from './web-import.ts';
 
 /** What the whole process shares. It belongs to the shell alone; others get what they need of it. */
 export interface AppContext {
@@ -19,6 +20,7 @@ export interface AppContext {
   readonly window: MainWindow;
   readonly account: Account;
   readonly startupFailurePage: StartupFailurePage;
+  readonly webImport: WebImport;
   readonly desktopStorageManager: DesktopStorageManager;
   readonly updates: Updates;
   readonly quitSteps: QuitSteps;

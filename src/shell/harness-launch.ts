@@ -91,7 +91,7 @@ export function createHarnessLaunch(app: AppContext): HarnessLaunch {
     if (mustStandDown(background)) return;
 
     app.log('[desktop] previous Harness stopped; starting profile maintenance');
-    const home = await maintainHome(app, abandoned.signal);
+    const home = await maintainHome(app, { background, signal: abandoned.signal });
     automationMigration = home.automationMigration;
     if (mustStandDown(background)) return;
     if (home.refusal !== undefined) {

@@ -18,7 +18,11 @@ export interface HomeUpkeep {
 }
 
 /** All that the harness's home needs before a launch, while nothing runs in it. */
-export async function maintainHome(app: AppContext, signal: AbortSignal): Promise<HomeUpkeep> {
+export async function maintainHome(
+  app: AppContext,
+  { background, signal }: { readonly background: boolean; readonly signal: AbortSignal },
+): Promise<HomeUpkeep> {
+  if (!background) await offerWebImport(app, signal);
   const userData = app.platform.application.path('userData');
   const { backup, migration } = await prepareHarnessHome({ userData, note: app.log, signal });
   const automationMigration = { retryPending: migration?.outcome === 'failed' };
@@ -38,6 +42,13 @@ export async function maintainHome(app: AppContext, signal: AbortSignal): Promis
     (error) => app.log(`[desktop] LaunchAgent audit failed: ${describeError(error)}`),
   );
   return { automationMigration };
+}
+
+/** Behind the sign-in page nobody can be asked; there the question came before it. */
+async function offerWebImport(app: AppContext, signal: AbortSignal): Promise<void> {
+  const asked = await app.webImport.maybeImportWebHome(signal);
+  // A person who answered by closing the window does not want it back.
+  if (asked && app.window.current && !signal.aborted) await app.window.showSplash();
 }
 
 /** The harness's package installs run on the runtime and the installer that the app ships. */

@@ -7,6 +7,7 @@ import { DEVELOPMENT_MODE_ARGUMENT, environmentArguments, windowGround } from '.
 import { describeError } from '../common/errors.ts';
 import type { SendPush } from '../common/page-channel.ts';
 import { type DesktopWindow, NavigationError, type Page } from '../platform/index.ts';
+import type { WebImportViewModel } from './channels.ts';
 import type { AppContext } from './context.ts';
 import {
   clearStaleHarnessAuthCookies,
@@ -39,6 +40,7 @@ export interface MainWindow {
 
   showSplash(progress?: SplashProgress): Promise<void>;
   drawLoginPage(model: LoginViewModel): Promise<void>;
+  drawWebImportPage(model: WebImportViewModel): Promise<void>;
   drawStartupFailurePage(model: StartupFailureViewModel): Promise<void>;
   /** Shows the running harness's page, unless nobody is signed in. Rejects when it does not load. */
   showHarnessPage(intent: FocusIntent): Promise<void>;
@@ -81,6 +83,7 @@ export function createMainWindow(app: AppContext): MainWindow {
       putAway = true;
       // On macOS the app stays, and the next start of it shows the failure again.
       if (platform.presentedSystem !== 'darwin') app.startupFailurePage.dismiss();
+      app.webImport.resolveWebImportAction('skip');
       app.account.signInGate.resolveLoginAction({ type: 'closed' });
     });
     window.onFocus(app.account.revalidate);
@@ -153,6 +156,16 @@ export function createMainWindow(app: AppContext): MainWindow {
     }
   }
 
+  /** In the harness's theme, which belongs to the person who is about to go there. */
+  function drawModel(
+    name: 'login' | 'web-import',
+    model: LoginViewModel | WebImportViewModel,
+  ): Promise<void> {
+    const theme = harnessThemePreference(app);
+    const query = { state: JSON.stringify(model), icon: iconName(platform), theme };
+    return drawOwnPage({ name, query });
+  }
+
   const systemTheme = () => (platform.theme.dark ? 'dark' : 'light');
 
   function showSplash(progress: SplashProgress = 'starting'): Promise<void> {
@@ -163,7 +176,8 @@ export function createMainWindow(app: AppContext): MainWindow {
   async function showCurrent(intent: FocusIntent): Promise<void> {
     const { startupFailurePage, account, harness } = app;
     const snapshot = harness.snapshot();
-    if (startupFailurePage.visible) await startupFailurePage.redraw();
+    if (app.webImport.waiting) await app.webImport.redraw();
+    else if (startupFailurePage.visible) await startupFailurePage.redraw();
     else if (account.signInGate.waiting) await account.signInGate.redrawSignInGate();
     else if (snapshot.phase === 'ready') await openHarness(intent);
     else if (snapshot.phase !== 'failed') await showSplash();
@@ -178,11 +192,8 @@ export function createMainWindow(app: AppContext): MainWindow {
     create,
     raise,
     showSplash,
-    drawLoginPage(model) {
-      const theme = harnessThemePreference(app);
-      const query = { state: JSON.stringify(model), icon: iconName(platform), theme };
-      return drawOwnPage({ name: 'login', query });
-    },
+    drawLoginPage: (model) => drawModel('login', model),
+    drawWebImportPage: (model) => drawModel('web-import', model),
     drawStartupFailurePage({ locale }) {
       const query = { theme: systemTheme(), locale, icon: iconName(platform), view: 'failure' };
       return drawOwnPage({ name: 'splash', query });
@@ -208,7 +219,7 @@ export function createMainWindow(app: AppContext): MainWindow {
 }
 
 interface OwnPage {
-  readonly name: 'splash' | 'login';
+  readonly name: 'splash' | 'login' | 'web-import';
   readonly query: Readonly<Record<string, string>>;
   /** The same address always shows the same, so a window that has it is left as it is. */
   readonly unchanging?: boolean;

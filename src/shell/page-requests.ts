@@ -1,4 +1,9 @@
-import { isLoginPage, isSplashPage, isTrustedAppUrl } from '../common/page-address.ts';
+import {
+  isLoginPage,
+  isSplashPage,
+  isTrustedAppUrl,
+  isWebImportPage,
+} from '../common/page-address.ts';
 import type { PageRequestRegistry, PageSenderRule } from '../common/page-channel.ts';
 import type { PageSender } from '../platform/index.ts';
 import type { AppContext } from './context.ts';
@@ -39,6 +44,7 @@ const SENDER_TESTS: Readonly<Record<PageSenderRule, SenderTest>> = {
   },
   'splash-page': { ...mainWindow, belongsTo: isSplashPage },
   'login-page': { ...mainWindow, belongsTo: isLoginPage },
+  'web-import-page': { ...mainWindow, belongsTo: isWebImportPage },
 };
 
 /** The main window's page, while it shows the running harness or a page of the app's own. */

@@ -1,6 +1,11 @@
 import type { PageRequestRegistry } from '../common/page-channel.ts';
-import { nonEmptyText } from '../common/records.ts';
-import { desktopRequests, startupFailureRequests } from './channels.ts';
+import { isOneOf, nonEmptyText } from '../common/records.ts';
+import {
+  desktopRequests,
+  startupFailureRequests,
+  WEB_IMPORT_ANSWERS,
+  webImportRequests,
+} from './channels.ts';
 import type { AppContext } from './context.ts';
 import { deskLogFilePath } from './harness-launch.ts';
 import { parseStorageAction } from './page-storage.ts';
@@ -38,6 +43,12 @@ export function registerShellRequests(app: AppContext, requests: PageRequestRegi
   requests.handle(desktopRequests.showLog, async () => {
     const failure = await platform.revealPath(deskLogFilePath(app));
     if (failure) throw new Error(failure);
+  });
+
+  requests.handle(webImportRequests.action, ([answer]) => {
+    const known = isOneOf(WEB_IMPORT_ANSWERS, answer);
+    if (known) app.webImport.resolveWebImportAction(answer);
+    return { ok: known };
   });
 
   requests.handle(startupFailureRequests.model, () => app.startupFailurePage.model);

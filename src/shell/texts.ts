@@ -55,3 +55,29 @@ export const failureTexts = {
     en: 'The action did not start. Try again; if it still does not work, quit and reopen the app.',
   },
 } as const satisfies Readonly<Record<string, Bilingual>>;
+
+/** What the import page asks. {n} is a count, {s} the English plural's ending. */
+export const webImportTexts = {
+  badge: { zh: '导入', en: 'Import' },
+  heading: { zh: '发现网页版数据', en: 'Web data found' },
+  summary: {
+    zh: '本机已有网页版的会话与设置数据。导入后桌面与网页版各自独立，网页版数据不会被改写。',
+    en: 'This computer already has sessions and settings from the web version. Import copies them once; the web home is left unchanged and the two copies stay independent.',
+  },
+  safetyNote: {
+    zh: '只复制会话、设置、密钥和工作区清单。网页版可以继续使用。',
+    en: 'Only sessions, settings, credentials, and workspace records are copied. The web copy remains usable.',
+  },
+  primaryLabel: { zh: '导入并继续', en: 'Import and continue' },
+  primaryBusyLabel: { zh: '正在导入…', en: 'Importing…' },
+  secondaryLabel: { zh: '从空白开始', en: 'Start empty' },
+} as const satisfies Readonly<Record<string, Bilingual>>;
+
+export const webImportFindings = {
+  sessions: { zh: '{n} 个会话', en: '{n} session{s}' },
+  workspaces: { zh: '{n} 个工作区', en: '{n} workspace{s}' },
+  presets: { zh: '{n} 个自定义 Preset', en: '{n} custom preset{s}' },
+  credentials: { zh: '已保存模型密钥', en: 'Model credentials found' },
+  noCredentials: { zh: '未检测到模型密钥', en: 'No model credentials found' },
+  plugins: { zh: '将重装 {n} 个社区插件', en: '{n} community plugin{s} will be reinstalled' },
+} as const satisfies Readonly<Record<string, Bilingual>>;

@@ -33,6 +33,8 @@ export interface TestedApp {
   readonly desktop: Desktop;
   /** The app's user-data directory. */
   readonly directory: string;
+  /** The person's own folder. */
+  readonly home: string;
   /** harness.log as it stands. */
   log(): string;
   /** The app's process and all that it started, however far away. */
@@ -78,7 +80,8 @@ export async function prepareApp(
   const folder = mkdtempSync(join(tmpdir(), 'orvane-app-'));
   const directory = join(folder, 'data', installed ? 'zavro-desk-staging' : 'zavro-desk-dev');
   const profile = join(directory, 'browser');
-  mkdirSync(join(folder, 'home'));
+  const home = join(folder, 'home');
+  mkdirSync(home);
   if (data) cpSync(data, directory, { recursive: true });
   else if (existsSync(PREPARED_PROFILE)) cpSync(PREPARED_PROFILE, profile, { recursive: true });
 
@@ -115,7 +118,7 @@ export async function prepareApp(
     const launched = spawn(process.execPath, [ROOT], {
       env: {
         ...process.env,
-        HOME: join(folder, 'home'),
+        HOME: home,
         ORVANE_APP_DATA: dirname(directory),
         ORVANE_BROWSER_ARGUMENTS: JSON.stringify([
           '--remote-debugging-port=0',
@@ -180,6 +183,7 @@ export async function prepareApp(
     gateway,
     desktop,
     directory,
+    home,
     log,
     processes: () => processesOf(folder),
     start: () => {

@@ -16,12 +16,13 @@ import {
   writeMarker,
 } from './backup-records.ts';
 import { type CopyFile, cloneFile } from './copy-tree.ts';
+import { WEB_IMPORT_DECISION_FILE } from './import-decision.ts';
 import { makeBackup } from './make-backup.ts';
 
 /** The harness version that rewrites a home of earlier ones at its first start. */
 export const HARNESS_BACKUP_BASELINE = '0.2.2';
 /** What the app itself notes in a home; nobody has worked there yet. */
-const DESKTOP_BOOKKEEPING = [MARKER_NAME, '.web-import-decision.json'];
+const DESKTOP_BOOKKEEPING = [MARKER_NAME, WEB_IMPORT_DECISION_FILE];
 
 export interface PreUpgradeBackupOptions {
   /** Holds the home, and its backups beside it. */

@@ -1,0 +1,227 @@
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { existsSync, lstatSync, mkdirSync, readdirSync, statSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { folderWith, readText, writeFiles } from '../../../tests/support/folder.ts';
+import { shouldOfferWebHomeImport, writeSkipDecision } from './import-decision.ts';
+import { importWebHome } from './import-web-home.ts';
+import { countWorkspaceValue, previewWebHome } from './web-home.ts';
+
+const PROFILE = 'profiles/web';
+const DECISION = 'harness/.web-import-decision.json';
+
+/** A computer on which the harness was used without the app. */
+const WEB_FILES = {
+  'web/settings.yaml':
+    '# mine\nllm-pi-ai: { providers: { openai: {}, zavro-gateway: { a: 1 } } }\n',
+  'web/.credentials.yaml': 'OPENAI: secret\n',
+  'web/sessions/one/messages.jsonl': '{}',
+  'web/logs/old.log': 'x',
+  [`web/${PROFILE}/package.json`]: JSON.stringify({
+    dependencies: { '@kestrova-ai/ravk-base': '1', notes: 'file:../notes', calendar: '^1.0.0' },
+    ravk: { profile: { bundles: ['@kestrova-ai/ravk-web-app', '@team/board', 'calendar'] } },
+  }),
+  [`web/${PROFILE}/cordis.patch.yml`]: '- id: a\n  config: !!js  f()\n',
+  [`web/${PROFILE}/node_modules/notes/lib/index.js`]: 'notes',
+  [`web/${PROFILE}/node_modules/calendar/package.json`]: '{}',
+  [`web/${PROFILE}/node_modules/calendar/index.js`]: 'calendar',
+  [`web/${PROFILE}/node_modules/@team/board/index.js`]: 'board',
+};
+
+function prepare(t: TestContext, files: Readonly<Record<string, string>> = {}) {
+  const folder = folderWith(t, { ...WEB_FILES, ...files });
+  const at = (path: string) => join(folder, path);
+  const lines: string[] = [];
+  return {
+    folder,
+    at,
+    lines,
+    read: (path: string) => readText(folder, path),
+    offered: () => shouldOfferWebHomeImport(at('harness'), at('web')),
+    run: (signal?: AbortSignal) =>
+      importWebHome({
+        source: at('web'),
+        dest: at('harness'),
+        onProgress: (line) => lines.push(line),
+        ...(signal && { signal }),
+      }),
+  };
+}
+
+test('an import brings over what a person has made, once, and leaves the web home as it was', async (t) => {
+  const { folder, at, lines, read, offered, run } = prepare(t);
+  const before = fingerprint(at('web'));
+  assert.deepEqual(await previewWebHome(at('web')), {
+    sessionCount: 1,
+    workspaceCount: 0,
+    presetCount: 0,
+    plugins: ['@team/board', 'calendar', 'notes'],
+    hasCredentials: true,
+  });
+  assert.equal(await offered(), true);
+  await run();
+
+  assert.deepEqual(fingerprint(at('web')), before);
+  assert.deepEqual(readdirSync(folder).sort(), ['harness', 'web']);
+  assert.deepEqual(filesIn(at('harness')), [
+    '.credentials.yaml',
+    '.web-import-decision.json',
+    `${PROFILE}/cordis.patch.yml`,
+    `${PROFILE}/node_modules/@team/board/index.js`,
+    `${PROFILE}/node_modules/calendar/package.json`,
+    `${PROFILE}/node_modules/notes/lib/index.js`,
+    `${PROFILE}/package.json`,
+    `${PROFILE}/pnpm-workspace.yaml`,
+    'sessions/one/messages.jsonl',
+    'settings.yaml',
+  ]);
+  const settings = '# mine\nllm-pi-ai: { providers: { zavro-gateway: { a: 1 } } }\n';
+  assert.equal(read('harness/settings.yaml'), settings);
+  assert.equal(read(`harness/${PROFILE}/cordis.patch.yml`), '- id: a\n  config: !!js  f()\n');
+  assert.match(read(DECISION), /^\{"decision":"imported","source":"[^"]+","at":"[^"]+Z"\}\n$/);
+  assert.equal(statSync(at('harness/.credentials.yaml')).mode & 0o777, 0o600);
+  assert.equal(statSync(at('harness')).mode & 0o777, 0o700);
+  assert.ok(lines.includes('settings.yaml: not imported: openai'));
+  assert.equal(lines.at(-1), 'imported');
+
+  assert.equal(await offered(), false);
+  await assert.rejects(run(), /^Error: desktop home already has user data$/);
+});
+
+test('the question is asked only where an answer can be followed', async (t) => {
+  const cases: readonly (readonly [files: Readonly<Record<string, string>>, offered: boolean])[] = [
+    [
+      { 'harness/logs/x': '', 'harness/sessions/.index': '', [`harness/${PROFILE}/.npmrc`]: '' },
+      true,
+    ],
+    [{ [DECISION]: '{"decision":"later"}' }, true],
+    [{ [DECISION]: '{"decision":"imported"}' }, false],
+    [{ 'harness/settings.yaml': '' }, false],
+    [{ 'harness/.credentials.yaml': '' }, false],
+    [{ 'harness/sessions/one/x': '' }, false],
+    [{ [`harness/${PROFILE}/package.json`]: '{"dependencies":{"notes":"1"}}' }, false],
+  ];
+  for (const [files, expected] of cases) {
+    assert.equal(await prepare(t, files).offered(), expected, JSON.stringify(files));
+  }
+
+  const { at, offered, run } = prepare(t);
+  await writeSkipDecision(at('harness'), at('web'));
+  assert.equal(await offered(), false);
+  assert.equal(await shouldOfferWebHomeImport(at('harness'), at('nowhere')), false);
+  mkdirSync(at('linked'));
+  symlinkSync(at('web'), at('linked/harness'));
+  await assert.rejects(
+    importWebHome({ source: at('web'), dest: at('linked/harness') }),
+    /must be different directories$/,
+  );
+  await assert.rejects(run(), /already has user data$/);
+});
+
+test('a replaced home that holds work of a person is kept beside the new one', async (t) => {
+  const { folder, lines, read, run } = prepare(t, {
+    'harness/skills/mine/SKILL.md': 'my skill',
+    'harness/logs/x.log': 'x',
+    [`harness/${PROFILE}/node_modules/big/index.js`]: 'x',
+  });
+  await run();
+  const kept = readdirSync(folder).find((name) => name.startsWith('harness.import-discarded-'));
+  assert.equal(read(`${kept}/skills/mine/SKILL.md`), 'my skill');
+  assert.equal(existsSync(join(folder, `${kept}/${PROFILE}/node_modules`)), false);
+  assert.ok(lines.some((line) => line.endsWith(join(folder, String(kept)))));
+
+  const fresh = prepare(t, { 'harness/logs/x.log': 'x', 'harness/.desktop-bin/node': 'x' });
+  await fresh.run();
+  assert.deepEqual(readdirSync(fresh.folder).sort(), ['harness', 'web']);
+});
+
+test('links are followed, but never in circles or into nothing', async (t) => {
+  const { at, lines, read, run } = prepare(t, { 'elsewhere/photo': 'sea' });
+  const links = {
+    photos: at('elsewhere'),
+    gone: 'nowhere',
+    home: at('.'),
+    self: '.',
+    loop: 'loop',
+  };
+  mkdirSync(at('web/attachments'));
+  for (const [name, target] of Object.entries(links))
+    symlinkSync(target, at(`web/attachments/${name}`));
+  execFileSync('mkfifo', [at('web/attachments/pipe')]);
+  symlinkSync(at('web'), at('elsewhere/back'));
+  await run();
+  assert.equal(read('harness/attachments/photos/photo'), 'sea');
+  assert.equal(lstatSync(at('harness/attachments/photos')).isSymbolicLink(), false);
+  const skipped = lines
+    .filter((line) => line.startsWith('attachments/'))
+    .map((line) => line.split(':')[0]);
+  assert.deepEqual(
+    skipped.sort(),
+    ['gone', 'home', 'loop', 'photos/back', 'pipe', 'self'].map((name) => `attachments/${name}`),
+  );
+});
+
+test('an import that fails leaves both homes as they were', async (t) => {
+  const climbing = (name: string) => ({
+    [`web/${PROFILE}/package.json`]: JSON.stringify({ dependencies: { [name]: 'file:x' } }),
+  });
+  for (const name of ['../../../skills', '../../../../elsewhere']) {
+    const { folder, run } = prepare(t, {
+      ...climbing(name),
+      'web/skills/x': '',
+      'elsewhere/x': '',
+      'harness/logs/x': '',
+    });
+    const before = fingerprint(folder);
+    await assert.rejects(run(), /^Error: copy destination escaped the desktop home$/);
+    assert.deepEqual(fingerprint(folder), before);
+  }
+
+  const { folder, at, run, offered } = prepare(t, { 'harness.import-tmp/left': 'by a crash' });
+  await assert.rejects(run(AbortSignal.abort()), { name: 'AbortError' });
+  assert.deepEqual(readdirSync(folder), ['web']);
+
+  // Somebody begins to work in the desktop home while the copy runs.
+  const started = importWebHome({
+    source: at('web'),
+    dest: at('harness'),
+    onProgress: () => writeFiles(folder, { 'harness/settings.yaml': 'new' }),
+  });
+  await assert.rejects(started, /^Error: desktop home became used while copying$/);
+  assert.equal(readText(folder, 'harness/settings.yaml'), 'new');
+  assert.equal(await offered(), false);
+});
+
+test('workspaces are counted in every form in which the harness has kept them', () => {
+  const today = {
+    unit: { name: 'workspace', version: 1 },
+    tables: { workspaces: { a: { path: '/a' } } },
+  };
+  const cases: readonly (readonly [value: unknown, count: number])[] = [
+    [today, 1],
+    [{ ...today, tables: { workspaces: {} } }, 0],
+    [[1, 2, 3], 3],
+    [{ workspaces: [1, 2] }, 2],
+    [{ a: { path: '/a' }, b: { path: '/b' }, version: 3 }, 2],
+    [{ a: 1, b: 2, _meta: 3, version: 4 }, 2],
+    ['text', 0],
+    [null, 0],
+  ];
+  for (const [value, count] of cases) assert.equal(countWorkspaceValue(value), count);
+});
+
+function filesIn(folder: string): readonly string[] {
+  return readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => !entry.isDirectory())
+    .map((entry) => join(entry.parentPath, entry.name).slice(folder.length + 1))
+    .sort();
+}
+
+/** Names, times, rights and contents. */
+function fingerprint(folder: string): readonly string[] {
+  return filesIn(folder).map((path) => {
+    const { mtimeMs, mode } = statSync(join(folder, path));
+    return [path, mtimeMs, mode, readText(folder, path)].join(' ');
+  });
+}
