@@ -4,9 +4,11 @@ import { measureBroker } from './broker.ts';
 import { measureTools } from './mcp.ts';
 import { measurePlatform } from './platform.ts';
 import { measureStart } from './start.ts';
+import { measureUpdates } from './updates.ts';
 
 const browserAlone = await measurePlatform();
 await measureStart(browserAlone);
 await measureBackup();
 await measureBroker();
 await measureTools();
+await measureUpdates();
