@@ -1,5 +1,6 @@
-import { mkdir, readdir, realpath, rm } from 'node:fs/promises';
+import { mkdir, readdir, realpath } from 'node:fs/promises';
 import { join, relative } from 'node:path';
+import { removeTree, removeTreeIfPossible } from '../common/files.ts';
 import { isSemver } from '../common/version.ts';
 
 const PENDING = 'pending';
@@ -23,13 +24,13 @@ export async function selectMacUpdateCache(
   const versions = join(root, VERSIONS);
   const old = (await readdir(versions)).filter((name) => name !== version && !kept.includes(name));
   const left = [join(root, PENDING), ...old.map((name) => join(versions, name))];
-  await Promise.allSettled(left.map((path) => rm(path, { recursive: true, force: true })));
+  await Promise.all(left.map(removeTreeIfPossible));
   return directory;
 }
 
 /** Deletes what was downloaded of a version that is no longer offered. */
 export async function clearPendingUpdateFiles(root: string, version: string): Promise<void> {
-  await rm(await versionDirectory(root, version), { recursive: true, force: true });
+  await removeTree(await versionDirectory(root, version));
 }
 
 /** Throws where a link leads out of the cache: whoever set it would choose what is written, or deleted. */

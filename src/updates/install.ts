@@ -80,8 +80,8 @@ export function createUpdateInstall(options: UpdateInstallOptions): UpdateInstal
     { version, startedAt }: InstallAttempt,
     update: DownloadedUpdate,
   ): Promise<StagedUpdate | UpdateAttentionCode> {
-    const refuse = (code: UpdateAttentionCode, why: string) => {
-      log(`install refused: version=${version} code=${code} ${why}; nothing was stopped`);
+    const refuse = (code: UpdateAttentionCode, why: string, outcome = 'refused') => {
+      log(`install ${outcome}: version=${version} code=${code} ${why}; nothing was stopped`);
       return code;
     };
 
@@ -114,7 +114,7 @@ export function createUpdateInstall(options: UpdateInstallOptions): UpdateInstal
       };
       staged = await withLimit(limit, (signal) => updater.stage(update, signal));
     } catch (error) {
-      return refuse('install-failed', `stage=stage error=${errorSummary(error)}`);
+      return refuse('install-failed', `stage=stage error=${errorSummary(error)}`, 'failed');
     }
     const elapsed = logSeconds(Date.now() - startedAt);
     log(`install: version=${version} installer ready after ${elapsed}`);

@@ -1,5 +1,6 @@
 import type { UpdateEndpoints } from '../common/environment.ts';
 import { readText } from '../common/limited.ts';
+import { isSecureAddress } from '../common/page-address.ts';
 import { isRecord, parseJson } from '../common/records.ts';
 import { compareSemver, isPrereleaseVersion, isSemver } from '../common/version.ts';
 import type { NetworkFetch, SystemName } from '../platform/index.ts';
@@ -32,6 +33,7 @@ export async function fetchUpdateDecision(options: {
   const { endpoints, system, currentVersion, fetch, signal } = options;
   const platform = POLICY_KEYS[system];
   if (!platform) throw new Error(`No update policy entry for platform ${system}`);
+  if (!isSecureAddress(endpoints.policyUrl)) throw new Error('Updates come over HTTPS only');
   const limit = AbortSignal.timeout(POLICY_TIMEOUT_MS);
   const response = await fetch(endpoints.policyUrl, {
     redirect: 'error',

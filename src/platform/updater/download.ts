@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto';
 import { createReadStream, createWriteStream } from 'node:fs';
-import { readdir, rename, rm, stat } from 'node:fs/promises';
+import { readdir, rename, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { removeTree } from '../../common/files.ts';
 import type { DownloadReport, UpdateRelease } from '../platform.ts';
 import { fileNameOf } from './feed.ts';
 
@@ -28,7 +29,7 @@ export async function downloadFile(
   const name = fileNameOf(file.address);
   const path = join(directory, name);
   for (const other of await readdir(directory)) {
-    if (other !== name) await rm(join(directory, other), { recursive: true, force: true });
+    if (other !== name) await removeTree(join(directory, other));
   }
   if (await isFile(file, path, signal)) return path;
 
@@ -63,7 +64,7 @@ export async function downloadFile(
     await rename(unfinished, path);
     return path;
   } catch (error) {
-    await rm(unfinished, { force: true });
+    await removeTree(unfinished);
     throw error;
   }
 }

@@ -1,5 +1,6 @@
-import { mkdir, readdir, rm } from 'node:fs/promises';
+import { mkdir, readdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { removeTree } from '../../common/files.ts';
 import type { SystemTools, Tool } from './system-tools.ts';
 
 /** A new bundle that lies beside the running one, checked. */
@@ -22,7 +23,7 @@ export async function stageBundle(
   signal: AbortSignal,
 ): Promise<StagedBundle> {
   const folder = join(dirname(running), `.${basename(running)}.update`);
-  await rm(folder, { recursive: true, force: true });
+  await removeTree(folder);
   await mkdir(folder);
   try {
     const unpack = { program: '/usr/bin/ditto', arguments: ['-x', '-k', archive, folder] };
@@ -33,7 +34,7 @@ export async function stageBundle(
     await requireSameSigner(path, running, tools, signal);
     return { folder, path };
   } catch (error) {
-    await rm(folder, { recursive: true, force: true });
+    await removeTree(folder);
     throw error;
   }
 }

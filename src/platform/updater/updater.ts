@@ -1,4 +1,4 @@
-import { rm } from 'node:fs/promises';
+import { removeTreeIfPossible } from '../../common/files.ts';
 import { readText } from '../../common/limited.ts';
 import { isSecureAddress } from '../../common/page-address.ts';
 import type { NetworkFetch, SystemName, Updater } from '../platform.ts';
@@ -98,7 +98,7 @@ export function createUpdater(options: {
         },
         giveUp() {
           endSwap();
-          void rm(staged.folder, { recursive: true, force: true }).catch(() => {});
+          void removeTreeIfPossible(staged.folder);
         },
       };
     },

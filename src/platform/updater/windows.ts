@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import { isAbsolute, relative, sep, win32 } from 'node:path';
-import { errorCode } from '../../common/errors.ts';
+import { unlessMissing } from '../../common/files.ts';
 import { isText, parseJson } from '../../common/records.ts';
 import type { SystemTools, Tool } from './system-tools.ts';
 
@@ -43,10 +43,7 @@ export async function hasRunningInstaller(
   if (paths.length === 0) return false;
   const root = await realpath(cacheRoot);
   for (const path of paths) {
-    const program = await realpath(path).catch((error: unknown) => {
-      if (errorCode(error) === 'ENOENT') return undefined;
-      throw error;
-    });
+    const program = await unlessMissing(realpath(path));
     if (program === undefined) continue;
     const way = relative(root, program);
     if (way !== '' && way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way)) return true;
