@@ -1,6 +1,7 @@
 import { withoutTrailingSlashes } from '../../common/environment.ts';
 import { isText, nonEmptyText } from '../../common/records.ts';
 import type { RevocationTarget } from '../credentials.ts';
+import { isSecureAddress } from '../secure-address.ts';
 import { expectJsonObject, type Flow, OAuthFlowError } from './flow.ts';
 
 /** Where the way to a connector's authorization server begins. */
@@ -38,7 +39,6 @@ export interface AuthorizationServerMetadata {
 
 const PRM = 'the protected-resource metadata';
 const AS_METADATA = 'the authorization-server metadata';
-const LOOPBACK_HOSTS = ['127.0.0.1', 'localhost', '[::1]'];
 
 /**
  * Asks the MCP server who protects it, and that one what it offers. Nothing of it is kept: servers change
@@ -155,15 +155,9 @@ function isHeldBy(issuer: string, server: string, tokenEndpoint: string): boolea
   return haveSameOrigin(issuer, server) || haveSameOrigin(issuer, tokenEndpoint);
 }
 
-/** Everything that is sent a code or a token, or opened in the browser. */
-export function isSecureOAuthEndpoint(address: string): boolean {
-  const url = URL.parse(address);
-  if (url?.protocol === 'https:') return true;
-  return url?.protocol === 'http:' && LOOPBACK_HOSTS.includes(url.hostname);
-}
-
+/** Holds for everything that is sent a code or a token, or opened in the browser. */
 function assertSecureEndpoint(address: string, what: string): void {
-  if (!isSecureOAuthEndpoint(address)) {
+  if (!isSecureAddress(address)) {
     throw new OAuthFlowError('insecure_endpoint', `The ${what} is not an https URL`);
   }
 }

@@ -1,10 +1,7 @@
 import { redact } from '../../common/redact.ts';
+import { isSecureAddress } from '../secure-address.ts';
 import type { RevocableGrant, RevokeResult } from './client.ts';
-import {
-  discoverAuthorizationServer,
-  isSecureOAuthEndpoint,
-  revocationTarget,
-} from './discovery.ts';
+import { discoverAuthorizationServer, revocationTarget } from './discovery.ts';
 import { describeFlowError, type Flow, isSuccess, readErrorFields } from './flow.ts';
 import { formRequest } from './token-endpoint.ts';
 
@@ -59,7 +56,7 @@ async function findEndpoint(
       log(`revoke: the authorization server (${issuer}) offers no revocation_endpoint`);
       return { kind: 'unsupported' };
     }
-    if (!isSecureOAuthEndpoint(endpoint)) {
+    if (!isSecureAddress(endpoint)) {
       log('revoke: refused at the recorded target (insecure_endpoint)');
       const message = 'The recorded revocation endpoint is not an https URL';
       return { kind: 'refused', code: 'insecure_endpoint', message };
