@@ -1,0 +1,42 @@
+import { join } from 'node:path';
+import type { Log } from '../common/log.ts';
+import { createStoredKeys } from './stored-keys.ts';
+
+/**
+ * The services of the workspace's own that the person has disconnected on this device, by storage key.
+ * They would connect by themselves at every start.
+ */
+export interface DisconnectPreferencesStore {
+  readonly path: string;
+  isDisconnected(storageKey: string): boolean;
+  /** Throws when it cannot be written. */
+  markDisconnected(storageKey: string): void;
+  /** The same. */
+  clear(storageKey: string): void;
+}
+
+const DISCONNECT_PREFERENCES_FILENAME = 'connector-disconnects.json';
+
+export function createDisconnectPreferencesStore(
+  userDataDirectory: string,
+  log: Log,
+): DisconnectPreferencesStore {
+  const keys = createStoredKeys(join(userDataDirectory, DISCONNECT_PREFERENCES_FILENAME));
+  let reported = false;
+
+  function reportUnreadable(): false {
+    if (!reported) {
+      const effect = 'treating every internal service as not disconnected';
+      log(`connector disconnect preferences: stage=read code=unreadable; ${effect}`);
+    }
+    reported = true;
+    return false;
+  }
+
+  return Object.freeze<DisconnectPreferencesStore>({
+    path: keys.path,
+    isDisconnected: (storageKey) => keys.read()?.has(storageKey) ?? reportUnreadable(),
+    markDisconnected: keys.add,
+    clear: keys.remove,
+  });
+}

@@ -1,0 +1,74 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { createKeyring } from '../../../peers/common/keyring.ts';
+import { createCredentialStore } from '../encrypted-records.ts';
+import type { RevokeResult } from './client.ts';
+import { createConnectorGrants } from './grants.ts';
+import { createInternalCredentialMigration } from './internal-credential-migration.ts';
+
+test("the workspace's own services keep no grant, and none is forgotten before it was given back", async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvane-migration-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const keyring = createKeyring();
+  const store = createCredentialStore(folder, keyring);
+  const asked: string[] = [];
+  let answer: Promise<RevokeResult> | RevokeResult;
+  const migration = createInternalCredentialMigration({
+    grants: createConnectorGrants({
+      store,
+      oauthClient: { refresh: () => Promise.reject(new Error('nothing is renewed')) },
+      tokenRevoker: { revoke: async () => 'revoked' },
+    }),
+    secretStore: store,
+    revokeToken: async ({ refreshToken }) => {
+      asked.push(refreshToken);
+      return answer;
+    },
+    log: () => {},
+  });
+  const keep = (storageKey: string) =>
+    store.write(storageKey, {
+      clientId: 'client',
+      accessToken: 'a',
+      refreshToken: `r of ${storageKey}`,
+      accessTokenExpiresAt: 0,
+    });
+  const run = async (...storageKeys: string[]) => {
+    const discovery = { resource: '', resourceMetadataUrl: '' };
+    const candidates = storageKeys.map((storageKey) => ({
+      connectorId: 'c',
+      storageKey,
+      discovery,
+    }));
+    return [...(await migration.run(candidates)).values()].join();
+  };
+
+  keep('external');
+  keep('a');
+  answer = { kind: 'unavailable', code: 'timeout', message: 'm' };
+  assert.equal(await run('a', 'b'), 'kept_for_retry,none');
+  keyring.locked = true;
+  assert.equal(await run('a'), 'kept_for_retry');
+  keyring.locked = false;
+  assert.deepEqual(store.keys(), ['external', 'a']);
+
+  const late = Promise.withResolvers<RevokeResult>();
+  answer = late.promise;
+  const slow = run('a');
+  assert.equal(await run('a', 'b'), 'in_flight,none');
+  late.resolve({ kind: 'revoked' });
+  assert.equal(await slow, 'deleted');
+  answer = { kind: 'refused', code: 'http_403', message: 'm' };
+  keep('a');
+  assert.equal(await run('a'), 'deleted');
+  assert.deepEqual(asked, ['r of a', 'r of a', 'r of a']);
+
+  keep('a');
+  keyring.key = 'another';
+  assert.equal(await run('a'), 'deleted');
+  assert.equal(asked.length, 3);
+  assert.deepEqual(store.keys(), ['external']);
+});

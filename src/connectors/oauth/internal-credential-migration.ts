@@ -1,0 +1,114 @@
+import { describeError } from '../../common/errors.ts';
+import type { Log } from '../../common/log.ts';
+import { redact } from '../../common/redact.ts';
+import type { CredentialStore } from '../encrypted-records.ts';
+import type { ConnectorOAuthClient } from './client.ts';
+import type { ConnectorGrants, GrantHolder } from './grants.ts';
+
+/**
+ * Gives back the grants of services that now belong to the workspace: those are reached with the
+ * person's sign-in, and a grant from before is never used again.
+ */
+export interface InternalCredentialMigration {
+  /** Answers by storage key. One run may begin while another still waits for a server. */
+  run(
+    candidates: readonly MigrationCandidate[],
+  ): Promise<ReadonlyMap<string, CredentialMigrationOutcome>>;
+}
+
+export type MigrationCandidate = Omit<GrantHolder, 'log'>;
+
+export type CredentialMigrationOutcome =
+  /** There was no grant. */
+  | 'none'
+  | 'deleted'
+  /** Until the next run. */
+  | 'kept_for_retry'
+  /** An earlier run is still at it. */
+  | 'in_flight';
+
+export interface InternalCredentialMigrationOptions {
+  readonly grants: Pick<ConnectorGrants, 'keys' | 'read' | 'clear' | 'renewalEnded'>;
+  readonly secretStore: Pick<CredentialStore, 'isEncryptionAvailable'>;
+  readonly revokeToken: ConnectorOAuthClient['revoke'];
+  readonly log: Log;
+}
+
+export function createInternalCredentialMigration(
+  options: InternalCredentialMigrationOptions,
+): InternalCredentialMigration {
+  const { grants, secretStore, revokeToken } = options;
+  const migrating = new Set<string>();
+
+  async function migrate(candidate: MigrationCandidate): Promise<CredentialMigrationOutcome> {
+    const { connectorId, storageKey, discovery } = candidate;
+    const note = (stage: string, result: string) => {
+      const connector = JSON.stringify(connectorId);
+      const line = `stage=${stage} connector=${connector} result=${result}`;
+      options.log(redact(`managed-access migration: ${line}`));
+    };
+    const remove = (reason: string): CredentialMigrationOutcome => {
+      try {
+        grants.clear(storageKey);
+      } catch (error) {
+        note('delete', `failed (${describeError(error)}); retried next start`);
+        return 'kept_for_retry';
+      }
+      note('delete', `deleted (${reason})`);
+      return 'deleted';
+    };
+
+    // The service may have been connected in the old way until a moment ago.
+    await grants.renewalEnded(storageKey);
+    if (!secretStore.isEncryptionAvailable()) {
+      note('read', 'failed (the secret store is locked); retried next start');
+      return 'kept_for_retry';
+    }
+    const credentials = grants.read(storageKey);
+    if (!credentials) {
+      return remove('the stored entry cannot be decrypted on this machine; nothing to revoke');
+    }
+    note('revoke', 'started');
+    const answer = await revokeToken(credentials, discovery);
+    switch (answer.kind) {
+      case 'unavailable': {
+        const effect = 'kept for a retry next start, never used to connect';
+        note('revoke', `unavailable code=${answer.code}; ${effect}`);
+        return 'kept_for_retry';
+      }
+      case 'refused':
+        note('revoke', `refused code=${answer.code}`);
+        return remove(`revoke refused (${answer.code})`);
+      case 'unsupported':
+        return remove('the authorization server offers no revocation endpoint');
+      case 'revoked':
+        return remove('revoked');
+    }
+  }
+
+  async function migrateOnce(
+    candidate: MigrationCandidate,
+    isStored: boolean,
+  ): Promise<CredentialMigrationOutcome> {
+    const { storageKey } = candidate;
+    if (migrating.has(storageKey)) return 'in_flight';
+    if (!isStored) return 'none';
+    migrating.add(storageKey);
+    try {
+      return await migrate(candidate);
+    } finally {
+      migrating.delete(storageKey);
+    }
+  }
+
+  return Object.freeze<InternalCredentialMigration>({
+    async run(candidates) {
+      const stored = new Set(grants.keys());
+      const outcomes = candidates.map(async (candidate) => {
+        const { storageKey } = candidate;
+        return [storageKey, await migrateOnce(candidate, stored.has(storageKey))] as const;
+      });
+      return new Map(await Promise.all(outcomes));
+    },
+  });
+}
