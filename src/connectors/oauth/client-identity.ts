@@ -1,4 +1,4 @@
-import { withoutTrailingSlashes } from '../../common/environment.ts';
+import { type Environment, withoutTrailingSlashes } from '../../common/environment.ts';
 import { nonEmptyText } from '../../common/records.ts';
 import type { DiscoveredAuthorization } from './discovery.ts';
 import { expectJsonObject, type Flow, OAuthFlowError } from './flow.ts';
@@ -14,6 +14,22 @@ export interface OAuthIdentity {
   readonly environmentAuthorizationServer?: EnvironmentAuthorizationServer | undefined;
   /** Where the app describes itself; servers that read it take the address for a client id. */
   readonly clientIdMetadataDocumentUrl?: string | undefined;
+}
+
+export function connectorOAuthIdentity(environment: Environment): OAuthIdentity {
+  const { auth, clientMetadataUrl } = environment;
+  return {
+    environmentAuthorizationServer: { issuer: auth.authOrigin, clientId: auth.clientId },
+    clientIdMetadataDocumentUrl: clientMetadataUrl ?? undefined,
+  };
+}
+
+/** A line for the log when the environment's two client ids differ: the sign-in's is the one in use. */
+export function connectorClientMismatch(environment: Environment): string | undefined {
+  const { name, auth, connectorClient } = environment;
+  if (connectorClient.clientId === auth.clientId) return undefined;
+  const difference = `connectorClient.clientId differs from the sign-in clientId in environment ${name}`;
+  return `connectors: stage=config code=connector_client_mismatch; ${difference}; the login token exchange uses the sign-in clientId`;
 }
 
 export type ClientIdentity =

@@ -1,0 +1,111 @@
+import { withoutTrailingSlashes } from '../../common/environment.ts';
+import type { SendHttpRequest } from '../../common/http-request.ts';
+import { isFiniteNumber, isOneOf, isRecord, isText, parseJson } from '../../common/records.ts';
+import { MAX_TIMER_MS } from '../../common/wait.ts';
+import { boundedMcpFetch } from '../mcp/exchange.ts';
+import { isSuccess } from '../oauth/flow.ts';
+import { PERSONAL_ID_PREFIX } from '../personal-connectors.ts';
+import { isSecureAddress } from '../secure-address.ts';
+
+/** A service that the workspace offers. */
+export interface DeskCatalogService {
+  readonly id: string;
+  readonly name: string;
+  readonly description?: string | undefined;
+  /** As the catalog writes it: grants are filed under it. */
+  readonly url: string;
+  /** Behind the sign-in of this app, or behind one of its own that asks the person in the browser. */
+  readonly kind: 'internal' | 'external';
+  readonly requestTimeoutMs: number;
+  /** Of an internal service, sorted. None given is not the same as an empty list. */
+  readonly scopes?: readonly string[] | undefined;
+}
+
+export type DeskCatalogResult =
+  | { readonly kind: 'ok'; readonly services: readonly DeskCatalogService[] }
+  | { readonly kind: 'unavailable'; readonly message: string };
+
+const KINDS = ['internal', 'external'] as const;
+const DEFAULT_REQUEST_TIMEOUT_MS = 60_000;
+
+/** Also lists the services that the person has not been granted. */
+export function deskCatalogUrl(appOrigin: string, slug: string): string {
+  const workspace = `${withoutTrailingSlashes(appOrigin)}/s/${encodeURIComponent(slug)}`;
+  return `${workspace}/api/desk/mcp-catalog?includeUngranted=1`;
+}
+
+/** Never fails. */
+export async function fetchDeskCatalog(options: {
+  readonly url: string;
+  readonly accessToken: string;
+  readonly timeoutMs: number;
+  readonly request?: SendHttpRequest | undefined;
+}): Promise<DeskCatalogResult> {
+  const { accessToken, timeoutMs, ...target } = options;
+  const answer = await boundedMcpFetch({
+    ...target,
+    timeoutMs,
+    method: 'GET',
+    headers: { accept: 'application/json', authorization: `Bearer ${accessToken}` },
+    redirects: 'same-origin',
+  });
+  if (answer.kind === 'timeout') {
+    return unavailable(`The MCP catalog did not answer within ${timeoutMs} ms`);
+  }
+  if (answer.kind === 'network-error') {
+    return unavailable(`Could not reach the MCP catalog: ${answer.message}`);
+  }
+  if (!isSuccess(answer.status)) return unavailable(`The MCP catalog answered ${answer.status}`);
+  const body = parseJson(answer.body);
+  if (!body) return unavailable('The MCP catalog answered with a non-JSON body');
+  const services = parseDeskCatalog(body.value);
+  return services
+    ? { kind: 'ok', services }
+    : unavailable('The MCP catalog response carried no services array');
+}
+
+function unavailable(message: string): DeskCatalogResult {
+  return { kind: 'unavailable', message };
+}
+
+/** Leaves out what cannot be used; of two with one id the first counts. */
+function parseDeskCatalog(body: unknown): readonly DeskCatalogService[] | undefined {
+  if (!isRecord(body) || !Array.isArray(body.services)) return undefined;
+  const services = new Map<string, DeskCatalogService>();
+  for (const service of body.services.map(parseService)) {
+    if (service && !services.has(service.id)) services.set(service.id, service);
+  }
+  return [...services.values()];
+}
+
+function parseService(value: unknown): DeskCatalogService | undefined {
+  if (!isRecord(value)) return undefined;
+  const [id, name, url] = [value.id, value.name, value.url].map(trimmed);
+  const { kind, timeoutSeconds, scopes } = value;
+  if (!id || !name || !url || !isOneOf(KINDS, kind)) return undefined;
+  if (id.startsWith(PERSONAL_ID_PREFIX) || !isSecureAddress(url)) return undefined;
+  return {
+    id,
+    name,
+    description: trimmed(value.description),
+    url,
+    kind,
+    requestTimeoutMs: timeoutOf(timeoutSeconds),
+    scopes: kind === 'internal' && Array.isArray(scopes) ? canonicalScopes(scopes) : undefined,
+  };
+}
+
+function timeoutOf(seconds: unknown): number {
+  if (!isFiniteNumber(seconds) || seconds <= 0) return DEFAULT_REQUEST_TIMEOUT_MS;
+  return Math.min(Math.max(Math.round(seconds * 1000), 1), MAX_TIMER_MS);
+}
+
+/** Two lists of the same scopes are equal as text. */
+function canonicalScopes(scopes: readonly unknown[]): readonly string[] {
+  return [...new Set(scopes.map(trimmed).filter((scope) => scope !== undefined))].sort();
+}
+
+/** Nothing for a blank text. */
+function trimmed(value: unknown): string | undefined {
+  return isText(value) ? value.trim() || undefined : undefined;
+}

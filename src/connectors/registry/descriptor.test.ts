@@ -1,0 +1,26 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { parseConnectorStorageKey } from '../storage-key.ts';
+import { connectorFromCatalog, connectorFromPersonal, defaultDiscovery } from './descriptor.ts';
+
+test("what is stored about a server is the person's own, and apart from the workspace's", () => {
+  const owner = { userId: 'a/b 1', organizationId: 'org' };
+  const url = 'https://notes.example/mcp?x=/1';
+  const service = { id: 'notes', name: 'Notes', kind: 'external', requestTimeoutMs: 1 } as const;
+  const { storageKey } = connectorFromCatalog({ ...service, url }, owner);
+  assert.equal(storageKey, `user:a%2Fb%201/org:org/${url}`);
+  assert.deepEqual(parseConnectorStorageKey(storageKey), { ...owner, url });
+  const personal = connectorFromPersonal({ ...service, mcpUrl: url }, owner);
+  assert.equal(personal.storageKey, `user:a%2Fb%201/org:personal%3Aorg/${url}`);
+  for (const key of ['notes', 'user:%/org:o/u', 'user:a/org:/u', 'user:a/org:o/']) {
+    assert.equal(parseConnectorStorageKey(key), undefined);
+  }
+});
+
+test('the way to an authorization server begins at the well-known place of its resource', () => {
+  const places = ['https://x.example/team/mcp?a#b', 'https://x.example/'].map(
+    (url) => defaultDiscovery(url).resourceMetadataUrl,
+  );
+  const wellKnown = 'https://x.example/.well-known/oauth-protected-resource';
+  assert.deepEqual(places, [`${wellKnown}/team/mcp`, wellKnown]);
+});
