@@ -1,7 +1,7 @@
 import { createSignal } from '../common/signal.ts';
 import type { LoginOutcome, SessionManager, SessionState } from './session.ts';
 
-export const SIGNED_IN: SessionState = {
+export const SIGNED_IN: Extract<SessionState, { status: 'signed-in' }> = {
   status: 'signed-in',
   user: { id: 'ann' },
   workspaceSlug: undefined,

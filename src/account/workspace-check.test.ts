@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { NetworkRequest } from '../platform/platform.ts';
-import { checkWorkspace } from './workspace-check.ts';
+import { createScriptedSession, SIGNED_IN } from './scripted-session.ts';
+import type { SessionState } from './session.ts';
+import { checkWorkspace, keepWorkspaceAnswer } from './workspace-check.ts';
 
 const ANSWERS: readonly (readonly [status: number, body: unknown, expected: string])[] = [
   [200, { kind: 'ok', slug: 'acme', name: 'Acme' }, 'ok acme Acme'],
@@ -59,4 +61,19 @@ test('a server that cannot be reached, or answers too late, is no refusal', asyn
     kind: 'failed',
     message: 'The workspace check got no answer in 1ms',
   });
+});
+
+test('a workspace is remembered for the person whom it was confirmed for, and for nobody else', () => {
+  const signedOut: SessionState = { status: 'signed-out', reason: 'signed-out' };
+  const somebodyElse: SessionState = { ...SIGNED_IN, user: { id: 'ben' } };
+  const rememberedBy = (asked: SessionState, now: SessionState) => {
+    const { session } = createScriptedSession(now);
+    keepWorkspaceAnswer(session, asked, { kind: 'ok', slug: 'acme', name: 'Acme' });
+    const state = session.getState();
+    return state.status === 'signed-in' ? state.workspaceSlug : undefined;
+  };
+  assert.equal(rememberedBy(SIGNED_IN, SIGNED_IN), 'acme');
+  assert.equal(rememberedBy(SIGNED_IN, somebodyElse), undefined);
+  assert.equal(rememberedBy(signedOut, SIGNED_IN), undefined);
+  assert.equal(rememberedBy(SIGNED_IN, signedOut), undefined);
 });

@@ -2,6 +2,7 @@ import { nonEmptyText, parseJsonObject } from '../common/records.ts';
 import { redact } from '../common/redact.ts';
 import type { NetworkRequest } from '../platform/platform.ts';
 import { endpoint, sendBounded } from './server-requests.ts';
+import type { SessionManager, SessionState } from './session.ts';
 
 /** Whether the app server counts the account to a workspace. */
 export type WorkspaceCheck =
@@ -33,6 +34,17 @@ export async function checkWorkspace(options: {
     case 'answered':
       return parseAnswer(answer.status, answer.body, url);
   }
+}
+
+/** Remembers a confirmed workspace, if whoever was signed in when it was asked for still is. */
+export function keepWorkspaceAnswer(
+  session: Pick<SessionManager, 'getState' | 'rememberWorkspace'>,
+  asked: SessionState,
+  check: WorkspaceCheck,
+): void {
+  const now = session.getState();
+  if (check.kind !== 'ok' || asked.status !== 'signed-in' || now.status !== 'signed-in') return;
+  if (asked.user?.id === now.user?.id) session.rememberWorkspace(check.slug, check.name);
 }
 
 /** The body's own word counts, whatever the status; the status alone only without one. */
