@@ -9,7 +9,7 @@ import {
   type ConnectorOAuthClientOptions,
   createConnectorOAuthClient,
 } from './client.ts';
-import type { OAuthDiscovery } from './discovery.ts';
+import { defaultDiscovery } from './discovery.ts';
 
 /** A client whose browser somebody uses; `opened` are the pages that it was sent to. */
 function start(
@@ -32,14 +32,12 @@ function start(
   return { client, opened, log, lines };
 }
 
-function discoveryOf(resource: string): OAuthDiscovery {
-  const { origin, pathname } = new URL(resource);
-  const resourceMetadataUrl = `${origin}/.well-known/oauth-protected-resource${pathname}`;
-  return { resource, resourceMetadataUrl };
-}
-
 function connect(client: ConnectorOAuthClient, resource: string, storageKey = 'key') {
-  return client.connect({ storageKey, discovery: discoveryOf(resource), clientName: 'Orvane' });
+  return client.connect({
+    storageKey,
+    discovery: defaultDiscovery(resource),
+    clientName: 'Orvane',
+  });
 }
 
 /** Follows the pages of an authorization, agrees to each, and answers the last one. */
@@ -129,7 +127,7 @@ for (const [name, startServer] of Object.entries({ startPartner, startProvider }
     assert.match(asked.get('redirect_uri') ?? '', /^http:\/\/127\.0\.0\.1:\d+\/oauth\/callback$/);
     assert.ok(credentials.accessTokenExpiresAt > Date.now() + 60_000);
 
-    const discovery = discoveryOf(resource);
+    const discovery = defaultDiscovery(resource);
     const refreshed = await client.refresh(credentials, discovery);
     assert.ok(refreshed.kind === 'refreshed', lines().join('\n'));
     assert.notEqual(refreshed.credentials.refreshToken, credentials.refreshToken);

@@ -17,6 +17,16 @@ export interface OAuthDiscovery {
   readonly preferredAuthorizationServer?: string | undefined;
 }
 
+/** The well-known place, for a server whose 401 has named no other. */
+export function defaultDiscovery(mcpUrl: string): OAuthDiscovery {
+  const { origin, pathname } = new URL(mcpUrl);
+  const path = pathname === '/' ? '' : pathname;
+  return {
+    resource: mcpUrl,
+    resourceMetadataUrl: `${origin}/.well-known/oauth-protected-resource${path}`,
+  };
+}
+
 export interface DiscoveredAuthorization {
   /** As the server declares it; it may cover more than the connector's endpoint. */
   readonly resource: string;

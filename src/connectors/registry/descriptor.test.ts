@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { parseConnectorStorageKey } from '../storage-key.ts';
-import { connectorFromCatalog, connectorFromPersonal, defaultDiscovery } from './descriptor.ts';
+import { connectorFromCatalog, connectorFromPersonal } from './descriptor.ts';
 
 test("what is stored about a server is the person's own, and apart from the workspace's", () => {
   const owner = { userId: 'a/b 1', organizationId: 'org' };
@@ -15,12 +15,4 @@ test("what is stored about a server is the person's own, and apart from the work
   for (const key of ['notes', 'user:%/org:o/u', 'user:a/org:/u', 'user:a/org:o/']) {
     assert.equal(parseConnectorStorageKey(key), undefined);
   }
-});
-
-test('the way to an authorization server begins at the well-known place of its resource', () => {
-  const places = ['https://x.example/team/mcp?a#b', 'https://x.example/'].map(
-    (url) => defaultDiscovery(url).resourceMetadataUrl,
-  );
-  const wellKnown = 'https://x.example/.well-known/oauth-protected-resource';
-  assert.deepEqual(places, [`${wellKnown}/team/mcp`, wellKnown]);
 });

@@ -1,4 +1,3 @@
-import type { OAuthDiscovery } from '../oauth/discovery.ts';
 import type { StoredPersonalConnector } from '../personal-connectors.ts';
 import { type ConnectorOwner, connectorStorageKey } from '../storage-key.ts';
 import type { DeskCatalogService } from './catalog.ts';
@@ -34,16 +33,6 @@ export function connectorFromPersonal(
 }
 
 /** Whether the person's sign-in opens it, with no authorization of its own. */
-export function usesManagedAccess({ kind, personal }: ConnectorDescriptor): boolean {
-  return kind === 'internal' && !personal;
-}
-
-/** Where the way to its authorization server begins as long as its 401 names no other place. */
-export function defaultDiscovery(mcpUrl: string): OAuthDiscovery {
-  const { origin, pathname } = new URL(mcpUrl);
-  const path = pathname === '/' ? '' : pathname;
-  return {
-    resource: mcpUrl,
-    resourceMetadataUrl: `${origin}/.well-known/oauth-protected-resource${path}`,
-  };
+export function usesManagedAccess({ kind }: ConnectorDescriptor): boolean {
+  return kind === 'internal';
 }
