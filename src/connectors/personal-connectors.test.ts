@@ -41,6 +41,7 @@ test('each person has a list of their own servers, in a file that tells nobody w
     [{ ...local, name: 'x'.repeat(101) }, /^Error: Name must/],
     [{ ...local, url: 'notes' }, /^Error: Invalid MCP URL/],
     [{ ...local, url: `https://x.example/${'x'.repeat(2048)}` }, /^Error: Invalid MCP URL/],
+    [{ ...local, url: `https://x.example/${'港'.repeat(400)}` }, /^Error: Invalid MCP URL/],
     ...['http://x.example', 'ftp://x.example', 'https://a@x.example', 'https://x.example?a'].map(
       (url) => [{ ...local, url }, /^Error: Use HTTPS/] as const,
     ),

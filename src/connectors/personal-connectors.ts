@@ -17,11 +17,11 @@ export interface StoredPersonalConnector extends PersonalConnector {
   readonly id: string;
 }
 
-/** Every message of an error that is thrown here is meant for the person. */
+/** Throws what the person has to change, and the file's errors as they are. */
 export interface PersonalConnectorStore {
-  /** Oldest first. Throws when any of them is damaged: nothing may replace the file then. */
+  /** Oldest first. Throws when any is damaged; then nothing replaces the file. */
   list(ownerKey: string): readonly StoredPersonalConnector[];
-  /** Takes what the page sends. Throws when it, or the list, is not fit for it. */
+  /** Takes what the page sends. */
   add(ownerKey: string, input: unknown): StoredPersonalConnector;
   remove(ownerKey: string, id: string): void;
 }
@@ -29,6 +29,7 @@ export interface PersonalConnectorStore {
 /** No id of the workspace's catalog may begin like this. */
 export const PERSONAL_ID_PREFIX = 'personal_';
 const ID = new RegExp(`^${PERSONAL_ID_PREFIX}[a-f0-9]{32}$`);
+const LONGEST_URL = 2048;
 const DAMAGED = 'Personal connector configuration is damaged.';
 
 export function createPersonalConnectorStore(userDataDirectory: string): PersonalConnectorStore {
@@ -98,8 +99,10 @@ export function parsePersonalConnector(input: unknown): PersonalConnector {
   if (name.length < 1 || name.length > 100) {
     throw new Error('Name must contain 1–100 characters.');
   }
-  const url = isText(input.url) && input.url.length <= 2048 ? URL.parse(input.url.trim()) : null;
-  if (!url) throw new Error('Invalid MCP URL.');
+  const url =
+    isText(input.url) && input.url.length <= LONGEST_URL ? URL.parse(input.url.trim()) : null;
+  // What is stored is read by the same rules, and other scripts grow when they are written out.
+  if (!url || url.href.length > LONGEST_URL) throw new Error('Invalid MCP URL.');
   const hasExtras = url.username || url.password || url.search || url.hash;
   if (!isSecureAddress(url.href) || hasExtras) {
     throw new Error('Use HTTPS (HTTP only on loopback), without credentials, query or fragment.');
