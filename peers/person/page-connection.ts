@@ -9,20 +9,25 @@ export interface PageConnection {
   close(): void;
 }
 
-/** "webview" is the page that a person works with, "app" the window around it. */
-export async function openPage(port: number, type: 'webview' | 'app'): Promise<PageConnection> {
+/**
+ * Whoever joins a page before the app has prepared it keeps the app's own scripts out of it. A view is
+ * prepared when it has left its first, empty page, and the window when it holds a view.
+ */
+const EMPTY_PAGE = /^(about:blank|http:\/\/[\w.]+\.localhost\/view\/)/;
+
+/** "webview" is a page that a person works with, "app" the window around it. */
+export async function openPage(
+  port: number,
+  type: 'webview' | 'app',
+  shows: (address: string) => boolean = () => true,
+): Promise<PageConnection> {
   const response = await fetch(`http://127.0.0.1:${port}/json/list`);
   const targets = parseTargets(await response.json());
-  // Whoever joins a page before the app has prepared it keeps the app's own scripts out of it. The
-  // window is prepared when it holds a view, and the view when it has left its first, empty page.
-  const view = targets.find((entry) => entry.type === 'webview');
-  const target =
-    type === 'app'
-      ? view && targets.find((entry) => entry.type === type)
-      : view?.url.startsWith('about:blank')
-        ? undefined
-        : view;
-  if (!target) throw new Error(`The browser shows no ${type}.`);
+  const isPrepared = targets.some((entry) => entry.type === 'webview');
+  const target = targets.find(
+    (entry) => entry.type === type && !EMPTY_PAGE.test(entry.url) && shows(entry.url),
+  );
+  if (!target || !isPrepared) throw new Error(`The browser shows no such ${type}.`);
 
   const socket = new WebSocket(target.address);
   const limit = setTimeout(() => socket.close(), LONGEST_ACT_MS);

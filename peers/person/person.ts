@@ -25,28 +25,46 @@ export interface Person {
   arrangesWindow(bounds: Protocol.Browser.Bounds): Promise<void>;
   /** A PNG of the page. */
   picture(): Promise<Buffer>;
+  /**
+   * The same person in front of another view of the window: the first whose address has this part.
+   * Everybody else looks at the window's main page, or at a dialog over it.
+   */
+  at(address: string): Person;
   /** Not a person's way: runs a script in the page, for its value. */
   evaluate(expression: string): Promise<unknown>;
 }
 
 const KEYS = { Enter: 13, Escape: 27, Tab: 9 } as const;
-const PATIENCE_MS = 60_000;
+const PATIENCE_MS = 120_000;
+
+/** Asked in the window: whether a dialog is open, and what its views show beside the main page. */
+const WHAT_IS_OPEN = `({
+  dialog: Boolean(document.querySelector('dialog[open]')),
+  others: [...document.querySelectorAll('controlledframe[data-layer]:not([data-layer=page])')]
+    .map(({ src }) => src),
+})`;
 
 /** The app must have been started with the browser argument `--remote-debugging-port=0`. */
-export function createPerson(profileDirectory: string): Person {
-  async function open(type: Parameters<typeof openPage>[1]): Promise<PageConnection> {
+export function createPerson(profileDirectory: string, view?: string): Person {
+  async function open(
+    type: 'webview' | 'app',
+    shows?: (address: string) => boolean,
+  ): Promise<PageConnection> {
     const address = await readFile(join(profileDirectory, 'DevToolsActivePort'), 'utf8');
-    return openPage(Number.parseInt(address, 10), type);
+    return openPage(Number.parseInt(address, 10), type, shows);
   }
 
   /** Each act has a connection of its own, so a new page or a new browser needs no care. */
   async function inFront<Result>(act: (page: PageConnection) => Promise<Result>): Promise<Result> {
-    const dialog = await open('app');
-    if (await dialog.evaluate('Boolean(document.querySelector("dialog[open]"))')) {
-      return act(dialog).finally(dialog.close);
+    if (view !== undefined) {
+      const other = await open('webview', (address) => address.includes(view));
+      return act(other).finally(other.close);
     }
-    dialog.close();
-    const page = await open('webview');
+    const window = await open('app');
+    const { dialog, others } = Object(await window.evaluate(WHAT_IS_OPEN));
+    if (dialog) return act(window).finally(window.close);
+    window.close();
+    const page = await open('webview', (address) => !others.includes(address));
     return act(page).finally(page.close);
   }
 
@@ -118,6 +136,7 @@ export function createPerson(profileDirectory: string): Person {
         const { data } = await page.send('Page.captureScreenshot', {});
         return Buffer.from(String(data), 'base64');
       }),
+    at: (address: string) => createPerson(profileDirectory, address),
     evaluate: (expression: string) => inFront((page) => page.evaluate(expression)),
   });
 }
