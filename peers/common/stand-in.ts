@@ -1,6 +1,6 @@
 import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'node:http';
-import { pipeline } from 'node:stream';
-import { text } from 'node:stream/consumers';
+import { pipeline, Readable } from 'node:stream';
+import { buffer } from 'node:stream/consumers';
 import { listen } from './listen.ts';
 
 /**
@@ -39,22 +39,26 @@ export interface StandInRequest extends RecordedRequest {
   readonly origin: string;
   readonly parameters: Readonly<Record<string, string | undefined>>;
   readonly bearer: string | undefined;
+  /** The body's bytes. Those of a file come only as fast as the route takes them. */
+  readonly content: Readable;
 }
 
 /**
- * A text is sent as a web page unless the headers say otherwise, pieces of text as events, each when
- * it comes, and everything else as JSON.
+ * Unless the headers say otherwise, a text is sent as a web page, bytes as a file, pieces as events,
+ * each when it comes, and everything else as JSON.
  */
 export interface Answer {
   readonly status?: number;
   readonly headers?: Readonly<Record<string, string>>;
-  readonly body?: string | Pieces | Readonly<Record<string, unknown>>;
+  readonly body?: string | Uint8Array | Pieces | Readonly<Record<string, unknown>>;
 }
 
 export type Pieces = AsyncGenerator<string | Uint8Array>;
 
 /** From "METHOD /path/:parameter" to what answers there. */
-export type Routes = Readonly<Record<string, (request: StandInRequest) => Answer>>;
+export type Routes = Readonly<
+  Record<string, (request: StandInRequest) => Answer | Promise<Answer>>
+>;
 
 export interface Scenario {
   readonly about: string;
@@ -117,22 +121,25 @@ export async function startStandIn<ScenarioName extends string>(
 
   const server = createServer(async (incoming, response) => {
     const { method = 'GET', url: path = '/', headers } = incoming;
+    const type = headers['content-type'];
+    const words = isText(type) && (await buffer(incoming).catch(() => Buffer.alloc(0)));
     const recorded: RecordedRequest = {
       at: Date.now(),
       method,
       path,
       headers,
-      body: parseBody(await text(incoming).catch(() => ''), headers['content-type']),
+      body: words ? parseBody(words.toString(), type) : {},
     };
     const request = (parameters: StandInRequest['parameters']): StandInRequest => ({
       ...recorded,
       origin: `http://${headers.host}`,
       parameters,
       bearer: /^Bearer (.+)$/.exec(headers.authorization ?? '')?.[1],
+      content: words ? Readable.from([words]) : incoming,
     });
 
     const own = find(ownTable, method, path);
-    if (own) return send(response, own.answer(request(own.parameters)));
+    if (own) return send(response, await own.answer(request(own.parameters)));
 
     requests.push(recorded);
     response.on('close', () => {
@@ -143,8 +150,13 @@ export async function startStandIn<ScenarioName extends string>(
     const scenario = nextScenario(found.route)?.answer;
     if (scenario === 'silence') return;
     if (typeof scenario === 'object') return send(response, scenario);
-    const real = found.answer(request(found.parameters));
-    send(response, scenario ? scenario(real) : real);
+    try {
+      const real = await found.answer(request(found.parameters));
+      send(response, scenario ? scenario(real) : real);
+    } catch (error) {
+      // A caller who leaves in the middle of a file leaves its route without the rest.
+      if (incoming.complete) throw error;
+    }
   });
 
   const port = await listen(server, options.port);
@@ -183,6 +195,11 @@ function find(table: readonly Route[], method: string, path: string) {
   return undefined;
 }
 
+/** What a caller says, as opposed to a file that it sends. */
+function isText(type = ''): boolean {
+  return /^$|^text\/|json|x-www-form-urlencoded/.test(type);
+}
+
 function parseBody(body: string, type = ''): RecordedRequest['body'] {
   if (type.startsWith('application/x-www-form-urlencoded')) {
     return Object.fromEntries(new URLSearchParams(body));
@@ -198,6 +215,7 @@ function parseBody(body: string, type = ''): RecordedRequest['body'] {
 function send(response: ServerResponse, { status = 200, headers, body }: Answer): void {
   const answer = (type: string) => response.writeHead(status, { 'content-type': type, ...headers });
   if (typeof body === 'string') answer('text/html; charset=utf-8').end(body);
+  else if (body instanceof Uint8Array) answer('application/octet-stream').end(body);
   else if (isStreamed(body)) pipeline(body, answer('text/event-stream'), () => {});
   else answer('application/json').end(body && JSON.stringify(body));
 }
