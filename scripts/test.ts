@@ -23,6 +23,8 @@ const temporary = mkdtempSync(join(tmpdir(), 'orvane-tests-'));
 const env = {
   ...process.env,
   PATH: [join(root, 'node_modules', '.bin'), process.env.PATH].join(delimiter),
+  // Saves each of the many processes the compilation of what they share.
+  NODE_COMPILE_CACHE: join(root, '.cache', 'compiled'),
   TMPDIR: temporary,
   TEMP: temporary,
 };

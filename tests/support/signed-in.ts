@@ -1,6 +1,6 @@
-// What the app keeps on the computer of somebody who has signed in. Made before the tests of a run, or
-// by the first test that needs it.
-import { cpSync, globSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
+// What the app keeps on the computer of somebody who has signed in. `npm test` makes it anew, and so
+// does a test that is run by hand and finds none.
+import { cpSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { type Owner, prepareApp } from './app.ts';
 
@@ -16,17 +16,7 @@ const PASSING = ['logs', 'instance.lock', 'browser/DevToolsActivePort'];
 export async function signedInData(): Promise<string> {
   mkdirSync(KEPT, { recursive: true });
   const madeAt = Math.max(0, ...readdirSync(KEPT).map(Number).filter(Number.isFinite));
-  return isFresh(madeAt) ? join(KEPT, String(madeAt)) : signIn();
-}
-
-/** A changed app may keep other things. */
-function isFresh(madeAt: number): boolean {
-  return (
-    Date.now() - madeAt < KEPT_FOR_MS &&
-    globSync('{src,peers,resources}/**', { cwd: ROOT, exclude: ['**/node_modules'] }).every(
-      (path) => statSync(join(ROOT, path)).ctimeMs < madeAt,
-    )
-  );
+  return Date.now() - madeAt < KEPT_FOR_MS ? join(KEPT, String(madeAt)) : signIn();
 }
 
 async function signIn(): Promise<string> {
@@ -46,7 +36,7 @@ async function signIn(): Promise<string> {
     for (const name of PASSING) rmSync(join(app.directory, name), { recursive: true });
 
     const kept = join(KEPT, String(madeAt));
-    const unfinished = `${kept}.${process.pid}`;
+    const unfinished = `${kept}-${process.pid}`;
     cpSync(app.directory, unfinished, { recursive: true });
     renameSync(unfinished, kept);
     for (const name of readdirSync(KEPT)) {
