@@ -1,33 +1,68 @@
 import assert from 'node:assert/strict';
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
-import { test } from 'node:test';
-import { prepareApp } from './support/app.ts';
+import { suite, test } from 'node:test';
+import { prepareApp, type TestedApp } from './support/app.ts';
 import { AT_WORK } from './support/work.ts';
 
-test('a person signs in, quits, and is still signed in the next day', {
-  concurrency: true,
-}, async (t) => {
-  const systems = ['darwin', 'win32', 'linux'].map((system) =>
-    t.test(`presented as ${system}`, async (t) => {
-      const app = await prepareApp(t, { ORVANE_PRESENTED_SYSTEM: system });
-      const { person, authServer } = app;
-      app.start();
-      await person.clicks('登录');
-      await person.sees('正在浏览器中登录');
-      await app.approveSignIn('mei');
-      await person.sees(AT_WORK);
-      // What web sites, dates and forms go by is the app's language, not the system's.
-      assert.equal(await person.evaluate('navigator.language'), 'zh-CN');
-      assert.equal(statSync(join(app.directory, 'auth.json')).mode & 0o777, 0o600);
-      await app.quit();
+suite('from the first day to the next', { concurrency: true }, () => {
+  test('a person signs in, ends the app with its window, and is still signed in the next day', async (t) => {
+    const app = await prepareApp(t);
+    app.start();
+    await signIn(app);
+    assert.equal(statSync(join(app.directory, 'auth.json')).mode & 0o777, 0o600);
+    await app.person.closesWindow();
+    assert.equal(await app.ended(), 0);
+    await comesBackTheNextDay(app);
+  });
 
-      const signIns = () => authServer.requests.filter(({ path }) => path.endsWith('/flows'));
-      assert.equal(signIns().length, 1);
-      app.start();
-      await person.sees(AT_WORK);
-      assert.equal(signIns().length, 1);
-    }),
-  );
-  await Promise.all(systems);
+  test('on Windows the app goes on behind a closed window, and shows it at the next start or sign-in', async (t) => {
+    const app = await prepareApp(t, { ORVANE_PRESENTED_SYSTEM: 'win32' });
+    const { person } = app;
+    app.start();
+    await person.sees('登录');
+    await closeAndStartAgain(app, '登录');
+    await signIn(app, async () => {
+      await person.closesWindow();
+      await person.seesNothing();
+    });
+    await closeAndStartAgain(app, AT_WORK);
+    await comesBackTheNextDay(app);
+  });
+
+  test('on macOS the app goes on without a window, and opens one at the next start', async (t) => {
+    const app = await prepareApp(t, { ORVANE_PRESENTED_SYSTEM: 'darwin' });
+    app.start();
+    await signIn(app);
+    await closeAndStartAgain(app, AT_WORK);
+    await comesBackTheNextDay(app);
+    const agent = app.processes().find(({ commandLine }) => commandLine.includes('ravk.js'));
+    assert.ok(agent);
+    process.kill(agent.id, 'SIGKILL');
+    await app.person.sees('没能启动');
+    await closeAndStartAgain(app, '没能启动');
+  });
 });
+
+async function signIn(app: TestedApp, meanwhile = async () => {}): Promise<void> {
+  await app.person.clicks('登录');
+  await app.person.sees('正在浏览器中登录');
+  await meanwhile();
+  await app.approveSignIn('mei');
+  await app.person.sees(AT_WORK);
+}
+
+async function comesBackTheNextDay(app: TestedApp): Promise<void> {
+  await app.quit();
+  app.start();
+  await app.person.sees(AT_WORK);
+  const signIns = app.authServer.requests.filter(({ path }) => path.endsWith('/flows'));
+  assert.equal(signIns.length, 1);
+}
+
+async function closeAndStartAgain({ person, startAgain }: TestedApp, page: string): Promise<void> {
+  await person.closesWindow();
+  await person.seesNothing();
+  await startAgain();
+  await person.sees(page);
+}

@@ -9,66 +9,71 @@ import { isRunning } from './support/processes.ts';
 import { until } from './support/until.ts';
 import { AT_WORK, startWork } from './support/work.ts';
 
-test('a harness that dies is explained, and a retry brings back the page with all that was kept', async (t) => {
-  const { person, launch, harnessPlays, log, directory } = await startWork(t);
-  await person.clicks('设置');
-  await person.clicks('English');
-  const settings = join(directory, 'harness', 'cordis.patch.yml');
-  await until('the choice to be kept', () => existsSync(settings));
-  await person.evaluate(`document.cookie = 'ravk-auth-old=1'; localStorage.note = 'mine'`);
-  const first = launch();
-  process.kill(first.processId, 'SIGKILL');
-  await person.sees("Orvane AI Dev couldn't start");
-  await person.clicks('Details');
-  await person.sees('[node] Harness process exited (signal SIGKILL)');
-  await person.clicks('Copy details');
-  await person.sees('Copied');
-  await person.clicks('Retry');
-  await person.sees(AT_WORK);
-  const second = launch();
-  assert.equal(portOf(second), portOf(first));
-  assert.notEqual(second.token, first.token);
-  assert.deepEqual(await person.evaluate('[document.cookie, localStorage.note]'), ['', 'mine']);
+test('whatever happens to the harness, a person at work gets it back', async (t) => {
+  const { person, launch, harnessPlays, log, directory, desktop } = await startWork(t);
 
-  // The next one finds its port taken, and says late and oddly where it listens instead.
-  process.kill(second.processId, 'SIGKILL');
-  await person.sees("couldn't start");
-  await serve(t, () => {}, portOf(second));
-  harnessPlays('launch-line-on-stderr split-output late-launch-line=500 unavailable=500');
-  await person.clicks('Retry');
-  await person.sees(AT_WORK);
-  assert.notEqual(portOf(launch()), portOf(second));
-  assert.equal(await person.evaluate('localStorage.note'), 'mine');
-  assert.match(log(), /is unavailable; using a temporary port/);
-  for (const { token } of [first, second, launch()]) assert.equal(log().includes(token), false);
-});
+  await t.test('one that cannot start, shows no page or hangs keeps nobody waiting', async () => {
+    const restart = () => person.evaluate('void ravkDesktop.restartHarness()');
 
-test('a harness that cannot start, shows no page or hangs keeps nobody waiting', async (t) => {
-  const { person, launch, harnessPlays, desktop } = await startWork(t);
-  const restart = () => person.evaluate('void ravkDesktop.restartHarness()');
+    harnessPlays('entry-failure ignore-sigterm');
+    await restart();
+    await person.sees('后台服务意外退出了');
+    const stubborn = launch().processId;
+    assert.ok(isRunning(stubborn), 'the page came only after the end of the process');
+    harnessPlays('page-lost=2');
+    await person.clicks('重试');
+    await person.sees('点「重试」会重新加载窗口');
+    assert.equal(isRunning(stubborn), false);
+    await person.clicks('重试');
+    await person.sees('重试后仍然没有成功');
+    harnessPlays('');
+    await person.clicks('重试');
+    await person.sees(AT_WORK);
 
-  harnessPlays('entry-failure ignore-sigterm');
-  await restart();
-  await person.sees('后台服务意外退出了');
-  const stubborn = launch().processId;
-  assert.ok(isRunning(stubborn), 'the page came only after the end of the process');
-  harnessPlays('page-lost=2');
-  await person.clicks('重试');
-  await person.sees('点「重试」会重新加载窗口');
-  assert.equal(isRunning(stubborn), false);
-  await person.clicks('重试');
-  await person.sees('重试后仍然没有成功');
-  harnessPlays('');
-  await person.clicks('重试');
-  await person.sees(AT_WORK);
+    const hanging = launch().processId;
+    process.kill(hanging, 'SIGSTOP');
+    await restart();
+    await until('another harness', () => launch().processId !== hanging);
+    await person.sees(AT_WORK);
+    const operations = desktop.calls.map(({ operation }) => operation);
+    assert.equal(operations.includes('show-error'), false);
+  });
 
-  const hanging = launch().processId;
-  process.kill(hanging, 'SIGSTOP');
-  await restart();
-  await until('another harness', () => launch().processId !== hanging);
-  await person.sees(AT_WORK);
-  const operations = desktop.calls.map(({ operation }) => operation);
-  assert.equal(operations.includes('show-error'), false);
+  await t.test(
+    'one that dies is explained, and a retry brings back all that was kept',
+    async () => {
+      await person.clicks('设置');
+      await person.clicks('English');
+      const settings = join(directory, 'harness', 'cordis.patch.yml');
+      await until('the choice to be kept', () => existsSync(settings));
+      await person.evaluate(`document.cookie = 'ravk-auth-old=1'; localStorage.note = 'mine'`);
+      const first = launch();
+      process.kill(first.processId, 'SIGKILL');
+      await person.sees("Orvane AI Dev couldn't start");
+      await person.clicks('Details');
+      await person.sees('[node] Harness process exited (signal SIGKILL)');
+      await person.clicks('Copy details');
+      await person.sees('Copied');
+      await person.clicks('Retry');
+      await person.sees(AT_WORK);
+      const second = launch();
+      assert.equal(portOf(second), portOf(first));
+      assert.notEqual(second.token, first.token);
+      assert.deepEqual(await person.evaluate('[document.cookie, localStorage.note]'), ['', 'mine']);
+
+      // The next one finds its port taken, and says late and oddly where it listens instead.
+      process.kill(second.processId, 'SIGKILL');
+      await person.sees("couldn't start");
+      await serve(t, () => {}, portOf(second));
+      harnessPlays('launch-line-on-stderr split-output late-launch-line=500 unavailable=500');
+      await person.clicks('Retry');
+      await person.sees(AT_WORK);
+      assert.notEqual(portOf(launch()), portOf(second));
+      assert.equal(await person.evaluate('localStorage.note'), 'mine');
+      assert.match(log(), /is unavailable; using a temporary port/);
+      for (const { token } of [first, second, launch()]) assert.equal(log().includes(token), false);
+    },
+  );
 });
 
 test('a failure behind the sign-in page loses neither that page nor the sign-in', async (t) => {

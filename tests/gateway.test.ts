@@ -1,10 +1,31 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { createHarnessControl } from '../peers/harness/control.ts';
 import { until } from './support/until.ts';
 import { AT_WORK, startWork } from './support/work.ts';
 
 test('the models, through the days of their gateway', async (t) => {
   const { person, gateway, launch } = await startWork(t);
+
+  await t.test('an answer comes word by word', async () => {
+    await person.clicks('问点什么，或交代一件事');
+    await person.types('你好');
+    await person.clicks('发送');
+    await person.sees('你好，Mei！');
+
+    gateway.play('slow');
+    const { chunks } = await createHarnessControl(launch()).call({
+      server: 'GATEWAY_BROKER',
+      method: 'POST',
+      path: '/v1/messages',
+      body: { stream: true, messages: [{ role: 'user', content: 'Tell me a story.' }] },
+      hangUpAfter: 5,
+    });
+    assert.ok((chunks.at(-1)?.at ?? 0) - (chunks[0]?.at ?? 0) > 500);
+    const request = gateway.requests.at(-1);
+    await until('the gateway to be rid of the caller', () => request?.leftAt);
+    gateway.play('slow', 0);
+  });
 
   await t.test('after a failure the page can ask for them again', async () => {
     const down = { state: 'unavailable', reason: 'unreachable' };
