@@ -35,7 +35,8 @@ const RULES: readonly (readonly [words: string, breaks: (entry: Import) => boole
   ],
   [
     'The product takes nothing from peers/ or tests/; only its own tests do.',
-    ({ at, from, to }) => from.area === 'src' && to.area !== 'src' && !at.includes('.test.ts:'),
+    ({ at, from, to }) =>
+      from.area === 'src' && to.area !== 'src' && !/\.test\.ts:|\/test-/.test(at),
   ],
   [
     'What runs in pages takes from src/ only common/, channels.ts and page.ts.',

@@ -1,18 +1,20 @@
 // Everything that must hold before a change lands, the quickest first.
 import { spawnSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { availableParallelism, tmpdir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { build } from './build.ts';
 
 const root = dirname(import.meta.dirname);
+/** More than there are processors: half of the time an app under test waits, for its own programs. */
+const atOnce = Math.ceil(availableParallelism() * 1.5);
 const steps: readonly (readonly [program: string, ...args: string[]])[] = [
   ['tsc', '--project', 'tsconfig.json'],
   ['tsc', '--project', 'tsconfig.pages.json'],
   ['biome', 'ci', '.'],
   ['node', 'scripts/check-layers.ts'],
   ['node', 'tests/support/signed-in.ts'],
-  ['node', '--test', '{peers,src,tests}/**/*.test.ts'],
+  ['node', '--test', `--test-concurrency=${atOnce}`, '{peers,src,tests}/**/*.test.ts'],
 ];
 
 await build();

@@ -37,17 +37,23 @@ export async function freePort(): Promise<number> {
   throw new Error('Every port is taken.');
 }
 
-/** A web server that ends with the test. */
-export async function serve(
-  test: { after(end: () => void): void },
-  listener: RequestListener,
-  port?: number,
-) {
+/** A web server, on any free port unless one is named. */
+export async function openServer(listener: RequestListener, port?: number) {
   const server = createServer(listener);
   const origin = `http://127.0.0.1:${await listen(server, port)}`;
-  test.after(() => {
+  const close = () => {
     server.close();
     server.closeAllConnections();
-  });
-  return { server, origin };
+  };
+  return { server, origin, close };
+}
+
+/** One that ends with the test. */
+export async function serve(
+  test: { after(end: () => void): void },
+  ...options: Parameters<typeof openServer>
+) {
+  const opened = await openServer(...options);
+  test.after(opened.close);
+  return opened;
 }

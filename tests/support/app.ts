@@ -19,6 +19,7 @@ import { freePort } from '../../peers/common/listen.ts';
 import { type Desktop, startDesktop } from '../../peers/desktop-tools/desktop.ts';
 import { type Gateway, startGateway } from '../../peers/gateway/main.ts';
 import { createPerson, type Person } from '../../peers/person/person.ts';
+import { copyPreparedProfile } from '../../scripts/browser-profile.ts';
 import { build } from '../../scripts/build.ts';
 import type { Deployment } from '../../src/common/environment.ts';
 import { endProcessesOf, processesOf, type RunningProcess } from './processes.ts';
@@ -57,8 +58,6 @@ export interface TestedApp {
 }
 
 const ROOT = dirname(dirname(import.meta.dirname));
-/** Left by the set-up step, which tries the browser. A copy saves the first start's installation. */
-const PREPARED_PROFILE = join(ROOT, '.cache', 'browser-profile');
 
 /** A test, or whoever else starts an app and ends it at the end. */
 export type Owner = Pick<TestContext, 'diagnostic'> & { after(end: () => Promise<void>): void };
@@ -83,7 +82,7 @@ export async function prepareApp(
   const home = join(folder, 'home');
   mkdirSync(home);
   if (data) cpSync(data, directory, { recursive: true });
-  else if (existsSync(PREPARED_PROFILE)) cpSync(PREPARED_PROFILE, profile, { recursive: true });
+  else copyPreparedProfile(profile);
 
   const [authServer, appServer, gateway, desktop, harness, broker] = await Promise.all([
     startAuthServer(),

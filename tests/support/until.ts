@@ -15,3 +15,8 @@ export async function until<Value>(
   }
   throw new Error(`Waited ${PATIENCE_MS / 1000} s for ${what}.`);
 }
+
+/** Waits until it holds. What that is, the condition says itself. */
+export async function eventually(holds: () => boolean | Promise<boolean>): Promise<void> {
+  await until(String(holds), holds);
+}

@@ -1,15 +1,15 @@
-import { cpSync, existsSync, mkdtempSync, rmSync } from 'node:fs';
-import { createServer, type ServerResponse } from 'node:http';
+import { mkdtempSync, rmSync } from 'node:fs';
+import type { ServerResponse } from 'node:http';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { TestContext } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
+import { openServer } from '../../../peers/common/listen.ts';
+import { copyPreparedProfile } from '../../../scripts/browser-profile.ts';
+import { eventually } from '../../../tests/support/until.ts';
 import type { DesktopWindow, WindowOptions } from '../platform.ts';
 import { type BrowserHost, type BrowserHostOptions, createBrowserHost } from './browser-host.ts';
 
 const ROOT = dirname(dirname(dirname(import.meta.dirname)));
-/** Left by the set-up step. Without it the first start takes a little longer. */
-const PREPARED_PROFILE = join(ROOT, '.cache', 'browser-profile');
 
 export interface TestBrowser {
   readonly host: BrowserHost;
@@ -25,7 +25,7 @@ export interface TestBrowser {
 export function createTestBrowser(options: Partial<BrowserHostOptions> = {}): TestBrowser {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-browser-'));
   const profileDirectory = join(folder, 'profile');
-  if (existsSync(PREPARED_PROFILE)) cpSync(PREPARED_PROFILE, profileDirectory, { recursive: true });
+  copyPreparedProfile(profileDirectory);
   const ownPagesDirectory = join(ROOT, 'build');
   const host = createBrowserHost({
     executable: process.env.ORVANE_BROWSER ?? 'chromium',
@@ -87,7 +87,7 @@ export async function openSite(
   answer: (path: string, response: ServerResponse) => boolean = () => false,
 ): Promise<Site> {
   const requests: string[] = [];
-  const server = createServer((request, response) => {
+  const { origin, close } = await openServer((request, response) => {
     const path = request.url ?? '';
     if (path === '/favicon.ico') {
       response.writeHead(404).end();
@@ -97,26 +97,7 @@ export async function openSite(
     response.setHeader('content-type', 'text/html');
     if (!answer(path, response)) response.end(`<title>${path}</title><h1>${path}</h1>`);
   });
-  await new Promise<void>((resolve) => {
-    server.listen(0, '127.0.0.1', resolve);
-  });
-  const address = server.address();
-  const port = typeof address === 'object' && address ? address.port : 0;
-  return {
-    origin: `http://127.0.0.1:${port}`,
-    requests,
-    close() {
-      server.close();
-      server.closeAllConnections();
-    },
-  };
+  return { origin, requests, close };
 }
 
-/** Waits until it holds. */
-export async function eventually(holds: () => boolean | Promise<boolean>): Promise<void> {
-  const end = Date.now() + 10_000;
-  while (!(await holds())) {
-    if (Date.now() > end) throw new Error(`It never came to hold: ${holds}`);
-    await sleep(10);
-  }
-}
+export { eventually };
