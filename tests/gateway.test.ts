@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createHarnessControl } from '../peers/harness/control.ts';
-import { until } from './support/until.ts';
+import { eventually, until } from './support/until.ts';
 import { AT_WORK, startWork } from './support/work.ts';
 
 test('the models, through the days of their gateway', async (t) => {
@@ -51,7 +51,7 @@ test('the models, through the days of their gateway', async (t) => {
     await person.types('12 × 7');
     await person.clicks('发送');
     await person.sees('请求太频繁');
-    assert.equal(await person.evaluate('spent'), true);
+    await eventually(async () => (await person.evaluate('globalThis.spent')) === true);
     const percent = 'ravkCreditUsage.read().then(({ percent }) => percent)';
     assert.equal(await person.evaluate(percent), 41);
     // Nothing to read: the token is renewed.
