@@ -186,6 +186,8 @@ export async function prepareApp(
     log,
     processes: () => processesOf(folder),
     start: () => {
+      // The port of the last run's browser can be that of somebody else's by now.
+      rmSync(join(profile, 'DevToolsActivePort'), { force: true });
       app = launch();
     },
     startAgain,

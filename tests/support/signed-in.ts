@@ -10,7 +10,7 @@ const KEPT = join(ROOT, '.cache', 'signed-in');
 /** The session's token lives for an hour, and no test should be the one that renews it. */
 const KEPT_FOR_MS = 40 * 60_000;
 /** What tells of a run, not of a person. */
-const PASSING = ['logs', 'instance.lock', 'browser/DevToolsActivePort'];
+const PASSING = ['logs', 'instance.lock'];
 
 /** The user-data directory of Mei, who has signed in and quit. */
 export async function signedInData(): Promise<string> {
