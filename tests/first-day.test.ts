@@ -10,6 +10,8 @@ suite('from the first day to the next', { concurrency: true }, () => {
     const app = await prepareApp(t);
     app.start();
     await signIn(app);
+    // What web sites, dates and forms go by is the app's language, not the system's.
+    assert.equal(await app.person.evaluate('navigator.language'), 'zh-CN');
     assert.equal(statSync(join(app.directory, 'auth.json')).mode & 0o777, 0o600);
     await app.person.closesWindow();
     assert.equal(await app.ended(), 0);

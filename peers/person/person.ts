@@ -26,8 +26,8 @@ export interface Person {
   /** A PNG of the page. */
   picture(): Promise<Buffer>;
   /**
-   * The same person in front of another view of the window: the first whose address has this part.
-   * Everybody else looks at the window's main page, or at a dialog over it.
+   * The same person at another view of the window: the one whose address has this part. Without it
+   * they are at the main page, or at a dialog over it.
    */
   at(address: string): Person;
   /** Not a person's way: runs a script in the page, for its value. */
@@ -54,18 +54,21 @@ export function createPerson(profileDirectory: string, view?: string): Person {
     return openPage(Number.parseInt(address, 10), type, shows);
   }
 
-  /** Each act has a connection of its own, so a new page or a new browser needs no care. */
+  /** Each act looks for its page anew, so a new page or a new browser needs no care. */
   async function inFront<Result>(act: (page: PageConnection) => Promise<Result>): Promise<Result> {
     if (view !== undefined) {
       const other = await open('webview', (address) => address.includes(view));
       return act(other).finally(other.close);
     }
     const window = await open('app');
-    const { dialog, others } = Object(await window.evaluate(WHAT_IS_OPEN));
-    if (dialog) return act(window).finally(window.close);
-    window.close();
-    const page = await open('webview', (address) => !others.includes(address));
-    return act(page).finally(page.close);
+    try {
+      const { dialog, others } = Object(await window.evaluate(WHAT_IS_OPEN));
+      if (dialog) return await act(window);
+      const page = await open('webview', (address) => !others.includes(address));
+      return await act(page).finally(page.close);
+    } finally {
+      window.close();
+    }
   }
 
   const text = () =>
