@@ -28,7 +28,7 @@ export async function openPage(
   const browser = await browserAt(port);
   const close = browser.use();
   try {
-    const targets = parseTargets(await browser.send('Target.getTargets', { filter: [{}] }));
+    const targets = await listTargets(port, browser);
     const isPrepared = targets.some((entry) => entry.type === 'webview');
     const target = targets.find(
       (entry) => entry.type === type && !EMPTY_PAGE.test(entry.url) && shows(entry.url),
@@ -163,8 +163,18 @@ interface Target {
   readonly url: string;
 }
 
-function parseTargets({ targetInfos }: Values): readonly Target[] {
-  return Array.isArray(targetInfos)
-    ? targetInfos.map(({ targetId: id, type, url }) => ({ id, type, url }))
+/** Of several windows the person looks at the latest, which stands first. */
+async function listTargets(port: number, browser: BrowserConnection): Promise<readonly Target[]> {
+  const { targetInfos } = await browser.send('Target.getTargets', { filter: [{}] });
+  const targets = parseTargets(targetInfos);
+  if (targets.filter(({ type }) => type === 'app').length < 2) return targets;
+  // This list takes ten times as long, but is the one that has an order.
+  const response = await fetch(`http://127.0.0.1:${port}/json/list`);
+  return parseTargets(await response.json());
+}
+
+function parseTargets(value: unknown): readonly Target[] {
+  return Array.isArray(value)
+    ? value.map(({ targetId, id = targetId, type, url }) => ({ id, type, url }))
     : [];
 }
