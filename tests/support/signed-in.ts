@@ -1,6 +1,6 @@
 // What the app keeps on the computer of somebody who has signed in. `npm test` makes it anew, and so
-// does a test that is run by hand and finds none.
-import { cpSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
+// does a test that is run by hand and finds none that still serves.
+import { cpSync, globSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { type Owner, prepareApp } from './app.ts';
 
@@ -9,6 +9,8 @@ const ROOT = dirname(dirname(import.meta.dirname));
 const KEPT = join(ROOT, '.cache', 'signed-in');
 /** The session's token lives for an hour, and no test should be the one that renews it. */
 const KEPT_FOR_MS = 40 * 60_000;
+/** What decides how a sign-in is kept. After a change there, nobody can go on with an older one. */
+const KEPT_BY = ['src/account', 'peers/auth-server', 'peers/common'];
 /** What tells of a run, not of a person. */
 const PASSING = ['logs', 'instance.lock'];
 
@@ -16,7 +18,18 @@ const PASSING = ['logs', 'instance.lock'];
 export async function signedInData(): Promise<string> {
   mkdirSync(KEPT, { recursive: true });
   const madeAt = Math.max(0, ...readdirSync(KEPT).map(Number).filter(Number.isFinite));
-  return Date.now() - madeAt < KEPT_FOR_MS ? join(KEPT, String(madeAt)) : signIn();
+  return isFresh(madeAt) ? join(KEPT, String(madeAt)) : signIn();
+}
+
+function isFresh(madeAt: number): boolean {
+  const sources = globSync(
+    KEPT_BY.map((folder) => `${folder}/**/*.ts`),
+    { cwd: ROOT },
+  );
+  return (
+    Date.now() - madeAt < KEPT_FOR_MS &&
+    sources.every((path) => statSync(join(ROOT, path)).ctimeMs < madeAt)
+  );
 }
 
 async function signIn(): Promise<string> {
