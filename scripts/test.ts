@@ -8,6 +8,8 @@ import { build } from './build.ts';
 const root = dirname(import.meta.dirname);
 /** More than there are processors: half of the time an app under test waits, for its own programs. */
 const atOnce = Math.ceil(availableParallelism() * 1.5);
+/** A test file that never ends would hold up all that waits for this run. */
+const LONGEST_STEP_MS = 30 * 60_000;
 const steps: readonly (readonly [program: string, ...args: string[]])[] = [
   ['tsc', '--project', 'tsconfig.json'],
   ['tsc', '--project', 'tsconfig.pages.json'],
@@ -37,6 +39,7 @@ const failed = steps.find(
       env,
       shell: process.platform === 'win32',
       stdio: 'inherit',
+      timeout: LONGEST_STEP_MS,
     }).status !== 0,
 );
 rmSync(temporary, { recursive: true, force: true, maxRetries: 5 });

@@ -5,11 +5,11 @@ const PATIENCE_MS = 120_000;
 /** Waits until there is an answer, and gives it. `what` completes "waited for …". */
 export async function until<Value>(
   what: string,
-  ask: () => Value | undefined | false,
+  ask: () => Value | undefined | false | Promise<Value | undefined | false>,
 ): Promise<Value> {
   const end = Date.now() + PATIENCE_MS;
   while (Date.now() < end) {
-    const value = ask();
+    const value = await ask();
     if (value !== undefined && value !== false) return value;
     await sleep(20);
   }
