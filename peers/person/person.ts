@@ -121,10 +121,19 @@ export function createPerson(profileDirectory: string, view?: string): Person {
         await page.send('Input.dispatchKeyEvent', { ...event, ...character, type: 'keyDown' });
         await page.send('Input.dispatchKeyEvent', { ...event, type: 'keyUp' });
       }),
-    async closesWindow(): Promise<void> {
-      const window = await open('app');
-      await window.send('Page.close', {}).finally(window.close);
-    },
+    closesWindow: () =>
+      patiently('close the window', async () => {
+        const window = await open('app');
+        try {
+          // Before it appears, a window is a speck that nobody finds.
+          if ((await window.evaluate('outerWidth > 100')) !== true) return false;
+          // It can be gone before the act is called done.
+          await window.send('Page.close', {}).catch(() => {});
+          return true;
+        } finally {
+          window.close();
+        }
+      }),
     async arrangesWindow(bounds: Protocol.Browser.Bounds): Promise<void> {
       const window = await open('app');
       try {

@@ -187,7 +187,8 @@ export async function prepareApp(
     processes: () => processesOf(folder),
     start: () => {
       // The port of the last run's browser can be that of somebody else's by now.
-      rmSync(join(profile, 'DevToolsActivePort'), { force: true });
+      const port = join(profile, 'DevToolsActivePort');
+      if (existsSync(port)) rmSync(port);
       app = launch();
     },
     startAgain,
