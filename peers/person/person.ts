@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
+import { CLOSED_TREES, openClosedTrees } from './closed-trees.ts';
 import { openPage, type PageConnection } from './page-connection.ts';
 
 /**
@@ -72,12 +73,10 @@ export function createPerson(profileDirectory: string, view?: string): Person {
   }
 
   const text = () =>
-    inFront(async (page) =>
-      String(
-        await page.evaluate(`document.visibilityState === 'hidden' ? ''
-          : (document.querySelector('dialog[open]') ?? document.body).innerText`),
-      ),
-    );
+    inFront(async (page) => {
+      await openClosedTrees(page);
+      return String(await page.evaluate(TEXT_IN_FRONT));
+    });
 
   /** Tries until it succeeds: the window may not be there yet, or be between two pages. */
   async function patiently(wish: string, attempt: () => Promise<boolean>): Promise<void> {
@@ -103,13 +102,14 @@ export function createPerson(profileDirectory: string, view?: string): Person {
     clicks: (label: string) =>
       patiently(`click "${label}"`, () =>
         inFront(async (page) => {
+          await openClosedTrees(page);
           const middle = await page.evaluate(middleOf(label));
           if (typeof middle !== 'object' || middle === null) return false;
           const mouse = { ...middle, button: 'left', clickCount: 1 };
           await page.send('Input.dispatchMouseEvent', { ...mouse, type: 'mousePressed' });
           await page.send('Input.dispatchMouseEvent', { ...mouse, type: 'mouseReleased' });
           // A window that is just coming up may change its size under the mouse, or drop the click.
-          return (await page.evaluate('globalThis[Symbol.for("clicked")]')) !== false;
+          return (await page.evaluate('globalThis[Symbol.for("click")]?.hit')) !== false;
         }),
       ),
     types: (value: string) =>
@@ -153,14 +153,23 @@ export function createPerson(profileDirectory: string, view?: string): Person {
   });
 }
 
+const TEXT_IN_FRONT = `(() => {
+  if (document.visibilityState === 'hidden') return '';
+  const trees = [...${CLOSED_TREES}, document];
+  const dialog = trees.map((tree) => tree.querySelector('dialog[open]')).find(Boolean);
+  const shown = ${CLOSED_TREES}.map((tree) => tree.lastElementChild)
+    .filter((element) => element?.checkVisibility());
+  return (dialog ? [dialog] : [document.body, ...shown]).map(({ innerText }) => innerText).join('\\n');
+})()`;
+
 /** Where a click on the control with this label lands, when it stands still and nothing covers it. */
 function middleOf(label: string): string {
   return `(async () => {
     const labelled = (element) => [element.ariaLabel, element.innerText, element.title]
       .some((text) => text?.trim() === ${JSON.stringify(label)});
-    const element = [...document.querySelectorAll(
+    const element = [document, ...${CLOSED_TREES}].flatMap((tree) => [...tree.querySelectorAll(
       'a, button, input, select, textarea, summary, label, [role], [contenteditable]',
-    )].findLast((element) => labelled(element) && element.checkVisibility() && !element.disabled);
+    )]).findLast((element) => labelled(element) && element.checkVisibility() && !element.disabled);
     if (!element) return undefined;
     element.scrollIntoView({ block: 'nearest', behavior: 'instant' });
     const before = element.getBoundingClientRect();
@@ -168,10 +177,11 @@ function middleOf(label: string): string {
     const { x, y, width, height } = element.getBoundingClientRect();
     if (x !== before.x || y !== before.y) return undefined;
     const middle = { x: x + width / 2, y: y + height / 2 };
-    if (!element.contains(document.elementFromPoint(middle.x, middle.y))) return undefined;
-    globalThis[Symbol.for('clicked')] = false;
-    addEventListener('click', ({ target }) => {
-      globalThis[Symbol.for('clicked')] = element.contains(target);
+    const tree = element.getRootNode();
+    if (!element.contains(tree.elementFromPoint(middle.x, middle.y))) return undefined;
+    const click = globalThis[Symbol.for('click')] = { hit: false };
+    tree.addEventListener('click', ({ target }) => {
+      click.hit = element.contains(target);
     }, { once: true, capture: true });
     return middle;
   })()`;
