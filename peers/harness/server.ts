@@ -24,6 +24,7 @@ const CONTENT_TYPES: Readonly<Record<string, string>> = {
   '.html': 'text/html; charset=utf-8',
   '.css': 'text/css; charset=utf-8',
   '.ts': 'text/javascript; charset=utf-8',
+  '.png': 'image/png',
 };
 
 export function createHarnessServer(options: HarnessServerOptions): Server {
@@ -85,8 +86,10 @@ export function createHarnessServer(options: HarnessServerOptions): Server {
 }
 
 /** Read at each request, so that a reload shows what was just written. */
-function readPageFile(file: string, home: Home): string {
-  const text = readFileSync(join(PAGE_FOLDER, file), 'utf8');
+function readPageFile(file: string, home: Home): string | Buffer {
+  const content = readFileSync(join(PAGE_FOLDER, file));
+  if (extname(file) === '.png') return content;
+  const text = content.toString();
   if (file === 'index.html') {
     const { locale, theme } = home.preferences();
     return text.replace('"zh"', `"${locale}"`).replace('"system"', `"${theme}"`);
@@ -94,6 +97,6 @@ function readPageFile(file: string, home: Home): string {
   return extname(file) === '.ts' ? stripTypeScriptTypes(text) : text;
 }
 
-function send(response: ServerResponse, status: number, type: string, body: string): void {
+function send(response: ServerResponse, status: number, type: string, body: string | Buffer): void {
   response.writeHead(status, { 'content-type': type, 'cache-control': 'no-store' }).end(body);
 }

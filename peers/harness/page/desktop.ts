@@ -1,4 +1,5 @@
 import { create, find } from './dom.ts';
+import { speak } from './texts.ts';
 
 /** Everything that the desktop app may put on the page's window. */
 const GLOBALS = [
@@ -79,12 +80,25 @@ export function showDesktop(): void {
       const hear = (...values: readonly unknown[]) => {
         note(path).textContent = show(values);
       };
-      answer.textContent = show(await call(chosen, given.value, hear));
+      const result = await call(chosen, given.value, hear);
+      if (typeof result === 'function') answer.replaceChildren(ending(() => result()));
+      else answer.textContent = show(result);
     } catch (error) {
       answer.className = 'failed';
       answer.textContent = error instanceof Error ? error.message : String(error);
     }
   };
+
+  /** A subscription or a claim lasts until the function that it answered is called. */
+  function ending(end: () => void): HTMLElement {
+    const element = create('button', { className: 'member', type: 'button' });
+    speak(element, 'end');
+    element.onclick = () => {
+      end();
+      element.disabled = true;
+    };
+    return element;
+  }
 
   /** Answers where the text of a new entry goes, above the earlier ones. */
   function note(title: string): HTMLElement {
@@ -103,11 +117,13 @@ function isPresent(name: string): boolean {
   return Reflect.get(globalThis, name) !== undefined;
 }
 
-/** Each function and value of a global, those of its inner records too. */
+/** Each function and value of a global, and those of the inner records that hold functions. */
 function* membersOf({ path, value }: Member): Generator<Member> {
-  if (typeof value !== 'object' || value === null) return yield { path, value };
-  for (const [key, inner] of Object.entries(value)) {
-    yield* membersOf({ path: `${path}.${key}`, value: inner });
+  for (const [key, inner] of Object.entries(Object(value))) {
+    const member = { path: `${path}.${key}`, value: inner };
+    const holdsFunctions = Object.values(Object(inner)).some((part) => typeof part === 'function');
+    if (holdsFunctions) yield* membersOf(member);
+    else yield member;
   }
 }
 
@@ -119,5 +135,5 @@ function call({ path, value }: Member, given: string, listener: () => void): unk
 }
 
 function show(value: unknown): string {
-  return typeof value === 'function' ? 'ƒ' : (JSON.stringify(value, null, 2) ?? 'undefined');
+  return JSON.stringify(value, null, 2) ?? 'undefined';
 }

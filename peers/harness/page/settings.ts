@@ -34,9 +34,10 @@ function applyLanguage(value: string): void {
   globalThis.__RAVK_LOCALE__?.onChange(value);
 }
 
-/** The app reads from the body's mark whether the page looks dark. */
+/** The app reads from the body's mark whether the page looks dark, once the root says that this is decided. */
 export function applyTheme(theme = root.dataset.theme): void {
   root.dataset.theme = theme ?? 'system';
+  root.dataset.kvThemeSource = root.dataset.theme;
   const dark = theme === 'dark' || (theme !== 'light' && systemIsDark.matches);
   document.body.toggleAttribute('data-kv-dark-theme', dark);
 }

@@ -45,6 +45,7 @@ const TEXTS = {
   missing: { zh: '本页没有：', en: 'Not on this page:' },
   arguments: { zh: '参数（JSON，以逗号分隔）', en: 'Arguments, as JSON with commas' },
   call: { zh: '调用', en: 'Call' },
+  end: { zh: '结束', en: 'End' },
 } as const satisfies Record<string, Bilingual>;
 
 export type TextKey = keyof typeof TEXTS;
