@@ -24,7 +24,7 @@ const SUBSYSTEM = 2;
 const step = ({ part }: Place) => STEPS[part] ?? SUBSYSTEM;
 
 /** What a subsystem shares with code that runs in pages. */
-const PAGE_SIDE = ['channels.ts', 'page.ts'];
+const PAGE_SIDE = ['channels.ts', 'page.ts', 'texts.ts'];
 /** The folders of src/ that run in pages. */
 const PAGES = ['page-bridge', 'pages'];
 
@@ -39,10 +39,11 @@ const RULES: readonly (readonly [words: string, breaks: (entry: Import) => boole
       from.area === 'src' && to.area !== 'src' && !/\.test\.ts:|\/test-/.test(at),
   ],
   [
-    'What runs in pages takes from src/ only common/, channels.ts and page.ts.',
-    ({ from, to }) =>
+    'What runs in pages takes from src/ only common/, channels.ts, page.ts and texts.ts.',
+    ({ at, from, to }) =>
       within(from, to) &&
       runsInPages(from) &&
+      !at.includes('.test.ts:') &&
       to.part !== 'common' &&
       !PAGE_SIDE.includes(to.file) &&
       !(PAGES.includes(from.part) && from.part === to.part),

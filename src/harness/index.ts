@@ -43,4 +43,3 @@ export { HarnessRuntime } from './runtime.ts';
 export type { HarnessServices } from './services.ts';
 export { prewarmShellEnvironment } from './shell-environment.ts';
 export type { HarnessSnapshot } from './snapshot.ts';
-export { backupTexts } from './texts.ts';

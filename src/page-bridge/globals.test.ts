@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import type { PageBridgeHost } from '../platform/platform.ts';
 import { createPageGlobals } from './globals.ts';
 import { createPageChannel } from './page-channel.ts';
+import { createUpdateDialogRoute } from './updates/dialog-route.ts';
 
 /** The globals of a page at that address, and what its main process is asked and answers. */
 function openPage(address: string, answers: Readonly<Record<string, unknown>> = {}) {
@@ -17,7 +18,12 @@ function openPage(address: string, answers: Readonly<Record<string, unknown>> = 
     },
     subscribe: () => () => {},
   };
-  return { globals: createPageGlobals(host, createPageChannel(host)), asked };
+  const display = {
+    route: createUpdateDialogRoute(() => {}),
+    setDisplayClaims: () => {},
+    setLocale: () => {},
+  };
+  return { globals: createPageGlobals(host, createPageChannel(host), display), asked };
 }
 
 test('a page finds the globals of its kind', () => {

@@ -10,12 +10,16 @@ import { type PageChannel, requestsOf } from '../common/page-channel.ts';
 import type { PageBridgeHost } from '../platform/platform.ts';
 import { desktopRequests, webImportProgress, webImportRequests } from '../shell/channels.ts';
 import { createAutomationMigrationBridge } from './automation-migration.ts';
+import { createLocaleBridge } from './locale.ts';
 import { createStartupFailureBridge } from './startup-failure.ts';
+import { createUpdatesBridge } from './updates/bridge.ts';
+import type { UpdateDisplay } from './updates/display.ts';
 
 /** What a page finds on its window. The harness's page and the app's own get members that others lack. */
 export function createPageGlobals(
   { address, arguments: argv }: Pick<PageBridgeHost, 'address' | 'arguments'>,
   channel: PageChannel,
+  updateDisplay: Omit<UpdateDisplay, 'mount'>,
 ) {
   return {
     __RAVK_DIRECTORY_PICKER__: Object.freeze({
@@ -36,9 +40,11 @@ export function createPageGlobals(
         channel.subscribe(webImportProgress, listener),
     }),
     ravkLogin: createLoginBridge(channel),
+    __RAVK_LOCALE__: createLocaleBridge(channel, updateDisplay.setLocale),
     ravkSession: createSessionBridge(channel),
     ravkCreditUsage: createCreditUsageBridge(channel),
     ravkGatewayStatus: createGatewayStatusBridge(channel),
     ravkDesktopMode: Object.freeze({ development: argv.includes(DEVELOPMENT_MODE_ARGUMENT) }),
+    ravkUpdates: createUpdatesBridge(channel, updateDisplay),
   };
 }

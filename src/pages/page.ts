@@ -9,7 +9,7 @@ declare global {
 export const query = new URLSearchParams(location.search);
 
 const theme = query.get('theme');
-if (theme === 'light' || theme === 'dark') document.documentElement.style.colorScheme = theme;
+if (theme === 'light' || theme === 'dark') document.documentElement.dataset.theme = theme;
 
 /** The element of that id in the page's own markup. */
 export function element<Kind extends Element>(id: string, kind: new () => Kind): Kind {

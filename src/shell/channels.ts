@@ -17,6 +17,12 @@ export interface AutomationMigrationNotice {
   readonly retryPending: boolean;
 }
 
+/** The language of the interface, in the form in which pages look for theirs. */
+export interface LocaleBootstrap {
+  readonly languages: readonly string[];
+  readonly preference: null;
+}
+
 export const STARTUP_FAILURE_KINDS = [
   'backup-refused',
   'startup-timeout',
@@ -34,6 +40,7 @@ export const desktopRequests = {
     'harness:change-storage',
     'main-window',
   ),
+  readLocale: pageRequest<[], LocaleBootstrap>('locale:read', 'main-window'),
   restartHarness: pageRequest<[], Acknowledgement>('harness:restart', 'main-window-any-frame'),
   openPath: pageRequest<[path: string], Acknowledgement>('harness:open-path', 'main-window'),
   /** Null when the person cancelled. */

@@ -20,6 +20,10 @@ export function registerShellRequests(app: AppContext, requests: PageRequestRegi
     const action = parseStorageAction(value);
     if (action) app.desktopStorageManager.applyAction(action);
   });
+  requests.handle(desktopRequests.readLocale, () => ({
+    languages: [harnessLocale(app) === 'zh' ? 'zh-CN' : 'en-US'],
+    preference: null,
+  }));
   requests.handle(desktopRequests.restartHarness, async () => {
     if (!app.harness.url) throw new Error('Harness is not ready to restart.');
     await app.harness.restart();

@@ -1,5 +1,5 @@
 import type { Bilingual } from '../common/language.ts';
-import { backupTexts } from '../harness/index.ts';
+import { backupTexts } from '../harness/texts.ts';
 import type { StartupFailureKind } from './startup-failure-view.ts';
 
 export const pickDirectoryTitle: Bilingual = {

@@ -16,9 +16,7 @@ interface Shortcut {
 declare global {
   var ravkDesktop: ReturnType<typeof createPageGlobals>['ravkDesktop'] | undefined;
   var ravkSession: ReturnType<typeof createSessionBridge> | undefined;
-  var __RAVK_LOCALE__:
-    | { read(): Promise<{ readonly languages: readonly string[] }>; onChange(locale: string): void }
-    | undefined;
+  var __RAVK_LOCALE__: ReturnType<typeof createPageGlobals>['__RAVK_LOCALE__'] | undefined;
   var ravkAutomation: PendingSessions | undefined;
   var ravkQuestionNotifications: PendingSessions | undefined;
   var ravkSettingsShortcut: Shortcut | undefined;

@@ -1,0 +1,35 @@
+const ROOT_MARKS = ['data-kv-theme-source', 'data-theme'];
+const BODY_MARK = 'data-kv-dark-theme';
+
+/** Calls back now, and whenever the page changes between light and dark. */
+export function followAppTheme(apply: (dark: boolean) => void): void {
+  const system = matchMedia('(prefers-color-scheme: dark)');
+  let dark: boolean | undefined;
+
+  function follow(): void {
+    const now = appThemeIsDark(system);
+    if (now !== dark) apply(now);
+    dark = now;
+  }
+  const observer = new MutationObserver(() => {
+    watchBody();
+    follow();
+  });
+  function watchBody(): void {
+    if (document.body) observer.observe(document.body, { attributeFilter: [BODY_MARK] });
+  }
+
+  observer.observe(document.documentElement, { childList: true, attributeFilter: ROOT_MARKS });
+  watchBody();
+  system.addEventListener('change', follow);
+  follow();
+}
+
+/** The harness's page marks its body when it is dark, and its root whenever it has chosen. */
+function appThemeIsDark(system: MediaQueryList): boolean {
+  const root = document.documentElement;
+  if (document.body?.hasAttribute(BODY_MARK)) return true;
+  if (root.hasAttribute('data-kv-theme-source')) return false;
+  const theme = root.getAttribute('data-theme');
+  return theme === 'dark' || (theme !== 'light' && system.matches);
+}

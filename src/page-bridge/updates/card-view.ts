@@ -1,0 +1,65 @@
+import type { Language } from '../../common/language.ts';
+import { isOneOf, isRecord, isText } from '../../common/records.ts';
+import { UPDATE_ATTENTION_CODES, type UpdateAttentionCode } from '../../updates/channels.ts';
+import { updateCardTexts } from '../../updates/texts.ts';
+import { copyOf, fillIn, type TextLine } from './text-line.ts';
+
+export type CardKey = keyof typeof updateCardTexts;
+
+/** What the card shows. The harness's page may draw its own from the same. */
+export interface UpdateCardView {
+  readonly kind: 'ready' | 'installing' | 'failed';
+  readonly tone: 'ready' | 'busy' | 'error';
+  readonly title: TextLine<CardKey>;
+  readonly description?: TextLine<CardKey>;
+  readonly action?: { readonly id: 'install' | 'retry'; readonly label: CardKey };
+  readonly closable: boolean;
+}
+
+const CODE_KEY = {
+  'update-file-locked': 'code_update_file_locked',
+  'install-busy': 'code_install_busy',
+  'install-failed': 'code_install_failed',
+  'install-timeout': 'code_install_timeout',
+  'install-not-writable': 'code_install_not_writable',
+} as const satisfies Readonly<Record<UpdateAttentionCode, CardKey>>;
+
+export const UPDATE_CARD_COPY = copyOf(updateCardTexts);
+
+/** Nothing when there is no card. Pages call it too, so the status may be any value. */
+export function updateCardView(status: unknown, installing: boolean): UpdateCardView | undefined {
+  if (!isRecord(status)) return undefined;
+  const { phase, code, availableVersion, dismissed } = status;
+  if (phase === 'downloaded' && installing) {
+    return { kind: 'installing', tone: 'busy', title: line('installing_title'), closable: false };
+  }
+  if (phase === 'downloaded' && dismissed !== true) {
+    const version = isText(availableVersion) ? availableVersion : '';
+    return {
+      kind: 'ready',
+      tone: 'ready',
+      title: line('ready_title', { version }),
+      action: { id: 'install', label: 'restart' },
+      closable: true,
+    };
+  }
+  if (phase === 'error' && isOneOf(UPDATE_ATTENTION_CODES, code)) {
+    return {
+      kind: 'failed',
+      tone: 'error',
+      title: line('failed_title'),
+      description: line(CODE_KEY[code]),
+      action: { id: 'retry', label: 'retry' },
+      closable: false,
+    };
+  }
+  return undefined;
+}
+
+export function updateCardText(text: TextLine<CardKey> | CardKey, language: Language): string {
+  return fillIn(UPDATE_CARD_COPY, isText(text) ? line(text) : text, language);
+}
+
+function line(key: CardKey, params: TextLine<CardKey>['params'] = {}): TextLine<CardKey> {
+  return { key, params };
+}

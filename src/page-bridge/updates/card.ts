@@ -1,0 +1,117 @@
+import type { Language } from '../../common/language.ts';
+import type { UpdateStatus } from '../../updates/channels.ts';
+import { closedTree, create, createIcon, mark, say, show } from '../closed-tree.ts';
+import css from './card.css' with { type: 'text' };
+import { type CardKey, updateCardText, updateCardView } from './card-view.ts';
+
+/** The small notice in the corner: a version is ready, is being installed, or was not. */
+export interface UpdateCard {
+  /** For the page. */
+  readonly host: HTMLElement;
+  setStatus(status: UpdateStatus): void;
+  /** The card stays away while the page shows the updates itself. */
+  setDisplayClaims(count: number): void;
+  /** Draws it again, in the language of now. */
+  render(): void;
+}
+
+export function createUpdateCard(options: {
+  readonly productName: string;
+  readonly locale: () => Language;
+  readonly actions: {
+    install(): Promise<unknown>;
+    retry(): void;
+    dismiss(version: string): Promise<unknown>;
+  };
+}): UpdateCard {
+  const { productName, locale, actions } = options;
+  let status: UpdateStatus | undefined;
+  let installing = false;
+  let displayClaims = 0;
+
+  const title = create('p', { className: 'title' });
+  const close = create('button', { className: 'close', type: 'button', textContent: '×' });
+  const description = create('p', { className: 'description' });
+  const action = create('button', { className: 'action', type: 'button' });
+  const card = create(
+    'aside',
+    { className: 'overlay card', ariaLive: 'polite' },
+    createIcon(),
+    title,
+    close,
+    description,
+    action,
+  );
+  const { host } = closedTree('ravk-desktop-update-root', css, card);
+
+  function render(): void {
+    if (!status) return;
+    mark(host, 'data-update-phase', status.phase);
+    mark(host, 'data-update-manual', String(status.manual));
+    const view = displayClaims === 0 ? updateCardView(status, installing) : undefined;
+    if (view) {
+      const language = locale();
+      const text = (key: CardKey) => updateCardText(key, language);
+      const heading = updateCardText(view.title, language);
+      const update = language === 'zh' ? '更新' : 'update';
+      mark(card, 'lang', language);
+      mark(card, 'data-kind', view.kind);
+      mark(card, 'role', view.kind === 'failed' ? 'alert' : undefined);
+      mark(card, 'aria-label', `${productName} ${update}`);
+      say(title, heading);
+      mark(title, 'title', heading);
+      mark(close, 'aria-label', text('close'));
+      mark(close, 'title', text('close'));
+      show(close, view.closable && status.phase === 'downloaded' && status.availableVersion !== '');
+      say(description, view.description && updateCardText(view.description, language));
+      say(action, view.action && text(view.action.label));
+      mark(action, 'data-update-action', view.action?.id);
+    }
+    show(host, view !== undefined);
+  }
+
+  async function install(): Promise<void> {
+    if (installing) return;
+    installing = true;
+    render();
+    try {
+      await actions.install();
+    } catch (error) {
+      installing = false;
+      render();
+      console.error('[updater] unable to install update', error);
+    }
+  }
+
+  async function dismiss(): Promise<void> {
+    if (status?.phase !== 'downloaded') return;
+    const version = status.availableVersion;
+    status = { ...status, dismissed: true };
+    render();
+    try {
+      await actions.dismiss(version);
+    } catch (error) {
+      console.warn('[updater] unable to close the update card', error);
+    }
+  }
+
+  close.addEventListener('click', dismiss);
+  action.addEventListener('click', () => {
+    if (status?.phase === 'error') actions.retry();
+    else void install();
+  });
+
+  return Object.freeze<UpdateCard>({
+    host,
+    setStatus(changed) {
+      status = changed;
+      if (changed.phase !== 'downloaded') installing = false;
+      render();
+    },
+    setDisplayClaims(count) {
+      displayClaims = count;
+      render();
+    },
+    render,
+  });
+}

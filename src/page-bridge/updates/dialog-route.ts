@@ -1,0 +1,41 @@
+export interface OpenDialogRequest {
+  /** The dialog begins with a check of its own; otherwise one runs already. */
+  readonly check: boolean;
+}
+
+export type OpenDialog = (request: OpenDialogRequest) => void;
+
+/** Who shows the update dialog: the latest taker in the page, or else the app's own. */
+export interface UpdateDialogRoute {
+  open(request: OpenDialogRequest): void;
+  /** From now on the requests go to the listener, until the answered function is called. */
+  take(listener: OpenDialog): () => void;
+}
+
+export function createUpdateDialogRoute(fallback: OpenDialog): UpdateDialogRoute {
+  const takers: OpenDialog[] = [];
+  return Object.freeze<UpdateDialogRoute>({
+    open(request) {
+      const taker = takers.at(-1);
+      if (!taker) return fallback(request);
+      try {
+        taker({ check: request.check });
+      } catch (error) {
+        console.error(
+          '[updater] the Harness UI could not open the update dialog; the app’s own is shown instead:',
+          error,
+        );
+        fallback(request);
+      }
+    },
+    take(listener) {
+      if (typeof listener !== 'function') throw new TypeError('onOpenDialog needs a listener');
+      let taken = true;
+      takers.push(listener);
+      return () => {
+        if (taken) takers.splice(takers.lastIndexOf(listener), 1);
+        taken = false;
+      };
+    },
+  });
+}

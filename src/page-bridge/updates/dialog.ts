@@ -1,0 +1,205 @@
+import type { Language } from '../../common/language.ts';
+import type { UpdateStatus } from '../../updates/channels.ts';
+import {
+  closeDialog,
+  closedTree,
+  create,
+  focus,
+  focusedIn,
+  mark,
+  say,
+  show,
+  showModal,
+} from '../closed-tree.ts';
+import css from './dialog.css' with { type: 'text' };
+import type { OpenDialogRequest } from './dialog-route.ts';
+import { UPDATE_DIALOG_COPY, updateDialogText, updateDialogView } from './dialog-view.ts';
+
+/** The window of a check that the person asked for. */
+export interface UpdateDialog {
+  /** For the page. Drawn once it stands there. */
+  readonly host: HTMLElement;
+  open(request: OpenDialogRequest): void;
+  setStatus(status: UpdateStatus): void;
+  /** Draws it again, in the language of now. */
+  render(): void;
+}
+
+export function createUpdateDialog(options: {
+  readonly locale: () => Language;
+  /** The address of the product's icon, if the page has one. */
+  readonly iconUrl: () => string | undefined;
+  readonly actions: {
+    check(): Promise<UpdateStatus>;
+    install(): Promise<unknown>;
+    openDownloadPage(): Promise<unknown>;
+  };
+}): UpdateDialog {
+  const { locale, iconUrl, actions } = options;
+  let status: UpdateStatus | undefined;
+  /** Any of them is newer than the answer to a check that was asked for before it. */
+  let pushes = 0;
+  let isOpen = false;
+  let isShown = false;
+  let checking = false;
+  let requestFailed = false;
+  let installing = false;
+  let iconAddress: string | undefined;
+  let iconFailed = false;
+
+  const icon = create('img', { className: 'icon', alt: '' });
+  const message = create('p', { className: 'message' });
+  const progress = create('progress', { max: 100 });
+  const hint = create('p', { className: 'hint' });
+  const downloadPage = create('button', { className: 'link', type: 'button' });
+  const action = create('button', { className: 'action', type: 'button' });
+  const foot = create('div', { className: 'foot' }, downloadPage, action);
+  const text = create('div', { className: 'text' }, message, progress, hint);
+  const box = create('div', { className: 'box' }, icon, text, foot);
+  const backdrop = create('div', { className: 'backdrop' });
+  // Over a modal dialog of the page there is only room for another one.
+  const dialog = create('dialog', { className: 'overlay dialog', tabIndex: -1 }, backdrop, box);
+  const tree = closedTree('ravk-desktop-update-dialog-root', css, dialog);
+  const { host } = tree;
+
+  /** Between them Tab goes round. With no button to press, both are the dialog itself. */
+  let first: HTMLElement = dialog;
+  let last: HTMLElement = dialog;
+
+  const currentView = () =>
+    updateDialogView(status, { opening: checking, requestFailed, installing });
+
+  function render(): void {
+    if (!isOpen || !host.isConnected) return;
+    const focused = focusedIn(tree);
+    const language = locale();
+    const copy = UPDATE_DIALOG_COPY[language];
+    const view = currentView();
+    const button = view.actions[0];
+
+    mark(dialog, 'lang', language);
+    mark(dialog, 'aria-label', copy.title);
+    mark(dialog, 'data-tone', view.tone);
+    mark(message, 'role', view.tone === 'error' ? 'alert' : 'status');
+    mark(message, 'aria-busy', String(view.tone === 'busy'));
+    say(message, updateDialogText(view.message, language));
+    mark(progress, 'value', String(view.percent ?? 0));
+    show(progress, view.percent !== undefined);
+    say(hint, view.hint && updateDialogText(view.hint, language));
+    say(downloadPage, view.downloadPage ? copy.download_page : undefined);
+    say(action, button && copy[button.label]);
+    mark(action, 'data-variant', button?.variant);
+    mark(action, 'disabled', button?.disabled ? '' : undefined);
+    show(foot, button !== undefined);
+    drawIcon();
+
+    last = button && !button.disabled ? action : dialog;
+    first = view.downloadPage ? downloadPage : last;
+    if (!isShown) {
+      isShown = true;
+      show(host, true);
+      showModal(dialog);
+      focus(last);
+    } else if (focused !== first && focused !== last && focused !== dialog) focus(last);
+  }
+
+  function drawIcon(): void {
+    const address = iconFailed ? undefined : iconUrl();
+    if (address !== iconAddress) mark(icon, 'src', address);
+    iconAddress = address;
+    show(icon, address !== undefined);
+  }
+
+  async function check(): Promise<void> {
+    if (checking) return;
+    checking = true;
+    requestFailed = false;
+    render();
+    const pushesBefore = pushes;
+    try {
+      const answer = await actions.check();
+      if (pushes === pushesBefore) status = answer;
+    } catch (error) {
+      requestFailed = true;
+      console.error('[updater] unable to check for updates', error);
+    } finally {
+      checking = false;
+      render();
+    }
+  }
+
+  async function install(): Promise<void> {
+    if (installing || status?.phase !== 'downloaded') return;
+    installing = true;
+    render();
+    try {
+      await actions.install();
+    } catch (error) {
+      installing = false;
+      render();
+      console.error('[updater] unable to install update', error);
+    }
+  }
+
+  async function showDownloadPage(): Promise<void> {
+    try {
+      await actions.openDownloadPage();
+    } catch (error) {
+      console.warn('[updater] unable to open the download page', error);
+    }
+  }
+
+  function close(): void {
+    if (!isShown || installing) return;
+    isOpen = false;
+    isShown = false;
+    // This also gives the focus back to whatever had it.
+    closeDialog(dialog);
+    show(host, false);
+  }
+
+  backdrop.addEventListener('mousedown', close);
+  downloadPage.addEventListener('click', showDownloadPage);
+  action.addEventListener('click', () => {
+    const id = currentView().actions[0]?.id;
+    if (id === 'install') void install();
+    else if (id === 'retry') void check();
+    else close();
+  });
+  icon.addEventListener('error', () => {
+    iconFailed = true;
+    render();
+  });
+  // The first listener that the window gets: no key reaches the page before the dialog.
+  addEventListener(
+    'keydown',
+    (event) => {
+      if (!isShown || (event.key !== 'Escape' && event.key !== 'Tab')) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      if (event.key === 'Escape') return close();
+      const next = event.shiftKey ? last : first;
+      const afterNext = event.shiftKey ? first : last;
+      focus(focusedIn(tree) === next ? afterNext : next);
+    },
+    { capture: true },
+  );
+
+  return Object.freeze<UpdateDialog>({
+    host,
+    open(request) {
+      if (!isOpen) requestFailed = false;
+      isOpen = true;
+      if (request.check) void check();
+      else render();
+    },
+    setStatus(changed) {
+      pushes += 1;
+      status = changed;
+      requestFailed = false;
+      if (changed.phase !== 'downloaded') installing = false;
+      render();
+    },
+    render,
+  });
+}
