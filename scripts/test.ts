@@ -1,13 +1,11 @@
 // Everything that must hold before a change lands, the quickest first.
 import { spawnSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
-import { availableParallelism, tmpdir } from 'node:os';
+import { tmpdir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { build } from './build.ts';
 
 const root = dirname(import.meta.dirname);
-/** More than there are processors: half of the time an app under test waits, for its own programs. */
-const atOnce = Math.ceil(availableParallelism() * 1.5);
 /** A test file that never ends would hold up all that waits for this run. */
 const LONGEST_STEP_MS = 30 * 60_000;
 const steps: readonly (readonly [program: string, ...args: string[]])[] = [
@@ -16,7 +14,7 @@ const steps: readonly (readonly [program: string, ...args: string[]])[] = [
   ['biome', 'ci', '.'],
   ['node', 'scripts/check-layers.ts'],
   ['node', 'tests/support/signed-in.ts'],
-  ['node', '--test', `--test-concurrency=${atOnce}`, '{peers,src,tests}/**/*.test.ts'],
+  ['node', 'scripts/run-tests.ts'],
 ];
 
 await build();
