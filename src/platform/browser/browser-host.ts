@@ -126,6 +126,8 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
         if (event.type === 'system-theme') learnSystem(event.dark);
         else if (event.type === 'work-areas') workAreas = event.areas;
       },
+      isAppOrigin: (origin) =>
+        [...windows].some(({ window }) => URL.parse(window.page.address)?.origin === origin),
     });
   }
 

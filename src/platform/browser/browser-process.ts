@@ -149,6 +149,8 @@ function browserArguments(options: BrowserProcessOptions): readonly string[] {
     // A load that overtakes another of the same site would wait for ever: with a document host of its
     // own it keeps the page before it from getting its data.
     '--disable-features=RenderDocument',
+    // They belong to no view, and what they ask for would pass the filters of web pages.
+    '--disable-blink-features=SharedWorker',
     '--no-startup-window',
     '--no-first-run',
     '--no-default-browser-check',

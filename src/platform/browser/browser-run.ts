@@ -2,6 +2,7 @@ import type { BrowserProcess } from './browser-process.ts';
 import type { ShellEvent } from './shell-channel.ts';
 import { SHELL_ORIGIN, SHELL_PERMISSIONS } from './shell-server.ts';
 import { createShellWindows, type ShellWindow, type ShellWindowsOptions } from './shell-window.ts';
+import { refuseStrays } from './strays.ts';
 import { followTargets } from './targets.ts';
 import type { View } from './view.ts';
 
@@ -21,6 +22,8 @@ export async function beginRun(
   process: BrowserProcess,
   options: Pick<ShellWindowsOptions, 'shellScript' | 'name' | 'titleBar'> & {
     readonly onEvent: (event: ShellEvent) => void;
+    /** Whether a page of the app is from there. */
+    readonly isAppOrigin: (origin: string) => boolean;
   },
 ): Promise<BrowserRun> {
   const { browser } = process.connection;
@@ -31,7 +34,9 @@ export async function beginRun(
       origin: SHELL_ORIGIN,
     });
   }
-  const shellWindows = createShellWindows({ ...options, process, targets: followTargets(browser) });
+  const targets = followTargets(browser);
+  refuseStrays(browser, targets, options.isAppOrigin);
+  const shellWindows = createShellWindows({ ...options, process, targets });
   const open = async () => {
     const window = await shellWindows.open();
     // The page of a window without its shell has nowhere to be.

@@ -97,6 +97,18 @@ test('what the filter refuses never leaves the guest, and the reason is known by
   assert.deepEqual(site.requests, ['/moved', '/page']);
 });
 
+test('a guest gets no worker that could pass its filter', async (t) => {
+  const window = browser.openFor(t);
+  const site = await siteOf(t);
+  const guest = await window.openGuest(OPEN);
+  await guest.load(`${site.origin}/page`);
+  const devTools = await guest.openDevTools();
+  const register = `navigator.serviceWorker.register('/worker.js').then(() => 'runs', () => 'refused')`;
+  assert.equal(await evaluate(devTools, register), 'refused');
+  assert.equal(await evaluate(devTools, 'typeof SharedWorker'), 'undefined');
+  assert.deepEqual(site.requests, ['/page']);
+});
+
 const FIELD = `<title>Form</title><input autofocus>
   <script>onload = () => document.querySelector('input').focus()</script>`;
 

@@ -6,6 +6,7 @@ type TargetInfo = Protocol.Target.TargetInfo;
 
 /** What the browser has open: windows, pages, views. */
 export interface Targets {
+  get(targetId: string): TargetInfo | undefined;
   /** The first that passes the test, now or as soon as there is one. */
   find(test: (target: TargetInfo) => boolean, signal: AbortSignal): Promise<TargetInfo>;
 }
@@ -22,16 +23,9 @@ export function followTargets(browser: ProtocolSession): Targets {
   browser.on('Target.targetDestroyed', ({ targetId }) => void known.delete(targetId));
   // The empty filter leaves nothing out; without it, views are not told of.
   browser.tell('Target.setDiscoverTargets', { discover: true, filter: [{}] });
-  // A window that a page opens is refused; one without an opener would load before that, and take
-  // our cookies to whatever serves it.
-  browser.on('Fetch.requestPaused', ({ requestId, frameId }) => {
-    if (known.get(frameId)?.openerId === undefined) {
-      browser.tell('Fetch.continueRequest', { requestId });
-    } else browser.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
-  });
-  browser.tell('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] });
 
   return {
+    get: (targetId) => known.get(targetId),
     find(test, signal) {
       const found = [...known.values()].find(test);
       if (found) return Promise.resolve(found);
