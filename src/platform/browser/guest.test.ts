@@ -1,5 +1,8 @@
 import assert from 'node:assert/strict';
+import { readFile } from 'node:fs/promises';
 import { after, before, type TestContext, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { openPage } from '../../../peers/person/page-connection.ts';
 import { build } from '../../../scripts/build.ts';
 import type { DesktopWindow, DevTools, GuestOptions } from '../platform.ts';
 import { createTestBrowser, eventually, openSite, type Site } from './test-browser.ts';
@@ -109,14 +112,19 @@ test('a guest gets no worker that could pass its filter', async (t) => {
   assert.deepEqual(site.requests, ['/page']);
 });
 
-const FIELD = `<title>Form</title><input autofocus>
-  <script>onload = () => document.querySelector('input').focus()</script>`;
+/** A text field with the focus; the window's page tells what is in it. */
+const FIELD = `<title>Form</title><input oninput="globalThis.app?.request('typed', [value])">
+  <script>document.querySelector('input').focus()</script>`;
 
-/** The page of the window and a guest, each with a text field that has the focus. */
+/** The window's page and a guest, each with a text field. */
 async function openFields(t: TestContext, window: DesktopWindow) {
   const site = await siteOf(t, (_path, response) => {
     response.end(FIELD);
     return true;
+  });
+  let inPage = '';
+  browser.host.pageRequests.handle('typed', (_sender, [value]) => {
+    inPage = String(value);
   });
   await window.page.load(site.origin);
   window.show();
@@ -124,24 +132,68 @@ async function openFields(t: TestContext, window: DesktopWindow) {
   const guest = await window.openGuest(OPEN);
   await guest.load(site.origin);
   const devTools = await guest.openDevTools();
-  const valueIn = (page: (expression: string) => Promise<unknown>) =>
-    page('document.querySelector("input").value');
-  return { guest, devTools, valueIn };
+  return {
+    guest,
+    devTools,
+    inPage: () => inPage,
+    inGuest: () => evaluate(devTools, 'document.querySelector("input").value'),
+  };
 }
 
-test('input reaches the guest, and the person keeps the keyboard', async (t) => {
+test('a person and the program type at the same time, each into their own page', async (t) => {
   const window = browser.openFor(t);
-  const { guest, devTools, valueIn } = await openFields(t, window);
-  await evaluate(devTools, 'document.querySelector("input").focus()');
+  const { guest, devTools, inPage, inGuest } = await openFields(t, window);
+  const port = await readFile(`${browser.profileDirectory}/DevToolsActivePort`, 'utf8');
+  // Like a keyboard, this reaches whatever has the focus.
+  const keyboard = await openPage(Number.parseInt(port, 10), 'webview');
+  t.after(keyboard.close);
+  const word = 'conversation';
+  const person = (async () => {
+    for (const text of word) {
+      const key = { key: text, text, windowsVirtualKeyCode: text.toUpperCase().charCodeAt(0) };
+      void keyboard.send('Input.dispatchKeyEvent', { ...key, type: 'keyDown' });
+      void keyboard.send('Input.dispatchKeyEvent', { ...key, type: 'keyUp' });
+      await sleep(40);
+    }
+  })();
+  await eventually(() => inPage() !== '');
   await guest.insertText('agent');
   await guest.press({ key: '!', modifiers: ['shift'], text: '!' });
-  assert.equal(await valueIn((expression) => evaluate(devTools, expression)), 'agent!');
+  const middle = { x: 20, y: 20, button: 'left', clickCount: 1 };
+  await devTools.send('Input.dispatchMouseEvent', { ...middle, type: 'mousePressed' });
+  await devTools.send('Input.dispatchMouseEvent', { ...middle, type: 'mouseReleased' });
+  await person;
+  assert.equal(await inGuest(), 'agent!');
+  await eventually(() => inPage() === word);
+  await keyboard.send('Input.insertText', { text: '.' });
+  await eventually(() => inPage() === `${word}.`);
   assert.equal(window.focused, true);
 });
 
-test('a parked guest can be pictured', async (t) => {
+test('no key of the program answers a message to the person', async (t) => {
+  const window = browser.openFor(t);
+  const { guest, inGuest } = await openFields(t, window);
+  const message = { title: '', message: 'Erase?', detail: '', buttons: ['No', 'Yes'] };
+  const answered = browser.host.showMessage(
+    { ...message, defaultIndex: 1, cancelIndex: 0 },
+    window,
+  );
+  await assert.rejects(
+    eventually(async () => {
+      await guest.press({ key: 'Enter', modifiers: [], text: '\r' });
+      return false;
+    }),
+    /keyboard/,
+  );
+  assert.equal(await inGuest(), '');
+  window.close();
+  assert.equal(await answered, 0);
+});
+
+test('a parked guest can be pictured, whole and in part', async (t) => {
   const window = browser.openFor(t);
   const { guest } = await openFields(t, window);
-  const picture = await guest.capture({ type: 'png' });
-  assert.equal(Buffer.from(picture).toString('latin1', 1, 4), 'PNG');
+  const area = { x: 10, y: 10, width: 60, height: 40 };
+  const picture = Buffer.from(await guest.capture({ type: 'png', area, scale: 0.5 }));
+  assert.deepEqual([picture.readUInt32BE(16), picture.readUInt32BE(20)], [30, 20]);
 });

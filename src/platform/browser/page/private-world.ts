@@ -16,7 +16,7 @@ declare const tellProcess: (text: string) => void;
 
 const LONGEST_TITLE = 1000;
 /** Between two keys of somebody who types. */
-const TYPING_PAUSE = 400;
+const TYPING_PAUSE = 600;
 
 /** Told before there was a way to tell it. */
 let early: string[] | undefined = [];
