@@ -374,12 +374,6 @@ export interface Page {
   onZoomChanged(listener: () => void): Unsubscribe;
   onLoadFinished(listener: () => void): Unsubscribe;
 
-  clearHttpCache(): Promise<void>;
-  /** All that pages of any address have left in the browser: stores, cookies and the cache. */
-  eraseStoredData(): Promise<void>;
-  cookies(address: string): Promise<readonly { readonly name: string }[]>;
-  removeCookie(address: string, name: string): Promise<void>;
-
   /** A move that the page itself starts in its main frame, before anything of it is sent. */
   onNavigation(listener: (event: Cancellable & { readonly address: string }) => void): Unsubscribe;
   /** The page asked for a new window. It never gets one; the listener decides what happens instead. */

@@ -21,6 +21,7 @@ import {
   startSessionGuard,
   watchSessionDuringBoot,
 } from '../account/index.ts';
+import { APP_PARTITION } from '../platform/index.ts';
 import type { Basics } from './basics.ts';
 import type { AppContext } from './context.ts';
 import { showUnexpectedError } from './errors.ts';
@@ -122,7 +123,7 @@ export function createAccount(app: AppContext): Account {
     stopHarnessBehindTheWall: harness.stop,
     erasePageStorage: async () => {
       app.desktopStorageManager.erase();
-      await window.current?.page.eraseStoredData();
+      await platform.partition(APP_PARTITION).erase();
     },
     openSignInGate: signInGate.openSignInGate,
     onFinished: revalidate,

@@ -53,14 +53,14 @@ test('the page cache is cleared once for each new origin, and again after a fail
   t.after(() => rmSync(folder, { recursive: true }));
   const marker = join(folder, 'http-cache-origin');
   let fails = true;
-  const page = {
+  const pages = {
     async clearHttpCache() {
       if (fails) throw new Error('busy');
     },
   };
   const lines: string[] = [];
   const clear = (origin: string) =>
-    clearStaleLoopbackHttpCache(page, marker, origin, (line) => lines.push(line));
+    clearStaleLoopbackHttpCache(pages, marker, origin, (line) => lines.push(line));
   assert.equal(await clear('http://127.0.0.1:1'), 'failed');
   fails = false;
   assert.equal(await clear('http://127.0.0.1:1'), 'cleared');
@@ -71,11 +71,11 @@ test('the page cache is cleared once for each new origin, and again after a fail
 
 test('cookies of an earlier launch token go, others stay', async () => {
   const removed: string[] = [];
-  const page = {
+  const pages = {
     cookies: async () => [{ name: 'ravk-auth-a' }, { name: 'theme' }, { name: 'ravk-auth-b' }],
     removeCookie: async (_address: string, name: string) => void removed.push(name),
   };
-  const clear = (url: string, token?: string) => clearStaleHarnessAuthCookies(page, url, token);
+  const clear = (url: string, token?: string) => clearStaleHarnessAuthCookies(pages, url, token);
   assert.equal(await clear('http://127.0.0.1:1/?token=t', 't'), 2);
   assert.deepEqual(removed, ['ravk-auth-a', 'ravk-auth-b']);
   assert.equal(await clear('http://127.0.0.1:1/'), 0);

@@ -3,7 +3,7 @@ import { dirname } from 'node:path';
 import { describeError, errorCode } from '../common/errors.ts';
 import type { Log } from '../common/log.ts';
 import { isHarnessUrl } from '../common/page-address.ts';
-import { NavigationError, type Page, type SystemName } from '../platform/index.ts';
+import { NavigationError, type Page, type Partition, type SystemName } from '../platform/index.ts';
 
 /** The strip on top of the window that the system's caption buttons share with the page. */
 export const WINDOWS_TITLEBAR_HEIGHT = 36;
@@ -60,7 +60,7 @@ export async function loadWithinLimit(
 
 /** Pages of an earlier harness on another port must not be answered from the page's cache. */
 export async function clearStaleLoopbackHttpCache(
-  page: Pick<Page, 'clearHttpCache'>,
+  pages: Pick<Partition, 'clearHttpCache'>,
   markerPath: string,
   nextOrigin: string,
   log: Log,
@@ -73,7 +73,7 @@ export async function clearStaleLoopbackHttpCache(
     if (errorCode(error) !== 'ENOENT') failed('loopback HTTP cache origin state read', error);
   }
   try {
-    await page.clearHttpCache();
+    await pages.clearHttpCache();
   } catch (error) {
     failed('stale loopback HTTP cache cleanup', error);
     return 'failed';
@@ -89,14 +89,14 @@ export async function clearStaleLoopbackHttpCache(
 
 /** Only the current launch token counts, so what an earlier one left goes. Answers how many went. */
 export async function clearStaleHarnessAuthCookies(
-  page: Pick<Page, 'cookies' | 'removeCookie'>,
+  pages: Pick<Partition, 'cookies' | 'removeCookie'>,
   pageUrl: string,
   authToken: string | undefined,
 ): Promise<number> {
   if (authToken === undefined || !isHarnessUrl(pageUrl)) return 0;
   const root = `${new URL(pageUrl).origin}/`;
-  const cookies = await page.cookies(root);
+  const cookies = await pages.cookies(root);
   const stale = cookies.filter(({ name }) => name.startsWith(HARNESS_COOKIE_PREFIX));
-  await Promise.all(stale.map(({ name }) => page.removeCookie(root, name)));
+  await Promise.all(stale.map(({ name }) => pages.removeCookie(root, name)));
   return stale.length;
 }

@@ -6,7 +6,13 @@ import { originOf, secureWindow } from '../browser/index.ts';
 import { DEVELOPMENT_MODE_ARGUMENT, environmentArguments, windowGround } from '../common/brand.ts';
 import { describeError } from '../common/errors.ts';
 import type { SendPush } from '../common/page-channel.ts';
-import { type DesktopWindow, NavigationError, type Page } from '../platform/index.ts';
+import {
+  APP_PARTITION,
+  type DesktopWindow,
+  NavigationError,
+  type Page,
+  type Partition,
+} from '../platform/index.ts';
 import type { WebImportViewModel } from './channels.ts';
 import type { AppContext } from './context.ts';
 import {
@@ -282,9 +288,10 @@ async function loadHarnessPage(
   const token = app.harness.snapshot().authToken;
   const address = desktopHarnessUrl(url, presentedSystem, token);
   const marker = join(application.path('userData'), 'http-cache-origin');
-  await clearStaleLoopbackHttpCache(page, marker, new URL(url).origin, app.log);
+  const pages = app.platform.partition(APP_PARTITION);
+  await clearStaleLoopbackHttpCache(pages, marker, new URL(url).origin, app.log);
   if (overtaken()) return false;
-  await clearStaleCookies(app, page, address, token);
+  await clearStaleCookies(app, pages, address, token);
   if (overtaken()) return false;
   try {
     await loadWithinLimit(page, address);
@@ -297,12 +304,12 @@ async function loadHarnessPage(
 
 async function clearStaleCookies(
   app: AppContext,
-  page: Page,
+  pages: Partition,
   address: string,
   token: string | undefined,
 ): Promise<void> {
   try {
-    const count = await clearStaleHarnessAuthCookies(page, address, token);
+    const count = await clearStaleHarnessAuthCookies(pages, address, token);
     if (count > 0) app.log(`[desktop] cleared ${count} stale Harness authentication cookie(s)`);
   } catch (error) {
     app.log(`[desktop] stale Harness cookie cleanup failed: ${describeError(error)}`);

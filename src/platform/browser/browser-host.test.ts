@@ -7,6 +7,7 @@ import { openPage } from '../../../peers/person/page-connection.ts';
 import { createPerson } from '../../../peers/person/person.ts';
 import { build } from '../../../scripts/build.ts';
 import { isRunning } from '../../../tests/support/processes.ts';
+import { APP_PARTITION } from '../platform.ts';
 import { createTestBrowser, eventually, openSite } from './test-browser.ts';
 
 await build();
@@ -168,7 +169,7 @@ test('a lost browser is told of once, fails what waits, and can be started again
 
   process.kill(browserProcess(own.profileDirectory) ?? 0, 'SIGKILL');
   await assert.rejects(waiting, { code: 'ERR_ABORTED' });
-  await assert.rejects(window.page.cookies(site.origin));
+  await assert.rejects(own.host.partition(APP_PARTITION).erase());
   assert.deepEqual([told, window.destroyed, own.host.windows()], [['lost'], true, []]);
   assert.throws(() => own.open(), /not running/);
 

@@ -4,17 +4,16 @@ import { windowGround } from '../../common/brand.ts';
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
-import {
-  APP_PARTITION,
-  type Bounds,
-  type DesktopWindow,
-  type MessageOptions,
-  type PageRequestHandler,
-  type PageRequests,
-  type Platform,
-  type SystemName,
-  type Theme,
-  type WindowOptions,
+import type {
+  Bounds,
+  DesktopWindow,
+  MessageOptions,
+  PageRequestHandler,
+  PageRequests,
+  Platform,
+  SystemName,
+  Theme,
+  WindowOptions,
 } from '../platform.ts';
 import { type BrowserProcess, startBrowserProcess } from './browser-process.ts';
 import { type BrowserRun, beginRun } from './browser-run.ts';
@@ -176,7 +175,6 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
         options: windowOptions,
         scripts,
         movedByPage: !titleBar,
-        partition: partition(APP_PARTITION),
         ownPagesDirectory: options.ownPagesDirectory,
         handlerOf: (channel) => handlers.get(channel),
         onClosed() {

@@ -6,7 +6,7 @@ import { pathToFileURL } from 'node:url';
 import { openPage } from '../../../peers/person/page-connection.ts';
 import { createPerson } from '../../../peers/person/person.ts';
 import { build } from '../../../scripts/build.ts';
-import { NavigationError, type PermissionQuestion } from '../platform.ts';
+import { APP_PARTITION, NavigationError, type PermissionQuestion } from '../platform.ts';
 import { createTestBrowser, eventually, openSite, type Site } from './test-browser.ts';
 
 await build();
@@ -165,6 +165,7 @@ test('no dialog of a page holds it, and none keeps it from being left', async (t
 });
 
 test('cookies can be seen and removed, and the cache emptied', async (t) => {
+  const pages = browser.host.partition(APP_PARTITION);
   const { page } = browser.openFor(t);
   const site = await siteOf(t, (path, response) => {
     if (path === '/lasting.js') {
@@ -182,11 +183,11 @@ test('cookies can be seen and removed, and the cache emptied', async (t) => {
   };
   await loads();
   assert.deepEqual(await loads(), ['/page']);
-  await page.clearHttpCache();
+  await pages.clearHttpCache();
   assert.deepEqual(await loads(), ['/page', '/lasting.js']);
 
-  await page.removeCookie(site.origin, 'dropped');
-  const names = (await page.cookies(site.origin)).map(({ name }) => name);
+  await pages.removeCookie(site.origin, 'dropped');
+  const names = (await pages.cookies(site.origin)).map(({ name }) => name);
   assert.deepEqual(names, ['kept']);
 });
 

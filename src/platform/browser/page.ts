@@ -8,7 +8,6 @@ import {
   type Page,
   type PageBridgeOptions,
   type PageRequestHandler,
-  type Partition,
   type PermissionQuestion,
 } from '../platform.ts';
 import type { PageMessage } from './bridge-channel.ts';
@@ -31,7 +30,6 @@ export interface PageSurroundings {
   readonly scripts: PageBridgeParts['scripts'];
   readonly ownPagesDirectory: string;
   readonly handlerOf: (channel: string) => PageRequestHandler | undefined;
-  readonly partition: Partition;
   readonly log: Log;
 }
 
@@ -111,10 +109,6 @@ export function createPage(options: PageOptions): OwnedPage {
     },
     onZoomChanged: zoomChanged.subscribe,
     onLoadFinished: navigation.onFinished,
-    clearHttpCache: options.partition.clearHttpCache,
-    eraseStoredData: options.partition.erase,
-    cookies: options.partition.cookies,
-    removeCookie: options.partition.removeCookie,
     onNavigation: network.onPageMove,
     onNewWindow: newWindows.subscribe,
     setPermissionPolicy(policy: (question: PermissionQuestion) => boolean) {
