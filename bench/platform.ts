@@ -8,7 +8,7 @@ import { dirname, extname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { listen } from '../peers/common/listen.ts';
 import { pagePush } from '../src/common/page-channel.ts';
-import { createTestBrowser, type TestBrowser } from '../src/platform/browser/test-browser.ts';
+import { createTestBrowser, type TestBrowser } from '../src/platform/chromium/test-browser.ts';
 import { median, say } from './say.ts';
 
 const ROUNDS = 7;

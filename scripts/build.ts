@@ -14,9 +14,9 @@ const pageCode = {
   login: 'src/pages/login.ts',
   'web-import': 'src/pages/web-import.ts',
   pages: 'src/pages/pages.css',
-  'platform/shell': 'src/platform/browser/page/shell.ts',
-  'platform/private-world': 'src/platform/browser/page/private-world.ts',
-  'platform/page-world': 'src/platform/browser/page/page-world.ts',
+  'platform/outer': 'src/platform/chromium/page/outer.ts',
+  'platform/private-world': 'src/platform/chromium/page/private-world.ts',
+  'platform/page-world': 'src/platform/chromium/page/page-world.ts',
 };
 /** Runs in the harness's process, where nothing else of the app is. */
 const harnessCode = { 'harness-node-entry': 'src/harness/node-entry.ts' };

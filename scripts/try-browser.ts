@@ -3,7 +3,7 @@
 import { mkdirSync, mkdtempSync, renameSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { describeError } from '../src/common/errors.ts';
-import { createBrowserHost } from '../src/platform/browser/index.ts';
+import { createBrowserHost } from '../src/platform/chromium/index.ts';
 import { build } from './build.ts';
 
 const root = dirname(import.meta.dirname);

@@ -1,6 +1,6 @@
 import { basename, join } from 'node:path';
 import type { Log } from '../common/log.ts';
-import { type BrowserHost, createBrowserHost } from './browser/index.ts';
+import { type BrowserHost, createBrowserHost } from './chromium/index.ts';
 import { createApplication } from './desktop/application.ts';
 import { installedBrowsers } from './desktop/browsers.mjs';
 import { createIdentity, systemCaches } from './desktop/identity.ts';

@@ -245,7 +245,7 @@ export interface OverlayOptions {
   readonly bounds: Bounds;
 }
 
-/** Closes with its window. Where its page has no ground of its own, the page below is seen. */
+/** Closes with its window, and is never zoomed. Where its page has no ground of its own, the page below is seen. */
 export interface Overlay {
   readonly page: Page;
   setBounds(bounds: Bounds): void;

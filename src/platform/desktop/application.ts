@@ -3,7 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { describeError, describeFully } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { createSignal } from '../../common/signal.ts';
-import type { BrowserHost } from '../browser/index.ts';
+import type { BrowserHost } from '../chromium/index.ts';
 import type { Application, Cancellable, Dialogs } from '../platform.ts';
 import { dataFolderUnusable, StartProblem } from '../start-problem.ts';
 import type { Identity } from './identity.ts';

@@ -1,7 +1,11 @@
 import type { BrowserProcess } from './browser-process.ts';
-import type { ShellEvent } from './shell-channel.ts';
-import { SHELL_ORIGIN, SHELL_PERMISSIONS } from './shell-server.ts';
-import { createShellWindows, type ShellWindow, type ShellWindowsOptions } from './shell-window.ts';
+import {
+  type BrowserWindow,
+  type BrowserWindowsOptions,
+  createBrowserWindows,
+} from './browser-window.ts';
+import type { OuterEvent } from './outer-channel.ts';
+import { OUTER_ORIGIN, OUTER_PERMISSIONS } from './outer-server.ts';
 import { refuseStrays } from './strays.ts';
 import { followTargets } from './targets.ts';
 import type { View } from './view.ts';
@@ -10,9 +14,9 @@ import type { View } from './view.ts';
 export interface BrowserRun {
   readonly process: BrowserProcess;
   /** A window for whoever needs one, still hidden. */
-  takeWindow(): Promise<ShellWindow>;
+  takeWindow(): Promise<BrowserWindow>;
   /** One that is there anyway and waits to be taken. */
-  spareWindow(): Promise<ShellWindow>;
+  spareWindow(): Promise<BrowserWindow>;
   /** Any view that shows a page of that partition. */
   viewIn(partition: string): View | undefined;
 }
@@ -20,27 +24,27 @@ export interface BrowserRun {
 /** Settles when the first window stands, which is opened ahead. */
 export async function beginRun(
   process: BrowserProcess,
-  options: Pick<ShellWindowsOptions, 'shellScript' | 'name' | 'titleBar'> & {
-    readonly onEvent: (event: ShellEvent) => void;
+  options: Pick<BrowserWindowsOptions, 'outerScript' | 'name' | 'titleBar'> & {
+    readonly onEvent: (event: OuterEvent) => void;
     /** Whether a page of the app is from there. */
     readonly isAppOrigin: (origin: string) => boolean;
   },
 ): Promise<BrowserRun> {
   const { browser } = process.connection;
-  for (const name of SHELL_PERMISSIONS) {
+  for (const name of OUTER_PERMISSIONS) {
     browser.tell('Browser.setPermission', {
       permission: { name },
       setting: 'granted',
-      origin: SHELL_ORIGIN,
+      origin: OUTER_ORIGIN,
     });
   }
   const targets = followTargets(browser);
   refuseStrays(browser, targets, options.isAppOrigin);
-  const shellWindows = createShellWindows({ ...options, process, targets });
+  const browserWindows = createBrowserWindows({ ...options, process, targets });
   const open = async () => {
-    const window = await shellWindows.open();
-    // The page of a window without its shell has nowhere to be.
-    window.shell.on('Inspector.targetCrashed', () => void process.stop());
+    const window = await browserWindows.open();
+    // The page of a window without its outer page has nowhere to be.
+    window.outerPage.on('Inspector.targetCrashed', () => void process.stop());
     window.onEvent(options.onEvent);
     return window;
   };
@@ -48,7 +52,7 @@ export async function beginRun(
   options.onEvent({ type: 'system-theme', dark: first.systemDark() });
   options.onEvent({ type: 'work-areas', areas: await first.call('workAreas') });
 
-  let spare: Promise<ShellWindow> | undefined = Promise.resolve(first);
+  let spare: Promise<BrowserWindow> | undefined = Promise.resolve(first);
   return {
     process,
     takeWindow() {
@@ -60,6 +64,6 @@ export async function beginRun(
       spare ??= open();
       return spare;
     },
-    viewIn: shellWindows.viewIn,
+    viewIn: browserWindows.viewIn,
   };
 }

@@ -17,12 +17,12 @@ const person = createPerson(browser.profileDirectory);
 before(() => host.start());
 after(() => browser.end());
 
-/** As the window's own button does: the browser asks the shell page first. */
+/** As the window's own button does: the browser asks the outer page first. */
 async function pressClose(): Promise<void> {
   const port = await readFile(`${browser.profileDirectory}/DevToolsActivePort`, 'utf8');
-  const shell = await openPage(Number.parseInt(port, 10), 'app');
-  await shell.send('Page.close', {}).catch(() => {});
-  shell.close();
+  const outerPage = await openPage(Number.parseInt(port, 10), 'app');
+  await outerPage.send('Page.close', {}).catch(() => {});
+  outerPage.close();
 }
 
 test('a window comes up where it was asked to, and says how it stands', async (t) => {

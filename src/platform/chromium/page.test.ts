@@ -191,6 +191,58 @@ test('cookies can be seen and removed, and the cache emptied', async (t) => {
   assert.deepEqual(names, ['kept']);
 });
 
+test('what pages have left is kept apart for each partition, and erased without a page', async () => {
+  const site = await openSite((path, response) => {
+    response.setHeader('set-cookie', `${path.slice(1)}=1; max-age=1000`);
+    return false;
+  });
+  const window = browser.open();
+  const filter = { script: 'decideBy(() => undefined)', facts: undefined };
+  const guest = await window.openGuest({ partition: 'persist:other', filter });
+  await window.page.load(`${site.origin}/app`);
+  await guest.load(`${site.origin}/guest`);
+  window.close();
+  await eventually(() => window.destroyed && guest.destroyed);
+  site.close();
+
+  const cookiesIn = async (name: string) =>
+    (await browser.host.partition(name).cookies(site.origin)).map(({ name }) => name);
+  assert.deepEqual(await cookiesIn('persist:other'), ['guest']);
+  await browser.host.partition('persist:other').erase();
+  assert.deepEqual(await cookiesIn('persist:other'), []);
+  assert.deepEqual(await cookiesIn(APP_PARTITION), ['app']);
+});
+
+test("a page over the window's has a bridge and a zoom of its own, and outlives a load below it", async (t) => {
+  const window = browser.openFor(t);
+  const site = await siteOf(t);
+  await window.page.load(site.origin);
+  window.show();
+  const told: unknown[] = [];
+  browser.host.pageRequests.handle('size', (sender, [size]) => {
+    told.push([sender.page === overlay.page, size]);
+  });
+  const bridge = {
+    script: `const tell = () => host.request('size', [[innerWidth, innerHeight, devicePixelRatio]]);
+      addEventListener('resize', tell); addEventListener('load', tell)`,
+    arguments: [],
+    initialData: () => undefined,
+  };
+  const bounds = { x: 700, y: 0, width: 44, height: 36 };
+  const overlay = window.openOverlay({ bridge, bounds });
+  window.page.setZoomLevel(2);
+  await overlay.page.load(site.origin);
+  overlay.setBounds({ ...bounds, width: 304, height: 400 });
+  await window.page.load(`${site.origin}/next`);
+  await eventually(() => told.length === 2);
+  assert.deepEqual(told, [
+    [true, [44, 36, 1]],
+    [true, [304, 400, 1]],
+  ]);
+  overlay.close();
+  await assert.rejects(overlay.page.load(site.origin), { code: 'ERR_ABORTED' });
+});
+
 test('a page may do what the policy allows, and a camera never', async (t) => {
   const window = browser.openFor(t);
   const { page } = window;

@@ -8,9 +8,9 @@ import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { browserFailed, dataFolderUnusable, StartProblem } from '../start-problem.ts';
 import { tuckAwayFirstWindow } from './first-window.ts';
+import { OUTER_HOST, OWN_PAGE_HOST } from './outer-server.ts';
 import { removeForeignLock } from './profile-lock.ts';
 import { ProtocolConnection } from './protocol.ts';
-import { OWN_PAGE_HOST, SHELL_HOST } from './shell-server.ts';
 
 export interface BrowserProcessOptions {
   readonly executable: string;
@@ -18,7 +18,7 @@ export interface BrowserProcessOptions {
   readonly headless: boolean;
   readonly extraArguments: readonly string[];
   readonly language?: string | undefined;
-  readonly shellPort: number;
+  readonly outerPort: number;
   /** Ends the browser at once, at whatever point of its start it is. */
   readonly cancel: AbortSignal;
   readonly log: Log;
@@ -141,8 +141,8 @@ function browserArguments(options: BrowserProcessOptions): readonly string[] {
   return joinLists([
     '--remote-debugging-pipe',
     `--user-data-dir=${options.profileDirectory}`,
-    `--host-resolver-rules=${[SHELL_HOST, OWN_PAGE_HOST]
-      .map((host) => `MAP ${host}:80 127.0.0.1:${options.shellPort}`)
+    `--host-resolver-rules=${[OUTER_HOST, OWN_PAGE_HOST]
+      .map((host) => `MAP ${host}:80 127.0.0.1:${options.outerPort}`)
       .join()}`,
     // Isolated apps may hold views; the last two tell their page of the window's state and place.
     '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,DesktopPWAsAdditionalWindowingControls,DesktopPWAsAdditionalWindowingControlsOnMove',

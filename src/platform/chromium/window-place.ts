@@ -1,8 +1,8 @@
 import { createSignal } from '../../common/signal.ts';
 import type { Bounds, DesktopWindow, WindowOptions } from '../platform.ts';
+import type { BrowserWindow } from './browser-window.ts';
+import type { OuterEvent, WindowState } from './outer-channel.ts';
 import type { ProtocolSession } from './protocol.ts';
-import type { ShellEvent, WindowState } from './shell-channel.ts';
-import type { ShellWindow } from './shell-window.ts';
 
 type Place = Pick<
   DesktopWindow,
@@ -22,8 +22,8 @@ export interface WindowPlace extends Place {
   /** Brings it up, without the keyboard. */
   show(): void;
   /** Does what changes the window's state, one after the other; a window that has ended does nothing. */
-  command(work: (window: ShellWindow) => Promise<unknown>): void;
-  hear(event: Extract<ShellEvent, { readonly type: 'window' }>): void;
+  command(work: (window: BrowserWindow) => Promise<unknown>): void;
+  hear(event: Extract<OuterEvent, { readonly type: 'window' }>): void;
   end(): void;
 }
 
@@ -33,7 +33,7 @@ export function createWindowPlace({
   options: { width, height, position },
   onListenerError,
 }: {
-  readonly opening: Promise<ShellWindow>;
+  readonly opening: Promise<BrowserWindow>;
   readonly browser: ProtocolSession;
   readonly options: WindowOptions;
   readonly onListenerError: (error: unknown) => void;
@@ -50,7 +50,7 @@ export function createWindowPlace({
   let latest: Promise<unknown> = opening;
   let underway = 0;
 
-  function command(work: (window: ShellWindow) => Promise<unknown>): void {
+  function command(work: (window: BrowserWindow) => Promise<unknown>): void {
     underway += 1;
     latest = latest
       .then(() => opening)

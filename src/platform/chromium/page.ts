@@ -12,12 +12,12 @@ import {
 } from '../platform.ts';
 import type { PageMessage } from './bridge-channel.ts';
 import { createNavigation } from './navigation.ts';
+import type { ViewEvent } from './outer-channel.ts';
+import { VIEW_ADDRESS } from './outer-server.ts';
 import { createOwnPages } from './own-pages.ts';
 import { installPageBridge, type PageBridge, type PageBridgeParts } from './page-bridge.ts';
 import { createPageNetwork } from './page-network.ts';
 import type { ProtocolConnection, ProtocolSession } from './protocol.ts';
-import type { ViewEvent } from './shell-channel.ts';
-import { VIEW_ADDRESS } from './shell-server.ts';
 import type { View } from './view.ts';
 
 const ZOOM_STEP = 1.2;
@@ -186,7 +186,7 @@ export function createPage(options: PageOptions): OwnedPage {
     const question = { address: mainFrame ? address : asking, mainFrame, mediaTypes: undefined };
     if (permission === 'clipboardSanitizedWrite')
       return { ...question, permission: 'clipboard-write' };
-    // For a camera the browser never asks: the shell page may not use one.
+    // For a camera the browser never asks: the outer page may not use one.
     if (permission === 'media') return { ...question, permission, mediaTypes: ['audio'] };
     return { ...question, permission: 'other' };
   }

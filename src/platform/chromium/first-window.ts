@@ -3,7 +3,7 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { atomic, readJsonObject } from '../../common/atomic.ts';
 import { isRecord } from '../../common/records.ts';
-import { SHELL_ORIGIN } from './shell-server.ts';
+import { OUTER_ORIGIN } from './outer-server.ts';
 
 /** Far beyond every screen; the browser keeps a speck of the window in its last corner. */
 const FAR = 1_000_000;
@@ -33,13 +33,13 @@ export function tuckAwayFirstWindow(profileDirectory: string): void {
   mkdirSync(directory, { recursive: true });
   atomic(path, {
     ...preferences,
-    browser: { ...browser, app_window_placement: { [`_crx_${shellAppId()}`]: place } },
+    browser: { ...browser, app_window_placement: { [`_crx_${outerAppId()}`]: place } },
   });
 }
 
 /** How the browser names an installed app: half a digest, its digits written as a to p. */
-function shellAppId(): string {
-  const origin = createHash('sha256').update(SHELL_ORIGIN).digest();
+function outerAppId(): string {
+  const origin = createHash('sha256').update(OUTER_ORIGIN).digest();
   const digits = createHash('sha256').update(origin).digest('hex').slice(0, 32);
   return digits.replace(/./g, (digit) => String.fromCharCode(97 + Number.parseInt(digit, 16)));
 }

@@ -2,10 +2,13 @@ import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import type { ShellLook } from './shell-channel.ts';
+import type { WindowLook } from './outer-channel.ts';
 
-/** The browser resolves these names to the server's port of this run, so the addresses stay. */
-export const SHELL_HOST = 'shell.localhost';
+/**
+ * The browser resolves these names to the server's port of this run, so the addresses stay. Profiles
+ * remember this one as the place that the outer page was installed from.
+ */
+export const OUTER_HOST = 'shell.localhost';
 /**
  * Of the app's own pages. They are answered on their way out and never reach the server; only the
  * empty page with which a view begins does. It has the host of the page that comes first, which can
@@ -15,36 +18,36 @@ export const OWN_PAGE_HOST = 'app.localhost';
 export const VIEW_ADDRESS = `http://${OWN_PAGE_HOST}/view/`;
 
 /**
- * The shell page is an isolated app, the only kind of page that may hold embedded views. Its
+ * The outer page is an isolated app, the only kind of page that may hold embedded views. Its
  * address is made of a key that never changes and the ending of an app that is served, not signed.
  */
 const SERVED_APP = Buffer.from([0, 0, 2]);
-export const SHELL_ORIGIN = `isolated-app://${base32(
+export const OUTER_ORIGIN = `isolated-app://${base32(
   Buffer.concat([createHash('sha256').update('orvane-desk').digest(), SERVED_APP]),
 )}/`;
 
 /**
- * What the shell page may do, and so what a page in it can be allowed. Without a camera here the
+ * What the outer page may do, and so what a page in it can be allowed. Without a camera here the
  * browser refuses every request for one by itself.
  */
-export const SHELL_PERMISSIONS = ['window-management', 'clipboard-write', 'microphone'] as const;
+export const OUTER_PERMISSIONS = ['window-management', 'clipboard-write', 'microphone'] as const;
 
-export interface ShellServer {
+export interface OuterServer {
   readonly port: number;
   close(): void;
 }
 
-export interface ShellServerOptions {
+export interface OuterServerOptions {
   readonly name: string;
   readonly iconPath: string;
   /** How a new window looks before its script has run. */
-  readonly firstLook: () => ShellLook;
+  readonly firstLook: () => WindowLook;
 }
 
-/** Serves the shell page's empty document and the views'. Their scripts come from the process. */
-export async function startShellServer(options: ShellServerOptions): Promise<ShellServer> {
+/** Serves the outer page's empty document and the views'. Their scripts come from the process. */
+export async function startOuterServer(options: OuterServerOptions): Promise<OuterServer> {
   const { name, iconPath, firstLook } = options;
-  const policies = ['controlled-frame', 'cross-origin-isolated', ...SHELL_PERMISSIONS];
+  const policies = ['controlled-frame', 'cross-origin-isolated', ...OUTER_PERMISSIONS];
   const manifest = {
     name,
     short_name: name,
@@ -74,7 +77,7 @@ export async function startShellServer(options: ShellServerOptions): Promise<She
       return;
     }
     const file = files[request.url ?? ''];
-    if (host !== SHELL_HOST || !file) {
+    if (host !== OUTER_HOST || !file) {
       response.writeHead(404).end();
       return;
     }
@@ -100,7 +103,7 @@ export async function startShellServer(options: ShellServerOptions): Promise<She
   };
 }
 
-function emptyDocument({ dark, background }: ShellLook): string {
+function emptyDocument({ dark, background }: WindowLook): string {
   return `<!doctype html>
 <html style="color-scheme: ${dark ? 'dark' : 'light'}; background: ${background}">
 <meta name="theme-color" content="${background}"><body>`;

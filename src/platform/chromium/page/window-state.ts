@@ -1,5 +1,5 @@
 import type { Bounds } from '../../platform.ts';
-import type { Placement, ShellOperations, WindowState } from '../shell-channel.ts';
+import type { OuterOperations, Placement, WindowState } from '../outer-channel.ts';
 import { tell } from './tell-process.ts';
 
 /** Missing in the library of types. */
@@ -22,7 +22,7 @@ const RESIZE_LIMIT = 400;
 let placement: Placement | undefined;
 let appeared = false;
 
-export const windowOperations: Pick<ShellOperations, 'prepare' | 'appear' | 'tellWindow'> = {
+export const windowOperations: Pick<OuterOperations, 'prepare' | 'appear' | 'tellWindow'> = {
   prepare(wanted) {
     placement = wanted;
     document.body.style.width = `${wanted.width}px`;
@@ -72,7 +72,7 @@ for (const name of STATES) {
   matchMedia(`(display-state: ${name})`).addEventListener('change', windowOperations.tellWindow);
 }
 
-// When the view in it takes the keyboard, the shell page itself has lost it.
+// When the view in it takes the keyboard, the outer page itself has lost it.
 addEventListener('focus', () => tell({ type: 'focus', focused: true }));
 addEventListener('blur', () => tell({ type: 'focus', focused: false }));
 

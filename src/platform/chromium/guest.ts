@@ -16,9 +16,9 @@ import type { PageMessage } from './bridge-channel.ts';
 import { followDocuments } from './documents.ts';
 import { describeKey } from './keys.ts';
 import { createNavigation } from './navigation.ts';
+import { VIEW_ADDRESS } from './outer-server.ts';
 import { dismissDialog } from './page.ts';
 import type { ProtocolConnection } from './protocol.ts';
-import { VIEW_ADDRESS } from './shell-server.ts';
 import type { View } from './view.ts';
 import type { WindowInput } from './window-input.ts';
 
@@ -172,7 +172,7 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     place: (bounds: Bounds | undefined) =>
       view.tell('place', bounds ? { layer: 'over', bounds } : { layer: 'behind' }),
     focus: () => view.tell('focus'),
-    close: () => view.tell('close'),
+    close: () => view.close(),
 
     async insertText(text: string) {
       await input.send(view, () => session.send('Input.insertText', { text }));

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { extname, join, relative, sep } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
-import { OWN_PAGE_HOST } from './shell-server.ts';
+import { OWN_PAGE_HOST } from './outer-server.ts';
 
 export const OWN_PAGE_ORIGIN = `http://${OWN_PAGE_HOST}`;
 

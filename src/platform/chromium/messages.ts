@@ -1,6 +1,6 @@
 import type { DesktopWindow, MessageOptions } from '../platform.ts';
 import type { BrowserRun } from './browser-run.ts';
-import type { ShellLook } from './shell-channel.ts';
+import type { WindowLook } from './outer-channel.ts';
 import type { OwnedWindow } from './window.ts';
 
 /** Asks the person in a window of the app, or in one of the message's own. */
@@ -15,7 +15,7 @@ export async function showMessage(
     readonly owner: DesktopWindow | undefined;
     readonly windows: Iterable<OwnedWindow>;
     readonly run: () => BrowserRun;
-    readonly look: ShellLook;
+    readonly look: WindowLook;
   },
 ): Promise<number> {
   const owned = [...windows].find(({ window }) => (owner ? window === owner : window.visible));
@@ -29,7 +29,7 @@ export async function showMessage(
 async function showMessageAlone(
   message: MessageOptions,
   run: BrowserRun,
-  look: ShellLook,
+  look: WindowLook,
 ): Promise<number> {
   const opening = run.takeWindow();
   try {

@@ -1,5 +1,5 @@
 import type { RequestRule } from '../../platform.ts';
-import type { NewView, ViewEvent, ViewOperations, ViewPlace } from '../shell-channel.ts';
+import type { NewView, ViewEvent, ViewOperations, ViewPlace } from '../outer-channel.ts';
 import { tell } from './tell-process.ts';
 
 /** The browser's element for an embedded view; it has no types of its own yet. */
@@ -12,7 +12,6 @@ interface ControlledFrame extends HTMLElement {
     }): EventTarget;
   };
   setZoom(factor: number): Promise<void>;
-  setZoomMode(mode: 'per-view'): Promise<void>;
 }
 interface PermissionRequest {
   readonly url?: string;
@@ -105,8 +104,6 @@ export function openView({ id, partition, place }: NewView): void {
   placeElement(element, place);
   element.src = id;
   document.body.append(element);
-  // The browser would have one zoom for all views that show the same address.
-  void element.setZoomMode('per-view');
 }
 
 export function findView(id: string): ShownView {

@@ -1,13 +1,15 @@
 import type { Bounds, Guest, GuestOptions, Overlay, OverlayOptions, Theme } from '../platform.ts';
-import { APP_PARTITION } from '../platform.ts';
 import type { PageMessage } from './bridge-channel.ts';
+import type { BrowserWindow } from './browser-window.ts';
 import { createGuest } from './guest.ts';
+import type { ViewPlace } from './outer-channel.ts';
 import { createPage, type PageSurroundings } from './page.ts';
-import type { ViewPlace } from './shell-channel.ts';
-import type { ShellWindow } from './shell-window.ts';
 import type { View } from './view.ts';
 import { dressView } from './view-look.ts';
 import type { WindowInput } from './window-input.ts';
+
+/** Apart from the window's page, whose zoom would else be theirs too. */
+const OVERLAYS = 'overlays';
 
 /** What a window holds beside its own page. */
 export interface WindowViews {
@@ -17,7 +19,7 @@ export interface WindowViews {
 }
 
 export interface WindowViewsOptions extends PageSurroundings {
-  readonly opening: Promise<ShellWindow>;
+  readonly opening: Promise<BrowserWindow>;
   readonly theme: Theme;
   readonly input: WindowInput;
   /** What the page in a view tells of the person in front of it. */
@@ -36,7 +38,7 @@ export function createWindowViews(options: WindowViewsOptions): WindowViews {
       let shown = true;
       const place = (): ViewPlace => (shown ? { layer: 'over', bounds } : { layer: 'behind' });
       const view = opening.then(async ({ openView }) => {
-        const opened = await openView({ partition: APP_PARTITION, place: place() });
+        const opened = await openView({ partition: OVERLAYS, place: place() });
         forget(opened);
         return dressView(opened, theme, undefined);
       });
@@ -66,7 +68,7 @@ export function createWindowViews(options: WindowViewsOptions): WindowViews {
         close() {
           ends.delete(end);
           end();
-          change((opened) => opened.tell('close'));
+          change((opened) => opened.close());
         },
       });
     },

@@ -1,10 +1,10 @@
 import type { Bounds, MessageOptions } from '../platform.ts';
 
 /**
- * What the process and the shell page say to each other. The shell page fills the window: it holds
+ * What the process and the outer page say to each other. The outer page fills the window: it holds
  * the views of pages, and whatever belongs to the window and not to a page.
  */
-export interface ShellOptions {
+export interface OuterPageOptions {
   /** Of the window. */
   readonly name: string;
   /** A title bar of its own above the page; without one the page fills the window. */
@@ -19,7 +19,7 @@ export interface Placement {
   readonly minimumHeight: number;
 }
 
-export interface ShellLook {
+export interface WindowLook {
   readonly dark: boolean;
   readonly background: string;
 }
@@ -38,27 +38,28 @@ export type ViewPlace =
   /** Unseen, yet as large as the page: only so it is drawn, and can be pictured. */
   | { readonly layer: 'behind' };
 
-export interface ShellOperations {
+export interface OuterOperations {
   /** Gives the page the size that the window will have when it appears. */
   prepare(placement: Placement): void;
   /** Settles when the window has its size. */
   appear(): Promise<void>;
   /** Has the window's state told once more. */
   tellWindow(): void;
-  setLook(look: ShellLook): void;
+  setLook(look: WindowLook): void;
   openView(view: NewView): void;
   /** Where the page has controls, which the window is not moved by; in device pixels. */
   setPageControls(boxes: readonly Bounds[]): void;
   showMessage(options: MessageOptions): Promise<number>;
   /** In a window that is there for the message and nothing else. */
-  showMessageAlone(options: MessageOptions, look: ShellLook): Promise<number>;
+  showMessageAlone(options: MessageOptions, look: WindowLook): Promise<number>;
   writeClipboard(text: string): Promise<void>;
   workAreas(): Promise<readonly Bounds[]>;
 }
 
-/** What the shell page does with one of its views. */
+/** What the outer page does with one of its views. */
 export interface ViewOperations {
   place(place: ViewPlace): void;
+  /** Of all views in the partition that show the same host. */
   setZoom(factor: number): Promise<void>;
   focus(): void;
   /** Gives it the keyboard for a moment; false when something holds that, as an open message does. */
@@ -73,16 +74,16 @@ export interface ViewOperations {
 
 export type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
-export type ShellEvent =
+export type OuterEvent =
   | {
       readonly type: 'window';
       readonly state: WindowState;
       /** Absent before the window has appeared, and while it is minimised. */
       readonly bounds: Bounds | undefined;
     }
-  /** The shell page itself has the keyboard, not a view in it. */
+  /** The outer page itself has the keyboard, not a view in it. */
   | { readonly type: 'focus'; readonly focused: boolean }
-  /** Told first of all, when the shell page stands. */
+  /** Told first of all, when the outer page stands. */
   | { readonly type: 'system-theme'; readonly dark: boolean }
   | { readonly type: 'work-areas'; readonly areas: readonly Bounds[] }
   | { readonly type: 'view'; readonly id: string; readonly event: ViewEvent };
@@ -103,7 +104,7 @@ export type ViewEvent =
       readonly reason: string;
     };
 
-/** The shell page is ours alone, and its script keeps to the type. */
-export function parseShellEvent(text: string): ShellEvent {
-  return JSON.parse(text) as ShellEvent;
+/** The outer page is ours alone, and its script keeps to the type. */
+export function parseOuterEvent(text: string): OuterEvent {
+  return JSON.parse(text) as OuterEvent;
 }

@@ -1,12 +1,12 @@
 import type { Bounds } from '../../platform.ts';
-import type { ShellLook, ShellOperations, ShellOptions } from '../shell-channel.ts';
+import type { OuterOperations, OuterPageOptions, WindowLook } from '../outer-channel.ts';
 import { createMessageDialog } from './message-dialog.ts';
-import { shellStyle } from './shell-style.ts';
+import { outerStyle } from './outer-style.ts';
 import { findView, focusPage, openView } from './views.ts';
 import { followWorkAreas, windowOperations } from './window-state.ts';
 
 /** Given by the process, as this script's surroundings. */
-declare const options: ShellOptions;
+declare const options: OuterPageOptions;
 
 /** Where a page without a title bar above it moves the window, except by its controls. */
 const DRAG_HEIGHT = 36;
@@ -17,7 +17,7 @@ const ALONE_WIDTH = 480;
 document.title = options.name;
 const themeColor = document.querySelector('meta') ?? document.createElement('meta');
 const style = document.createElement('style');
-style.textContent = shellStyle;
+style.textContent = outerStyle;
 document.head.append(style);
 
 const dragStrip = part('drag-strip');
@@ -45,7 +45,7 @@ function part(className: string): HTMLElement {
   return element;
 }
 
-function setLook({ dark, background }: ShellLook): void {
+function setLook({ dark, background }: WindowLook): void {
   document.documentElement.style.colorScheme = dark ? 'dark' : 'light';
   document.documentElement.style.background = background;
   // The browser takes the colour of the window's edge and buttons from it.
@@ -61,7 +61,7 @@ function dimmed(color: string): string {
   );
 }
 
-const operations: ShellOperations = {
+const operations: OuterOperations = {
   ...windowOperations,
   setLook,
   openView,
@@ -105,4 +105,4 @@ const operations: ShellOperations = {
   writeClipboard: (text) => navigator.clipboard.writeText(text),
   workAreas: followWorkAreas,
 };
-Object.assign(globalThis, { shell: operations, view: findView });
+Object.assign(globalThis, { outer: operations, view: findView });

@@ -2,8 +2,8 @@ import { describeError } from '../../common/errors.ts';
 import { createSignal } from '../../common/signal.ts';
 import type { Cancellable, DesktopWindow, Theme, WindowOptions } from '../platform.ts';
 import type { PageMessage } from './bridge-channel.ts';
+import type { BrowserWindow } from './browser-window.ts';
 import { createPage, type PageSurroundings } from './page.ts';
-import type { ShellWindow } from './shell-window.ts';
 import { dressView } from './view-look.ts';
 import { createWindowFocus } from './window-focus.ts';
 import { createWindowInput } from './window-input.ts';
@@ -11,7 +11,7 @@ import { createWindowPlace } from './window-place.ts';
 import { createWindowViews } from './window-views.ts';
 
 export interface WindowParts extends PageSurroundings {
-  readonly opening: Promise<ShellWindow>;
+  readonly opening: Promise<BrowserWindow>;
   readonly theme: Theme;
   readonly options: WindowOptions;
   /** There is no title bar, and the window is moved by the top of its page. */
@@ -21,7 +21,7 @@ export interface WindowParts extends PageSurroundings {
 
 export interface OwnedWindow {
   readonly window: DesktopWindow;
-  readonly opening: Promise<ShellWindow>;
+  readonly opening: Promise<BrowserWindow>;
   /** The browser is gone: the window was not closed, there is no window any more. */
   end(): void;
 }
@@ -40,7 +40,7 @@ export function createWindow(parts: WindowParts): OwnedWindow {
   let destroyed = false;
   let closing = false;
 
-  const withWindow = (work: (window: ShellWindow) => void) =>
+  const withWindow = (work: (window: BrowserWindow) => void) =>
     void opening.then(
       (window) => {
         if (!destroyed) work(window);
@@ -60,18 +60,18 @@ export function createWindow(parts: WindowParts): OwnedWindow {
   const views = createWindowViews({ ...parts, input, hear });
 
   withWindow((window) => {
-    const { shell } = window;
-    shell.on('Page.javascriptDialogOpening', ({ type }) => {
+    const { outerPage } = window;
+    outerPage.on('Page.javascriptDialogOpening', ({ type }) => {
       // The browser shows a question of its own unless it is answered at once.
-      shell.tell('Page.handleJavaScriptDialog', { accept: closing });
+      outerPage.tell('Page.handleJavaScriptDialog', { accept: closing });
       if (type === 'beforeunload' && !closing) requestClose();
     });
     // Only a page that a person has used may ask before it is left.
-    shell.tell('Runtime.evaluate', {
+    outerPage.tell('Runtime.evaluate', {
       expression: 'addEventListener("beforeunload", (event) => event.preventDefault())',
       userGesture: true,
     });
-    void shell.ended.then(() => finish(true));
+    void outerPage.ended.then(() => finish(true));
     window.onEvent((event) => {
       if (event.type === 'focus') focus.tell(window, event.focused);
       else if (event.type === 'window') place.hear(event);

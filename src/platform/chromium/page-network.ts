@@ -1,12 +1,12 @@
 import type { Protocol } from 'devtools-protocol';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
 import type { Cancellable } from '../platform.ts';
+import { OUTER_HOST } from './outer-server.ts';
 import { OWN_PAGE_ORIGIN, type OwnPages } from './own-pages.ts';
-import { SHELL_HOST } from './shell-server.ts';
 import type { View } from './view.ts';
 
 /** Origins that no page may reach, in no frame. */
-const CLOSED_ORIGINS = [OWN_PAGE_ORIGIN, `http://${SHELL_HOST}`];
+const CLOSED_ORIGINS = [OWN_PAGE_ORIGIN, `http://${OUTER_HOST}`];
 
 export type PageMove = Cancellable & { readonly address: string };
 

@@ -1,6 +1,6 @@
 import type { Unsubscribe } from '../../common/signal.ts';
+import type { ViewEvent, ViewOperations } from './outer-channel.ts';
 import type { ProtocolSession } from './protocol.ts';
-import type { ViewEvent, ViewOperations } from './shell-channel.ts';
 
 /** One page in a window, with the element that shows it there. */
 export interface View {
@@ -19,6 +19,7 @@ export interface View {
     name: Name,
     ...values: Parameters<ViewOperations[Name]>
   ): void;
+  close(): void;
   /** Before it loads anything. */
   filter(script: string, facts: unknown): Promise<void>;
 }

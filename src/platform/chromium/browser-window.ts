@@ -3,38 +3,38 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
 import { APP_PARTITION } from '../platform.ts';
 import type { BrowserProcess } from './browser-process.ts';
-import type { ProtocolSession } from './protocol.ts';
 import {
   type NewView,
-  parseShellEvent,
-  type ShellEvent,
-  type ShellOperations,
-  type ShellOptions,
-} from './shell-channel.ts';
-import { SHELL_HOST, SHELL_ORIGIN, VIEW_ADDRESS } from './shell-server.ts';
+  type OuterEvent,
+  type OuterOperations,
+  type OuterPageOptions,
+  parseOuterEvent,
+} from './outer-channel.ts';
+import { OUTER_HOST, OUTER_ORIGIN, VIEW_ADDRESS } from './outer-server.ts';
+import type { ProtocolSession } from './protocol.ts';
 import type { Targets } from './targets.ts';
 import type { View } from './view.ts';
 
-/** A window of the browser with the shell page in it, and the views that the shell page holds. */
-export interface ShellWindow {
+/** A window of the browser with the outer page in it, and the views that the outer page holds. */
+export interface BrowserWindow {
   readonly windowId: number;
   readonly targetId: string;
-  readonly shell: ProtocolSession;
+  readonly outerPage: ProtocolSession;
   /** Of the page that the window is there for. */
   readonly mainView: View;
   openView(options: Pick<NewView, 'partition' | 'place'>): Promise<View>;
   systemDark(): boolean;
-  onEvent(listener: (event: ShellEvent) => void): Unsubscribe;
-  call<Name extends keyof ShellOperations>(
+  onEvent(listener: (event: OuterEvent) => void): Unsubscribe;
+  call<Name extends keyof OuterOperations>(
     name: Name,
-    ...values: Parameters<ShellOperations[Name]>
-  ): Promise<Awaited<ReturnType<ShellOperations[Name]>>>;
+    ...values: Parameters<OuterOperations[Name]>
+  ): Promise<Awaited<ReturnType<OuterOperations[Name]>>>;
 }
 
-export interface ShellWindowsOptions {
+export interface BrowserWindowsOptions {
   readonly process: BrowserProcess;
   readonly targets: Targets;
-  readonly shellScript: string;
+  readonly outerScript: string;
   readonly name: string;
   readonly titleBar: boolean;
 }
@@ -43,8 +43,8 @@ const OPEN_LIMIT = 60_000;
 /** A window's page, as it begins and as it stays. The installation loads the same address unseen. */
 const WINDOW_TYPES = ['page', 'app'];
 
-/** Opens windows, each with its shell page and a view in it. */
-export function createShellWindows(options: ShellWindowsOptions) {
+/** Opens windows, each with its outer page and a view in it. */
+export function createBrowserWindows(options: BrowserWindowsOptions) {
   const { process, targets } = options;
   const { connection, ended } = process;
   const { browser } = connection;
@@ -52,44 +52,44 @@ export function createShellWindows(options: ShellWindowsOptions) {
   const views = new Set<View>();
   let latest: Promise<unknown> = Promise.resolve();
 
-  async function open(): Promise<ShellWindow> {
+  async function open(): Promise<BrowserWindow> {
     const targetId = await launch(AbortSignal.any([ended, AbortSignal.timeout(OPEN_LIMIT)]));
-    const shell = await connection.attach(targetId);
+    const outerPage = await connection.attach(targetId);
     const { name, titleBar } = options;
-    const shellOptions: ShellOptions = { name, titleBar };
+    const outerOptions: OuterPageOptions = { name, titleBar };
 
-    const events = createSignal<[ShellEvent]>(() => {});
+    const events = createSignal<[OuterEvent]>(() => {});
     const stands = Promise.withResolvers<void>();
     let systemDark = false;
-    shell.on('Runtime.bindingCalled', ({ payload }) => {
-      const event = parseShellEvent(payload);
+    outerPage.on('Runtime.bindingCalled', ({ payload }) => {
+      const event = parseOuterEvent(payload);
       if (event.type === 'system-theme') {
         systemDark = event.dark;
         stands.resolve();
       }
       events.emit(event);
     });
-    shell.tell('Page.enable');
-    shell.tell('Runtime.enable');
-    shell.tell('Runtime.addBinding', { name: 'tellProcess' });
-    shell.tell('Page.addScriptToEvaluateOnNewDocument', {
-      source: whenShellStands(options.shellScript, shellOptions),
+    outerPage.tell('Page.enable');
+    outerPage.tell('Runtime.enable');
+    outerPage.tell('Runtime.addBinding', { name: 'tellProcess' });
+    outerPage.tell('Page.addScriptToEvaluateOnNewDocument', {
+      source: whenOuterPageStands(options.outerScript, outerOptions),
       runImmediately: true,
     });
 
-    const call: ShellWindow['call'] = (operation, ...values) =>
-      evaluate(shell, `shell.${operation}(${written(values)})`);
+    const call: BrowserWindow['call'] = (operation, ...values) =>
+      evaluate(outerPage, `outer.${operation}(${written(values)})`);
 
     async function openView({ partition, place }: Pick<NewView, 'partition' | 'place'>) {
       const id = VIEW_ADDRESS + randomUUID();
       const limit = AbortSignal.any([ended, AbortSignal.timeout(OPEN_LIMIT)]);
       const found = targets.find(({ url }) => url === id, limit);
       await call('openView', { id, partition, place });
-      const target = await Promise.race([found, shell.ended.then(() => undefined)]);
+      const target = await Promise.race([found, outerPage.ended.then(() => undefined)]);
       if (!target) throw new Error('The window was closed while a view opened.');
       const session = await connection.attach(target.targetId);
       const onElement = (expression: string) =>
-        evaluate<never>(shell, `view(${JSON.stringify(id)}).${expression}`);
+        evaluate<never>(outerPage, `view(${JSON.stringify(id)}).${expression}`);
       const view: View = {
         partition,
         session,
@@ -100,6 +100,10 @@ export function createShellWindows(options: ShellWindowsOptions) {
           }),
         call: (operation, ...values) => onElement(`operations.${operation}(${written(values)})`),
         tell: (operation, ...values) => void view.call(operation, ...values).catch(() => {}),
+        close() {
+          views.delete(view);
+          view.tell('close');
+        },
         filter: (script, facts) =>
           onElement(`filter((decideBy) => {${script}\n}, ${JSON.stringify(facts)})`),
       };
@@ -108,7 +112,11 @@ export function createShellWindows(options: ShellWindowsOptions) {
       return view;
     }
 
-    await Promise.race([stands.promise, shell.ended, sleep(OPEN_LIMIT, undefined, { ref: false })]);
+    await Promise.race([
+      stands.promise,
+      outerPage.ended,
+      sleep(OPEN_LIMIT, undefined, { ref: false }),
+    ]);
     const [mainView, { windowId }] = await Promise.all([
       openView({ partition: APP_PARTITION, place: { layer: 'page' } }),
       browser.send('Browser.getWindowForTarget', { targetId }),
@@ -116,7 +124,7 @@ export function createShellWindows(options: ShellWindowsOptions) {
     return {
       windowId,
       targetId,
-      shell,
+      outerPage,
       mainView,
       openView,
       systemDark: () => systemDark,
@@ -125,18 +133,18 @@ export function createShellWindows(options: ShellWindowsOptions) {
     };
   }
 
-  /** Answers the new shell page's target, which is there before the launch is called done. */
+  /** Answers the new outer page's target, which is there before the launch is called done. */
   async function launch(limit: AbortSignal): Promise<string> {
-    const app = { manifestId: SHELL_ORIGIN };
+    const app = { manifestId: OUTER_ORIGIN };
     const launched = browser.send('PWA.launch', app).catch(async () => {
       // Once in a profile's life.
-      const installUrlOrBundleUrl = `http://${SHELL_HOST}`;
+      const installUrlOrBundleUrl = `http://${OUTER_HOST}`;
       await browser.send('PWA.install', { ...app, installUrlOrBundleUrl });
       await browser.send('PWA.launch', app);
     });
     const found = targets.find(
       ({ url, type, targetId }) =>
-        url.startsWith(SHELL_ORIGIN) && WINDOW_TYPES.includes(type) && !opened.has(targetId),
+        url.startsWith(OUTER_ORIGIN) && WINDOW_TYPES.includes(type) && !opened.has(targetId),
       limit,
     );
     const { targetId } = await Promise.race([found, launched.then(() => found)]);
@@ -146,7 +154,7 @@ export function createShellWindows(options: ShellWindowsOptions) {
 
   return {
     /** One after the other: a new window is known only by being new. */
-    open(): Promise<ShellWindow> {
+    open(): Promise<BrowserWindow> {
       const opening = latest.then(open);
       latest = opening.catch(() => undefined);
       return opening;
@@ -156,8 +164,8 @@ export function createShellWindows(options: ShellWindowsOptions) {
   };
 }
 
-/** The window's first document is an empty one, and the shell page itself may be half read. */
-function whenShellStands(script: string, options: ShellOptions): string {
+/** The window's first document is an empty one, and the outer page itself may be half read. */
+function whenOuterPageStands(script: string, options: OuterPageOptions): string {
   return `if (location.protocol === 'isolated-app:') {
     const run = () => ((options) => {${script}})(${JSON.stringify(options)});
     if (document.body) run();

@@ -18,9 +18,9 @@ import type {
 import { type BrowserProcess, startBrowserProcess } from './browser-process.ts';
 import { type BrowserRun, beginRun } from './browser-run.ts';
 import { showMessage } from './messages.ts';
+import type { WindowLook } from './outer-channel.ts';
+import { type OuterServer, startOuterServer } from './outer-server.ts';
 import { createPartition } from './partitions.ts';
-import type { ShellLook } from './shell-channel.ts';
-import { type ShellServer, startShellServer } from './shell-server.ts';
 import { createTheme } from './theme.ts';
 import { createWindow, type OwnedWindow } from './window.ts';
 
@@ -69,7 +69,7 @@ export interface BrowserHost {
 const START_LIMIT = 90_000;
 
 /** The ground of the app's own pages, so that nothing flashes before the first of them. */
-function ownLook(dark: boolean): ShellLook {
+function ownLook(dark: boolean): WindowLook {
   return { dark, background: windowGround(dark) };
 }
 
@@ -86,9 +86,9 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   const script = (name: string) =>
     readFileSync(join(options.ownPagesDirectory, 'platform', `${name}.js`), 'utf8');
   const scripts = { privateWorld: script('private-world'), pageWorld: script('page-world') };
-  const shellScript = script('shell');
+  const outerScript = script('outer');
 
-  let server: ShellServer | undefined;
+  let server: OuterServer | undefined;
   let starting: { readonly cancel: () => void; readonly over: Promise<void> } | undefined;
   let run: BrowserRun | undefined;
   let workAreas: readonly Bounds[] = [];
@@ -107,8 +107,8 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   }
 
   async function startBrowser(cancel: AbortSignal): Promise<void> {
-    server ??= await startShellServer({ ...options, firstLook: () => ownLook(theme.dark) });
-    run = await startBrowserProcess({ ...options, shellPort: server.port, cancel }, begin);
+    server ??= await startOuterServer({ ...options, firstLook: () => ownLook(theme.dark) });
+    run = await startBrowserProcess({ ...options, outerPort: server.port, cancel }, begin);
   }
 
   async function begin(process: BrowserProcess): Promise<BrowserRun> {
@@ -118,7 +118,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       lost.emit();
     });
     return beginRun(process, {
-      shellScript,
+      outerScript,
       name: options.name,
       titleBar,
       onEvent(event) {
@@ -150,7 +150,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       const [owned] = windows;
       const { openView } = await (owned?.opening ?? spareWindow());
       const view = await openView({ partition: name, place: { layer: 'behind' } });
-      return work(view.session).finally(() => view.tell('close'));
+      return work(view.session).finally(() => view.close());
     });
 
   return Object.freeze({

@@ -1,4 +1,4 @@
-export const shellStyle = `
+export const outerStyle = `
 :root {
   color-scheme: light dark;
   font: 14px/1.55 -apple-system, "Segoe UI", "Noto Sans", "Liberation Sans", "PingFang SC",
