@@ -172,6 +172,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
         opening: takeWindow(),
         connection: process.connection,
         theme,
+        language: options.language,
         options: windowOptions,
         scripts,
         movedByPage: !titleBar,

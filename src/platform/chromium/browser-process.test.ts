@@ -38,6 +38,8 @@ test('a developer can give a site a name, and pages hear the language of the app
   assert.equal(await person.text(), '/');
   assert.match(String(languages), /^zh-CN/);
   assert.equal(await person.evaluate('navigator.language'), 'zh-CN');
+  const month = 'new Date(0).toLocaleDateString(undefined, { month: "long" })';
+  assert.equal(await person.evaluate(month), '一月');
 });
 
 test('a page goes on working at full speed behind a hidden window', async (t) => {

@@ -100,6 +100,18 @@ test('what the filter refuses never leaves the guest, and the reason is known by
   assert.deepEqual(site.requests, ['/moved', '/page']);
 });
 
+test('a site that wants a password gets none, and shows what it has to say', async (t) => {
+  const window = browser.openFor(t);
+  const site = await siteOf(t, (_path, response) => {
+    response.writeHead(401, { 'www-authenticate': 'Basic', 'content-type': 'text/html' });
+    response.end('<title>No entry</title>');
+    return true;
+  });
+  const guest = await window.openGuest(OPEN);
+  await guest.load(site.origin);
+  await eventually(() => guest.title === 'No entry');
+});
+
 test('a guest gets no worker that could pass its filter', async (t) => {
   const window = browser.openFor(t);
   const site = await siteOf(t);

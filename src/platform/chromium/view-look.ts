@@ -1,8 +1,17 @@
 import type { Theme } from '../platform.ts';
 import type { View } from './view.ts';
 
-/** Lets a page have the app's theme, and the ground of its window until it draws its own. */
-export function dressView(view: View, theme: Theme, ground: string | undefined): View {
+export interface AppLook {
+  readonly theme: Theme;
+  readonly language: string | undefined;
+}
+
+/** Lets a page have the app's theme and language, and a ground until it draws its own. */
+export function dressView(
+  view: View,
+  { theme, language }: AppLook,
+  ground: string | undefined,
+): View {
   const { session } = view;
   // Without a ground what lies behind the page is seen.
   const color = ground ? parseColor(ground) : { r: 0, g: 0, b: 0, a: 0 };
@@ -12,6 +21,8 @@ export function dressView(view: View, theme: Theme, ground: string | undefined):
       features: [{ name: 'prefers-color-scheme', value: theme.dark ? 'dark' : 'light' }],
     });
   applyTheme();
+  // What pages are told of the person's languages decides nothing about their dates and numbers.
+  if (language) session.tell('Emulation.setLocaleOverride', { locale: language });
   void session.ended.then(theme.onChanged(applyTheme));
   return view;
 }

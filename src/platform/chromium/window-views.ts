@@ -1,11 +1,11 @@
-import type { Bounds, Guest, GuestOptions, Overlay, OverlayOptions, Theme } from '../platform.ts';
+import type { Bounds, Guest, GuestOptions, Overlay, OverlayOptions } from '../platform.ts';
 import type { PageMessage } from './bridge-channel.ts';
 import type { BrowserWindow } from './browser-window.ts';
 import { createGuest } from './guest.ts';
 import type { ViewPlace } from './outer-channel.ts';
 import { createPage, type PageSurroundings } from './page.ts';
 import type { View } from './view.ts';
-import { dressView } from './view-look.ts';
+import { type AppLook, dressView } from './view-look.ts';
 import type { WindowInput } from './window-input.ts';
 
 /** Apart from the window's page, whose zoom would else be theirs too. */
@@ -18,16 +18,15 @@ export interface WindowViews {
   end(): void;
 }
 
-export interface WindowViewsOptions extends PageSurroundings {
+export interface WindowViewsOptions extends PageSurroundings, AppLook {
   readonly opening: Promise<BrowserWindow>;
-  readonly theme: Theme;
   readonly input: WindowInput;
   /** What the page in a view tells of the person in front of it. */
   readonly hear: (view: object, message: PageMessage) => void;
 }
 
 export function createWindowViews(options: WindowViewsOptions): WindowViews {
-  const { opening, theme, input, hear } = options;
+  const { opening, input, hear } = options;
   const ends = new Set<() => void>();
   const forget = (view: View) =>
     void view.session.ended.then(() => hear(view, { type: 'focus', focused: false }));
@@ -40,7 +39,7 @@ export function createWindowViews(options: WindowViewsOptions): WindowViews {
       const view = opening.then(async ({ openView }) => {
         const opened = await openView({ partition: OVERLAYS, place: place() });
         forget(opened);
-        return dressView(opened, theme, undefined);
+        return dressView(opened, options, undefined);
       });
       const change = (work: (view: View) => void) => void view.then(work, () => {});
       const { page, end } = createPage({
@@ -78,7 +77,7 @@ export function createWindowViews(options: WindowViewsOptions): WindowViews {
       const view = await openView({ partition, place: { layer: 'behind' } });
       forget(view);
       return createGuest({
-        view: dressView(view, theme, '#ffffff'),
+        view: dressView(view, options, '#ffffff'),
         filter,
         connection: options.connection,
         input,

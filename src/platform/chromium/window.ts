@@ -1,18 +1,17 @@
 import { describeError } from '../../common/errors.ts';
 import { createSignal } from '../../common/signal.ts';
-import type { Cancellable, DesktopWindow, Theme, WindowOptions } from '../platform.ts';
+import type { Cancellable, DesktopWindow, WindowOptions } from '../platform.ts';
 import type { PageMessage } from './bridge-channel.ts';
 import type { BrowserWindow } from './browser-window.ts';
 import { createPage, type PageSurroundings } from './page.ts';
-import { dressView } from './view-look.ts';
+import { type AppLook, dressView } from './view-look.ts';
 import { createWindowFocus } from './window-focus.ts';
 import { createWindowInput } from './window-input.ts';
 import { createWindowPlace } from './window-place.ts';
 import { createWindowViews } from './window-views.ts';
 
-export interface WindowParts extends PageSurroundings {
+export interface WindowParts extends PageSurroundings, AppLook {
   readonly opening: Promise<BrowserWindow>;
-  readonly theme: Theme;
   readonly options: WindowOptions;
   /** There is no title bar, and the window is moved by the top of its page. */
   readonly movedByPage: boolean;
@@ -52,7 +51,7 @@ export function createWindow(parts: WindowParts): OwnedWindow {
 
   const { page, end: endPage } = createPage({
     ...parts,
-    view: opening.then(({ mainView }) => dressView(mainView, theme, options.backgroundColor)),
+    view: opening.then(({ mainView }) => dressView(mainView, parts, options.backgroundColor)),
     bridge: options.bridge,
     movesWindow: parts.movedByPage,
     onMessage: (message) => hear(page, message),

@@ -99,6 +99,8 @@ export function openView({ id, partition, place }: NewView): void {
         event.preventDefault();
         report({ type: 'refusal', address, resource, reason });
       });
+      // Else the browser asks the person for a name and a password, in a window of its own.
+      interceptor.addEventListener('authrequired', (event) => event.preventDefault());
     },
   });
   placeElement(element, place);
