@@ -5,6 +5,8 @@ export interface WindowSecurityOptions {
   /** Whether the address belongs to the harness that runs now. */
   isRunningHarness(address: string): boolean;
   openExternal(address: string): void;
+  /** For what the harness's page opens of its own in a new window. */
+  openWindow(address: string): void;
 }
 
 /**
@@ -20,7 +22,10 @@ export function secureWindow(page: Page, options: WindowSecurityOptions): void {
     event.preventDefault();
     openElsewhere(event.address);
   });
-  page.onNewWindow(openElsewhere);
+  page.onNewWindow((address) => {
+    if (options.isRunningHarness(address)) options.openWindow(address);
+    else openElsewhere(address);
+  });
   page.setPermissionPolicy(
     (question) =>
       canGrantWindowPermission(question) && options.isRunningHarness(question.address ?? ''),

@@ -373,10 +373,15 @@ export interface Page {
   setZoomLevel(level: number): void;
   onZoomChanged(listener: () => void): Unsubscribe;
   onLoadFinished(listener: () => void): Unsubscribe;
+  /** Its process ended again and again, and it is not loaded any more by itself. */
+  onGivenUp(listener: () => void): Unsubscribe;
 
   /** A move that the page itself starts in its main frame, before anything of it is sent. */
   onNavigation(listener: (event: Cancellable & { readonly address: string }) => void): Unsubscribe;
-  /** The page asked for a new window. It never gets one; the listener decides what happens instead. */
+  /**
+   * The page asked for a new window, or a frame in it, after a click there. It never gets one; the
+   * listener decides what happens instead.
+   */
   onNewWindow(listener: (address: string) => void): Unsubscribe;
   /** Without a policy every permission is refused. */
   setPermissionPolicy(policy: (question: PermissionQuestion) => boolean): void;

@@ -24,6 +24,7 @@ import {
 } from './harness-page.ts';
 import { iconName } from './installation.ts';
 import { harnessLocale, harnessThemePreference } from './preferences.ts';
+import { createSideWindows } from './side-windows.ts';
 import { classifyRuntimeFailure, type StartupFailureViewModel } from './startup-failure.ts';
 import { MIN_WINDOW_HEIGHT, MIN_WINDOW_WIDTH, WindowStateManager } from './window-state.ts';
 
@@ -67,6 +68,7 @@ export function createMainWindow(app: AppContext): MainWindow {
   const { platform } = app;
   const { application } = platform;
   const state = new WindowStateManager(application.path('userData'), platform.workAreas);
+  const sideWindows = createSideWindows(app, secure);
   let current: DesktopWindow | undefined;
   let suspended = false;
   /** The person closed the window, and nothing has brought it up since. */
@@ -74,8 +76,18 @@ export function createMainWindow(app: AppContext): MainWindow {
   /** Raised by every draw: an overtaken draw finds it changed and gives up. */
   let navigationVersion = 0;
 
+  function secure(page: Page): void {
+    secureWindow(page, {
+      isRunningHarness: (address) => isRunningHarness(app, address),
+      openExternal: (address) => void platform.openExternal(address).catch(() => {}),
+      openWindow: (address) => sideWindows.open(address),
+    });
+  }
+
   function create(): DesktopWindow {
     const window = openWindow(app, state);
+    secure(window.page);
+    window.page.onGivenUp(() => void showCrash('Its process ended again and again.'));
     window.onClose((event) => {
       app.desktopStorageManager.flushSync();
       // On Windows the agent goes on working; starting the app again brings the window back.
@@ -86,6 +98,7 @@ export function createMainWindow(app: AppContext): MainWindow {
     });
     window.onClosed(() => {
       if (current === window) current = undefined;
+      sideWindows.closeAll();
       putAway = true;
       // On macOS the app stays, and the next start of it shows the failure again.
       if (platform.presentedSystem !== 'darwin') app.startupFailurePage.dismiss();
@@ -112,6 +125,7 @@ export function createMainWindow(app: AppContext): MainWindow {
 
   /** Stops what the window was loading. The answer tells whether a newer draw has taken it since. */
   function beginDraw(window: DesktopWindow): () => boolean {
+    sideWindows.closeAll();
     navigationVersion += 1;
     const version = navigationVersion;
     window.page.stop();
@@ -156,9 +170,7 @@ export function createMainWindow(app: AppContext): MainWindow {
     try {
       await showHarnessPage(intent);
     } catch (error) {
-      const { logs } = app.harness.snapshot();
-      const message = describeError(error);
-      await app.startupFailurePage.show({ kind: 'renderer-crash', message, logs });
+      await showCrash(describeError(error));
     }
   }
 
@@ -170,6 +182,11 @@ export function createMainWindow(app: AppContext): MainWindow {
     const theme = harnessThemePreference(app);
     const query = { state: JSON.stringify(model), icon: iconName(platform), theme };
     return drawOwnPage({ name, query });
+  }
+
+  async function showCrash(message: string): Promise<void> {
+    const { logs } = app.harness.snapshot();
+    await app.startupFailurePage.show({ kind: 'renderer-crash', message, logs });
   }
 
   const systemTheme = () => (platform.theme.dark ? 'dark' : 'light');
@@ -255,10 +272,6 @@ function openWindow(app: AppContext, windowState: WindowStateManager): DesktopWi
   });
   windowState.track(window);
   if (state.isMaximized) window.maximize();
-  secureWindow(window.page, {
-    isRunningHarness: (address) => isRunningHarness(app, address),
-    openExternal: (address) => void platform.openExternal(address).catch(() => {}),
-  });
   return window;
 }
 

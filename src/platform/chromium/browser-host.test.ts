@@ -182,6 +182,25 @@ test('a lost browser is told of once, fails what waits, and can be started again
   assert.deepEqual(told, ['lost']);
 });
 
+test('a window whose frame has died is a lost browser, not a closed window', async (t) => {
+  const own = createTestBrowser();
+  t.after(() => own.end());
+  await own.host.start();
+  const told: string[] = [];
+  own.host.onLost(() => void told.push('lost'));
+  own.host.onAllWindowsClosed(() => void told.push('all closed'));
+  const window = own.open();
+  window.onClosed(() => void told.push('closed'));
+  await window.page.load(`file://${own.ownPagesDirectory}/splash.html`);
+  const port = await readFile(`${own.profileDirectory}/DevToolsActivePort`, 'utf8');
+  const outerPage = await openPage(Number.parseInt(port, 10), 'app');
+  void outerPage.send('Page.crash', {}).catch(() => {});
+  await eventually(() => told.length > 0);
+  outerPage.close();
+  await own.host.start();
+  assert.deepEqual(told, ['lost']);
+});
+
 test('a stop also ends a browser that is only starting', async (t) => {
   const own = createTestBrowser();
   t.after(() => own.end());

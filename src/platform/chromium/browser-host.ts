@@ -112,15 +112,20 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   }
 
   async function begin(process: BrowserProcess): Promise<BrowserRun> {
-    process.ended.addEventListener('abort', () => {
-      if (run?.process !== process) return;
-      endRun();
-      lost.emit();
-    });
+    // The windows' ends must not count as closed by the person.
+    const lose = () => {
+      const current = run?.process === process;
+      if (current) endRun();
+      void process.stop().then(() => {
+        if (current) lost.emit();
+      });
+    };
+    process.ended.addEventListener('abort', lose);
     return beginRun(process, {
       outerScript,
       name: options.name,
       titleBar,
+      onBroken: lose,
       onEvent(event) {
         if (event.type === 'system-theme') learnSystem(event.dark);
         else if (event.type === 'work-areas') workAreas = event.areas;

@@ -26,6 +26,8 @@ export async function beginRun(
   process: BrowserProcess,
   options: Pick<BrowserWindowsOptions, 'outerScript' | 'name' | 'titleBar'> & {
     readonly onEvent: (event: OuterEvent) => void;
+    /** The browser runs, and is of no use any more. */
+    readonly onBroken: () => void;
     /** Whether a page of the app is from there. */
     readonly isAppOrigin: (origin: string) => boolean;
   },
@@ -44,7 +46,7 @@ export async function beginRun(
   const open = async () => {
     const window = await browserWindows.open();
     // The page of a window without its outer page has nowhere to be.
-    window.outerPage.on('Inspector.targetCrashed', () => void process.stop());
+    window.outerPage.on('Inspector.targetCrashed', options.onBroken);
     window.onEvent(options.onEvent);
     return window;
   };

@@ -61,6 +61,8 @@ export interface ViewOperations {
   place(place: ViewPlace): void;
   /** Of all views in the partition that show the same host. */
   setZoom(factor: number): Promise<void>;
+  /** Keeps the cookies of a server on this computer from all others there: a cookie knows no port. */
+  keepCookies(origin: string): void;
   focus(): void;
   /** Gives it the keyboard for a moment; false when something holds that, as an open message does. */
   borrowFocus(): boolean;

@@ -33,7 +33,15 @@ export function createPageNetwork(
     paused: Protocol.Fetch.RequestPausedEvent,
   ): Promise<void> {
     const { requestId, request, redirectedRequestId } = paused;
-    const pageLoad = paused.resourceType === 'Document' && paused.frameId === frameId;
+    const document = paused.resourceType === 'Document';
+    const pageLoad = document && paused.frameId === frameId;
+    if (paused.responseStatusCode !== undefined) {
+      // A link of the page into nothing leaves the page where it is: there would be no way back.
+      const lost = pageLoad && expected === undefined && paused.responseStatusCode >= 400;
+      if (lost) refuse();
+      else session.tell('Fetch.continueRequest', { requestId });
+      return;
+    }
     const ours =
       pageLoad &&
       expected !== undefined &&
@@ -41,7 +49,7 @@ export function createPageNetwork(
     if (ours) expected = requestId;
 
     if (CLOSED_ORIGINS.includes(URL.parse(request.url)?.origin ?? '')) {
-      const mayRead = ours || paused.resourceType !== 'Document';
+      const mayRead = ours || !document;
       const file = mayRead ? await ownPages.read(request.url).catch(() => undefined) : undefined;
       if (!file) return refuse();
       session.tell('Fetch.fulfillRequest', {
@@ -77,6 +85,7 @@ export function createPageNetwork(
       return view.session.send('Fetch.enable', {
         patterns: [
           { urlPattern: '*', resourceType: 'Document' },
+          { urlPattern: '*', resourceType: 'Document', requestStage: 'Response' },
           ...CLOSED_ORIGINS.map((origin) => ({ urlPattern: `${origin}/*` })),
         ],
       });

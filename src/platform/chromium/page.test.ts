@@ -10,8 +10,7 @@ import { APP_PARTITION, NavigationError, type PermissionQuestion } from '../plat
 import { createTestBrowser, eventually, openSite, type Site } from './test-browser.ts';
 
 await build();
-const logged: string[] = [];
-const browser = createTestBrowser({ log: (line) => void logged.push(line) });
+const browser = createTestBrowser();
 const person = createPerson(browser.profileDirectory);
 before(() => browser.host.start());
 after(() => browser.end());
@@ -138,6 +137,88 @@ test('a move that the page starts is asked about before anything is sent', async
   assert.deepEqual(opened, [`${site.origin}/elsewhere`]);
 });
 
+test('a page is not left for a place without a way back', async (t) => {
+  const { page } = browser.openFor(t);
+  const site = await siteOf(t, (path, response) => {
+    if (path === '/missing') response.writeHead(404).end('Not found');
+    return path === '/missing';
+  });
+  await page.load(site.origin);
+  await person.evaluate('globalThis.kept = true');
+  for (const address of ['/missing', 'about:blank', 'tel:1', 'vscode:x']) {
+    await person.evaluate(`document.body.innerHTML = '<a href="${address}">leave</a>'; undefined`);
+    await person.clicks('leave');
+    await person.evaluate('new Promise((resolve) => setTimeout(resolve, 200))');
+    assert.equal(await person.evaluate('kept'), true, address);
+  }
+  assert.deepEqual(site.requests, ['/', '/missing']);
+  await page.load(`${site.origin}/missing`);
+  assert.equal(await person.text(), 'Not found');
+});
+
+test('a frame of another site opens windows only for the person, and notifies nobody', async (t) => {
+  const window = browser.openFor(t);
+  const { page } = window;
+  const site = await siteOf(t, (path, response) => {
+    if (path !== '/frame') return false;
+    response.end(`<script>
+      parent.postMessage(typeof Notification, '*');
+      open('https://ads.test/by-itself');
+      onclick = () => open('https://ads.test/by-click');
+    </script>`);
+    return true;
+  });
+  const opened: string[] = [];
+  page.onNewWindow((address) => void opened.push(address));
+  page.setPermissionPolicy(() => true);
+  await page.load(site.origin);
+  window.show();
+  const elsewhere = site.origin.replace('127.0.0.1', 'localhost');
+  const heard = await person.evaluate(`new Promise((resolve) => {
+    onmessage = ({ data }) => resolve(data);
+    document.body.innerHTML = '<iframe src="${elsewhere}/frame" style="all: unset">';
+  })`);
+  assert.deepEqual(
+    [heard, await person.evaluate('Notification.permission')],
+    ['undefined', 'granted'],
+  );
+  await person.evaluate('open("https://ads.test/by-page"); undefined');
+  await eventually(() => opened.length === 1);
+  const port = await readFile(`${browser.profileDirectory}/DevToolsActivePort`, 'utf8');
+  const mouse = await openPage(Number.parseInt(port, 10), 'webview');
+  t.after(mouse.close);
+  const middle = { x: 40, y: 40, button: 'left', clickCount: 1 };
+  await eventually(async () => {
+    await mouse.send('Input.dispatchMouseEvent', { ...middle, type: 'mousePressed' });
+    await mouse.send('Input.dispatchMouseEvent', { ...middle, type: 'mouseReleased' });
+    return opened.length > 1;
+  });
+  assert.deepEqual([...new Set(opened)], ['https://ads.test/by-page', 'https://ads.test/by-click']);
+});
+
+test("a server's cookies stay with it, though others on this computer share its name", async (t) => {
+  const { page } = browser.openFor(t);
+  const site = await siteOf(t, (_path, response) => {
+    response.setHeader('set-cookie', 'secret=own; HttpOnly');
+    return false;
+  });
+  const sent: (string | undefined)[] = [];
+  const other = await siteOf(t, (_path, response) => {
+    sent.push(response.req.headers.cookie);
+    response.setHeader('set-cookie', 'secret=stolen');
+    return false;
+  });
+  await page.load(site.origin);
+  await person.evaluate(`new Promise((resolve) => {
+    const frame = Object.assign(document.createElement('iframe'), { src: '${other.origin}/frame' });
+    frame.onload = () => fetch('${other.origin}/', { mode: 'no-cors' }).then(() => resolve());
+    document.body.append(frame);
+  })`);
+  assert.deepEqual(sent, [undefined, undefined]);
+  const [cookie] = await browser.host.partition(APP_PARTITION).cookies(site.origin);
+  assert.equal(Object(cookie).value, 'own');
+});
+
 test('no page answers in the place of the server after it has gone', async (t) => {
   const { page } = browser.openFor(t);
   const site = await siteOf(t, (path, response) => {
@@ -192,6 +273,7 @@ test('cookies can be seen and removed, and the cache emptied', async (t) => {
 });
 
 test('what pages have left is kept apart for each partition, and erased without a page', async () => {
+  await browser.host.partition(APP_PARTITION).erase();
   const site = await openSite((path, response) => {
     response.setHeader('set-cookie', `${path.slice(1)}=1; max-age=1000`);
     return false;
@@ -289,8 +371,12 @@ test('a page whose process ends is there again, but not for ever', async (t) => 
     await person.sees('/page');
     assert.match(String(await person.evaluate('app.address')), /\/page$/);
   }
+  let givenUp = false;
+  page.onGivenUp(() => {
+    givenUp = true;
+  });
   const close = await crash();
-  await eventually(() => logged.some((line) => line.includes('giving up')));
+  await eventually(() => givenUp);
   await page.load(`${site.origin}/other`);
   close();
   assert.deepEqual(site.requests, ['/page', '/page', '/page', '/page', '/other']);

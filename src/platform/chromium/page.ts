@@ -11,6 +11,7 @@ import {
   type PermissionQuestion,
 } from '../platform.ts';
 import type { PageMessage } from './bridge-channel.ts';
+import { followFrames } from './frames.ts';
 import { createNavigation } from './navigation.ts';
 import type { ViewEvent } from './outer-channel.ts';
 import { VIEW_ADDRESS } from './outer-server.ts';
@@ -53,6 +54,7 @@ export function createPage(options: PageOptions): OwnedPage {
     log(`[platform] a page listener failed: ${describeError(error)}`);
   const newWindows = createSignal<[string]>(onListenerError);
   const zoomChanged = createSignal<[]>(onListenerError);
+  const givenUp = createSignal<[]>(onListenerError);
   const ownPages = createOwnPages(options.ownPagesDirectory);
   const network = createPageNetwork(ownPages, onListenerError);
   let destroyed = false;
@@ -67,13 +69,15 @@ export function createPage(options: PageOptions): OwnedPage {
       const blank = unreachableUrl !== undefined || /^about:/.test(url);
       return blank || url.startsWith(VIEW_ADDRESS) ? '' : ownPages.publicAddress(url + urlFragment);
     },
-    async prepare({ session }, address) {
+    async prepare(view, address) {
       const url = ownPages.admit(address);
       if (url === undefined) throw new NavigationError('ERR_FILE_NOT_FOUND', address);
       if (!URL.canParse(url)) throw new NavigationError('ERR_INVALID_URL', address);
       if (url === address) {
         settleNotifications(address);
-        await removeServiceWorkers(session, url);
+        // Both fail when the window is being closed, which the load then tells.
+        await view.call('keepCookies', new URL(url).origin).catch(() => {});
+        await removeServiceWorkers(view.session, url).catch(() => {});
       }
       return url;
     },
@@ -109,6 +113,7 @@ export function createPage(options: PageOptions): OwnedPage {
     },
     onZoomChanged: zoomChanged.subscribe,
     onLoadFinished: navigation.onFinished,
+    onGivenUp: givenUp.subscribe,
     onNavigation: network.onPageMove,
     onNewWindow: newWindows.subscribe,
     setPermissionPolicy(policy: (question: PermissionQuestion) => boolean) {
@@ -130,13 +135,18 @@ export function createPage(options: PageOptions): OwnedPage {
       if (frame.id === frameId && frame.unreachableUrl && !navigation.loading()) navigation.clear();
     });
     session.on('Inspector.targetCrashed', recover);
-    view.onEvent((event) => hear(event, view));
+    const frames = followFrames(options.connection, session);
+    view.onEvent((event) => {
+      if (event.type !== 'new-window') hear(event, view);
+      else if (frames.mayOpen(event.address)) newWindows.emit(event.address);
+    });
     navigation.follow(view);
     bridge = installPageBridge({ ...options, view, page, options: options.bridge });
     await Promise.all([
       session.send('Page.enable'),
       session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
       network.follow(view),
+      frames.installed,
       bridge.installed,
     ]);
     return view;
@@ -162,13 +172,16 @@ export function createPage(options: PageOptions): OwnedPage {
     log(
       `[platform] the page's process ended; ${again ? 'loading it again' : 'giving up'} ${address}`,
     );
-    if (again) navigation.repeat();
-    else navigation.giveUp();
+    if (again) {
+      navigation.repeat();
+      return;
+    }
+    navigation.giveUp();
+    givenUp.emit();
   }
 
   function hear(event: ViewEvent, view: View): void {
-    if (event.type === 'new-window') newWindows.emit(event.address);
-    else if (event.type === 'permission') {
+    if (event.type === 'permission') {
       const allowed = allows(permissionQuestion(event.permission, event.address));
       view.tell('answerPermission', event.question, allowed);
     } else if (event.type === 'zoom') {
@@ -225,6 +238,5 @@ export function dismissDialog(view: ProtocolSession, { type }: { readonly type: 
 async function removeServiceWorkers(view: ProtocolSession, address: string): Promise<void> {
   const { origin } = new URL(address);
   const workers = { origin, storageTypes: 'service_workers' };
-  // Fails when the window is being closed, which the load then tells.
-  await view.send('Storage.clearDataForOrigin', workers).catch(() => {});
+  await view.send('Storage.clearDataForOrigin', workers);
 }

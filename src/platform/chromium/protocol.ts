@@ -77,6 +77,11 @@ export class ProtocolConnection {
       targetId,
       flatten: true,
     });
+    return this.join(sessionId);
+  }
+
+  /** A session that the browser has begun by itself. */
+  join(sessionId: string): ProtocolSession {
     return this.#session(sessionId);
   }
 

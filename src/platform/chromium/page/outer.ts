@@ -37,6 +37,10 @@ addEventListener('focus', () => {
 addEventListener('keydown', (event) => {
   if (!['Tab', 'Enter', 'Escape', ' '].includes(event.key)) event.preventDefault();
 });
+const refuseZoom = (event: WheelEvent) => {
+  if (event.ctrlKey) event.preventDefault();
+};
+addEventListener('wheel', refuseZoom, { passive: false });
 addEventListener('contextmenu', (event) => event.preventDefault());
 
 function part(className: string): HTMLElement {

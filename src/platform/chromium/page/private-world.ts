@@ -8,6 +8,7 @@ import type {
 import { decodePlainData, encodePlainData } from '../plain-data.ts';
 import { refuseBrowserCommands } from './browser-commands.ts';
 import { followControls } from './page-controls.ts';
+import { refuseStrangeMoves } from './strange-moves.ts';
 
 /** Given by the process, as this script's surroundings. */
 declare const options: PrivateWorldOptions;
@@ -38,6 +39,7 @@ if (window === window.top) {
   });
   if (options.bridge) connectPageWorld(options.bridge);
   else followTitle();
+  refuseStrangeMoves({ ofApp: options.bridge !== undefined });
   followFocus();
   followTyping();
   if (options.movesWindow) followControls((boxes) => tell({ type: 'controls', boxes }));

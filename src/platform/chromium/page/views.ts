@@ -1,18 +1,9 @@
 import type { RequestRule } from '../../platform.ts';
 import type { NewView, ViewEvent, ViewOperations, ViewPlace } from '../outer-channel.ts';
+import type { ControlledFrame } from './controlled-frame.ts';
+import { createCookieKeeper } from './local-cookies.ts';
 import { tell } from './tell-process.ts';
 
-/** The browser's element for an embedded view; it has no types of its own yet. */
-interface ControlledFrame extends HTMLElement {
-  src: string;
-  readonly request: {
-    createWebRequestInterceptor(options: {
-      readonly urlPatterns: readonly string[];
-      readonly blocking: boolean;
-    }): EventTarget;
-  };
-  setZoom(factor: number): Promise<void>;
-}
 interface PermissionRequest {
   readonly url?: string;
   readonly origin?: string;
@@ -63,6 +54,7 @@ export function openView({ id, partition, place }: NewView): void {
     operations: {
       place: (wanted) => placeElement(element, wanted),
       setZoom: (factor) => element.setZoom(factor),
+      keepCookies: createCookieKeeper(element),
       focus: () => element.focus(),
       borrowFocus() {
         lender = document.activeElement;

@@ -1,0 +1,58 @@
+import type { ProtocolConnection, ProtocolSession } from './protocol.ts';
+
+const REMEMBERED = 20;
+
+/** A frame would have the permission of the page around it, whatever site it shows. */
+const NO_NOTIFICATIONS = 'if (window !== top) delete globalThis.Notification';
+
+/**
+ * Keeps what the frames of a page may do below what the page may. They notify nobody, and open a new
+ * window only when the person has just clicked in them.
+ */
+export interface Frames {
+  readonly installed: Promise<unknown>;
+  /**
+   * Whether a new window may lead anywhere. The browser tells its address alone; so the account that
+   * each frame gives of it, which comes first, is kept.
+   */
+  mayOpen(address: string): boolean;
+}
+
+export function followFrames(connection: ProtocolConnection, page: ProtocolSession): Frames {
+  const opened: { readonly url: string; readonly allowed: boolean }[] = [];
+
+  /** Of the page, or of a frame with a process of its own; that one waits for it. */
+  function follow(session: ProtocolSession): Promise<unknown> {
+    session.on('Page.windowOpen', ({ url, userGesture }) => {
+      opened.push({ url, allowed: session === page || userGesture });
+      if (opened.length > REMEMBERED) opened.shift();
+    });
+    session.on('Target.attachedToTarget', ({ sessionId }) => {
+      const frame = connection.join(sessionId);
+      follow(frame).catch(() => {});
+      frame.tell('Page.enable');
+      frame.tell('Runtime.runIfWaitingForDebugger');
+    });
+    return Promise.all([
+      session.send('Page.addScriptToEvaluateOnNewDocument', {
+        source: NO_NOTIFICATIONS,
+        runImmediately: true,
+      }),
+      session.send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: [{ type: 'iframe' }],
+      }),
+    ]);
+  }
+
+  return {
+    installed: follow(page),
+    mayOpen(address) {
+      const index = opened.findIndex(({ url }) => url === address);
+      const [entry] = index < 0 ? [] : opened.splice(index, 1);
+      return entry?.allowed ?? false;
+    },
+  };
+}

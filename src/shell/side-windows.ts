@@ -1,0 +1,50 @@
+import { windowGround } from '../common/brand.ts';
+import { describeError } from '../common/errors.ts';
+import type { DesktopWindow, Page } from '../platform/index.ts';
+import type { AppContext } from './context.ts';
+import { MIN_WINDOW_HEIGHT, MIN_WINDOW_WIDTH } from './window-state.ts';
+
+/** Plain windows for pages of the agent's own, which have no way into the app. */
+export interface SideWindows {
+  open(address: string): void;
+  /** With the page that opened them. */
+  closeAll(): void;
+}
+
+const NO_BRIDGE = { script: '', arguments: [], initialData: () => undefined };
+
+export function createSideWindows(
+  app: AppContext,
+  /** Sets the rules of every window that shows the agent's pages. */
+  secure: (page: Page) => void,
+): SideWindows {
+  const { platform } = app;
+  const windows = new Set<DesktopWindow>();
+
+  function open(address: string): void {
+    const window = platform.createWindow({
+      width: 1000,
+      height: 720,
+      position: undefined,
+      minimumWidth: MIN_WINDOW_WIDTH,
+      minimumHeight: MIN_WINDOW_HEIGHT,
+      backgroundColor: windowGround(platform.theme.dark),
+      bridge: NO_BRIDGE,
+    });
+    windows.add(window);
+    window.onClosed(() => windows.delete(window));
+    secure(window.page);
+    window.page.load(address).then(window.show, (error) => {
+      app.log(`[desktop] a window of the agent's page did not load: ${describeError(error)}`);
+      window.close();
+    });
+  }
+
+  return Object.freeze({
+    open,
+    closeAll() {
+      for (const window of windows) window.close();
+      windows.clear();
+    },
+  });
+}
