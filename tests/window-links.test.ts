@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { serve } from '../peers/common/listen.ts';
 import { until } from './support/until.ts';
@@ -37,4 +39,21 @@ test('whatever leads out of the harness page opens in the system browser, withou
   // What the system browser opens is not ours to ask for first, with the harness's cookie.
   assert.deepEqual(asked, ['/frame']);
   assert.deepEqual([await person.evaluate(`${powers}.length > 0`), found], [true, []]);
+});
+
+test('what the harness page opens of its own gets a plain window, which ends with its harness', async (t) => {
+  const { person, desktop, directory, launch } = await startWork(t);
+  const [port] = readFileSync(join(directory, 'browser', 'DevToolsActivePort'), 'utf8').split('\n');
+  const isOpen = async () => {
+    const views: unknown = await (await fetch(`http://127.0.0.1:${port}/json/list`)).json();
+    return Array.isArray(views) && views.some(({ url }) => url.endsWith('/?side'));
+  };
+  await person.evaluate('open("/?side"); undefined');
+  await until('the second window', isOpen);
+  // The person reads the latest window.
+  await person.sees('新对话');
+  assert.equal(await person.evaluate('typeof ravkDesktop'), 'undefined');
+  process.kill(launch().processId, 'SIGKILL');
+  await until('its end', async () => !(await isOpen()));
+  assert.deepEqual(desktop.calls, []);
 });
