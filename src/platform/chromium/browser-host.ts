@@ -202,9 +202,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     }),
     clipboard: Object.freeze({
       async writeText(text: string) {
-        const [owned] = windows;
-        if (!owned) throw new Error('Only an open window can write to the clipboard.');
-        await (await owned.opening).call('writeClipboard', text);
+        await requireRun().runScript(`navigator.clipboard.writeText(${JSON.stringify(text)})`);
       },
     }),
     partition,

@@ -6,6 +6,7 @@ import {
 } from './browser-window.ts';
 import type { OuterEvent } from './outer-channel.ts';
 import { OUTER_ORIGIN, OUTER_PERMISSIONS } from './outer-server.ts';
+import { createServicePage } from './service-page.ts';
 import { refuseStrays } from './strays.ts';
 import { followTargets } from './targets.ts';
 import type { View } from './view.ts';
@@ -17,6 +18,8 @@ export interface BrowserRun {
   takeWindow(): Promise<BrowserWindow>;
   /** One that is there anyway and waits to be taken. */
   spareWindow(): Promise<BrowserWindow>;
+  /** Runs a script where no window is needed. */
+  readonly runScript: (expression: string) => Promise<unknown>;
   /** Any view that shows a page of that partition. */
   viewIn(partition: string): View | undefined;
 }
@@ -66,6 +69,7 @@ export async function beginRun(
       spare ??= open();
       return spare;
     },
+    runScript: createServicePage(process.connection).run,
     viewIn: browserWindows.viewIn,
   };
 }

@@ -3,6 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
 import { APP_PARTITION } from '../platform.ts';
 import type { BrowserProcess } from './browser-process.ts';
+import { evaluate } from './evaluate.ts';
 import {
   type NewView,
   type OuterEvent,
@@ -175,16 +176,4 @@ function whenOuterPageStands(script: string, options: OuterPageOptions): string 
 
 function written(values: readonly unknown[]): string {
   return values.map((value) => JSON.stringify(value)).join();
-}
-
-/** The type is that of our own script's operation. */
-async function evaluate<Result>(page: ProtocolSession, expression: string): Promise<Result> {
-  const { result, exceptionDetails } = await page.send('Runtime.evaluate', {
-    expression,
-    awaitPromise: true,
-    returnByValue: true,
-    userGesture: true,
-  });
-  if (!exceptionDetails) return result.value;
-  throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
 }

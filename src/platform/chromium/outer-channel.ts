@@ -52,7 +52,6 @@ export interface OuterOperations {
   showMessage(options: MessageOptions): Promise<number>;
   /** In a window that is there for the message and nothing else. */
   showMessageAlone(options: MessageOptions, look: WindowLook): Promise<number>;
-  writeClipboard(text: string): Promise<void>;
   workAreas(): Promise<readonly Bounds[]>;
 }
 

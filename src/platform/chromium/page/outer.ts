@@ -106,7 +106,6 @@ const operations: OuterOperations = {
     moveTo((screen.availWidth - ALONE_WIDTH) / 2, (screen.availHeight - scrollHeight) / 3);
     return answer;
   },
-  writeClipboard: (text) => navigator.clipboard.writeText(text),
   workAreas: followWorkAreas,
 };
 Object.assign(globalThis, { outer: operations, view: findView });

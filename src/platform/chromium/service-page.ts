@@ -1,0 +1,42 @@
+import { evaluate } from './evaluate.ts';
+import { VIEW_ADDRESS } from './outer-server.ts';
+import { OWN_PAGE_ORIGIN } from './own-pages.ts';
+import type { ProtocolConnection, ProtocolSession } from './protocol.ts';
+
+const PERMISSIONS = ['clipboard-write'];
+
+/** An empty page without a window, for what only pages can do. It is made when it is first needed. */
+export function createServicePage(connection: ProtocolConnection) {
+  const { browser } = connection;
+  let opening: Promise<ProtocolSession> | undefined;
+
+  async function open(): Promise<ProtocolSession> {
+    for (const name of PERMISSIONS) {
+      const question = {
+        permission: { name },
+        setting: 'granted',
+        origin: OWN_PAGE_ORIGIN,
+      } as const;
+      await browser.send('Browser.setPermission', question);
+    }
+    const page = { url: `${VIEW_ADDRESS}service`, hidden: true };
+    const { targetId } = await browser.send('Target.createTarget', page);
+    const session = await connection.attach(targetId);
+    // The clipboard is for who has the keyboard.
+    await session.send('Emulation.setFocusEmulationEnabled', { enabled: true });
+    void session.ended.then(forget);
+    return session;
+  }
+  function forget(): void {
+    opening = undefined;
+  }
+
+  return {
+    /** Settles with the expression's value; rejects as it does. */
+    async run(expression: string): Promise<unknown> {
+      opening ??= open();
+      opening.catch(forget);
+      return evaluate(await opening, expression);
+    },
+  };
+}
