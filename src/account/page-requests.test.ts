@@ -5,7 +5,12 @@ import { registerAccountRequests } from './page-requests.ts';
 import { createScriptedSession, SIGNED_IN } from './scripted-session.ts';
 
 type Handler = (values: readonly unknown[], sender: RequestSender) => unknown;
-const sender: RequestSender = { address: '', push() {}, onGone: () => () => {} };
+const sender: RequestSender = {
+  address: '',
+  push() {},
+  onGone: () => () => {},
+  lendFile: () => '',
+};
 
 function register() {
   const { session, change } = createScriptedSession(SIGNED_IN);

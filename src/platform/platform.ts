@@ -383,8 +383,18 @@ export interface Page {
    * listener decides what happens instead.
    */
   onNewWindow(listener: (address: string) => void): Unsubscribe;
+  /** Nothing is kept of one that no listener saves. */
+  onDownload(listener: (download: Download) => void): Unsubscribe;
   /** Without a policy every permission is refused. */
   setPermissionPolicy(policy: (question: PermissionQuestion) => boolean): void;
+}
+
+/** A file that the page has begun to load, as by a click on a link to one. */
+export interface Download {
+  readonly suggestedName: string;
+  /** Settles when the whole file is there; replaces what was. Rejects when it cannot be had or kept. */
+  save(path: string): Promise<void>;
+  cancel(): void;
 }
 
 export interface PermissionQuestion {
@@ -512,7 +522,12 @@ export interface PageBridgeHost {
   readonly address: string;
   readonly arguments: readonly string[];
   readonly initialData: unknown;
-  /** Plain data both ways; a missing value stays different from null. */
+  /**
+   * Plain data both ways; a missing value stays different from null, and bytes may be among them: up
+   * to 8 MiB, as a `Uint8Array`.
+   */
   request(channel: string, values: readonly unknown[]): Promise<unknown>;
+  /** Of a file that the person has dropped or chosen; empty when it is on no disk. */
+  pathOf(file: object): Promise<string>;
   subscribe(channel: string, listener: (...values: readonly unknown[]) => void): Unsubscribe;
 }

@@ -15,6 +15,7 @@ import {
 } from '../platform/index.ts';
 import type { WebImportViewModel } from './channels.ts';
 import type { AppContext } from './context.ts';
+import { saveDownload } from './downloads.ts';
 import {
   clearStaleHarnessAuthCookies,
   clearStaleLoopbackHttpCache,
@@ -87,6 +88,7 @@ export function createMainWindow(app: AppContext): MainWindow {
   function create(): DesktopWindow {
     const window = openWindow(app, state);
     secure(window.page);
+    window.page.onDownload((download) => void saveDownload(app, download, window).catch(() => {}));
     window.page.onGivenUp(() => void showCrash('Its process ended again and again.'));
     window.onClose((event) => {
       app.desktopStorageManager.flushSync();

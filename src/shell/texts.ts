@@ -7,6 +7,13 @@ export const pickDirectoryTitle: Bilingual = {
   en: 'Select Workspace Directory',
 };
 
+export const saveDownloadTitle: Bilingual = { zh: '保存文件', en: 'Save File' };
+
+export const downloadFailed = {
+  message: { zh: '文件没有保存。', en: 'The file was not saved.' },
+  button: { zh: '好', en: 'OK' },
+} as const satisfies Readonly<Record<string, Bilingual>>;
+
 export const browserEndsAgain: Bilingual = {
   zh: '显示窗口的浏览器在一分钟内两次意外退出，应用只能停在这里。请重新启动应用；如果反复出现，请更新或重新安装浏览器。',
   en: 'The browser that shows the window ended twice within a minute, so the app has to stop here. Start it again; if this keeps happening, update or reinstall the browser.',

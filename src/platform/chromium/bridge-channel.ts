@@ -12,6 +12,8 @@ export type PageMessage =
       readonly channel: string;
       readonly values: readonly unknown[];
     }
+  /** Asks for the path of a file that the private world holds under that number. */
+  | { readonly type: 'file'; readonly id: number }
   | { readonly type: 'focus'; readonly focused: boolean }
   /** Somebody types here, and should not be interrupted. */
   | { readonly type: 'typing'; readonly typing: boolean }

@@ -125,6 +125,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       outerScript,
       name: options.name,
       titleBar,
+      downloadsFolder: join(options.profileDirectory, 'downloads'),
       onBroken: lose,
       onEvent(event) {
         if (event.type === 'system-theme') learnSystem(event.dark);
@@ -141,6 +142,15 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     windows.clear();
     for (const window of ended) window.end();
   }
+
+  /** While a page is there, the server is. */
+  const files = {
+    port: () => server?.port ?? 0,
+    lend(path: string) {
+      if (server) return server.lend(path);
+      throw new Error('The browser is not running.');
+    },
+  };
 
   function requireRun(): BrowserRun {
     if (run) return run;
@@ -172,7 +182,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     onLost: lost.subscribe,
 
     createWindow(windowOptions: WindowOptions): DesktopWindow {
-      const { process, takeWindow } = requireRun();
+      const { process, takeWindow, downloads } = requireRun();
       const owned = createWindow({
         opening: takeWindow(),
         connection: process.connection,
@@ -183,6 +193,8 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
         movedByPage: !titleBar,
         ownPagesDirectory: options.ownPagesDirectory,
         handlerOf: (channel) => handlers.get(channel),
+        files,
+        downloads,
         onClosed() {
           windows.delete(owned);
           if (windows.size === 0) allClosed.emit();

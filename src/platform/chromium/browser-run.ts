@@ -4,6 +4,7 @@ import {
   type BrowserWindowsOptions,
   createBrowserWindows,
 } from './browser-window.ts';
+import { type Downloads, followDownloads } from './downloads.ts';
 import type { OuterEvent } from './outer-channel.ts';
 import { OUTER_ORIGIN, OUTER_PERMISSIONS } from './outer-server.ts';
 import { createServicePage } from './service-page.ts';
@@ -14,6 +15,7 @@ import type { View } from './view.ts';
 /** What exists between a start of the browser and its end. */
 export interface BrowserRun {
   readonly process: BrowserProcess;
+  readonly downloads: Downloads;
   /** A window for whoever needs one, still hidden. */
   takeWindow(): Promise<BrowserWindow>;
   /** One that is there anyway and waits to be taken. */
@@ -29,6 +31,8 @@ export async function beginRun(
   process: BrowserProcess,
   options: Pick<BrowserWindowsOptions, 'outerScript' | 'name' | 'titleBar'> & {
     readonly onEvent: (event: OuterEvent) => void;
+    /** For files that are still being loaded. */
+    readonly downloadsFolder: string;
     /** The browser runs, and is of no use any more. */
     readonly onBroken: () => void;
     /** Whether a page of the app is from there. */
@@ -60,6 +64,7 @@ export async function beginRun(
   let spare: Promise<BrowserWindow> | undefined = Promise.resolve(first);
   return {
     process,
+    downloads: followDownloads(browser, options.downloadsFolder),
     takeWindow() {
       const window = spare ?? open();
       spare = undefined;

@@ -13,6 +13,8 @@ const BINDING = 'tellProcess';
 /** One document that a view has shown, from its first script until it is left. */
 export interface PageDocument {
   tell(message: ProcessMessage): void;
+  /** Of the file that our script there holds under that number; empty for one that is on no disk. */
+  pathOf(file: number): Promise<string>;
   /** Called at once when it has been left already. */
   onGone(listener: () => void): Unsubscribe;
 }
@@ -100,6 +102,14 @@ export function followDocuments({
       contextId: () => contextId,
       tell(message: ProcessMessage) {
         run(`receive(${JSON.stringify(encodePlainData(message))})`);
+      },
+      async pathOf(file: number) {
+        const { result } = await session.send('Runtime.evaluate', {
+          contextId: await connecting,
+          expression: `takeFile(${file})`,
+        });
+        const { objectId = '' } = result;
+        return (await session.send('DOM.getFileInfo', { objectId })).path;
       },
       onGone(listener: () => void) {
         if (left) queueMicrotask(listener);

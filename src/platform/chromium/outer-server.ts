@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { createLentFiles, type LentFiles } from './lent-files.ts';
 import type { WindowLook } from './outer-channel.ts';
 
 /**
@@ -34,6 +35,7 @@ export const OUTER_PERMISSIONS = ['window-management', 'clipboard-write', 'micro
 
 export interface OuterServer {
   readonly port: number;
+  readonly lend: LentFiles['lend'];
   close(): void;
 }
 
@@ -70,8 +72,10 @@ export async function startOuterServer(options: OuterServerOptions): Promise<Out
     ],
     '/icon.png': ['image/png', () => icon],
   };
+  const lentFiles = createLentFiles();
   const server = createServer((request, response) => {
     const { host } = request.headers;
+    if (lentFiles.answer(request.url ?? '', response)) return;
     if (host === OWN_PAGE_HOST && request.url?.startsWith(new URL(VIEW_ADDRESS).pathname)) {
       response.writeHead(200, { 'content-type': 'text/html' }).end('<!doctype html>');
       return;
@@ -96,6 +100,7 @@ export async function startOuterServer(options: OuterServerOptions): Promise<Out
   });
   return {
     port: (server.address() as AddressInfo).port,
+    lend: lentFiles.lend,
     close() {
       server.close();
       server.closeAllConnections();

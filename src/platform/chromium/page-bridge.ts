@@ -5,6 +5,7 @@ import type { PagePush } from '../../common/page-channel.ts';
 import type { Page, PageBridgeOptions, PageRequestHandler, PageSender } from '../platform.ts';
 import type { PageBeginning, PageBridgeWords, PageMessage } from './bridge-channel.ts';
 import { type Documents, followDocuments, type PageDocument } from './documents.ts';
+import type { LentFiles } from './lent-files.ts';
 import { encodePlainData } from './plain-data.ts';
 import type { View } from './view.ts';
 
@@ -17,6 +18,7 @@ export interface PageBridgeParts {
   readonly movesWindow: boolean;
   readonly handlerOf: (channel: string) => PageRequestHandler | undefined;
   readonly onMessage: (message: Exclude<PageMessage, { readonly type: 'request' }>) => void;
+  readonly lend: LentFiles['lend'];
   readonly log: Log;
 }
 
@@ -41,8 +43,15 @@ export function installPageBridge(parts: PageBridgeParts): PageBridge {
     script: scripts.privateWorld,
     options: { bridge: words, movesWindow: parts.movesWindow },
     onMessage(message, document) {
-      if (message.type === 'request') void answer(message, document);
-      else parts.onMessage(message);
+      if (message.type === 'request') {
+        void answer(message.id, document, async () => {
+          const handler = parts.handlerOf(message.channel);
+          if (!handler) throw new Error(`Nobody answers "${message.channel}".`);
+          return handler(senderOf(document), message.values);
+        });
+      } else if (message.type === 'file') {
+        void answer(message.id, document, () => document.pathOf(message.id));
+      } else parts.onMessage(message);
     },
     log,
   });
@@ -64,19 +73,23 @@ export function installPageBridge(parts: PageBridgeParts): PageBridge {
         document.tell({ type: 'push', channel, values });
       },
       onGone: document.onGone,
+      lendFile(path: string) {
+        const { address, end } = parts.lend(path);
+        document.onGone(end);
+        return address;
+      },
     });
     senders.set(document, sender);
     return sender;
   }
 
   async function answer(
-    { id, channel, values }: Extract<PageMessage, { readonly type: 'request' }>,
+    id: number,
     document: PageDocument,
+    find: () => Promise<unknown>,
   ): Promise<void> {
     try {
-      const handler = parts.handlerOf(channel);
-      if (!handler) throw new Error(`Nobody answers "${channel}".`);
-      document.tell({ type: 'answer', id, value: await handler(senderOf(document), values) });
+      document.tell({ type: 'answer', id, value: await find() });
     } catch (error) {
       document.tell({ type: 'refusal', id, message: describeError(error) });
     }

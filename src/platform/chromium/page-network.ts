@@ -1,6 +1,7 @@
 import type { Protocol } from 'devtools-protocol';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
 import type { Cancellable } from '../platform.ts';
+import { LENT_FILES } from './lent-files.ts';
 import { OUTER_HOST } from './outer-server.ts';
 import { OWN_PAGE_ORIGIN, type OwnPages } from './own-pages.ts';
 import type { View } from './view.ts';
@@ -22,6 +23,8 @@ export interface PageNetwork {
 
 export function createPageNetwork(
   ownPages: OwnPages,
+  /** Where the files are that the page is lent. */
+  filesPort: () => number,
   onListenerError: (error: unknown) => void,
 ): PageNetwork {
   const pageMoves = createSignal<[PageMove]>(onListenerError);
@@ -33,6 +36,12 @@ export function createPageNetwork(
     paused: Protocol.Fetch.RequestPausedEvent,
   ): Promise<void> {
     const { requestId, request, redirectedRequestId } = paused;
+    const { pathname = '', origin } = URL.parse(request.url) ?? {};
+    if (pathname.startsWith(LENT_FILES)) {
+      const url = `http://127.0.0.1:${filesPort()}${pathname}`;
+      session.tell('Fetch.continueRequest', { requestId, url });
+      return;
+    }
     const document = paused.resourceType === 'Document';
     const pageLoad = document && paused.frameId === frameId;
     if (paused.responseStatusCode !== undefined) {
@@ -48,7 +57,7 @@ export function createPageNetwork(
       (request.url === expected || redirectedRequestId === expected);
     if (ours) expected = requestId;
 
-    if (CLOSED_ORIGINS.includes(URL.parse(request.url)?.origin ?? '')) {
+    if (CLOSED_ORIGINS.includes(origin ?? '')) {
       const mayRead = ours || !document;
       const file = mayRead ? await ownPages.read(request.url).catch(() => undefined) : undefined;
       if (!file) return refuse();
@@ -86,6 +95,7 @@ export function createPageNetwork(
         patterns: [
           { urlPattern: '*', resourceType: 'Document' },
           { urlPattern: '*', resourceType: 'Document', requestStage: 'Response' },
+          { urlPattern: `*${LENT_FILES}*` },
           ...CLOSED_ORIGINS.map((origin) => ({ urlPattern: `${origin}/*` })),
         ],
       });

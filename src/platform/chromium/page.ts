@@ -4,6 +4,7 @@ import { describePageUrl } from '../../common/page-address.ts';
 import type { PagePush } from '../../common/page-channel.ts';
 import { createSignal } from '../../common/signal.ts';
 import {
+  type Download,
   NavigationError,
   type Page,
   type PageBridgeOptions,
@@ -11,7 +12,9 @@ import {
   type PermissionQuestion,
 } from '../platform.ts';
 import type { PageMessage } from './bridge-channel.ts';
+import type { Downloads } from './downloads.ts';
 import { followFrames } from './frames.ts';
+import type { LentFiles } from './lent-files.ts';
 import { createNavigation } from './navigation.ts';
 import type { ViewEvent } from './outer-channel.ts';
 import { VIEW_ADDRESS } from './outer-server.ts';
@@ -31,6 +34,8 @@ export interface PageSurroundings {
   readonly scripts: PageBridgeParts['scripts'];
   readonly ownPagesDirectory: string;
   readonly handlerOf: (channel: string) => PageRequestHandler | undefined;
+  readonly files: { readonly port: () => number; readonly lend: LentFiles['lend'] };
+  readonly downloads: Downloads;
   readonly log: Log;
 }
 
@@ -55,8 +60,9 @@ export function createPage(options: PageOptions): OwnedPage {
   const newWindows = createSignal<[string]>(onListenerError);
   const zoomChanged = createSignal<[]>(onListenerError);
   const givenUp = createSignal<[]>(onListenerError);
+  const downloads = createSignal<[Download]>(onListenerError);
   const ownPages = createOwnPages(options.ownPagesDirectory);
-  const network = createPageNetwork(ownPages, onListenerError);
+  const network = createPageNetwork(ownPages, options.files.port, onListenerError);
   let destroyed = false;
   let bridge: PageBridge | undefined;
   let zoomLevel = 0;
@@ -114,6 +120,7 @@ export function createPage(options: PageOptions): OwnedPage {
     onZoomChanged: zoomChanged.subscribe,
     onLoadFinished: navigation.onFinished,
     onGivenUp: givenUp.subscribe,
+    onDownload: downloads.subscribe,
     onNavigation: network.onPageMove,
     onNewWindow: newWindows.subscribe,
     setPermissionPolicy(policy: (question: PermissionQuestion) => boolean) {
@@ -141,7 +148,14 @@ export function createPage(options: PageOptions): OwnedPage {
       else if (frames.mayOpen(event.address)) newWindows.emit(event.address);
     });
     navigation.follow(view);
-    bridge = installPageBridge({ ...options, view, page, options: options.bridge });
+    bridge = installPageBridge({
+      ...options,
+      view,
+      page,
+      options: options.bridge,
+      lend: options.files.lend,
+    });
+    void session.ended.then(options.downloads.take(frameId, downloads.emit));
     await Promise.all([
       session.send('Page.enable'),
       session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
@@ -182,7 +196,10 @@ export function createPage(options: PageOptions): OwnedPage {
 
   function hear(event: ViewEvent, view: View): void {
     if (event.type === 'permission') {
-      const allowed = allows(permissionQuestion(event.permission, event.address));
+      // Who listens for downloads decides about them.
+      const allowed =
+        event.permission === 'download' ||
+        allows(permissionQuestion(event.permission, event.address));
       view.tell('answerPermission', event.question, allowed);
     } else if (event.type === 'zoom') {
       const level = Math.log(event.factor) / Math.log(ZOOM_STEP);

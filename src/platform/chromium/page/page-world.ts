@@ -76,6 +76,13 @@ function createHost(port: MessagePort, beginning: PageBeginning): PageBridgeHost
         waiting[count] = { resolve, reject };
       });
     },
+    pathOf(file: object) {
+      return new NativePromise<string>((resolve, reject) => {
+        count += 1;
+        apply(send, port, [{ type: 'file', id: count, file }]);
+        waiting[count] = { resolve: resolve as Waiting['resolve'], reject };
+      });
+    },
     subscribe(channel: string, listener: Listener) {
       count += 1;
       const key = count;

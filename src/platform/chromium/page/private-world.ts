@@ -15,6 +15,8 @@ declare const options: PrivateWorldOptions;
 /** The way to the process. It exists in this world alone, from a moment after the page's beginning. */
 declare const tellProcess: (text: string) => void;
 
+/** A little over 8 MiB of bytes. More comes in pieces, or the window would stand still. */
+const LONGEST_MESSAGE = 12_000_000;
 const LONGEST_TITLE = 1000;
 /** Between two keys of somebody who types. */
 const TYPING_PAUSE = 600;
@@ -23,7 +25,10 @@ const TYPING_PAUSE = 600;
 let early: string[] | undefined = [];
 
 function tell(message: PageMessage): void {
-  const text = encodePlainData(message);
+  tellText(encodePlainData(message));
+}
+
+function tellText(text: string): void {
   if (early) early.push(text);
   else tellProcess(text);
 }
@@ -54,8 +59,23 @@ function connectPageWorld(words: PageBridgeWords): void {
     event.stopImmediatePropagation();
     const port = (event as MessageEvent).ports[0];
     if (!port) return;
-    port.onmessage = ({ data }) => tell(data);
+    const files = new Map<number, unknown>();
+    port.onmessage = ({
+      data: { file, ...message },
+    }: MessageEvent<PageMessage & { file?: File }>) => {
+      if (message.type === 'file') files.set(message.id, file);
+      const text = encodePlainData(message);
+      if (text.length <= LONGEST_MESSAGE) tellText(text);
+      else if (message.type === 'request') {
+        port.postMessage({ type: 'refusal', id: message.id, message: 'Too much at once.' });
+      }
+    };
     Object.assign(globalThis, {
+      takeFile(id: number) {
+        const file = files.get(id);
+        files.delete(id);
+        return file;
+      },
       receive: (text: string) => port.postMessage(decodePlainData(text) as ProcessMessage),
     });
     dispatchEvent(new MessageEvent(words.handOver, { data: beginning }));

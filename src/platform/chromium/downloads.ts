@@ -1,0 +1,86 @@
+import { randomUUID } from 'node:crypto';
+import { copyFile, mkdir, rename, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { errorCode } from '../../common/errors.ts';
+import type { Unsubscribe } from '../../common/signal.ts';
+import type { Download } from '../platform.ts';
+import type { ProtocolSession } from './protocol.ts';
+
+/** What pages load as files. Only what somebody takes is kept. */
+export interface Downloads {
+  /** Those that begin in that main frame. */
+  take(frameId: string, listener: (download: Download) => void): Unsubscribe;
+}
+
+/** The browser loads each file into the folder, under a name of its own. */
+export function followDownloads(browser: ProtocolSession, folder: string): Downloads {
+  const takers = new Map<string, (download: Download) => void>();
+  const loading = new Map<string, PromiseWithResolvers<void>>();
+
+  const emptied = rm(folder, { recursive: true, force: true })
+    .then(() => mkdir(folder, { recursive: true }))
+    .catch(() => {});
+  browser.tell('Browser.setDownloadBehavior', {
+    behavior: 'allowAndName',
+    downloadPath: folder,
+    eventsEnabled: true,
+  });
+
+  browser.on('Browser.downloadWillBegin', ({ frameId, guid, suggestedFilename }) => {
+    const file = join(folder, guid);
+    const loaded = Promise.withResolvers<void>();
+    loading.set(guid, loaded);
+    loaded.promise.catch(() => {});
+    const cancel = () => {
+      browser.tell('Browser.cancelDownload', { guid });
+      void loaded.promise.catch(() => {}).then(() => rm(file, { force: true }).catch(() => {}));
+    };
+    const taker = takers.get(frameId);
+    if (!taker) {
+      cancel();
+      return;
+    }
+    taker({
+      suggestedName: suggestedFilename,
+      cancel,
+      async save(path) {
+        await emptied;
+        await loaded.promise;
+        await move(file, path);
+      },
+    });
+  });
+  browser.on('Browser.downloadProgress', ({ guid, state }) => {
+    if (state === 'inProgress') return;
+    if (state === 'completed') loading.get(guid)?.resolve();
+    else loading.get(guid)?.reject(new Error('The download was broken off.'));
+    loading.delete(guid);
+  });
+  void browser.ended.then(() => {
+    for (const { reject } of loading.values()) reject(new Error('The browser is gone.'));
+  });
+
+  return {
+    take(frameId, listener) {
+      takers.set(frameId, listener);
+      return () => void takers.delete(frameId);
+    },
+  };
+}
+
+/** Puts the whole file in its place, also on another disk. */
+async function move(from: string, to: string): Promise<void> {
+  try {
+    await rename(from, to);
+  } catch (error) {
+    if (errorCode(error) !== 'EXDEV') throw error;
+    const beside = `${to}.${randomUUID()}.part`;
+    try {
+      await copyFile(from, beside);
+      await rename(beside, to);
+    } finally {
+      await rm(beside, { force: true });
+      await rm(from, { force: true });
+    }
+  }
+}

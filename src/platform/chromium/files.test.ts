@@ -1,0 +1,117 @@
+import assert from 'node:assert/strict';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { openPage } from '../../../peers/person/page-connection.ts';
+import { createPerson } from '../../../peers/person/person.ts';
+import { build } from '../../../scripts/build.ts';
+import type { Download } from '../platform.ts';
+import { createTestBrowser, eventually, openSite } from './test-browser.ts';
+
+await build();
+const browser = createTestBrowser();
+const { host, profileDirectory } = browser;
+const person = createPerson(profileDirectory);
+before(() => host.start());
+after(() => browser.end());
+
+test('bytes go both ways, from a page not too many at once', async (t) => {
+  const { page } = browser.openFor(t);
+  const site = await openSite();
+  t.after(site.close);
+  host.pageRequests.handle('reversed', (_sender, [bytes]) => {
+    assert.ok(bytes instanceof Uint8Array);
+    return { bytes: Buffer.from(bytes).reverse() };
+  });
+  await page.load(site.origin);
+  const send = (length: number) =>
+    person.evaluate(`app.request('reversed', [new Uint8Array(${length}).fill(7).fill(1, 0, 1)])
+      .then(({ bytes }) => [bytes.constructor.name, bytes.length, bytes.at(-1)].join(), String)`);
+  assert.equal(await send(3), 'Uint8Array,3,1');
+  assert.equal(await send(8 * 1024 * 1024), 'Uint8Array,8388608,1');
+  assert.equal(await send(16 * 1024 * 1024), 'Error: Too much at once.');
+});
+
+test('a page reads a file that it is lent, for as long as it is there', async (t) => {
+  const { page } = browser.openFor(t);
+  const site = await openSite((_path, response) => {
+    response.setHeader('content-security-policy', "connect-src 'self'");
+    return false;
+  });
+  t.after(site.close);
+  const path = join(profileDirectory, 'lent.txt');
+  writeFileSync(path, 'from the disk');
+  host.pageRequests.handle('file', (sender, [name]) => sender.lendFile(`${path}${name}`));
+  await page.load(site.origin);
+  const lend = (name: string) => person.evaluate(`app.request('file', ['${name}'])`);
+  const read = (address: unknown) =>
+    person.evaluate(`fetch('${address}').then((file) => file.ok ? file.text() : 'nothing')`);
+  const address = await lend('');
+  assert.equal(await read(address), 'from the disk');
+  assert.equal(await read(await lend('.missing')), 'nothing');
+  await page.load(`${site.origin}/next`);
+  assert.equal(await read(address), 'nothing');
+  assert.deepEqual(site.requests, ['/', '/next']);
+});
+
+test('a page learns where a dropped file lies', async (t) => {
+  const { page } = browser.openFor(t);
+  const site = await openSite();
+  t.after(site.close);
+  const path = join(profileDirectory, 'dropped.txt');
+  writeFileSync(path, '');
+  await page.load(site.origin);
+  await person.evaluate(`ondragover = (event) => event.preventDefault();
+    globalThis.dropped = new Promise((resolve) => {
+      ondrop = (event) => {
+        event.preventDefault();
+        resolve(app.pathOf(event.dataTransfer.files[0]));
+      };
+    }); undefined`);
+  const port = Number.parseInt(
+    readFileSync(join(profileDirectory, 'DevToolsActivePort'), 'utf8'),
+    10,
+  );
+  const mouse = await openPage(port, 'webview');
+  t.after(mouse.close);
+  const data = { items: [], files: [path], dragOperationsMask: 1 };
+  for (const type of ['dragEnter', 'dragOver', 'drop']) {
+    await mouse.send('Input.dispatchDragEvent', { type, x: 50, y: 50, data });
+  }
+  assert.equal(await person.evaluate('dropped'), path);
+  assert.equal(await person.evaluate(`app.pathOf(new File(['x'], 'made.txt'))`), '');
+  assert.match(String(await person.evaluate('app.pathOf({}).catch(String)')), /Error/);
+});
+
+test('a file that a page loads is kept where somebody wants it, else nowhere', async (t) => {
+  const window = browser.openFor(t);
+  const { page } = window;
+  const site = await openSite((path, response) => {
+    if (path !== '/report') return false;
+    response.setHeader('content-disposition', 'attachment; filename="report.txt"');
+    response.end('all well');
+    return true;
+  });
+  t.after(site.close);
+  const begun: Download[] = [];
+  page.onDownload((download) => void begun.push(download));
+  await page.load(site.origin);
+  const click = () => person.evaluate('location.href = "/report"; undefined');
+  await click();
+  await eventually(() => begun.length === 1);
+  const path = join(profileDirectory, 'saved.txt');
+  await begun[0]?.save(path);
+  assert.deepEqual(
+    [begun[0]?.suggestedName, readFileSync(path, 'utf8')],
+    ['report.txt', 'all well'],
+  );
+  await click();
+  await eventually(() => begun.length === 2);
+  begun[1]?.cancel();
+
+  const filter = { script: 'decideBy(() => undefined)', facts: undefined };
+  const guest = await window.openGuest({ partition: 'persist:guests', filter });
+  await assert.rejects(guest.load(`${site.origin}/report`), { code: 'ERR_ABORTED' });
+  await eventually(() => readdirSync(join(profileDirectory, 'downloads')).length === 0);
+  assert.ok(existsSync(path));
+});

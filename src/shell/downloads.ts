@@ -1,0 +1,38 @@
+import { basename, join } from 'node:path';
+import { describeError } from '../common/errors.ts';
+import type { DesktopWindow, Download } from '../platform/index.ts';
+import type { AppContext } from './context.ts';
+import { harnessLocale } from './preferences.ts';
+import { downloadFailed, saveDownloadTitle } from './texts.ts';
+
+/** A click on a link to a file: the person says where it goes. Meanwhile it is on its way. */
+export async function saveDownload(
+  app: AppContext,
+  download: Download,
+  window: DesktopWindow,
+): Promise<void> {
+  const { application, dialogs } = app.platform;
+  const locale = harnessLocale(app);
+  try {
+    const title = saveDownloadTitle[locale];
+    const suggestion = join(application.path('downloads'), basename(download.suggestedName));
+    const path = await dialogs.pickSavePath({ title, suggestion }, window);
+    if (path === undefined) download.cancel();
+    else await download.save(path);
+  } catch (error) {
+    download.cancel();
+    app.log(`[desktop] a download was not saved: ${describeError(error)}`);
+    const { message, button } = downloadFailed;
+    await dialogs.showMessage(
+      {
+        title: app.environment.identity.productName,
+        message: message[locale],
+        detail: describeError(error),
+        buttons: [button[locale]],
+        defaultIndex: 0,
+        cancelIndex: 0,
+      },
+      window,
+    );
+  }
+}
