@@ -1,7 +1,7 @@
 // The desktop under the app against the browser alone: the same page, on copies of one profile.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import { dirname, extname, join } from 'node:path';
@@ -74,7 +74,10 @@ export async function measurePlatform(): Promise<number> {
       if (round === 0 && process.platform === 'linux') {
         say('the process beside it', `${ownMemory()} MB`, 'less than 60 MB');
       }
-      if (round === ROUNDS - 1) await measureRequests(browser, `${origin}/`);
+      if (round === ROUNDS - 1) {
+        await measureRequests(browser, `${origin}/`);
+        await measureFile(browser, `${origin}/`);
+      }
       await browser.end();
     }
   } finally {
@@ -147,6 +150,36 @@ async function measureRequests(browser: TestBrowser, page: string): Promise<void
     window.page.push(pagePush('measure'));
   });
   say('a page request', `${median(times.map(Number)).toFixed(2)} ms`, 'less than 1 ms');
+}
+
+const FILE_MEGABYTES = 100;
+
+async function measureFile(browser: TestBrowser, page: string): Promise<void> {
+  const { host } = browser;
+  const path = join(browser.profileDirectory, 'large');
+  writeFileSync(path, Buffer.alloc(FILE_MEGABYTES * 1024 * 1024, 7));
+  const window = browser.open({
+    bridge: {
+      arguments: [],
+      initialData: () => undefined,
+      script: `host.subscribe('read', async () => {
+        const startedAt = performance.now();
+        const file = await fetch(await host.request('lend', []));
+        const { byteLength } = await file.arrayBuffer();
+        host.request('was read', [performance.now() - startedAt, byteLength]);
+      });`,
+    },
+  });
+  await window.page.load(page);
+  host.pageRequests.handle('lend', (sender) => sender.lendFile(path));
+  const before = process.memoryUsage().rss;
+  const time = await new Promise<number>((resolve) => {
+    host.pageRequests.handle('was read', (_sender, [time]) => resolve(Number(time)));
+    window.page.push(pagePush('read'));
+  });
+  const grown = Math.round((process.memoryUsage().rss - before) / 1024 / 1024);
+  const figure = `${Math.round(time)} ms, the process grew by ${grown} MB`;
+  say(`a file of ${FILE_MEGABYTES} MB to a page`, figure, 'less than 3 s, and 30 MB');
 }
 
 /** What this process alone holds, without what it shares with every other of its kind. */

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { serve } from '../peers/common/listen.ts';
@@ -56,4 +56,20 @@ test('what the harness page opens of its own gets a plain window, which ends wit
   process.kill(launch().processId, 'SIGKILL');
   await until('its end', async () => !(await isOpen()));
   assert.deepEqual(desktop.calls, []);
+});
+
+test('a file that the harness page offers is saved where the person says', async (t) => {
+  const { person, desktop, directory } = await startWork(t);
+  const path = join(directory, 'notes.txt');
+  desktop.choose('pick-save-path', path);
+  await person.evaluate(`document.body.innerHTML = '<a download="notes.txt">save</a>';
+    document.querySelector('a').href = URL.createObjectURL(new Blob(['kept'])); undefined`);
+  await person.clicks('save');
+  await until('the file', () => existsSync(path));
+  assert.equal(readFileSync(path, 'utf8'), 'kept');
+  assert.equal(desktop.calls[0]?.values.at(-1), 'notes.txt');
+
+  desktop.choose('pick-save-path', join(directory, 'no', 'such', 'folder'));
+  await person.clicks('save');
+  await person.sees('文件没有保存');
 });
