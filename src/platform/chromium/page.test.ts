@@ -234,6 +234,24 @@ test('no page answers in the place of the server after it has gone', async (t) =
   assert.equal(await person.text(), '/?token=1');
 });
 
+test('what a page logs does not stay in memory for as long as the page is open', async (t) => {
+  const { page } = browser.openFor(t);
+  const site = await siteOf(t);
+  await page.load(site.origin);
+  await person.evaluate(`globalThis.logged = Array.from({ length: 3000 }, (_, index) => {
+    const entry = { index };
+    console.log(entry);
+    return new WeakRef(entry);
+  }); undefined`);
+  const port = await readFile(`${browser.profileDirectory}/DevToolsActivePort`, 'utf8');
+  const memory = await openPage(Number.parseInt(port, 10), 'webview');
+  t.after(memory.close);
+  await memory.send('HeapProfiler.collectGarbage', {});
+  // The browser itself keeps the latest thousand.
+  const kept = await person.evaluate('logged.filter((entry) => entry.deref()).length');
+  assert.ok(Number(kept) <= 1000, `${kept}`);
+});
+
 test('no dialog of a page holds it, and none keeps it from being left', async (t) => {
   const { page } = browser.openFor(t);
   const site = await siteOf(t);
