@@ -265,6 +265,7 @@ test('no dialog of a page holds it, and none keeps it from being left', async (t
 
 test('cookies can be seen and removed, and the cache emptied', async (t) => {
   const pages = browser.host.partition(APP_PARTITION);
+  await pages.erase();
   const { page } = browser.openFor(t);
   const site = await siteOf(t, (path, response) => {
     if (path === '/lasting.js') {
