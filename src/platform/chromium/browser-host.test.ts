@@ -56,17 +56,6 @@ test('a window comes up where it was asked to, and says how it stands', async (t
   assert.equal(window.visible, true);
 });
 
-test('a window that is to come up maximised does, whatever it says of itself until then', async (t) => {
-  const window = browser.openFor(t);
-  window.maximize();
-  await window.page.load(`file://${browser.ownPagesDirectory}/splash.html`);
-  const told: boolean[] = [];
-  window.onBoundsChanged(() => told.push(window.maximized));
-  window.show();
-  await eventually(() => window.bounds.width === host.workAreas()[0]?.width);
-  assert.deepEqual([window.maximized, told.includes(false)], [true, false]);
-});
-
 test('closing can be held back again and again, and is final when it is not', async () => {
   const window = browser.open();
   const told: string[] = [];

@@ -27,6 +27,9 @@ export interface WindowPlace extends Place {
   end(): void;
 }
 
+/** A busy system can give a window its first size only after it was maximised, which undoes that. */
+const MAXIMISING_ATTEMPTS = 3;
+
 export function createWindowPlace({
   opening,
   browser,
@@ -46,6 +49,8 @@ export function createWindowPlace({
   let appeared = false;
   let state: WindowState = 'normal';
   let maximized = false;
+  /** Until the window says that it is maximised. */
+  let attempts = 0;
   let bounds: Bounds = { x: 0, y: 0, ...position, width, height };
   let latest: Promise<unknown> = opening;
   let underway = 0;
@@ -66,6 +71,11 @@ export function createWindowPlace({
     command(({ windowId }) =>
       browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState } }),
     );
+  }
+
+  function fillScreen(): void {
+    attempts = MAXIMISING_ATTEMPTS;
+    setState('maximized');
   }
 
   return {
@@ -90,7 +100,7 @@ export function createWindowPlace({
       if (appeared) setState('normal');
       else command((window) => window.call('appear'));
       appeared = true;
-      if (maximized) setState('maximized');
+      if (maximized) fillScreen();
     },
     hide() {
       shown = false;
@@ -101,7 +111,7 @@ export function createWindowPlace({
     },
     maximize() {
       maximized = true;
-      if (shown) setState('maximized');
+      if (shown) fillScreen();
     },
     onBoundsChanged: changed.subscribe,
     command,
@@ -109,6 +119,12 @@ export function createWindowPlace({
       // A window that has yet to appear knows nothing of how it will. And what comes while the app
       // changes it is half of a change; the whole is told when that is done.
       if (!appeared || underway > 0) return;
+      if (event.state !== 'normal') attempts = 0;
+      if (attempts > 0) {
+        attempts -= 1;
+        setState('maximized');
+        return;
+      }
       const before = JSON.stringify({ bounds, maximized });
       // A person brought it back from the task bar.
       if (state === 'minimized' && event.state !== 'minimized') shown = true;
