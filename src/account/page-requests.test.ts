@@ -9,7 +9,6 @@ const sender: RequestSender = {
   address: '',
   push() {},
   onGone: () => () => {},
-  lendFile: () => '',
 };
 
 function register() {

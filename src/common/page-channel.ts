@@ -108,8 +108,6 @@ export interface RequestSender {
   readonly address: string;
   /** Reaches this document alone, and nothing once it has gone. */
   readonly push: SendPush;
-  /** Answers an address at which the document can fetch the file, as long as it is there. */
-  lendFile(path: string): string;
   /** It was left, crashed or closed; called at once when that has happened already. */
   onGone(listener: () => void): Unsubscribe;
 }
