@@ -122,7 +122,7 @@ export interface Updater {
   readonly cacheDirectory: string;
   /** The ".app" that holds the running code; none outside macOS. */
   readonly appBundle: string | undefined;
-  /** How long the app's waits for updates last, against those of an installed build. */
+  /** How long the app waits between checks, against an installed build. */
   readonly pace: number;
 
   /** What the directory offers this system. */

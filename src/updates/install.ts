@@ -54,7 +54,6 @@ interface InstallAttempt {
  */
 export function createUpdateInstall(options: UpdateInstallOptions): UpdateInstall {
   const { standing, updater, system, recordPath, log } = options;
-  const timeout = UPDATE_INSTALL_TIMEOUT_MS * updater.pace;
   let installing: InstallAttempt | undefined;
 
   async function installDownloadedUpdate(): Promise<void> {
@@ -146,7 +145,7 @@ export function createUpdateInstall(options: UpdateInstallOptions): UpdateInstal
       return;
     }
 
-    const seconds = Math.round(timeout / 1000);
+    const seconds = UPDATE_INSTALL_TIMEOUT_MS / 1000;
     log(
       `install: version=${version} quitting to install; relaunching the current version if still running after ${seconds}s`,
     );
@@ -155,7 +154,7 @@ export function createUpdateInstall(options: UpdateInstallOptions): UpdateInstal
         `install timed out: version=${version} code=install-timeout the app was still running ${sinceStart()} after the install started`,
       );
       recoverFromInstall(attempt, staged, 'install-timeout');
-    }, timeout);
+    }, UPDATE_INSTALL_TIMEOUT_MS);
     const stopListening = options.onQuitRequested(() => {
       stopListening();
       if (attempt.recovering) return;

@@ -13,7 +13,7 @@ export interface Settings {
   readonly desktopTools: string | undefined;
   /** The resources folder of an installed build that this run passes for. */
   readonly installed: string | undefined;
-  /** How long the waits for updates last, against those of an installed build. */
+  /** How long the app waits between checks for updates, against an installed build. */
   readonly updatePace: number;
 }
 
