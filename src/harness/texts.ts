@@ -22,6 +22,11 @@ export const backupTexts = {
     zh: '已存在一个无法确认完整的备份目录（{backupPath}）。为免覆盖，请将它移走或改名后重试。',
     en: 'A backup folder already exists that cannot be verified as complete ({backupPath}). It was not overwritten; move or rename it, then retry.',
   },
+  /** Before anything was copied. */
+  unreadable: {
+    zh: '无法读取应用数据目录中的内容，需要先处理才能启动：{detail}。处理后请点击重试。',
+    en: 'Something in the data folder cannot be read, and stops every start until that is mended: {detail}. Then retry.',
+  },
   io: {
     zh: '复制过程中出错。请重试；如果仍然失败，请把日志发给支持人员。',
     en: 'The copy failed. Retry; if it fails again, send the log to support.',

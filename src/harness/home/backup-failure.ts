@@ -1,4 +1,4 @@
-import type { Language } from '../../common/language.ts';
+import type { Bilingual, Language } from '../../common/language.ts';
 import { backupTexts } from '../texts.ts';
 import type { PreUpgradeBackupFailure } from './upgrade-backup.ts';
 
@@ -18,10 +18,14 @@ export function describePreUpgradeBackupFailure(
     required: formatBytes(requiredBytes ?? 0),
     available: formatBytes(availableBytes ?? 0),
   };
-  const reason = kind === 'no-space' && sized ? backupTexts.noSpaceFor : backupTexts[kind];
-  return [backupTexts.refused, reason, backupTexts.detail]
+  return [backupTexts.refused, reason(), backupTexts.detail]
     .map((text) => fillIn(text[locale], values))
     .join('\n');
+
+  function reason(): Bilingual {
+    if (kind === 'no-space' && sized) return backupTexts.noSpaceFor;
+    return kind === 'io' && stage === 'inspect' ? backupTexts.unreadable : backupTexts[kind];
+  }
 }
 
 function fillIn(text: string, values: Readonly<Record<string, string>>): string {

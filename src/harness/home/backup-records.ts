@@ -54,7 +54,7 @@ async function readRecord(path: string): Promise<Record<string, unknown> | undef
   const text = await readIfPresent(path);
   if (text === undefined) return undefined;
   const json = parseJson(text);
-  // It stops every launch until somebody takes it away, who must be able to find it.
-  if (!json) throw new Error(`${path} is damaged: it holds no JSON`);
+  // It stops every launch until somebody takes it away, who has to know of it.
+  if (!json) throw new Error(`${path} is damaged and can be moved away`);
   return isRecord(json.value) && json.value.protocol === PROTOCOL ? json.value : undefined;
 }

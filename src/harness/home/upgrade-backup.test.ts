@@ -140,8 +140,11 @@ test('what stands in the home and beside it decides what happens', async (t) => 
       const home = prepare(t, files);
       const result = await home.pass();
       assert.partialDeepStrictEqual(result, expected);
-      // Whoever is stuck with it can see what to take away.
-      if (result.outcome === 'failed') assert.match(result.detail, /harness/);
+      // Whoever is stuck with it reads at once what to take away.
+      if (result.outcome === 'failed') {
+        const [, reason = ''] = describePreUpgradeBackupFailure(result, 'en').split('\n');
+        assert.ok(reason.includes(home.at(name.startsWith('a marker') ? MARKER : BACKUP)), reason);
+      }
       if (!('stage' in expected)) {
         assert.equal((await home.pass()).outcome, 'already-done');
       } else {
