@@ -3,7 +3,6 @@ import { test } from 'node:test';
 import { startDownloadSite } from '../peers/download-site/main.ts';
 import { prepareApp } from './support/app.ts';
 import { signedInData } from './support/signed-in.ts';
-import { until } from './support/until.ts';
 
 test('a new version arrives while somebody works', async (t) => {
   const site = await startDownloadSite();
@@ -17,6 +16,6 @@ test('a new version arrives while somebody works', async (t) => {
   );
   app.start();
   await app.person.sees('Mei Lin');
-  await until('the new version', () => app.log().includes('status downloaded version=1.4.0'));
+  await app.person.sees('新版本 1.4.0');
   assert.doesNotMatch(app.log(), /hush/);
 });
