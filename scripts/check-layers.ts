@@ -35,15 +35,14 @@ const RULES: readonly (readonly [words: string, breaks: (entry: Import) => boole
   ],
   [
     'The product takes nothing from peers/ or tests/; only its own tests do.',
-    ({ at, from, to }) =>
-      from.area === 'src' && to.area !== 'src' && !/\.test\.ts:|\/test-/.test(at),
+    ({ at, from, to }) => from.area === 'src' && to.area !== 'src' && !isTestCode(at),
   ],
   [
     'What runs in pages takes from src/ only common/, channels.ts, page.ts and texts.ts.',
     ({ at, from, to }) =>
       within(from, to) &&
       runsInPages(from) &&
-      !at.includes('.test.ts:') &&
+      !isTestCode(at) &&
       to.part !== 'common' &&
       !PAGE_SIDE.includes(to.file) &&
       !(PAGES.includes(from.part) && from.part === to.part),
@@ -78,6 +77,10 @@ process.exitCode = problems.length > 0 ? 1 : 0;
 
 function within(from: Place, to: Place): boolean {
   return from.area === 'src' && to.area === 'src';
+}
+
+function isTestCode(at: string): boolean {
+  return /\.test\.ts:|\/test-/.test(at);
 }
 
 function runsInPages({ part, file }: Place): boolean {
