@@ -2,9 +2,9 @@ import { cpSync, existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 
 /** Left by the set-up step, which tries the browser. */
-const PREPARED = join(dirname(import.meta.dirname), '.cache', 'browser-profile');
+export const PREPARED_PROFILE = join(dirname(import.meta.dirname), '.cache', 'browser-profile');
 
 /** Saves a browser's first start the installation; without a prepared profile it takes a little longer. */
 export function copyPreparedProfile(directory: string): void {
-  if (existsSync(PREPARED)) cpSync(PREPARED, directory, { recursive: true });
+  if (existsSync(PREPARED_PROFILE)) cpSync(PREPARED_PROFILE, directory, { recursive: true });
 }

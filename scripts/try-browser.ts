@@ -4,18 +4,18 @@ import { mkdirSync, mkdtempSync, renameSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { describeError } from '../src/common/errors.ts';
 import { createBrowserHost } from '../src/platform/chromium/index.ts';
+import { PREPARED_PROFILE } from './browser-profile.ts';
 import { build } from './build.ts';
 
 const root = dirname(import.meta.dirname);
 const resources = join(root, 'build');
 const cache = join(root, '.cache');
-const prepared = join(cache, 'browser-profile');
 const [, , executable = ''] = process.argv;
 const LIMIT_MS = 60_000;
 
 await build();
 mkdirSync(cache, { recursive: true });
-const profileDirectory = mkdtempSync(`${prepared}-`);
+const profileDirectory = mkdtempSync(`${PREPARED_PROFILE}-`);
 const browser = createBrowserHost({
   executable,
   profileDirectory,
@@ -35,8 +35,8 @@ setTimeout(() => process.exit(1), LIMIT_MS).unref();
 try {
   await browser.start();
   await browser.stop();
-  rmSync(prepared, { recursive: true, force: true });
-  renameSync(profileDirectory, prepared);
+  rmSync(PREPARED_PROFILE, { recursive: true, force: true });
+  renameSync(profileDirectory, PREPARED_PROFILE);
 } catch (error) {
   console.error(`${executable} does not serve: ${describeError(error)}`);
   process.exitCode = 1;

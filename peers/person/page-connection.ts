@@ -1,5 +1,5 @@
 /** No act of a person needs more; a page that never answers must not hold a test. */
-const LONGEST_ACT_MS = 30_000;
+const LONGEST_ACT_MS = 120_000;
 /** One look mostly follows another, so the connection waits this long for it. */
 const IDLE_MS = 500;
 

@@ -4,7 +4,8 @@ import { join } from 'node:path';
 import { after, before, type TestContext, test } from 'node:test';
 import { createPerson } from '../../../peers/person/person.ts';
 import { build } from '../../../scripts/build.ts';
-import { createTestBrowser, eventually, openSite } from '../../platform/chromium/test-browser.ts';
+import { eventually } from '../../../tests/support/until.ts';
+import { createTestBrowser, openSite } from '../../platform/chromium/test-browser.ts';
 import {
   openUpdateDialog,
   type UpdateStatus,

@@ -7,8 +7,9 @@ import { openPage } from '../../../peers/person/page-connection.ts';
 import { createPerson } from '../../../peers/person/person.ts';
 import { build } from '../../../scripts/build.ts';
 import { isRunning } from '../../../tests/support/processes.ts';
+import { eventually } from '../../../tests/support/until.ts';
 import { APP_PARTITION } from '../platform.ts';
-import { createTestBrowser, eventually, openSite } from './test-browser.ts';
+import { createTestBrowser, openSite } from './test-browser.ts';
 
 await build();
 const browser = createTestBrowser();

@@ -5,8 +5,9 @@ import { after, before, test } from 'node:test';
 import { openPage } from '../../../peers/person/page-connection.ts';
 import { createPerson } from '../../../peers/person/person.ts';
 import { build } from '../../../scripts/build.ts';
+import { eventually } from '../../../tests/support/until.ts';
 import type { Download } from '../platform.ts';
-import { createTestBrowser, eventually, openSite } from './test-browser.ts';
+import { createTestBrowser, openSite } from './test-browser.ts';
 
 await build();
 const browser = createTestBrowser();

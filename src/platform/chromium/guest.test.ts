@@ -4,8 +4,9 @@ import { after, before, type TestContext, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { openPage } from '../../../peers/person/page-connection.ts';
 import { build } from '../../../scripts/build.ts';
+import { eventually } from '../../../tests/support/until.ts';
 import type { DesktopWindow, DevTools, GuestOptions } from '../platform.ts';
-import { createTestBrowser, eventually, openSite, type Site } from './test-browser.ts';
+import { createTestBrowser, openSite, type Site } from './test-browser.ts';
 
 await build();
 const browser = createTestBrowser({

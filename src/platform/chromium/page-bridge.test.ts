@@ -2,9 +2,10 @@ import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import { createPerson } from '../../../peers/person/person.ts';
 import { build } from '../../../scripts/build.ts';
+import { eventually } from '../../../tests/support/until.ts';
 import { pagePush } from '../../common/page-channel.ts';
 import type { PageSender } from '../platform.ts';
-import { createTestBrowser, eventually, openSite } from './test-browser.ts';
+import { createTestBrowser, openSite } from './test-browser.ts';
 
 await build();
 const browser = createTestBrowser();

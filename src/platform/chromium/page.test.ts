@@ -6,8 +6,9 @@ import { pathToFileURL } from 'node:url';
 import { openPage } from '../../../peers/person/page-connection.ts';
 import { createPerson } from '../../../peers/person/person.ts';
 import { build } from '../../../scripts/build.ts';
+import { eventually } from '../../../tests/support/until.ts';
 import { APP_PARTITION, NavigationError, type PermissionQuestion } from '../platform.ts';
-import { createTestBrowser, eventually, openSite, type Site } from './test-browser.ts';
+import { createTestBrowser, openSite, type Site } from './test-browser.ts';
 
 await build();
 const browser = createTestBrowser();

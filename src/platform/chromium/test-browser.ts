@@ -99,5 +99,3 @@ export async function openSite(
   });
   return { origin, requests, close };
 }
-
-export { eventually };
