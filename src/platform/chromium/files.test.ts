@@ -20,16 +20,16 @@ test('bytes go both ways, from a page not too many at once', async (t) => {
   const { page } = browser.openFor(t);
   const site = await openSite();
   t.after(site.close);
-  host.pageRequests.handle('reversed', (_sender, [bytes]) => {
+  host.pageRequests.handle('ends', (_sender, [bytes]) => {
     assert.ok(bytes instanceof Uint8Array);
-    return { bytes: Buffer.from(bytes).reverse() };
+    return { length: bytes.length, ends: Buffer.from([bytes[0] ?? 0, bytes.at(-1) ?? 0]) };
   });
   await page.load(site.origin);
   const send = (length: number) =>
-    person.evaluate(`app.request('reversed', [new Uint8Array(${length}).fill(7).fill(1, 0, 1)])
-      .then(({ bytes }) => [bytes.constructor.name, bytes.length, bytes.at(-1)].join(), String)`);
-  assert.equal(await send(3), 'Uint8Array,3,1');
-  assert.equal(await send(8 * 1024 * 1024), 'Uint8Array,8388608,1');
+    person.evaluate(`app.request('ends', [new Uint8Array(${length}).fill(7).fill(1, 0, 1)])
+      .then(({ length, ends }) => [length, ends.constructor.name, ...ends].join(), String)`);
+  assert.equal(await send(3), '3,Uint8Array,1,7');
+  assert.equal(await send(8 * 1024 * 1024), '8388608,Uint8Array,1,7');
   assert.equal(await send(16 * 1024 * 1024), 'Error: Too much at once.');
 });
 

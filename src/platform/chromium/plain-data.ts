@@ -34,9 +34,11 @@ function restore(value: unknown): unknown {
 }
 
 /** As many as a function takes as arguments. */
-const PIECE = 0x8000;
+const PIECE = 0x2000;
 
 function toBase64(bytes: Uint8Array): string {
+  // Pages have the quick way, Node.js has not yet.
+  if (typeof bytes.toBase64 === 'function') return bytes.toBase64();
   let text = '';
   for (let start = 0; start < bytes.length; start += PIECE) {
     text += String.fromCharCode(...bytes.subarray(start, start + PIECE));
