@@ -1,6 +1,7 @@
 // Each figure against its yardstick, from the same run. The machine should have nothing else to do.
 import { measureBackup } from './backup.ts';
 import { measureBroker } from './broker.ts';
+import { measureDiagnostics } from './diagnostics.ts';
 import { measureTools } from './mcp.ts';
 import { measurePlatform } from './platform.ts';
 import { measureStart } from './start.ts';
@@ -12,3 +13,4 @@ await measureBackup();
 await measureBroker();
 await measureTools();
 await measureUpdates();
+await measureDiagnostics();

@@ -10,7 +10,7 @@ import { until } from './support/until.ts';
 import { AT_WORK, startWork } from './support/work.ts';
 
 test('whatever happens to the harness, a person at work gets it back', async (t) => {
-  const { person, launch, harnessPlays, log, directory, desktop } = await startWork(t);
+  const { person, launch, harnessPlays, log, directory, home, desktop } = await startWork(t);
 
   await t.test('one that cannot start, shows no page or hangs keeps nobody waiting', async () => {
     const restart = () => person.evaluate('void ravkDesktop.restartHarness()');
@@ -54,6 +54,10 @@ test('whatever happens to the harness, a person at work gets it back', async (t)
       await person.sees('[node] Harness process exited (signal SIGKILL)');
       await person.clicks('Copy details');
       await person.sees('Copied');
+      const archive = join(home, 'for support.zip');
+      desktop.choose('pick-save-path', archive);
+      await person.clicks('Export diagnostics');
+      await person.sees(`Diagnostics saved to: ${archive}`);
       await person.clicks('Retry');
       await person.sees(AT_WORK);
       const second = launch();

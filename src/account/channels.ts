@@ -18,7 +18,7 @@ export interface SessionSnapshot {
 }
 
 /** What the start-up failure page offers, in the order of its buttons, whoever is signed in. */
-export const STARTUP_FAILURE_ACTIONS = ['retry', 'quit'] as const;
+export const STARTUP_FAILURE_ACTIONS = ['retry', 'export-diagnostics', 'quit'] as const;
 
 /** Whether the agent has models. */
 export type GatewayStatus =

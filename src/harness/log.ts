@@ -16,6 +16,8 @@ export interface HarnessLog {
   tail(): readonly string[];
   /** Takes this text, when there is one, out of every line from now on. */
   hide(secret: string | undefined): void;
+  /** All that it hides: the secrets of this run, those that no longer hold too. */
+  secrets(): readonly string[];
   /** From now on each line in the file tells how long after this moment it came. */
   startClock(): void;
   /** Settles when every line so far is in the file, and rejects when they could not be written. */
@@ -60,6 +62,7 @@ export function createHarnessLog(path: string, echo: boolean): HarnessLog {
     hide(secret: string | undefined): void {
       if (secret) secrets.add(secret);
     },
+    secrets: () => [...secrets],
     startClock(): void {
       clock = performance.now();
     },

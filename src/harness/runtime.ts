@@ -210,6 +210,16 @@ export class HarnessRuntime {
     return this.#log.flush();
   }
 
+  /** What nothing that leaves the app may say: every secret between the app and its harnesses so far. */
+  secrets(): readonly string[] {
+    this.#hideSecretsOf(this.#options.services());
+    return this.#log.secrets();
+  }
+
+  #hideSecretsOf(services: HarnessServices): void {
+    for (const secret of secretsOf(services)) this.#log.hide(secret);
+  }
+
   #takeTurn(): AbortSignal {
     this.#turn.abort();
     this.#turn = new AbortController();
@@ -258,7 +268,7 @@ export class HarnessRuntime {
   ): Child | undefined {
     const { hostExecutablePath, ravkHome, launchProcess } = this.#options;
     const services = this.#options.services();
-    for (const secret of secretsOf(services)) this.#log.hide(secret);
+    this.#hideSecretsOf(services);
     const settings = { ...services, environment };
     const spawnOptions = buildHarnessSpawnOptions(launchDirectory, ravkHome, settings);
     let process: HarnessProcess;

@@ -52,7 +52,7 @@ const model = {
   summary: 'Try again.',
   detailsLabel: 'Details',
   details: { message: 'exit 1', logTail: ['a', 'b'] },
-  actions: { retry: button, quit: button },
+  actions: { retry: button, exportDiagnostics: button, quit: button },
   actionFailedNotice: 'It did not start.',
 };
 
@@ -67,7 +67,7 @@ test('the failure page gets a whole model or none', async () => {
     [{ ...model, kind: 'other' }, undefined],
     [{ ...model, hint: 3 }, undefined],
     [{ ...model, details: { message: '', logTail: ['a', 1] } }, undefined],
-    [{ ...model, actions: { retry: button } }, undefined],
+    [{ ...model, actions: { retry: button, quit: button } }, undefined],
   ];
   for (const [answer, expected] of cases) {
     const { globals } = openPage('file:///app/splash.html', { 'startup-failure:model': answer });
@@ -77,9 +77,12 @@ test('the failure page gets a whole model or none', async () => {
 
 test('only actions that the failure page has reach the app', async () => {
   const { globals, asked } = openPage('file:///app/splash.html', {
-    'startup-failure:action': { ok: true, more: 1 },
+    'startup-failure:action': { ok: true, message: 'saved', tone: 3 },
   });
   assert.deepEqual(await globals.ravkStartupFailure?.action('erase'), { ok: false });
-  assert.deepEqual(await globals.ravkStartupFailure?.action('retry'), { ok: true });
+  assert.deepEqual(await globals.ravkStartupFailure?.action('retry'), {
+    ok: true,
+    message: 'saved',
+  });
   assert.deepEqual(asked, [['startup-failure:action', 'retry']]);
 });

@@ -1,7 +1,11 @@
-import { type Acknowledgement, STARTUP_FAILURE_ACTIONS } from '../account/channels.ts';
+import { STARTUP_FAILURE_ACTIONS } from '../account/channels.ts';
 import type { PageChannel } from '../common/page-channel.ts';
 import { isOneOf, isRecord, isText } from '../common/records.ts';
-import { STARTUP_FAILURE_KINDS, startupFailureRequests } from '../shell/channels.ts';
+import {
+  type ActionOutcome,
+  STARTUP_FAILURE_KINDS,
+  startupFailureRequests,
+} from '../shell/channels.ts';
 import type {
   StartupFailureActionLabel,
   StartupFailureViewModel,
@@ -11,12 +15,22 @@ import type {
 export function createStartupFailureBridge(channel: PageChannel) {
   return Object.freeze({
     model: async () => parseViewModel(await channel.request(startupFailureRequests.model)),
-    async action(action: unknown): Promise<Acknowledgement> {
+    async action(action: unknown): Promise<ActionOutcome> {
       if (!isOneOf(STARTUP_FAILURE_ACTIONS, action)) return { ok: false };
       const answer: unknown = await channel.request(startupFailureRequests.action, action);
-      return { ok: isRecord(answer) && answer.ok === true };
+      return parseOutcome(answer);
     },
   });
+}
+
+function parseOutcome(value: unknown): ActionOutcome {
+  if (!isRecord(value)) return { ok: false };
+  const { ok, message, tone } = value;
+  return {
+    ok: ok === true,
+    ...(isText(message) && { message }),
+    ...(isOneOf(['info', 'error'], tone) && { tone }),
+  };
 }
 
 /** A page that cannot draw everything must not draw half of it: one wrong member, and there is no model. */
@@ -26,6 +40,7 @@ function parseViewModel(value: unknown): StartupFailureViewModel | undefined {
   const { actionFailedNotice } = value;
   const { message, logTail } = value.details;
   const retry = parseActionLabel(value.actions.retry);
+  const exportDiagnostics = parseActionLabel(value.actions.exportDiagnostics);
   const quit = parseActionLabel(value.actions.quit);
   if (
     !isOneOf(['zh', 'en'], locale) ||
@@ -38,6 +53,7 @@ function parseViewModel(value: unknown): StartupFailureViewModel | undefined {
     !isText(message) ||
     !(Array.isArray(logTail) && logTail.every(isText)) ||
     !retry ||
+    !exportDiagnostics ||
     !quit ||
     !isText(actionFailedNotice)
   ) {
@@ -52,7 +68,7 @@ function parseViewModel(value: unknown): StartupFailureViewModel | undefined {
     ...(retriedNotice !== undefined && { retriedNotice }),
     detailsLabel,
     details: { message, logTail },
-    actions: { retry, quit },
+    actions: { retry, exportDiagnostics, quit },
     actionFailedNotice,
   };
 }

@@ -1,6 +1,7 @@
 import { STARTUP_FAILURE_ACTIONS } from '../account/channels.ts';
 import { textsIn } from '../common/language.ts';
-import { began, copyText, element, offer, pressOnReturn, query, say, showIcon } from './page.ts';
+import type { ActionOutcome } from '../shell/channels.ts';
+import { copyText, element, offer, pressOnReturn, query, say, showIcon } from './page.ts';
 import { splashTexts } from './texts.ts';
 
 const STILL_STARTING_AFTER_MS = 12_000;
@@ -41,11 +42,15 @@ async function showFailure(): Promise<void> {
     const copied = copyText([message, ...logTail].join('\n'));
     say('copy', copied ? texts.copied : texts.copyFailed);
   });
+  const { retry, exportDiagnostics, quit } = model.actions;
+  const labels = { retry, 'export-diagnostics': exportDiagnostics, quit };
   for (const action of STARTUP_FAILURE_ACTIONS) {
-    offer(action, model.actions[action], async () => {
-      const begun = await began(bridge.action(action));
-      say('notice', begun ? undefined : model.actionFailedNotice);
-      return begun && action === 'quit';
+    offer(action, labels[action], async () => {
+      const outcome: ActionOutcome = await bridge.action(action).catch(() => ({ ok: false }));
+      const { ok, message, tone = 'error' } = outcome;
+      element('notice', HTMLElement).dataset.tone = tone;
+      say('notice', message ?? (ok ? undefined : model.actionFailedNotice));
+      return ok && action === 'quit';
     });
   }
   element('failure', HTMLElement).hidden = false;

@@ -444,7 +444,7 @@ export interface Dialogs {
   /** Answers the chosen paths, none when the person chose nothing. */
   pick(options: PickOptions, owner: DesktopWindow): Promise<readonly string[]>;
   /** Answers where to save, or nothing. The person has agreed to replace what is there. */
-  pickSavePath(options: SaveOptions, owner: DesktopWindow): Promise<string | undefined>;
+  pickSavePath(options: SaveOptions, owner?: DesktopWindow): Promise<string | undefined>;
 }
 
 export interface PickOptions {

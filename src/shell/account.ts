@@ -34,6 +34,8 @@ export interface Account {
   readonly signInGate: SignInGate;
   /** The session of the last run; raises the wall when there is none. */
   restore(): void;
+  /** The tokens of the stored sign-in. */
+  secrets(): readonly string[];
   /** From now on the agent is shown to nobody. */
   raiseWall(): void;
   /** Asks again whether somebody is signed in. */
@@ -53,16 +55,17 @@ export function createAccount(app: AppContext): Account {
   let endBootWatch = () => {};
 
   const wall = createSignInWall({ log: (line) => log(`[desktop] ${line}`) });
+  const store = createAuthStore(platform.application.path('userData'), {
+    cipher: platform.secretStore,
+    log: accountLog,
+  });
   const session = createSessionManager({
     client: createOrvaneAuthClient({
       auth: environment.auth,
       request: platform.request,
       log: accountLog,
     }),
-    store: createAuthStore(platform.application.path('userData'), {
-      cipher: platform.secretStore,
-      log: accountLog,
-    }),
+    store,
     openExternal: platform.openExternal,
     log: accountLog,
   });
@@ -182,6 +185,10 @@ export function createAccount(app: AppContext): Account {
     restore() {
       if (session.restore().status !== 'signed-in') wall.raise();
       endBootWatch = watchSessionDuringBoot({ session, raiseWall, log: sessionLog });
+    },
+    secrets() {
+      const { accessToken, refreshToken } = store.read() ?? {};
+      return [accessToken, refreshToken].filter((token) => token !== undefined);
     },
     raiseWall,
     revalidate,

@@ -4,6 +4,7 @@ import type { Platform } from '../platform/index.ts';
 import { createAccount } from './account.ts';
 import { webImportProgress } from './channels.ts';
 import type { AppContext } from './context.ts';
+import { createDiagnostics } from './diagnostics/diagnostics.ts';
 import { showUnexpectedError } from './errors.ts';
 import { createHarnessLaunch } from './harness-launch.ts';
 import { createMainWindow } from './main-window.ts';
@@ -56,6 +57,7 @@ export function createApp(platform: Platform, environment: Environment): AppCont
 
 function createFailurePage(app: AppContext): StartupFailurePage {
   const { platform, environment, harness, window, log } = app;
+  const diagnostics = createDiagnostics(app);
   return createStartupFailurePage({
     get wall() {
       return app.account.wall;
@@ -67,6 +69,7 @@ function createFailurePage(app: AppContext): StartupFailurePage {
     restartHarness: ({ admitted }) =>
       admitted ? harness.launch() : harness.relaunchBehindTheWall(),
     reloadWindow: () => window.showHarnessPage('automatic'),
+    exportDiagnostics: diagnostics.exportFromFailurePage,
     runtimeReady: () => harness.url !== undefined,
     showCurrent: () =>
       void window.showCurrent('automatic').catch((error) => showUnexpectedError(app, error)),

@@ -33,6 +33,12 @@ export const STARTUP_FAILURE_KINDS = [
   'unknown',
 ] as const;
 
+/** What came of an action on the failure page, where there is something to say of it. */
+export interface ActionOutcome extends Acknowledgement {
+  readonly message?: string;
+  readonly tone?: 'info' | 'error';
+}
+
 export type StartupFailureAction = (typeof STARTUP_FAILURE_ACTIONS)[number];
 
 export const desktopRequests = {
@@ -57,7 +63,7 @@ export const startupFailureRequests = {
     'startup-failure:model',
     'splash-page',
   ),
-  action: pageRequest<[action: StartupFailureAction], Acknowledgement>(
+  action: pageRequest<[action: StartupFailureAction], ActionOutcome>(
     'startup-failure:action',
     'splash-page',
     { ok: false },

@@ -30,6 +30,8 @@ export interface HarnessLaunch {
   /** Writes to harness.log. */
   note(line: string): void;
   flushLog(): Promise<void>;
+  /** Every secret between the app and its harnesses in this run. */
+  secrets(): readonly string[];
   /** As the latest launch left it. */
   readonly automationMigration: AutomationMigrationNotice;
   /** Asked at every start for what the harness is told of the app. */
@@ -138,6 +140,7 @@ export function createHarnessLaunch(app: AppContext): HarnessLaunch {
     },
     note: (line) => runtime.note(line),
     flushLog: () => runtime.flushLog(),
+    secrets: () => runtime.secrets(),
     get automationMigration() {
       return automationMigration;
     },

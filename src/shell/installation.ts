@@ -1,5 +1,7 @@
 import { existsSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
+import { readJsonObject } from '../common/atomic.ts';
+import { nonEmptyText } from '../common/records.ts';
 import type { Platform } from '../platform/index.ts';
 
 /** Where the programs lie that the harness needs. */
@@ -17,6 +19,12 @@ export interface Installation {
 /** The picture that lies beside the app's own pages. */
 export function iconName({ application }: Platform): string {
   return application.packaged ? 'icon.png' : 'app-icon.png';
+}
+
+/** Of the harness that ships with the app; nothing when that cannot be told. */
+export function harnessVersion(platform: Platform): string | undefined {
+  const packageDirectory = dirname(dirname(locateInstallation(platform).ravkEntryPath));
+  return nonEmptyText(readJsonObject(join(packageDirectory, 'package.json'))?.version);
 }
 
 export function locateInstallation({ application, realSystem }: Platform): Installation {

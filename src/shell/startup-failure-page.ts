@@ -7,6 +7,7 @@ import { describeError } from '../common/errors.ts';
 import type { Language } from '../common/language.ts';
 import type { Log } from '../common/log.ts';
 import { isOneOf } from '../common/records.ts';
+import type { ActionOutcome } from './channels.ts';
 import {
   buildStartupFailureViewModel,
   type StartupFailureCause,
@@ -22,6 +23,7 @@ export interface StartupFailurePageHost {
   /** Waits until the new launch is ready or has failed. */
   restartHarness(options: { readonly admitted: boolean }): Promise<void>;
   reloadWindow(): Promise<void>;
+  exportDiagnostics(cause: StartupFailureCause): Promise<ActionOutcome>;
   runtimeReady(): boolean;
   /** Gives the window to whatever belongs there now. */
   showCurrent(): void;
@@ -36,7 +38,7 @@ export interface StartupFailurePage {
   show(cause: StartupFailureCause): Promise<boolean>;
   /** Draws the page that is up once more, into a window that lost it. */
   redraw(): Promise<void>;
-  act(action: unknown): Promise<{ readonly ok: boolean }>;
+  act(action: unknown): Promise<ActionOutcome>;
   dismiss(): void;
 }
 
@@ -66,7 +68,7 @@ export function createStartupFailurePage(host: StartupFailurePageHost): StartupF
     return true;
   }
 
-  async function act(action: unknown): Promise<{ readonly ok: boolean }> {
+  async function act(action: unknown): Promise<ActionOutcome> {
     if (!current || !isOneOf(STARTUP_FAILURE_ACTIONS, action)) return { ok: false };
     const pass = { ...STARTUP_FAILURE_PAGE, action };
     if (!host.wall.allows('act on the startup failure page', pass)) return { ok: false };
@@ -75,6 +77,7 @@ export function createStartupFailurePage(host: StartupFailurePageHost): StartupF
       host.quit();
       return { ok: true };
     }
+    if (action === 'export-diagnostics') return host.exportDiagnostics(current.cause);
     if (retrying) return { ok: false };
     await retry(current.cause);
     return { ok: true };

@@ -16,6 +16,7 @@ export interface StartupFailureViewModel {
   readonly details: { readonly message: string; readonly logTail: readonly string[] };
   readonly actions: {
     readonly retry: StartupFailureActionLabel;
+    readonly exportDiagnostics: StartupFailureActionLabel;
     readonly quit: StartupFailureActionLabel;
   };
   readonly actionFailedNotice: string;

@@ -75,6 +75,7 @@ function pageWith(changes: Partial<StartupFailurePageHost>) {
     render: async (model) => void drawn.push(model),
     restartHarness: async ({ admitted }) => void done.push(`restart admitted=${admitted}`),
     reloadWindow: async () => void done.push('reload'),
+    exportDiagnostics: async ({ kind }) => ({ ok: true, message: `exported ${kind}` }),
     runtimeReady: () => true,
     showCurrent: () => done.push('sign-in page'),
     quit: () => done.push('quit'),
@@ -124,6 +125,10 @@ test('only the offered actions do anything, and only while the page is shown', a
   assert.deepEqual(await page.act('quit'), { ok: false });
   await page.show(cause);
   assert.deepEqual(await page.act('format'), { ok: false });
+  assert.deepEqual(await page.act('export-diagnostics'), {
+    ok: true,
+    message: 'exported harness-exit',
+  });
   assert.deepEqual(await page.act('quit'), { ok: true });
   assert.deepEqual(done, ['quit']);
 });

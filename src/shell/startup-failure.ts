@@ -63,6 +63,10 @@ export function buildStartupFailureViewModel(options: {
         label: say(failureTexts.retry),
         busyLabel: say(failureTexts.retrying),
       },
+      exportDiagnostics: {
+        label: say(failureTexts.exportDiagnostics),
+        busyLabel: say(failureTexts.exporting),
+      },
       quit: { label: say(failureTexts.quit), busyLabel: say(failureTexts.quitting) },
     },
     actionFailedNotice: say(failureTexts.actionFailed),

@@ -55,6 +55,8 @@ export const failureTexts = {
   details: { zh: '详情', en: 'Details' },
   retry: { zh: '重试', en: 'Retry' },
   retrying: { zh: '正在重试…', en: 'Retrying…' },
+  exportDiagnostics: { zh: '导出诊断信息', en: 'Export diagnostics' },
+  exporting: { zh: '正在导出…', en: 'Exporting…' },
   quit: { zh: '退出', en: 'Quit' },
   quitting: { zh: '正在退出…', en: 'Quitting…' },
   actionFailed: {

@@ -1,0 +1,97 @@
+import { basename, join } from 'node:path';
+import type { EnvironmentName } from '../../common/brand.ts';
+import { serialize } from '../../common/records.ts';
+import type { HarnessSnapshot } from '../../harness/index.ts';
+import type { StartupFailureCause } from '../startup-failure.ts';
+import { newestCrashReports, redactCrashReport } from './crash-records.ts';
+import { newestStartupLogs, tailFile } from './log-tails.ts';
+import { type Redaction, redactDiagnosticText } from './redaction.ts';
+import type { ZipEntry } from './zip.ts';
+
+/** Where the person asked for the archive, and what they saw of the harness then. */
+export interface DiagnosticsStage {
+  readonly entryPoint: 'help-menu' | 'startup-failure-page';
+  readonly failure?: Pick<StartupFailureCause, 'kind' | 'message'>;
+  readonly runtimePhase?: HarnessSnapshot['phase'];
+  readonly runtimeMessage?: string;
+}
+
+export interface DiagnosticsSources extends Redaction {
+  readonly deskLogPath: string;
+  /** Where the harness writes what happens at its starts. */
+  readonly harnessLogDir: string;
+  readonly crashReportDir: string;
+  readonly versions: Readonly<Record<string, string | undefined>>;
+  readonly environment: EnvironmentName;
+}
+
+const DESK_LOG_LINES = 400;
+const STARTUP_LOG_LINES = 300;
+const LONGEST_LINE = 4_000;
+
+/**
+ * What the archive holds, the summary first. A source that cannot be read is left out, and the summary
+ * says so.
+ */
+export async function collectDiagnostics(
+  sources: DiagnosticsSources,
+  stage: DiagnosticsStage,
+  now: Date,
+): Promise<readonly ZipEntry[]> {
+  const { deskLogPath, harnessLogDir, crashReportDir, versions, environment } = sources;
+  const redact = (text: string) => redactDiagnosticText(text, sources);
+  const entries: ZipEntry[] = [];
+
+  async function addLog(path: string, count: number, name: string) {
+    const { lines, ...outcome } = await tailFile(path, count);
+    if (outcome.status === 'ok') {
+      // Cut only now: half a secret has no form by which it could be known.
+      const clean = redact(lines.join('\n')).split('\n');
+      entries.push({
+        name,
+        text: `${clean.map((line) => line.slice(0, LONGEST_LINE)).join('\n')}\n`,
+      });
+    }
+    return { ...outcome, lines: lines.length };
+  }
+
+  const desk = await addLog(deskLogPath, DESK_LOG_LINES, 'desk.log');
+  const { files: startupLogs, ...startupListing } = await newestStartupLogs(harnessLogDir);
+  const startupFiles: object[] = [];
+  for (const name of startupLogs) {
+    const path = join(harnessLogDir, name);
+    const { lines, ...outcome } = await addLog(path, STARTUP_LOG_LINES, `harness-startup/${name}`);
+    startupFiles.push({ name, ...outcome });
+  }
+
+  const { entries: records, total, ...crashListing } = await newestCrashReports(crashReportDir);
+  const recordFiles: object[] = [];
+  let included = 0;
+  for (const record of records) {
+    const { name, status } = record;
+    recordFiles.push({ name, status, ...(status === 'unreadable' && { error: record.error }) });
+    if (status !== 'ok') continue;
+    included += 1;
+    entries.push({ name: `crash-reports/${name}`, text: redactCrashReport(record.text, redact) });
+  }
+
+  const { entryPoint, failure, runtimePhase, runtimeMessage } = stage;
+  const summary = {
+    exportedAt: now.toISOString(),
+    environment,
+    versions,
+    stage: {
+      entryPoint,
+      failure: failure && { kind: failure.kind, message: redact(failure.message) },
+      runtimePhase,
+      runtimeMessage: runtimeMessage && redact(runtimeMessage),
+    },
+    logs: {
+      desk: { file: basename(deskLogPath), ...desk },
+      harnessStartup: { ...startupListing, files: startupFiles },
+    },
+    crashReports: { ...crashListing, included, total, files: recordFiles },
+    note: 'Log tails and the newest 10 local crash reports, redacted. Sessions, credential files and profile configuration are not included.',
+  };
+  return [{ name: 'summary.json', text: serialize(summary) }, ...entries];
+}

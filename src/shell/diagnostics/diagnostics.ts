@@ -1,0 +1,66 @@
+import { homedir, release, type } from 'node:os';
+import { join } from 'node:path';
+import { BRAND_SHORT_NAME } from '../../common/brand.ts';
+import type { ActionOutcome } from '../channels.ts';
+import type { AppContext } from '../context.ts';
+import { deskLogFilePath } from '../harness-launch.ts';
+import { harnessVersion } from '../installation.ts';
+import { harnessLocale, ravkHomePath } from '../preferences.ts';
+import type { StartupFailureCause } from '../startup-failure.ts';
+import { failureTexts } from '../texts.ts';
+import type { DiagnosticsSources } from './collect.ts';
+import { createDiagnosticsExporter } from './exporter.ts';
+import { describeDiagnosticsExport } from './texts.ts';
+
+/** The archive that a person hands to support when something went wrong. */
+export interface Diagnostics {
+  /** Answers what the page is to say of it. */
+  exportFromFailurePage(cause: StartupFailureCause): Promise<ActionOutcome>;
+}
+
+export function createDiagnostics(app: AppContext): Diagnostics {
+  const { platform } = app;
+  const exporter = createDiagnosticsExporter({
+    productName: BRAND_SHORT_NAME,
+    sources: () => diagnosticsSources(app),
+    chooseSavePath: (fileName) => {
+      const title = failureTexts.exportDiagnostics[harnessLocale(app)];
+      const suggestion = join(platform.application.path('downloads'), fileName);
+      return platform.dialogs.pickSavePath({ title, suggestion }, app.window.current);
+    },
+    log: app.log,
+  });
+
+  return Object.freeze<Diagnostics>({
+    async exportFromFailurePage({ kind, message }) {
+      const result = await exporter.export({
+        entryPoint: 'startup-failure-page',
+        failure: { kind, message },
+        runtimePhase: app.harness.snapshot().phase,
+      });
+      return describeDiagnosticsExport(result, harnessLocale(app));
+    },
+  });
+}
+
+function diagnosticsSources(app: AppContext): DiagnosticsSources {
+  const { platform, environment, harness, account } = app;
+  const { application } = platform;
+  return {
+    deskLogPath: deskLogFilePath(app),
+    harnessLogDir: join(ravkHomePath(app), 'logs'),
+    crashReportDir: join(application.path('userData'), 'desktop-service', 'outbox'),
+    versions: {
+      desk: application.version,
+      harness: harnessVersion(platform),
+      node: process.versions.node,
+      v8: process.versions.v8,
+      os: `${type()} ${release()}`,
+      platform: process.platform,
+      arch: process.arch,
+    },
+    environment: environment.name,
+    secrets: [...harness.secrets(), ...account.secrets()],
+    homeDir: homedir(),
+  };
+}

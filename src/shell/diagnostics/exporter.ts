@@ -1,0 +1,84 @@
+import { basename } from 'node:path';
+import { describeError, errorCode } from '../../common/errors.ts';
+import type { Log } from '../../common/log.ts';
+import {
+  type DiagnosticsProblem,
+  diagnosticsFileName,
+  writeAtomically,
+  writeProblem,
+} from './archive-file.ts';
+import { collectDiagnostics, type DiagnosticsSources, type DiagnosticsStage } from './collect.ts';
+import { createZip } from './zip.ts';
+
+export type DiagnosticsExportResult =
+  | { readonly status: 'saved'; readonly path: string }
+  | { readonly status: 'cancelled' }
+  | {
+      readonly status: 'failed';
+      readonly problem: DiagnosticsProblem;
+      /** Absent when the person could not choose one. */
+      readonly fileName?: string;
+      /** Only where the problem itself says nothing. */
+      readonly code?: string | undefined;
+    };
+
+export interface DiagnosticsExporterHost {
+  /** Begins the archive's name. */
+  readonly productName: string;
+  /** Asked at each export: secrets change while the app runs. */
+  sources(): DiagnosticsSources;
+  /** Answers nothing when the person cancelled. */
+  chooseSavePath(fileName: string): Promise<string | undefined>;
+  readonly log: Log;
+  now?(): Date;
+}
+
+export interface DiagnosticsExporter {
+  /** Never rejects. Whoever asks while an export runs gets the result of that one. */
+  export(stage: DiagnosticsStage): Promise<DiagnosticsExportResult>;
+}
+
+export function createDiagnosticsExporter(host: DiagnosticsExporterHost): DiagnosticsExporter {
+  const { productName, log, now = () => new Date() } = host;
+  let running: Promise<DiagnosticsExportResult> | undefined;
+
+  async function run(stage: DiagnosticsStage): Promise<DiagnosticsExportResult> {
+    const moment = now();
+    let path: string | undefined;
+    try {
+      path = await host.chooseSavePath(diagnosticsFileName(productName, moment));
+    } catch (error) {
+      log(`[desktop] diagnostics export failed at the save dialog: ${describeError(error)}`);
+      return { status: 'failed', problem: 'dialog' };
+    }
+    const { entryPoint } = stage;
+    if (!path) {
+      log(`[desktop] diagnostics export cancelled (${entryPoint})`);
+      return { status: 'cancelled' };
+    }
+    try {
+      const entries = await collectDiagnostics(host.sources(), stage, moment);
+      await writeAtomically(path, await createZip(entries, moment));
+      const names = entries.map(({ name }) => name).join(', ');
+      log(`[desktop] diagnostics exported (${entryPoint}): ${names}`);
+      return { status: 'saved', path };
+    } catch (error) {
+      const code = errorCode(error);
+      const message = describeError(error);
+      const reason = code && !message.includes(code) ? `${code}: ${message}` : message;
+      log(`[desktop] diagnostics export failed while writing (${entryPoint}): ${reason}`);
+      const problem = writeProblem(code);
+      const fileName = basename(path);
+      return { status: 'failed', problem, fileName, ...(problem === 'other' && { code }) };
+    }
+  }
+
+  return Object.freeze({
+    export(stage: DiagnosticsStage) {
+      running ??= run(stage).finally(() => {
+        running = undefined;
+      });
+      return running;
+    },
+  });
+}

@@ -1,0 +1,37 @@
+import { open } from 'node:fs/promises';
+import { errorCode } from '../../common/errors.ts';
+import { newestEntries, reasonOf } from './newest-entries.ts';
+
+/** The end of a log file, as it stands there. */
+export type LogTail =
+  | { readonly status: 'ok'; readonly lines: readonly string[] }
+  | { readonly status: 'missing'; readonly lines: readonly [] }
+  | { readonly status: 'unreadable'; readonly lines: readonly []; readonly error: string };
+
+const MOST_BYTES = 1024 * 1024;
+const STARTUP_LOG = /^startup-[\w.-]+\.log$/;
+const MOST_STARTUP_LOGS = 3;
+
+export async function tailFile(path: string, count: number): Promise<LogTail> {
+  try {
+    await using file = await open(path, 'r');
+    const { size } = await file.stat();
+    const from = Math.max(0, size - MOST_BYTES);
+    const buffer = Buffer.alloc(size - from);
+    const { bytesRead } = await file.read(buffer, 0, buffer.length, from);
+    const lines = buffer.toString('utf8', 0, bytesRead).split(/\r?\n/);
+    // Half of the first line is not there, perhaps with half a secret that nothing would know for one.
+    if (from > 0) lines.shift();
+    if (lines.at(-1) === '') lines.pop();
+    return { status: 'ok', lines: lines.slice(-count) };
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return { status: 'missing', lines: [] };
+    return { status: 'unreadable', lines: [], error: reasonOf(error) };
+  }
+}
+
+/** What the harness wrote of its latest starts, the newest first. */
+export async function newestStartupLogs(folder: string) {
+  const { entries, ...listing } = await newestEntries(folder, (name) => STARTUP_LOG.test(name));
+  return { ...listing, files: entries.slice(0, MOST_STARTUP_LOGS).map(({ name }) => name) };
+}

@@ -1,0 +1,45 @@
+import { lstat, readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { describeError, errorCode } from '../../common/errors.ts';
+
+export interface FolderEntry {
+  readonly name: string;
+  readonly modifiedAt: number;
+}
+
+export interface Listing {
+  readonly status: 'ok' | 'missing' | 'unreadable';
+  /** Only with "unreadable". */
+  readonly error?: string;
+  readonly entries: readonly FolderEntry[];
+}
+
+/** The regular files of a folder whose names pass, the newest first. */
+export async function newestEntries(
+  folder: string,
+  wanted: (name: string) => boolean,
+): Promise<Listing> {
+  let names: readonly string[];
+  try {
+    names = await readdir(folder);
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return { status: 'missing', entries: [] };
+    return { status: 'unreadable', error: reasonOf(error), entries: [] };
+  }
+  const entries: FolderEntry[] = [];
+  for (const name of names.filter(wanted)) {
+    // What is gone by now was not meant to stay.
+    const found = await lstat(join(folder, name)).catch(() => undefined);
+    if (found?.isFile()) entries.push({ name, modifiedAt: found.mtimeMs });
+  }
+  return { status: 'ok', entries: entries.toSorted(newestFirst) };
+}
+
+export function newestFirst(a: FolderEntry, b: FolderEntry): number {
+  return b.modifiedAt - a.modifiedAt || b.name.localeCompare(a.name);
+}
+
+/** Why a file could not be read, for the summary. */
+export function reasonOf(error: unknown): string {
+  return errorCode(error) ?? describeError(error);
+}

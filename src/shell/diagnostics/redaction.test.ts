@@ -1,0 +1,89 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { redactDiagnosticText } from './redaction.ts';
+
+test('secrets, account names and the own folder leave a text, the rest stays', () => {
+  const redaction = {
+    secrets: ['launch-1', 'launch-1-and-more', 'seven77'],
+    homeDir: '/data/ann/',
+  };
+  const cases: readonly (readonly [string, string])[] = [
+    ['at launch-1-and-more, launch-1, seven77', 'at [REDACTED], [REDACTED], seven77'],
+    ['/data/ann/x "/data/ann" /data/annie', '~/x "~" /data/annie'],
+    ['Authorization: Basic YW5uOnB3 and more\nnext', 'Authorization: [REDACTED]\nnext'],
+    ['curl -H "Authorization: Basic YTpi" x', 'curl -H "Authorization: [REDACTED]" x'],
+    ['Authorization: Digest username="a b", response="d"', 'Authorization: [REDACTED]'],
+    ['{"authorization":"Digest a=\\"b c\\"","n":1}', '{"authorization":"[REDACTED]","n":1}'],
+    ['Set-Cookie: sid=a b; Path=/', 'Set-Cookie: [REDACTED]'],
+    ["'set-cookie': [\n 'sid=a',\n 'b=c'\n], n: 1", "'set-cookie': [REDACTED], n: 1"],
+    ['sent bearer  abc.def-1, left', 'sent bearer  [REDACTED], left'],
+    [
+      '"http://x/?launch_token=abc&x=1#code=b"',
+      '"http://x/?launch_token=[REDACTED]&x=1#code=[REDACTED]"',
+    ],
+    ['HTTPS://me:p@w@host/x', 'HTTPS://[REDACTED]@host/x'],
+    ['tokens: 512, password: 512', 'tokens: 512, password: [REDACTED]'],
+    ['message: api_key=abc; left', 'message: api_key=[REDACTED]; left'],
+    ['{"password":"a\\"b c","n":1}', '{"password":"[REDACTED]","n":1}'],
+    [
+      '"{\\"password\\":\\"a \\\\\\"b\\\\\\" c\\",\\"n\\":1}"',
+      '"{\\"password\\":\\"[REDACTED]\\",\\"n\\":1}"',
+    ],
+    ['secret="cut in the middle', 'secret="[REDACTED]'],
+    ['key sk-12345678_a ask-12345678', 'key [REDACTED] ask-12345678'],
+    ['eyJhbGciOiJI.eyJzdWIiOiIx.c2lnbmF0dXJl eyJhbGciOiJI.x', '[REDACTED] eyJhbGciOiJI.x'],
+    [
+      '/Users/ann/file and c:\\\\users\\\\bob\\\\x',
+      '/Users/[USER]/file and c:\\\\users\\\\[USER]\\\\x',
+    ],
+    ['a token of thanks', 'a token of thanks'],
+  ];
+  for (const [text, expected] of cases) {
+    assert.equal(redactDiagnosticText(text, redaction), expected);
+  }
+
+  const windows = { secrets: [], homeDir: 'C:\\Users\\Ann Lee' };
+  assert.equal(
+    redactDiagnosticText(
+      'C:\\Users\\Ann Lee\\a C:\\\\Users\\\\Ann Lee\\\\a c:/users/ann lee/a',
+      windows,
+    ),
+    '~\\a ~\\\\a ~/a',
+  );
+  assert.equal(redactDiagnosticText('C:\\Users\\Bob\\a', windows), 'C:\\Users\\[USER]\\a');
+});
+
+const LENGTH = 256 * 1024;
+
+test('a long text that was written to hold the app up does not', () => {
+  const pieces = [
+    'a',
+    'a.',
+    'a-',
+    ' ',
+    '\\',
+    '"',
+    'token',
+    'token=',
+    'token="',
+    'token: [',
+    'token:\\"',
+    'authorization ',
+    'authorization: a="',
+    '://a:',
+    '?token',
+    'eyJ-',
+    'eyJaaaaaaaa.',
+    'sk-',
+    'bearer ',
+    '/home/',
+    'C:/Users/',
+  ];
+  for (const piece of pieces) {
+    const text = `token${piece.repeat(LENGTH / piece.length)}`;
+    const { user: before } = process.cpuUsage();
+    redactDiagnosticText(text, { secrets: ['launch-1'], homeDir: 'C:\\Users\\ann' });
+    const took = (process.cpuUsage().user - before) / 1000;
+    assert.ok(took < 1000, `"${piece}" took ${took} ms`);
+  }
+});

@@ -1,0 +1,136 @@
+/** What must not leave this computer in a file that a person hands to others. */
+export interface Redaction {
+  /** Values that are known to be secret. */
+  readonly secrets: readonly string[];
+  readonly homeDir?: string | undefined;
+}
+
+const REDACTED = '[REDACTED]';
+const SHORTEST_SECRET = 8;
+const SHORTEST_HOME = 4;
+
+/** A key, and what stands between it and its value. It starts at no other place than a word's start. */
+const KEY = /(?<![\w.-])([\w.-]+)\\*["']?\s*[:=]\s*/g;
+const HEADER_KEY = /\b(?:authorization|cookie)$/i;
+const SECRET_KEY =
+  /token|secret|password|passwd|credential|cookie|authorization|api[_-]?key|access[_-]?key|private[_-]?key|session[_-]?id/i;
+const SECRET_PARAMETER = /token|secret|key|code|signature|sig|password|auth/i;
+const COUNT = /^\d+$/;
+
+/** A list of values; what was redacted before looks like one, with what may still hang on it. */
+const LIST = /\[[^\]]*\]?[\w.~+/=%-]*/y;
+const OPENING_QUOTE = /(\\*)(["'])/y;
+/** To the end of the line or the quotes around the header; the quotes of its own parameters belong to it. */
+const HEADER_VALUE = /[^\r\n"']*(?:(?<==\\*)"[^"\r\n]*"?[^\r\n"']*)*/y;
+const PLAIN_VALUE = /[^\s,;}&]*/y;
+
+/**
+ * Takes secrets, account names and the person's folder out of a text. It is made for texts of a
+ * megabyte that anybody may have written: nothing here looks at a character more than a few times.
+ */
+export function redactDiagnosticText(text: string, { secrets, homeDir }: Redaction): string {
+  // The longest first: one may be the beginning of another.
+  const known = secrets
+    .filter((secret) => secret.length >= SHORTEST_SECRET)
+    .toSorted((a, b) => b.length - a.length);
+  const withoutKnown = known.reduce((rest, secret) => rest.replaceAll(secret, REDACTED), text);
+  const home = homePattern(homeDir ?? '');
+  const withoutHome = home ? withoutKnown.replace(home, '~') : withoutKnown;
+  return redactAccountNames(redactKeys(redactNamedValues(redactAddresses(withoutHome))));
+}
+
+/** On Windows a path is also written with doubled and with forward slashes, in any letter case. */
+function homePattern(homeDir: string): RegExp | undefined {
+  const home = homeDir.replace(/(?<![\\/])[\\/]+$/, '');
+  if (home.length < SHORTEST_HOME) return undefined;
+  const windows = home.includes('\\');
+  const forms = windows
+    ? [home.replaceAll('\\', '\\\\'), home, home.replaceAll('\\', '/')]
+    : [home];
+  const pattern = forms.map((form) => form.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')).join('|');
+  return new RegExp(`(?:${pattern})(?![\\p{L}\\p{N}_.-])`, windows ? 'giu' : 'gu');
+}
+
+function redactAddresses(text: string): string {
+  return text
+    .replace(/\b(bearer\s+)[\w.~+/=-]+/gi, `$1${REDACTED}`)
+    .replace(/([?&#]([\w.-]+)=)[^&\s"'#<>]+/g, (whole, start: string, name: string) =>
+      SECRET_PARAMETER.test(name) ? `${start}${REDACTED}` : whole,
+    )
+    .replace(/(?<=\w):\/\/[^\s/@:]*:[^\s/]*@/g, `://${REDACTED}@`);
+}
+
+/** Headers whole, and every value whose key says that it is secret. */
+function redactNamedValues(text: string): string {
+  let result = '';
+  let copied = 0;
+  KEY.lastIndex = 0;
+  for (let match = KEY.exec(text); match; match = KEY.exec(text)) {
+    const key = String(match[1]);
+    const isHeader = HEADER_KEY.test(key);
+    if (!isHeader && !SECRET_KEY.test(key)) continue;
+    const from = KEY.lastIndex;
+    const { start, end } = findValue(text, from, isHeader ? HEADER_VALUE : PLAIN_VALUE);
+    const isCount = COUNT.test(text.slice(start, end)) && /token/i.test(key);
+    if (end > start && !isCount) {
+      result += `${text.slice(copied, start)}${REDACTED}`;
+      copied = end;
+    }
+    KEY.lastIndex = end;
+  }
+  return result + text.slice(copied);
+}
+
+interface Span {
+  readonly start: number;
+  readonly end: number;
+}
+
+function findValue(text: string, from: number, plain: RegExp): Span {
+  const list = endOf(LIST, text, from);
+  if (list !== undefined) return { start: from, end: list };
+  OPENING_QUOTE.lastIndex = from;
+  const opening = OPENING_QUOTE.exec(text);
+  if (!opening) return { start: from, end: endOf(plain, text, from) ?? from };
+  const [whole, escapes = '', quote = ''] = opening;
+  const start = from + whole.length;
+  return { start, end: findClosingQuote(text, start, quote, escapes.length) };
+}
+
+/**
+ * The end of a quoted text, or of its line. In JSON within JSON the quotes are escaped themselves, and
+ * those inside the text once more.
+ */
+function findClosingQuote(text: string, start: number, quote: string, escapes: number): number {
+  let backslashes = 0;
+  for (let at = start; at < text.length; at += 1) {
+    const character = text[at];
+    if (character === '\n' || character === '\r') return at;
+    if (character === quote && backslashes % (2 * (escapes + 1)) === escapes) return at - escapes;
+    backslashes = character === '\\' ? backslashes + 1 : 0;
+  }
+  return text.length;
+}
+
+function endOf(pattern: RegExp, text: string, from: number): number | undefined {
+  pattern.lastIndex = from;
+  return pattern.test(text) ? pattern.lastIndex : undefined;
+}
+
+/** Keys that are known by their form. */
+function redactKeys(text: string): string {
+  return (
+    text
+      .replace(/\bsk-[\w-]{8,}/g, REDACTED)
+      // The second form passes over what is no token, so that no part of it is tried again.
+      .replace(/\beyJ(?:([\w-]{8,}\.[\w-]{8,}\.[\w-]{8,})|[\w-]*)/g, (whole, token?: string) =>
+        token === undefined ? whole : REDACTED,
+      )
+  );
+}
+
+function redactAccountNames(text: string): string {
+  return text
+    .replace(/(\/(?:Users|home)\/)[^/\s"']+/g, '$1[USER]')
+    .replace(/([a-z]:(?:\\{1,2}|\/)Users(?:\\{1,2}|\/))[^\\/\s"']+/gi, '$1[USER]');
+}
