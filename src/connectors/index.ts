@@ -1,0 +1,6 @@
+export { registerConnectorIpcHandlers } from './page-requests.ts';
+export {
+  DEV_CONNECTOR_POLL_VARIABLE,
+  developmentToolPollInterval,
+} from './registry/poll-interval.ts';
+export { createConnectorRegistry } from './registry/registry.ts';

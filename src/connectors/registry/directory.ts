@@ -1,0 +1,126 @@
+import type { SessionManager } from '../../account/index.ts';
+import { describeError } from '../../common/errors.ts';
+import type { SendHttpRequest } from '../../common/http-request.ts';
+import type { Log } from '../../common/log.ts';
+import { CONNECT_PHASE_TIMEOUT_MS } from '../mcp/exchange.ts';
+import type { PersonalConnectorStore } from '../personal-connectors.ts';
+import type { ConnectorOwner } from '../storage-key.ts';
+import { deskCatalogUrl, fetchDeskCatalog } from './catalog.ts';
+import {
+  type ConnectorDescriptor,
+  connectorFromCatalog,
+  connectorFromPersonal,
+} from './descriptor.ts';
+
+/** What the person who is signed in now may connect: the workspace's services, and their own. */
+export interface ConnectorDirectory {
+  /** Absent while nobody is signed in. */
+  readonly owner: PersonalOwner | undefined;
+  /** Those of their own; none when the file that lists them is damaged. */
+  personal(): readonly ConnectorDescriptor[];
+  /** Whether that file was, when it was last read. */
+  readonly personalDamaged: boolean;
+  /** The workspace's, then their own. Never fails. */
+  load(): Promise<CatalogLoad>;
+}
+
+export interface PersonalOwner extends ConnectorOwner {
+  /** Files their own connectors. */
+  readonly key: string;
+}
+
+export type CatalogLoad =
+  | { readonly kind: 'ok'; readonly connectors: readonly ConnectorDescriptor[] }
+  | { readonly kind: 'unavailable'; readonly message: string };
+
+export interface ConnectorDirectoryOptions {
+  readonly session: Pick<SessionManager, 'getState' | 'getOrganizationId' | 'getAccessToken'>;
+  readonly getWorkspaceSlug: () => Promise<string | null>;
+  readonly appOrigin: string;
+  readonly personalConnectors: Pick<PersonalConnectorStore, 'list'>;
+  readonly request: SendHttpRequest;
+  readonly log: Log;
+}
+
+export function createConnectorDirectory(options: ConnectorDirectoryOptions): ConnectorDirectory {
+  const { session, personalConnectors, appOrigin, request, log } = options;
+  let damagedOwner: string | undefined;
+
+  function currentOwner(): PersonalOwner | undefined {
+    const userId = signedInUserId(session);
+    const organizationId = session.getOrganizationId();
+    if (!userId || !organizationId) return undefined;
+    return { userId, organizationId, key: JSON.stringify([userId, organizationId]) };
+  }
+
+  function personalOf(owner: PersonalOwner): readonly ConnectorDescriptor[] {
+    try {
+      const rows = personalConnectors.list(owner.key);
+      damagedOwner = undefined;
+      return rows.map((row) => connectorFromPersonal(row, owner));
+    } catch {
+      // Without the error's own words: they name the file.
+      if (damagedOwner !== owner.key) {
+        log('personal catalog unavailable: stage=read-local-config');
+      }
+      damagedOwner = owner.key;
+      return [];
+    }
+  }
+
+  async function load(): Promise<CatalogLoad> {
+    const accessToken = await session.getAccessToken();
+    if (!accessToken) return unavailable('no live human access token');
+    if (!signedInUserId(session)) return unavailable('the signed-in user is not known');
+    const owner = currentOwner();
+    if (!owner) return unavailable('the session names no organization');
+    const slug = await options.getWorkspaceSlug();
+    if (!slug) return unavailable('no workspace slug from /api/workspace');
+    const catalog = await fetchDeskCatalog({
+      url: deskCatalogUrl(appOrigin, slug),
+      accessToken,
+      timeoutMs: CONNECT_PHASE_TIMEOUT_MS,
+      request,
+    });
+    if (catalog.kind !== 'ok') return catalog;
+
+    const { services } = catalog;
+    const internal = services.filter(({ kind }) => kind === 'internal').map(({ url }) => url);
+    const origins = new Set(internal.map(originOf));
+    return {
+      kind: 'ok',
+      connectors: [
+        ...services.map((service) => connectorFromCatalog(service, owner)),
+        // The workspace reaches its own services by the person's sign-in, and by nothing else.
+        ...personalOf(owner).filter(({ mcpUrl }) => !origins.has(originOf(mcpUrl))),
+      ],
+    };
+  }
+
+  return Object.freeze<ConnectorDirectory>({
+    get owner() {
+      return currentOwner();
+    },
+    personal() {
+      const owner = currentOwner();
+      return owner ? personalOf(owner) : [];
+    },
+    get personalDamaged() {
+      return damagedOwner !== undefined && damagedOwner === currentOwner()?.key;
+    },
+    load: () => load().catch((error: unknown) => unavailable(describeError(error))),
+  });
+}
+
+export function signedInUserId(session: Pick<SessionManager, 'getState'>): string | null {
+  const state = session.getState();
+  return (state.status === 'signed-in' && state.user?.id) || null;
+}
+
+export function originOf(url: string): string {
+  return new URL(url).origin;
+}
+
+function unavailable(message: string): CatalogLoad {
+  return { kind: 'unavailable', message };
+}

@@ -1,0 +1,171 @@
+import type { Environment } from '../../common/environment.ts';
+import type { Log } from '../../common/log.ts';
+import type { ConnectorListEntry } from '../channels.ts';
+import type { ConnectorController } from '../mcp/controller.ts';
+import { type PersonalConnectorStore, parsePersonalConnector } from '../personal-connectors.ts';
+import { connectResultFailureOf } from './connect-failure.ts';
+import {
+  type ConnectorDescriptor,
+  connectorFromPersonal,
+  usesManagedAccess,
+} from './descriptor.ts';
+import { type ConnectorDirectory, originOf, type PersonalOwner } from './directory.ts';
+import type { DisconnectChoices } from './disconnect-choices.ts';
+import type { Roster } from './roster.ts';
+
+type List = readonly ConnectorListEntry[];
+
+/**
+ * What the person does with one connector, or with those of their own. Each answers the list as it is at
+ * its end, and rejects with what the person should read.
+ */
+export interface PageOperations {
+  /** A second call while the first runs answers that one's result. */
+  connect(id: string): Promise<List>;
+  /** Gives the old grant back first. */
+  reconnect(id: string): Promise<List>;
+  cancelConnect(id: string): Promise<List>;
+  disconnect(id: string): Promise<List>;
+  /** Asks an unavailable connector again, with the grant that there is. */
+  retry(id: string): Promise<List>;
+  /** Takes what the page sends. Connects nothing yet. */
+  addPersonal(input: unknown): Promise<List>;
+  removePersonal(id: string): Promise<List>;
+}
+
+export interface PageOperationsOptions {
+  readonly roster: Roster;
+  readonly directory: ConnectorDirectory;
+  readonly disconnectChoices: DisconnectChoices;
+  readonly personalConnectors: PersonalConnectorStore;
+  readonly environment: Environment;
+  readonly list: () => List;
+  readonly merge: (connectors: readonly ConnectorDescriptor[]) => void;
+  readonly emit: () => void;
+  readonly log: Log;
+}
+
+const UNKNOWN_PERSONAL = 'Unknown personal connector.';
+
+export function createPageOperations(options: PageOperationsOptions): PageOperations {
+  const { roster, directory, disconnectChoices, personalConnectors, environment } = options;
+  const { list, merge, emit, log } = options;
+  /** Connects and reconnects. One that was cancelled is not here any more, and its result counts for nothing. */
+  const connecting = new Map<ConnectorController, Promise<List>>();
+  const retries = new Map<ConnectorController, Promise<List>>();
+
+  function requireOwner(): PersonalOwner {
+    const { owner } = directory;
+    if (!owner) throw new Error('Sign in before managing personal connectors.');
+    return owner;
+  }
+
+  function requireStored(id: string): PersonalOwner {
+    const owner = requireOwner();
+    if (personalConnectors.list(owner.key).some((row) => row.id === id)) return owner;
+    throw new Error(UNKNOWN_PERSONAL);
+  }
+
+  /** What the sign-in opens is never reached by a connector of the person's own. */
+  function assertExternalUrl(url: string): void {
+    const { authOrigin, appOrigin } = environment.auth;
+    const services = roster.entries.filter(({ connector }) => connector.kind === 'internal');
+    const ours = [authOrigin, appOrigin, ...services.map(({ connector }) => connector.mcpUrl)];
+    if (ours.map(originOf).includes(originOf(url))) {
+      throw new Error('Use the workspace directory for internal services.');
+    }
+  }
+
+  async function connectOnce(id: string, reconnect: boolean): Promise<List> {
+    const { connector, controller } = roster.find(id);
+    if (connector.personal) {
+      requireStored(id);
+      assertExternalUrl(connector.mcpUrl);
+    }
+    const running = connecting.get(controller);
+    if (running) return running;
+
+    const isLive = () => connecting.get(controller) === promise && roster.has(controller);
+    async function run(): Promise<List> {
+      if (reconnect) await controller.disconnect({ awaitServerRevoke: true });
+      if (!isLive()) return list();
+      if (usesManagedAccess(connector)) disconnectChoices.save(connector, false);
+      roster.setConnectFailure(id, undefined);
+      const result = await controller.connect();
+      if (isLive()) {
+        roster.setConnectFailure(id, connectResultFailureOf(result));
+        emit();
+      }
+      return list();
+    }
+    const { promise, resolve, reject } = Promise.withResolvers<List>();
+    connecting.set(controller, promise);
+    run()
+      .finally(() => {
+        if (connecting.get(controller) === promise) connecting.delete(controller);
+      })
+      .then(resolve, reject);
+    return promise;
+  }
+
+  async function disconnect(id: string): Promise<List> {
+    const { connector, controller } = roster.find(id);
+    if (usesManagedAccess(connector)) disconnectChoices.save(connector, true);
+    connecting.delete(controller);
+    await controller.disconnect();
+    if (roster.has(controller)) {
+      roster.setConnectFailure(id, undefined);
+      emit();
+    }
+    return list();
+  }
+
+  async function retryOnce(controller: ConnectorController): Promise<List> {
+    log(`connector retry: ${controller.connectorId}`);
+    await controller.refreshTools();
+    emit();
+    return list();
+  }
+
+  return Object.freeze<PageOperations>({
+    connect: (id) => connectOnce(id, false),
+    reconnect: (id) => connectOnce(id, true),
+    async cancelConnect(id) {
+      const { controller } = roster.find(id);
+      const wasConnecting = controller.status.kind === 'connecting' || connecting.has(controller);
+      connecting.delete(controller);
+      await controller.cancelConnect();
+      if (wasConnecting && roster.has(controller)) {
+        roster.setConnectFailure(id, 'cancelled');
+        emit();
+      }
+      return list();
+    },
+    disconnect,
+    async retry(id) {
+      const { controller } = roster.find(id);
+      const running = retries.get(controller);
+      if (running) return running;
+      if (connecting.has(controller) || controller.status.kind !== 'unavailable') return list();
+      const result = retryOnce(controller).finally(() => retries.delete(controller));
+      retries.set(controller, result);
+      return result;
+    },
+    async addPersonal(input) {
+      const owner = requireOwner();
+      assertExternalUrl(parsePersonalConnector(input).mcpUrl);
+      const row = personalConnectors.add(owner.key, input);
+      const connectors = roster.entries.map(({ connector }) => connector);
+      merge([...connectors, connectorFromPersonal(row, owner)]);
+      return list();
+    },
+    async removePersonal(id) {
+      const owner = requireStored(id);
+      await disconnect(id);
+      personalConnectors.remove(owner.key, id);
+      const connectors = roster.entries.map(({ connector }) => connector);
+      merge(connectors.filter((connector) => connector.id !== id));
+      return list();
+    },
+  });
+}

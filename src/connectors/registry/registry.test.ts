@@ -1,0 +1,297 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { startAppServer } from '../../../peers/app-server/main.ts';
+import { startAuthServer } from '../../../peers/auth-server/main.ts';
+import { issueAccessToken } from '../../../peers/common/access-token.ts';
+import { createKeyring } from '../../../peers/common/keyring.ts';
+import { findPerson } from '../../../peers/common/people.ts';
+import { startMcpServer } from '../../../peers/mcp-server/main.ts';
+import { catalogOf } from '../../../peers/mcp-server/services.ts';
+import type { SessionManager } from '../../account/index.ts';
+import { resolveEnvironment } from '../../common/environment.ts';
+import type { ConnectorListEntry } from '../channels.ts';
+import { createCredentialStore } from '../encrypted-records.ts';
+import { connectorStorageKey } from '../storage-key.ts';
+import { createConnectorRegistry } from './registry.ts';
+
+type List = readonly ConnectorListEntry[];
+
+/** A person who agrees in the browser. */
+async function agree(url: string): Promise<void> {
+  const body = new URLSearchParams({ decision: 'approve' });
+  const answer = await fetch(url, { method: 'POST', body, redirect: 'manual' });
+  await fetch(answer.headers.get('location') ?? '');
+}
+
+/** A workspace with its services, and Mei signed in. Each `startRegistry` is as after a restart. */
+async function start(t: TestContext) {
+  const authServer = await startAuthServer();
+  const [external, internal, appServer] = await Promise.all([
+    startMcpServer({ kind: 'external', authOrigin: authServer.origin }),
+    startMcpServer({ kind: 'internal', authOrigin: authServer.origin }),
+    startAppServer(),
+  ]);
+  const folder = mkdtempSync(join(tmpdir(), 'orvane-registry-'));
+  const services = catalogOf({ external, internal });
+  appServer.offer(services);
+  const environment = resolveEnvironment('development', {
+    authOrigin: authServer.origin,
+    appOrigin: appServer.origin,
+    gatewayUrl: null,
+    updateOrigin: null,
+    clientId: 'orvane-desktop-test',
+  });
+  const world = {
+    signedIn: 'mei' as string | null,
+    browse: agree,
+    log: [] as string[],
+    /** Before the workspace is known. */
+    workspaceAsked: async () => {},
+  };
+  const token = async () => {
+    const person = findPerson(world.signedIn);
+    return person ? issueAccessToken(person, 3600) : null;
+  };
+  const session = {
+    getState: () => ({ status: 'signed-in', user: { id: world.signedIn } }),
+    getOrganizationId: () => 'org-juniper',
+    getAccessToken: token,
+    refreshAccessToken: token,
+  } as unknown as SessionManager;
+  const keyring = createKeyring();
+  const stops: (() => Promise<void>)[] = [];
+  t.after(async () => {
+    await Promise.all(stops.map((stop) => stop()));
+    const servers = [authServer, external, internal, appServer];
+    await Promise.all(servers.map((server) => server.stop()));
+    rmSync(folder, { recursive: true });
+  });
+
+  async function startRegistry(toolPollIntervalMs?: number) {
+    const registry = createConnectorRegistry({
+      userDataDirectory: folder,
+      secretStore: keyring,
+      toolPollIntervalMs,
+      locale: 'en',
+      openExternal: (url) => world.browse(url),
+      session,
+      environment,
+      getWorkspaceSlug: async () => {
+        await world.workspaceAsked();
+        return 'juniper';
+      },
+      logger: (line) => world.log.push(line),
+    });
+    stops.push(registry.stop);
+    await registry.start();
+    return registry;
+  }
+
+  /** How often a server was asked for something: an MCP method, or a kind of grant. */
+  const count = (server: typeof external | typeof authServer, what: string) =>
+    server.requests.filter(({ body, path }) => [body.method, body.grant_type, path].includes(what))
+      .length;
+  const credentials = createCredentialStore(folder, keyring);
+  const grantsOf = () => credentials.keys().length;
+  return {
+    ...world,
+    world,
+    folder,
+    credentials,
+    appServer,
+    authServer,
+    external,
+    internal,
+    services,
+    startRegistry,
+    count,
+    grantsOf,
+  };
+}
+
+type Registry = Awaited<ReturnType<Awaited<ReturnType<typeof start>>['startRegistry']>>;
+
+const statuses = (list: List) => list.map(({ id, status }) => `${id} ${status}`).join(', ');
+
+async function seesStatuses(t: TestContext, registry: Registry, expected: string): Promise<void> {
+  await t.waitFor(() => assert.equal(statuses(registry.list()), expected), { timeout: 10_000 });
+}
+
+/** As the harness asks the bridge. */
+async function ask({ bridge }: Registry, method: string, params: object = {}) {
+  const answer = await fetch(bridge.info?.url ?? '', {
+    method: 'POST',
+    body: JSON.stringify({ jsonrpc: '2.0', id: 1, method, params }),
+  });
+  return Object(await answer.json()).result;
+}
+
+async function toolNames(registry: Registry): Promise<string> {
+  const { tools } = await ask(registry, 'tools/list');
+  return tools
+    .map(({ name }: { name: string }) => name)
+    .sort()
+    .join(' ');
+}
+
+test('what the workspace offers is there at once, is connected with a click, and comes back', async (t) => {
+  const { startRegistry, external, internal, count, grantsOf } = await start(t);
+  const registry = await startRegistry();
+  await seesStatuses(t, registry, 'handbook connected, notes not_connected, clock not_connected');
+  assert.equal(registry.directoryKnown(), true);
+  assert.equal(await toolNames(registry), 'handbook_look_up');
+
+  const [one, other] = await Promise.all([registry.connect('notes'), registry.connect('notes')]);
+  assert.equal(one, other);
+  await registry.connect('clock');
+  assert.equal(await toolNames(registry), 'clock_now handbook_look_up notes_search');
+  const call = { name: 'notes_search', arguments: { word: '周一' } };
+  const result = await ask(registry, 'tools/call', call);
+  assert.deepEqual(result.content, [{ type: 'text', text: '周一：给港口工作室回电话' }]);
+  await registry.disconnect('handbook');
+  await registry.stop();
+
+  const exchanges = count(internal, 'initialize');
+  const next = await startRegistry();
+  await seesStatuses(t, next, 'handbook not_connected, notes connected, clock connected');
+  await t.waitFor(async () => assert.equal(await toolNames(next), 'clock_now notes_search'));
+  assert.deepEqual(
+    [count(external, 'refresh_token'), count(internal, 'initialize')],
+    [1, exchanges],
+  );
+
+  const list = await next.disconnect('notes');
+  assert.equal(statuses(list), 'handbook not_connected, notes not_connected, clock connected');
+  assert.equal(grantsOf(), 0);
+});
+
+test('a tool is called at the connector that has published it', async (t) => {
+  const { startRegistry, appServer, external } = await start(t);
+  const url = (service: string) => `${external.origin}/${service}/mcp`;
+  const kind = 'external';
+  appServer.offer([
+    { id: 'a', name: 'A', url: url('clock'), kind },
+    { id: 'a_b', name: 'B', url: `${url('clock')}?b`, kind },
+  ]);
+  const registry = await startRegistry();
+  await seesStatuses(t, registry, 'a not_connected, a_b not_connected');
+  await registry.connect('a');
+  await registry.connect('a_b');
+  const { isError } = await ask(registry, 'tools/call', { name: 'a_b_now' });
+  assert.equal(isError, false);
+});
+
+test('nobody uses the connectors of whoever was signed in before', async (t) => {
+  const { world, startRegistry, external, count, credentials, grantsOf } = await start(t);
+  const registry = await startRegistry();
+  const fresh = 'handbook connected, notes not_connected, clock not_connected';
+  await seesStatuses(t, registry, fresh);
+  await registry.connect('notes');
+
+  const { promise, resolve } = Promise.withResolvers<void>();
+  world.workspaceAsked = () => promise;
+  world.signedIn = 'jonas';
+  const refreshed = registry.refresh();
+  assert.deepEqual([registry.list(), await toolNames(registry)], [[], '']);
+  // A personal connector that is added meanwhile does not keep the workspace's away.
+  const personal = { name: 'Mine', url: `${external.origin}/clock/mcp`, timeoutSeconds: 5 };
+  assert.equal((await registry.addPersonal(personal)).length, 1);
+  resolve();
+  await refreshed;
+  assert.match(
+    statuses(registry.list()),
+    /^handbook .*, notes not_connected, .*, personal_\w+ not/,
+  );
+
+  // Mei's grant is given back as well as that of Jonas.
+  await registry.connect('notes');
+  assert.equal(grantsOf(), 2);
+  const url = `${external.origin}/notes/mcp`;
+  const revoked = ['mei', 'jonas'].map(
+    (userId) =>
+      credentials.read(connectorStorageKey({ userId, organizationId: 'org-juniper' }, url))
+        ?.refreshToken,
+  );
+  await registry.clearForSignOut();
+  assert.deepEqual([registry.list(), grantsOf(), registry.directoryKnown()], [[], 0, false]);
+  await t.waitFor(() => assert.equal(count(external, '/revoke'), 2));
+  const sent = external.requests.filter(({ path }) => path === '/revoke');
+  assert.deepEqual(sent.map(({ body }) => body.token).sort(), revoked.sort());
+});
+
+test('the list follows the catalog, and leaves alone what has not changed', async (t) => {
+  const { world, startRegistry, appServer, authServer, external, internal, services, count } =
+    await start(t);
+  authServer.play('service-not-granted');
+  appServer.offer(services.slice(0, 2));
+  const registry = await startRegistry(400);
+  await seesStatuses(t, registry, 'handbook not_granted, notes not_connected');
+  await registry.connect('notes');
+  authServer.play('service-not-granted', 0);
+  await seesStatuses(t, registry, 'handbook connected, notes connected');
+
+  const exchanges = count(authServer, '/oauth/exchange');
+  const sessions = count(external, 'initialize');
+  const [handbook, ...others] = services;
+  assert.ok(handbook);
+  appServer.offer([{ ...handbook, scopes: ['handbook:write'] }, ...others]);
+  await seesStatuses(t, registry, 'handbook connected, notes connected, clock not_connected');
+  await t.waitFor(() => assert.equal(count(authServer, '/oauth/exchange'), exchanges + 1));
+  assert.deepEqual([count(external, 'initialize'), count(internal, 'initialize')], [sessions, 1]);
+
+  appServer.play('catalog-unavailable');
+  await t.waitFor(() => assert.match(world.log.join('\n'), /answered 503; keeping the current/));
+  assert.equal(registry.list().length, 3);
+  await assert.rejects(registry.refreshFromUi(), /Could not refresh the connector catalog: /);
+});
+
+test('a person adds servers of their own, but none that their sign-in opens', async (t) => {
+  const { startRegistry, appServer, external, internal } = await start(t);
+  const registry = await startRegistry();
+  await t.waitFor(() => assert.equal(registry.list().length, 3));
+  const input = { name: 'Mine', url: `${external.origin}/clock/mcp`, timeoutSeconds: 5 };
+  for (const origin of [appServer.origin, internal.origin]) {
+    const refused = registry.addPersonal({ ...input, url: `${origin}/mcp` });
+    await assert.rejects(refused, /^Error: Use the workspace directory for internal services\.$/);
+  }
+  const added = (await registry.addPersonal(input)).at(-1);
+  assert.ok(added?.personal && added.status === 'not_connected');
+  assert.equal((await registry.connect(added.id)).at(-1)?.status, 'connected');
+  assert.equal((await registry.removePersonal(added.id)).length, 3);
+  await assert.rejects(registry.connect(added.id), /^Error: Unknown connector: personal_/);
+});
+
+test('an attempt that is cancelled says so, and its late end changes nothing', async (t) => {
+  const { world, startRegistry } = await start(t);
+  const registry = await startRegistry();
+  await t.waitFor(() => assert.equal(registry.list().length, 3));
+  const notes = () => registry.list().find(({ id }) => id === 'notes');
+  assert.equal((await registry.cancelConnect('notes'))[1]?.connectFailure, undefined);
+  const browsed = new Promise<void>((resolve) => {
+    world.browse = async () => resolve();
+  });
+  const connecting = registry.connect('notes');
+  await browsed;
+  assert.equal(notes()?.signInInBrowser, true);
+  await registry.cancelConnect('notes');
+  await connecting;
+  assert.deepEqual([notes()?.status, notes()?.connectFailure], ['not_connected', 'cancelled']);
+});
+
+test('a quit waits for no server that hangs', async (t) => {
+  const { startRegistry, external, internal, appServer } = await start(t);
+  const registry = await startRegistry();
+  await t.waitFor(() => assert.equal(registry.list().length, 3));
+  await registry.connect('notes');
+  for (const server of [external, internal, appServer]) server.play('silent');
+  const calls = [ask(registry, 'tools/call', { name: 'notes_search' }), registry.refreshFromUi()];
+  const ends = Promise.allSettled(calls);
+  await t.waitFor(() => assert.equal(external.requests.at(-1)?.body.method, 'tools/call'));
+  const began = performance.now();
+  await registry.stop();
+  assert.ok(performance.now() - began < 4500);
+  await ends;
+});

@@ -1,0 +1,138 @@
+import { type SendHttpRequest, sendHttpRequest } from '../../common/http-request.ts';
+import type { Log } from '../../common/log.ts';
+import { createDisconnectPreferencesStore } from '../disconnect-preferences.ts';
+import { createEnabledConnectorsStore } from '../enabled-connectors.ts';
+import { createCredentialStore, createPendingTokenRevokeStore } from '../encrypted-records.ts';
+import { migrateLegacyLogicalAgentState } from '../legacy-state.ts';
+import { type ConnectorController, createConnectorController } from '../mcp/controller.ts';
+import { CONNECT_PHASE_TIMEOUT_MS } from '../mcp/exchange.ts';
+import { createConnectorOAuthClient } from '../oauth/client.ts';
+import { connectorClientMismatch, connectorOAuthIdentity } from '../oauth/client-identity.ts';
+import { defaultDiscovery } from '../oauth/discovery.ts';
+import { createConnectorGrants } from '../oauth/grants.ts';
+import { createInternalCredentialMigration } from '../oauth/internal-credential-migration.ts';
+import { createManagedTokenSource } from '../oauth/managed-token-source.ts';
+import { createTokenRevoker } from '../oauth/token-revoker.ts';
+import { type ConnectorDescriptor, usesManagedAccess } from './descriptor.ts';
+import { signedInUserId } from './directory.ts';
+import { createDisconnectChoices } from './disconnect-choices.ts';
+import type { ConnectorRegistryOptions } from './registry.ts';
+import type { ControllerReports } from './roster.ts';
+
+export type ConnectorServices = ReturnType<typeof createConnectorServices>;
+
+/** As what the app presents itself to the servers. */
+const CLIENT_NAME = 'Orvane AI connectors panel';
+
+/** What all connectors share: their files, their way to the authorization servers, and its end. */
+export function createConnectorServices(
+  options: ConnectorRegistryOptions & {
+    readonly log: Log;
+    readonly pollIntervalMs: number;
+    /** What the list says of a connector's revocation may have changed. */
+    readonly onRevocation: () => void;
+  },
+) {
+  const { userDataDirectory, secretStore, session, environment, log, pollIntervalMs } = options;
+  const serversEnd = new AbortController();
+  const tokensEnd = new AbortController();
+
+  const credentials = createCredentialStore(userDataDirectory, secretStore);
+  const enabledConnectors = createEnabledConnectorsStore(userDataDirectory);
+  migrateLegacyLogicalAgentState(userDataDirectory, enabledConnectors, log);
+  const mismatch = connectorClientMismatch(environment);
+  if (mismatch) log(mismatch);
+
+  const oauthClient = createConnectorOAuthClient({
+    openExternal: options.openExternal,
+    productName: environment.identity.productName,
+    requestTimeoutMs: CONNECT_PHASE_TIMEOUT_MS,
+    identity: connectorOAuthIdentity(environment),
+    request: requestUntil(tokensEnd.signal),
+    log,
+  });
+  const tokenRevoker = createTokenRevoker({
+    store: createPendingTokenRevokeStore(userDataDirectory, secretStore),
+    revokeToken: oauthClient.revoke,
+    getSignedInUserId: () => signedInUserId(session),
+    onChanged: options.onRevocation,
+    log: (line) => log(`[revoke] ${line}`),
+  });
+  const grants = createConnectorGrants({ store: credentials, oauthClient, tokenRevoker });
+  const migration = createInternalCredentialMigration({
+    grants,
+    secretStore: credentials,
+    revokeToken: oauthClient.revoke,
+    log,
+  });
+  const disconnectChoices = createDisconnectChoices(
+    createDisconnectPreferencesStore(userDataDirectory, log),
+    log,
+  );
+  /** The storage keys that a token was exchanged for in this run, whichever controller did. */
+  const exchanged = new Set<string>();
+  const request = requestUntil(serversEnd.signal);
+
+  function createController(
+    connector: ConnectorDescriptor,
+    { setTools, onChanged }: ControllerReports,
+  ): ConnectorController {
+    const { id, mcpUrl, storageKey, requestTimeoutMs } = connector;
+    const connectorLog: Log = (line) => log(`[connector=${JSON.stringify(id)}] ${line}`);
+    return createConnectorController({
+      connectorId: id,
+      storageKey,
+      clientName: CLIENT_NAME,
+      mcpEndpointUrl: mcpUrl,
+      resourceMetadataUrl: defaultDiscovery(mcpUrl).resourceMetadataUrl,
+      locale: options.locale,
+      secretStore: credentials,
+      grants,
+      oauthClient,
+      enabledConnectorsStore: enabledConnectors,
+      tokenRevoker,
+      managedAccess: usesManagedAccess(connector)
+        ? {
+            tokens: createManagedTokenSource({
+              exchange: oauthClient.exchangeLoginToken,
+              getLoginToken: session.getAccessToken,
+              refreshLoginToken: session.refreshAccessToken,
+              history: {
+                succeeded: () => exchanged.has(storageKey),
+                record: () => void exchanged.add(storageKey),
+              },
+              log: connectorLog,
+            }),
+            pollIntervalMs,
+            userDisconnected: () => disconnectChoices.isDisconnected(storageKey),
+          }
+        : undefined,
+      bridge: { setTools },
+      request,
+      requestTimeoutMs,
+      log: connectorLog,
+      onChanged,
+    });
+  }
+
+  return Object.freeze({
+    credentials,
+    grants,
+    enabledConnectors,
+    tokenRevoker,
+    migration,
+    disconnectChoices,
+    /** For the connectors' servers and the workspace's catalog. */
+    request,
+    createController,
+    /** Ends every request to a connector's server. */
+    endRequests: () => serversEnd.abort(),
+    /** The same for the authorization servers: a renewed grant that is on its way is lost. */
+    endTokenRequests: () => tokensEnd.abort(),
+  });
+}
+
+function requestUntil(end: AbortSignal): SendHttpRequest {
+  return (url, request) =>
+    sendHttpRequest(url, { ...request, signal: AbortSignal.any([request.signal, end]) });
+}
