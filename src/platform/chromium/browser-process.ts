@@ -8,6 +8,7 @@ import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { browserFailed, dataFolderUnusable, StartProblem } from '../start-problem.ts';
 import { tuckAwayFirstWindow } from './first-window.ts';
+import { endBrowserLeftBehind, noteBrowser } from './left-behind.ts';
 import { OUTER_HOST, OWN_PAGE_HOST } from './outer-server.ts';
 import { removeForeignLock } from './profile-lock.ts';
 import { ProtocolConnection } from './protocol.ts';
@@ -41,6 +42,7 @@ export async function startBrowserProcess<Result>(
   options: BrowserProcessOptions,
   begin: (process: BrowserProcess) => Promise<Result>,
 ): Promise<Result> {
+  await endBrowserLeftBehind(options.profileDirectory);
   const giveUpAt = Date.now() + HAND_OVER_LIMIT;
   for (;;) {
     await removeForeignLock(options.profileDirectory);
@@ -68,6 +70,7 @@ function launch(options: BrowserProcessOptions) {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     env,
   });
+  if (child.pid !== undefined) noteBrowser(options.profileDirectory, child.pid);
   const [, , , output, input] = child.stdio as unknown as [
     null,
     null,
