@@ -3,7 +3,7 @@ import { join, resolve } from 'node:path';
 import { atomicText, readJsonObject } from '../../common/atomic.ts';
 import { errorCode } from '../../common/errors.ts';
 import { exists } from '../../common/files.ts';
-import { communityPlugins, defaultWebHome, looksLikeHome } from './web-home.ts';
+import { communityPlugins, defaultWebHome, kindOf, looksLikeHome } from './web-home.ts';
 
 export const WEB_IMPORT_DECISION_FILE = '.web-import-decision.json';
 
@@ -21,6 +21,8 @@ export async function shouldOfferWebHomeImport(
 
 /** What the app and the harness write by themselves makes no home used. */
 export async function desktopHomeIsUnused(home: string): Promise<boolean> {
+  // A link to a disk that is not there now: nobody can tell what it holds.
+  if ((await exists(home)) && !(await kindOf(home))) return false;
   const { decision } = readJsonObject(join(home, WEB_IMPORT_DECISION_FILE)) ?? {};
   if (DECISIONS.some((known) => known === decision)) return false;
   for (const file of ['settings.yaml', '.credentials.yaml']) {

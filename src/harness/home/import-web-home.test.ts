@@ -117,6 +117,10 @@ test('the question is asked only where an answer can be followed', async (t) => 
     /must be different directories$/,
   );
   await assert.rejects(run(), /already has user data$/);
+
+  const moved = prepare(t);
+  symlinkSync(moved.at('unplugged'), moved.at('harness'));
+  assert.equal(await moved.offered(), false, 'the home may be full, on a disk that is not there');
 });
 
 test('a replaced home that holds work of a person is kept beside the new one', async (t) => {
