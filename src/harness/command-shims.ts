@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
-import { chmod, mkdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import { atomicText } from '../common/atomic.ts';
 
 export interface CommandShimOptions {
   readonly ravkHome: string;
@@ -28,9 +29,8 @@ export async function ensureProfilePnpmShim(options: CommandShimOptions): Promis
   };
   for (const [name, command] of Object.entries(commands)) {
     const shim = commandShim(name, command, process.platform);
-    const path = join(folder, shim.file);
-    await writeFile(path, shim.script);
-    await chmod(path, 0o755);
+    // Whole or not at all: an emptied one would do nothing, and call that a success.
+    atomicText(join(folder, shim.file), shim.script, 0o755);
   }
   return folder;
 }

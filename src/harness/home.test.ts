@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { folderWith } from '../../tests/support/folder.ts';
@@ -55,6 +55,31 @@ test('only the locks of dead writers are deleted', async (t) => {
   writeFileSync(join(home, 'alive.lock'), '1');
   assert.deepEqual(await removeStaleWriterLocks(home), []);
 });
+
+const needsUlimit = { skip: process.platform === 'win32' };
+
+test(
+  'a full disk spares the commands, and leaves no lock that would hold for ever',
+  needsUlimit,
+  (t) => {
+    const home = folderWith(t, { '.desktop-bin/node': 'as before' });
+    const script = `
+    import { ensureProfilePnpmShim } from '${import.meta.resolve('./command-shims.ts')}';
+    import { withFileLock } from '${import.meta.resolve('./writer-locks.ts')}';
+    const [ravkHome] = process.argv.slice(1);
+    const outcomes = await Promise.allSettled([
+      ensureProfilePnpmShim({ ravkHome, nodeExecutablePath: '/node', pnpmEntryPath: '/pnpm' }),
+      withFileLock(ravkHome + '/settings', async () => {}),
+    ]);
+    console.log(outcomes.map(({ status }) => status).join());`;
+    // No file can grow any more.
+    const shell = `trap '' XFSZ; ulimit -f 0; exec "$0" --input-type=module -e "$@"`;
+    const args = ['-c', shell, process.execPath, script, home];
+    assert.equal(execFileSync('sh', args, { encoding: 'utf8' }), 'rejected,rejected\n');
+    assert.equal(readFileSync(join(home, '.desktop-bin/node'), 'utf8'), 'as before');
+    assert.deepEqual(readdirSync(home), ['.desktop-bin']);
+  },
+);
 
 test('language and theme are what the person chose last in the harness', (t) => {
   const row = (preference: string) => `- { id: locale, config: { preference: ${preference} } }\n`;

@@ -44,6 +44,8 @@ async function takeLock(lock: string): Promise<boolean> {
     return true;
   } catch (error) {
     if (errorCode(error) === 'EEXIST') return false;
+    // A full disk has taken the file but not the number, and a lock without one holds for ever.
+    await rm(lock, { force: true }).catch(() => undefined);
     throw error;
   }
 }
