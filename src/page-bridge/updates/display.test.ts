@@ -207,8 +207,10 @@ const HOSTILE_SCRIPT = `<script>{
 
 test('a page that replaces the language under the bridge gets hold of neither card nor dialog', async (t) => {
   const page = await openPage(t, HOSTILE_SCRIPT, ready);
+  // Keys are faster than the app's pushes.
+  const arrives = (phase: string) => eventually(async () => (await cardPhase()) === phase);
+  await arrives('downloaded');
   page.openDialog();
-  page.status({ ...ready, availableVersion: '1.5.0' });
   await eventually(async () =>
     Boolean(
       await person.evaluate(`document.activeElement.id === 'ravk-desktop-update-dialog-root'`),
@@ -218,6 +220,7 @@ test('a page that replaces the language under the bridge gets hold of neither ca
   await person.presses('Enter');
   (await page.answer()).reject(new Error('Not now.'));
   page.status(failed);
+  await arrives('error');
   await person.presses('Tab');
   await person.presses('Enter');
   await page.hasAsked('install', 'open-download-page');
