@@ -72,4 +72,19 @@ test('a file that the harness page offers is saved where the person says', async
   desktop.choose('pick-save-path', join(directory, 'no', 'such', 'folder'));
   await person.clicks('save');
   await person.sees('文件没有保存');
+  await person.clicks('好');
+
+  // A link to a file that the browser can show opens a window of its own; there it can be saved too.
+  const link = (attributes: string) =>
+    person.evaluate(`document.body.innerHTML = '<a href="/style.css" ${attributes}>file</a>'; 1`);
+  await link('');
+  await person.clicks('file');
+  await person.sees(':root');
+  await link('download');
+  const copy = join(directory, 'copy.css');
+  desktop.choose('pick-save-path', copy);
+  await person.clicks('file');
+  await until('the copy', () => existsSync(copy));
+  await person.closesWindow();
+  await person.sees('file');
 });

@@ -77,8 +77,10 @@ export function createMainWindow(app: AppContext): MainWindow {
   /** Raised by every draw: an overtaken draw finds it changed and gives up. */
   let navigationVersion = 0;
 
-  function secure(page: Page): void {
-    secureWindow(page, {
+  /** For every window that shows the agent's pages. */
+  function secure(window: DesktopWindow): void {
+    window.page.onDownload((download) => void saveDownload(app, download, window).catch(() => {}));
+    secureWindow(window.page, {
       isRunningHarness: (address) => isRunningHarness(app, address),
       openExternal: (address) => void platform.openExternal(address).catch(() => {}),
       openWindow: (address) => sideWindows.open(address),
@@ -87,8 +89,7 @@ export function createMainWindow(app: AppContext): MainWindow {
 
   function create(): DesktopWindow {
     const window = openWindow(app, state);
-    secure(window.page);
-    window.page.onDownload((download) => void saveDownload(app, download, window).catch(() => {}));
+    secure(window);
     window.page.onGivenUp(() => void showCrash('Its process ended again and again.'));
     window.onClose((event) => {
       app.desktopStorageManager.flushSync();

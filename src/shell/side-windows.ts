@@ -1,6 +1,6 @@
 import { windowGround } from '../common/brand.ts';
 import { describeError } from '../common/errors.ts';
-import type { DesktopWindow, Page } from '../platform/index.ts';
+import type { DesktopWindow } from '../platform/index.ts';
 import type { AppContext } from './context.ts';
 import { MIN_WINDOW_HEIGHT, MIN_WINDOW_WIDTH } from './window-state.ts';
 
@@ -16,7 +16,7 @@ const NO_BRIDGE = { script: '', arguments: [], initialData: () => undefined };
 export function createSideWindows(
   app: AppContext,
   /** Sets the rules of every window that shows the agent's pages. */
-  secure: (page: Page) => void,
+  secure: (window: DesktopWindow) => void,
 ): SideWindows {
   const { platform } = app;
   const windows = new Set<DesktopWindow>();
@@ -33,7 +33,7 @@ export function createSideWindows(
     });
     windows.add(window);
     window.onClosed(() => windows.delete(window));
-    secure(window.page);
+    secure(window);
     window.page.load(address).then(window.show, (error) => {
       app.log(`[desktop] a window of the agent's page did not load: ${describeError(error)}`);
       window.close();

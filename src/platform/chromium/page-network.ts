@@ -25,6 +25,8 @@ export function createPageNetwork(
   ownPages: OwnPages,
   /** Where the files are that the page is lent. */
   filesPort: () => number,
+  /** Shows the address in a window of its own. */
+  openApart: (address: string) => void,
   onListenerError: (error: unknown) => void,
 ): PageNetwork {
   const pageMoves = createSignal<[PageMove]>(onListenerError);
@@ -44,11 +46,19 @@ export function createPageNetwork(
     }
     const document = paused.resourceType === 'Document';
     const pageLoad = document && paused.frameId === frameId;
-    if (paused.responseStatusCode !== undefined) {
-      // A link of the page into nothing leaves the page where it is: there would be no way back.
-      const lost = pageLoad && expected === undefined && paused.responseStatusCode >= 400;
-      if (lost) refuse();
-      else session.tell('Fetch.continueRequest', { requestId });
+    const { responseStatusCode: status, responseErrorReason: failure } = paused;
+    if (status !== undefined || failure !== undefined) {
+      // A page stays where its link leads to nothing, or to a mere file: there would be no way back.
+      const byPage = pageLoad && expected === undefined && !isDownload(request);
+      const lost = status === undefined || status >= 400;
+      const file =
+        status === 200 && request.method === 'GET' && isShownFile(paused.responseHeaders ?? []);
+      if (!byPage || !(lost || file)) {
+        session.tell('Fetch.continueRequest', { requestId });
+        return;
+      }
+      refuse();
+      if (!lost) openApart(request.url);
       return;
     }
     const ours =
@@ -105,6 +115,19 @@ export function createPageNetwork(
     },
     onPageMove: pageMoves.subscribe,
   };
+}
+
+/** A link to a file that is to be kept says nothing of what a page could be made of. */
+function isDownload({ headers }: Protocol.Network.Request): boolean {
+  return !('Upgrade-Insecure-Requests' in headers);
+}
+
+/** What the browser shows as it is, with nothing around it; it keeps other files as downloads. */
+function isShownFile(headers: readonly Protocol.Fetch.HeaderEntry[]): boolean {
+  const header = (wanted: string) =>
+    headers.find(({ name }) => name.toLowerCase() === wanted)?.value ?? '';
+  const shown = /^(text\/(?!html)|(image|audio|video)\/|application\/(json|pdf|xml)\b)/i;
+  return shown.test(header('content-type')) && !/^attachment/i.test(header('content-disposition'));
 }
 
 function withoutFragment(address: string): string {

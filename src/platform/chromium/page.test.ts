@@ -142,17 +142,22 @@ test('a page is not left for a place without a way back', async (t) => {
   const { page } = browser.openFor(t);
   const site = await siteOf(t, (path, response) => {
     if (path === '/missing') response.writeHead(404).end('Not found');
-    return path === '/missing';
+    if (path === '/broken') response.destroy();
+    if (path === '/notes') response.writeHead(200, { 'content-type': 'text/plain' }).end('Notes');
+    return ['/missing', '/broken', '/notes'].includes(path);
   });
+  const opened: string[] = [];
+  page.onNewWindow((address) => void opened.push(address));
   await page.load(site.origin);
   await person.evaluate('globalThis.kept = true');
-  for (const address of ['/missing', 'about:blank', 'tel:1', 'vscode:x']) {
+  for (const address of ['/missing', '/broken', '/notes', 'about:blank', 'tel:1', 'vscode:x']) {
     await person.evaluate(`document.body.innerHTML = '<a href="${address}">leave</a>'; undefined`);
     await person.clicks('leave');
     await person.evaluate('new Promise((resolve) => setTimeout(resolve, 200))');
     assert.equal(await person.evaluate('kept'), true, address);
   }
-  assert.deepEqual(site.requests, ['/', '/missing']);
+  // A mere file is for a window of its own.
+  assert.deepEqual(opened, [`${site.origin}/notes`]);
   await page.load(`${site.origin}/missing`);
   assert.equal(await person.text(), 'Not found');
 });

@@ -62,7 +62,7 @@ export function createPage(options: PageOptions): OwnedPage {
   const givenUp = createSignal<[]>(onListenerError);
   const downloads = createSignal<[Download]>(onListenerError);
   const ownPages = createOwnPages(options.ownPagesDirectory);
-  const network = createPageNetwork(ownPages, options.files.port, onListenerError);
+  const network = createPageNetwork(ownPages, options.files.port, newWindows.emit, onListenerError);
   let destroyed = false;
   let bridge: PageBridge | undefined;
   let zoomLevel = 0;
