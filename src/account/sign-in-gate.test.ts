@@ -37,6 +37,7 @@ function openGate(changes: GateChanges = {}) {
     locale: () => 'en',
     quitting: () => false,
     offerWebImport: async () => {},
+    onAdmitted: () => {},
     quit: did('quit'),
     log: () => {},
     reportError: () => {},

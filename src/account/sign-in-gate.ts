@@ -38,6 +38,8 @@ export interface SignInGateOptions {
   readonly quitting: () => boolean;
   /** Asks a person who has used the harness without the app, and settles when that is decided. */
   readonly offerWebImport: () => Promise<unknown>;
+  /** Called when somebody is let in, before they see the app. */
+  readonly onAdmitted: () => void;
   /** Ends a pre-warmed harness too. */
   readonly quit: () => void;
   readonly reportError: (error: unknown) => void;
@@ -87,6 +89,7 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
       answer = undefined;
     }
     wall.admit();
+    options.onAdmitted();
     // The session may end, and the gate open again, while the harness is still on its way.
     const stillInside = () => wall.admitted && opening === openings && !quitting();
     enterApp(stillInside).catch(options.reportError);

@@ -64,6 +64,7 @@ async function inside(t: TestContext, changes: Partial<SignOutOptions> = {}) {
     showUnexpectedError: (error) => done.push(String(error)),
     raiseSignInWall: wall.raise,
     stopHarnessBehindTheWall: async () => {},
+    clearConnectors: async () => void done.push(`connectors, ${session.getState().status}`),
     erasePageStorage: async () => void done.push('page storage'),
     openSignInGate: async () => void done.push(`gate, ${session.getState().status}`),
     onFinished: () => done.push('finished'),
@@ -77,12 +78,17 @@ test('signing out keeps the conversations; erasing leaves no copy of them', asyn
   const before = await kept.folders();
   await kept.signOut.signOutAndReturnToGate();
   assert.deepEqual(await kept.folders(), before);
-  assert.deepEqual(kept.done, ['gate, signed-out', 'finished']);
+  assert.deepEqual(kept.done, ['connectors, signed-in', 'gate, signed-out', 'finished']);
 
   const erased = await inside(t);
   await erased.signOut.signOutAndReturnToGate('erase');
   assert.deepEqual(await erased.folders(), ['harness-notes', 'launch-root']);
-  assert.deepEqual(erased.done, ['page storage', 'gate, signed-out', 'finished']);
+  assert.deepEqual(erased.done, [
+    'connectors, signed-in',
+    'page storage',
+    'gate, signed-out',
+    'finished',
+  ]);
   // The Return key does what can be undone.
   assert.deepEqual([kept.asked[0]?.defaultIndex, erased.asked[0]?.defaultIndex], [1, 0]);
   assert.match(erased.asked[0]?.detail ?? '', /Everything under \/.*\/harness is deleted/);
@@ -103,7 +109,7 @@ test('data that could not be erased is not passed off as erased', async (t) => {
   });
   await signOut.signOutAndReturnToGate('erase');
   assert.equal(asked[1]?.message, 'Some data on this computer was not erased');
-  assert.deepEqual(done, ['page storage', 'gate, signed-out', 'finished']);
+  assert.deepEqual(done, ['connectors, signed-in', 'page storage', 'gate, signed-out', 'finished']);
 });
 
 test('one sign-out at a time, until the gate behind it is done', async (t) => {
@@ -118,5 +124,5 @@ test('one sign-out at a time, until the gate behind it is done', async (t) => {
   gate.reject(new Error('the page is missing'));
   await first;
   assert.equal(signOut.running, false);
-  assert.deepEqual(done, ['Error: the page is missing', 'finished']);
+  assert.deepEqual(done, ['connectors, signed-in', 'Error: the page is missing', 'finished']);
 });

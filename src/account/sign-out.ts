@@ -32,6 +32,8 @@ export interface SignOutOptions {
 
   readonly raiseSignInWall: () => void;
   readonly stopHarnessBehindTheWall: () => Promise<void>;
+  /** Forgets the grants of the services that people have connected, and has their servers told. */
+  readonly clearConnectors: () => Promise<void>;
   /**
    * Forgets what the pages stored, and refuses their further changes until the next launch:
    * nothing may write into the home that is being deleted.
@@ -69,12 +71,20 @@ export function createSignOut(options: SignOutOptions): SignOut {
       confirm: () => confirm(gesture),
       raiseWall: options.raiseSignInWall,
       stopHarness: options.stopHarnessBehindTheWall,
-      endSession: session.signOut,
+      endSession,
       eraseLocalData,
       returnToGate: () => options.openSignInGate({ afterSignOut: true }),
       log: (line) => log(`[desktop] sign-out: ${line}`),
     });
     if (kind === 'cancelled') log('[desktop] sign-out cancelled; still signed in');
+  }
+
+  async function endSession(): Promise<void> {
+    await options.clearConnectors().catch((error: unknown) => {
+      const reason = describeError(error);
+      log(`[desktop] sign-out: clearing connector credentials failed (${reason})`);
+    });
+    await session.signOut();
   }
 
   async function confirm(gesture: SignOutGesture): Promise<SignOutGesture | 'cancel'> {

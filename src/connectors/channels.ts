@@ -1,6 +1,15 @@
 import { pagePush, pageRequest } from '../common/page-channel.ts';
-import type { ConnectorStatus } from './mcp/controller.ts';
-import type { ConnectFailure } from './registry/connect-failure.ts';
+
+/** Why the person's last attempt to connect has left a connector not connected. */
+export type ConnectFailure =
+  | 'denied'
+  | 'cancelled'
+  | 'authorization_timeout'
+  | 'not_granted'
+  | 'unsupported_protocol'
+  | 'unsupported_client_registration'
+  | 'connect_timeout'
+  | 'failed';
 
 /** One connector, as the page draws it. What does not apply is absent. */
 export interface ConnectorListEntry {
@@ -10,7 +19,14 @@ export interface ConnectorListEntry {
   readonly name: string;
   readonly description?: string;
   readonly serviceKind: 'internal' | 'external';
-  readonly status: ConnectorStatus['kind'];
+  readonly status:
+    | 'not_connected'
+    | 'connecting'
+    | 'connected'
+    | 'unavailable'
+    | 'needs_reconnect'
+    | 'grant_revoked'
+    | 'not_granted';
   /** While it is connected, under the names that the agent knows them by. */
   readonly tools: readonly { readonly name: string; readonly description?: string }[];
   /** None has any yet. */

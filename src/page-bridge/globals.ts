@@ -7,6 +7,7 @@ import {
 import { DEVELOPMENT_MODE_ARGUMENT } from '../common/brand.ts';
 import { isHarnessUrl } from '../common/page-address.ts';
 import { type PageChannel, requestsOf } from '../common/page-channel.ts';
+import { createConnectorsBridge } from '../connectors/page.ts';
 import type { PageBridgeHost } from '../platform/platform.ts';
 import { desktopRequests, webImportProgress, webImportRequests } from '../shell/channels.ts';
 import { createAutomationMigrationBridge } from './automation-migration.ts';
@@ -42,6 +43,7 @@ export function createPageGlobals(
     ravkLogin: createLoginBridge(channel),
     __RAVK_LOCALE__: createLocaleBridge(channel, updateDisplay.setLocale),
     ravkSession: createSessionBridge(channel),
+    ravkConnectors: createConnectorsBridge(channel),
     ravkCreditUsage: createCreditUsageBridge(channel),
     ravkGatewayStatus: createGatewayStatusBridge(channel),
     ravkDesktopMode: Object.freeze({ development: argv.includes(DEVELOPMENT_MODE_ARGUMENT) }),

@@ -27,6 +27,14 @@ import type { AppContext } from './context.ts';
 import { showUnexpectedError } from './errors.ts';
 import { harnessLocale, ravkHomePath } from './preferences.ts';
 
+/** What belongs to the person who is signed in, and follows them in and out. */
+export interface Companion {
+  /** Somebody was let in by the sign-in page. Not waited for. */
+  enter(): Promise<void>;
+  /** Somebody signs out, and can still be recognised by the servers. */
+  leave(): Promise<void>;
+}
+
 /** Who is signed in, and the ways in and out. */
 export interface Account {
   readonly wall: SignInWall;
@@ -40,6 +48,7 @@ export interface Account {
   raiseWall(): void;
   /** Asks again whether somebody is signed in. */
   revalidate(): void;
+  accompany(companion: Companion): void;
   /** What the account does while the app runs. Settles when its servers listen. */
   start(basics: Basics): Promise<void>;
 }
@@ -51,6 +60,7 @@ export function createAccount(app: AppContext): Account {
   const reportError = (error: unknown) => showUnexpectedError(app, error);
   const accountLog = (line: string) => log(`[auth] ${line}`);
   const sessionLog = (line: string) => log(`[desktop] session: ${line}`);
+  const companions: Companion[] = [];
   let guard: SessionGuard | undefined;
   let endBootWatch = () => {};
 
@@ -108,6 +118,9 @@ export function createAccount(app: AppContext): Account {
     gateway,
     locale,
     quitting,
+    onAdmitted() {
+      for (const { enter } of companions) enter().catch(reportError);
+    },
     offerWebImport: () => app.webImport.maybeImportWebHome(),
     quit: () => platform.application.quit(),
     reportError,
@@ -124,6 +137,9 @@ export function createAccount(app: AppContext): Account {
     showUnexpectedError: reportError,
     raiseSignInWall: leave,
     stopHarnessBehindTheWall: harness.stop,
+    clearConnectors: async () => {
+      await Promise.all(companions.map(({ leave }) => leave()));
+    },
     erasePageStorage: async () => {
       app.desktopStorageManager.erase();
       await platform.partition(APP_PARTITION).erase();
@@ -192,6 +208,7 @@ export function createAccount(app: AppContext): Account {
     },
     raiseWall,
     revalidate,
+    accompany: (companion) => void companions.push(companion),
     start,
   });
 }

@@ -1,6 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { isInstalledNonDevelopment } from '../common/environment.ts';
 import { createBasics } from './basics.ts';
+import { startConnectors } from './connectors.ts';
 import type { AppContext } from './context.ts';
 import { showUnexpectedError } from './errors.ts';
 import { startHarnessBridges } from './harness-bridges.ts';
@@ -32,6 +33,7 @@ export async function bootstrap(app: AppContext): Promise<void> {
   app.updates.register(basics);
   await account.start(basics);
   await startHarnessBridges(app, basics);
+  await startConnectors(app, basics);
 
   if (account.wall.admitted) await harness.launch();
   else await account.signInGate.openSignInGate();

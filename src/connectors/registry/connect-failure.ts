@@ -1,15 +1,5 @@
+import type { ConnectFailure } from '../channels.ts';
 import type { ControllerConnectResult } from '../mcp/controller.ts';
-
-/** Why the person's last attempt to connect has left a connector not connected. */
-export type ConnectFailure =
-  | 'denied'
-  | 'cancelled'
-  | 'authorization_timeout'
-  | 'not_granted'
-  | 'unsupported_protocol'
-  | 'unsupported_client_registration'
-  | 'connect_timeout'
-  | 'failed';
 
 /** All other codes say no more than that it failed. */
 const FAILURES_BY_CODE: ReadonlyMap<string, ConnectFailure> = new Map([

@@ -1,6 +1,6 @@
 import type { BridgeTool } from '../../harness/index.ts';
+import type { ConnectFailure } from '../channels.ts';
 import type { ConnectorController, ConnectorStatus } from '../mcp/controller.ts';
-import type { ConnectFailure } from './connect-failure.ts';
 import type { ConnectorDescriptor } from './descriptor.ts';
 
 /** One connector of the list, and its client. */
