@@ -6,15 +6,17 @@ import type { Unsubscribe } from '../../common/signal.ts';
 import type { Download } from '../platform.ts';
 import type { ProtocolSession } from './protocol.ts';
 
+type Wants = (frameId: string, address: string) => boolean;
+
 /** What pages load as files. Only what somebody takes is kept. */
 export interface Downloads {
-  /** Those that begin in that main frame. */
-  take(frameId: string, listener: (download: Download) => void): Unsubscribe;
+  /** Those that a page wants, by the frame in which they begin and by their address. */
+  take(wants: Wants, listener: (download: Download) => void): Unsubscribe;
 }
 
 /** The browser loads each file into the folder, under a name of its own. */
 export function followDownloads(browser: ProtocolSession, folder: string): Downloads {
-  const takers = new Map<string, (download: Download) => void>();
+  const takers = new Map<Wants, (download: Download) => void>();
   const loading = new Map<string, PromiseWithResolvers<void>>();
 
   const emptied = rm(folder, { recursive: true, force: true })
@@ -26,7 +28,7 @@ export function followDownloads(browser: ProtocolSession, folder: string): Downl
     eventsEnabled: true,
   });
 
-  browser.on('Browser.downloadWillBegin', ({ frameId, guid, suggestedFilename }) => {
+  browser.on('Browser.downloadWillBegin', ({ frameId, url, guid, suggestedFilename }) => {
     const file = join(folder, guid);
     const loaded = Promise.withResolvers<void>();
     loading.set(guid, loaded);
@@ -35,7 +37,7 @@ export function followDownloads(browser: ProtocolSession, folder: string): Downl
       browser.tell('Browser.cancelDownload', { guid });
       void loaded.promise.catch(() => {}).then(() => rm(file, { force: true }).catch(() => {}));
     };
-    const taker = takers.get(frameId);
+    const taker = [...takers].find(([wants]) => wants(frameId, url))?.[1];
     if (!taker) {
       cancel();
       return;
@@ -61,9 +63,9 @@ export function followDownloads(browser: ProtocolSession, folder: string): Downl
   });
 
   return {
-    take(frameId, listener) {
-      takers.set(frameId, listener);
-      return () => void takers.delete(frameId);
+    take(wants, listener) {
+      takers.set(wants, listener);
+      return () => void takers.delete(wants);
     },
   };
 }

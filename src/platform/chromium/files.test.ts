@@ -109,6 +109,9 @@ test('a file that a page loads is kept where somebody wants it, else nowhere', a
   await click();
   await eventually(() => begun.length === 2);
   begun[1]?.cancel();
+  await person.evaluate(`document.body.innerHTML = '<iframe src="/report"></iframe>'; undefined`);
+  await eventually(() => begun.length === 3);
+  begun[2]?.cancel();
 
   const filter = { script: 'decideBy(() => undefined)', facts: undefined };
   const guest = await window.openGuest({ partition: 'persist:guests', filter });

@@ -16,9 +16,15 @@ export interface Frames {
    * each frame gives of it, which comes first, is kept.
    */
   mayOpen(address: string): boolean;
+  /** Whether the frame is in the page, and has no process of its own. */
+  has(frameId: string): boolean;
 }
 
 export function followFrames(connection: ProtocolConnection, page: ProtocolSession): Frames {
+  const inPage = new Set<string>();
+  page.on('Page.frameAttached', ({ frameId }) => inPage.add(frameId));
+  // Also when it passes to a process of its own.
+  page.on('Page.frameDetached', ({ frameId }) => inPage.delete(frameId));
   const opened: { readonly url: string; readonly allowed: boolean }[] = [];
 
   /** Of the page, or of a frame with a process of its own; that one waits for it. */
@@ -49,6 +55,7 @@ export function followFrames(connection: ProtocolConnection, page: ProtocolSessi
 
   return {
     installed: follow(page),
+    has: (frameId) => inPage.has(frameId),
     mayOpen(address) {
       const index = opened.findIndex(({ url }) => url === address);
       const [entry] = index < 0 ? [] : opened.splice(index, 1);

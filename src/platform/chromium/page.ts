@@ -155,7 +155,11 @@ export function createPage(options: PageOptions): OwnedPage {
       options: options.bridge,
       lend: options.files.lend,
     });
-    void session.ended.then(options.downloads.take(frameId, downloads.emit));
+    const wants = (id: string, address: string) =>
+      id === frameId ||
+      // Many pages load a file of theirs into a hidden frame.
+      (frames.has(id) && URL.parse(address)?.origin === URL.parse(page.address)?.origin);
+    void session.ended.then(options.downloads.take(wants, downloads.emit));
     await Promise.all([
       session.send('Page.enable'),
       session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
