@@ -34,6 +34,8 @@ export function createSideWindows(
     windows.add(window);
     window.onClosed(() => windows.delete(window));
     secure(window);
+    // It would stay as an empty one; the page that opened it is still there.
+    window.page.onGivenUp(window.close);
     window.page.load(address).then(window.show, (error) => {
       app.log(`[desktop] a window of the agent's page did not load: ${describeError(error)}`);
       window.close();
