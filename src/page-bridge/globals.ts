@@ -9,7 +9,12 @@ import { isHarnessUrl } from '../common/page-address.ts';
 import { type PageChannel, requestsOf } from '../common/page-channel.ts';
 import { createConnectorsBridge } from '../connectors/page.ts';
 import type { PageBridgeHost } from '../platform/platform.ts';
-import { desktopRequests, webImportProgress, webImportRequests } from '../shell/channels.ts';
+import {
+  desktopRequests,
+  webImportProgress,
+  webImportRequests,
+  whatsNewRequests,
+} from '../shell/channels.ts';
 import { createAutomationMigrationBridge } from './automation-migration.ts';
 import { createLocaleBridge } from './locale.ts';
 import { createStartupFailureBridge } from './startup-failure.ts';
@@ -46,6 +51,7 @@ export function createPageGlobals(
     ravkConnectors: createConnectorsBridge(channel),
     ravkCreditUsage: createCreditUsageBridge(channel),
     ravkGatewayStatus: createGatewayStatusBridge(channel),
+    ravkWhatsNew: Object.freeze(requestsOf(channel, whatsNewRequests)),
     ravkDesktopMode: Object.freeze({ development: argv.includes(DEVELOPMENT_MODE_ARGUMENT) }),
     ravkUpdates: createUpdatesBridge(channel, updateDisplay),
   };

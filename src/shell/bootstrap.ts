@@ -1,13 +1,17 @@
 import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
 import { isInstalledNonDevelopment } from '../common/environment.ts';
-import { createBasics } from './basics.ts';
+import { exists } from '../common/files.ts';
+import { type Basics, createBasics } from './basics.ts';
+import { whatsNewRequests } from './channels.ts';
 import { startConnectors } from './connectors.ts';
 import type { AppContext } from './context.ts';
 import { showUnexpectedError } from './errors.ts';
 import { startHarnessBridges } from './harness-bridges.ts';
 import { launchRootPath } from './harness-launch.ts';
-import { harnessThemePreference } from './preferences.ts';
+import { harnessThemePreference, ravkHomePath } from './preferences.ts';
 import { registerShellRequests } from './shell-requests.ts';
+import { createWhatsNewService } from './whats-new.ts';
 
 /**
  * Starts every long-lived service once, each with its end beside it, and settles when a person is
@@ -16,6 +20,7 @@ import { registerShellRequests } from './shell-requests.ts';
 export async function bootstrap(app: AppContext): Promise<void> {
   const { platform, environment, account, harness, window, quitSteps } = app;
 
+  const freshInstall = !(await exists(ravkHomePath(app)));
   await mkdir(launchRootPath(app), { recursive: true });
   platform.theme.setSource(harnessThemePreference(app));
   quitSteps.atOnce.push(() => app.desktopStorageManager.flushSync());
@@ -31,6 +36,7 @@ export async function bootstrap(app: AppContext): Promise<void> {
   const basics = createBasics(app);
   registerShellRequests(app, basics.requests);
   app.updates.register(basics);
+  await startWhatsNew(app, basics, freshInstall);
   await account.start(basics);
   await startHarnessBridges(app, basics);
   await startConnectors(app, basics);
@@ -41,4 +47,20 @@ export async function bootstrap(app: AppContext): Promise<void> {
   if (isInstalledNonDevelopment(platform.application.packaged, environment.name)) {
     app.updates.start();
   }
+}
+
+async function startWhatsNew(
+  { platform }: AppContext,
+  { userData, requests, log }: Basics,
+  freshInstall: boolean,
+): Promise<void> {
+  const whatsNew = createWhatsNewService({
+    appVersion: platform.application.version,
+    directory: join(platform.application.resourcesDirectory, 'whats-new'),
+    statePath: join(userData, 'whats-new.json'),
+    log: (line) => log(`[whats-new] ${line}`),
+  });
+  if (freshInstall) await whatsNew.seedFreshInstall();
+  requests.handle(whatsNewRequests.read, whatsNew.read);
+  requests.handle(whatsNewRequests.acknowledge, ([version]) => whatsNew.acknowledge(version));
 }

@@ -70,6 +70,18 @@ export const startupFailureRequests = {
   ),
 } as const;
 
+/** What the app's version brings, as Markdown; at least one of the texts is there. */
+export interface WhatsNewNotice {
+  readonly version: string;
+  readonly zh: string | null;
+  readonly en: string | null;
+}
+
+export const whatsNewRequests = {
+  read: pageRequest<[], WhatsNewNotice | null>('whats-new:read', 'main-window'),
+  acknowledge: pageRequest<[version: string], boolean>('whats-new:acknowledge', 'main-window'),
+} as const;
+
 /** What the import page draws: every text of it in the person's language. */
 export interface WebImportViewModel {
   readonly locale: Language;
