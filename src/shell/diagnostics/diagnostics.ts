@@ -9,13 +9,15 @@ import { harnessLocale, ravkHomePath } from '../preferences.ts';
 import type { StartupFailureCause } from '../startup-failure.ts';
 import { failureTexts } from '../texts.ts';
 import type { DiagnosticsSources } from './collect.ts';
-import { createDiagnosticsExporter } from './exporter.ts';
+import { createDiagnosticsExporter, type DiagnosticsExportResult } from './exporter.ts';
 import { describeDiagnosticsExport } from './texts.ts';
 
 /** The archive that a person hands to support when something went wrong. */
 export interface Diagnostics {
   /** Answers what the page is to say of it. */
   exportFromFailurePage(cause: StartupFailureCause): Promise<ActionOutcome>;
+  /** For a person who asks outside the page: shows them the archive in its folder, or why there is none. */
+  exportDiagnosticsFromMenu(): Promise<void>;
 }
 
 export function createDiagnostics(app: AppContext): Diagnostics {
@@ -31,6 +33,9 @@ export function createDiagnostics(app: AppContext): Diagnostics {
     log: app.log,
   });
 
+  const describe = (result: DiagnosticsExportResult) =>
+    describeDiagnosticsExport(result, harnessLocale(app));
+
   return Object.freeze<Diagnostics>({
     async exportFromFailurePage({ kind, message }) {
       const result = await exporter.export({
@@ -38,7 +43,19 @@ export function createDiagnostics(app: AppContext): Diagnostics {
         failure: { kind, message },
         runtimePhase: app.harness.snapshot().phase,
       });
-      return describeDiagnosticsExport(result, harnessLocale(app));
+      return describe(result);
+    },
+    async exportDiagnosticsFromMenu() {
+      const { phase, message } = app.harness.snapshot();
+      const result = await exporter.export({
+        entryPoint: 'help-menu',
+        runtimePhase: phase,
+        runtimeMessage: message,
+      });
+      // Where no file manager can show it, the person is told where it lies.
+      if (result.status === 'saved' && !(await platform.revealPath(result.path))) return;
+      const told = describe(result).message;
+      if (told) await platform.dialogs.showError(app.environment.identity.productName, told);
     },
   });
 }
