@@ -88,6 +88,7 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
   let listOwner: string | undefined;
   /** Counts the sign-ins and sign-outs, which have the last word on the list. */
   let sessions = 0;
+  let sessionRefresh: Promise<void> | undefined;
   let manualRefresh: Promise<List> | undefined;
   let catalogPollFailing = false;
   let stopped = false;
@@ -189,7 +190,15 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
     if (roster.entries.length > 0) replaceEntries([], false);
   }
 
-  async function refresh(): Promise<void> {
+  function refresh(): Promise<void> {
+    const running = track(loadForSession()).finally(() => {
+      if (sessionRefresh === running) sessionRefresh = undefined;
+    });
+    sessionRefresh = running;
+    return running;
+  }
+
+  async function loadForSession(): Promise<void> {
     sessions += 1;
     const mine = sessions;
     leaveFormerOwner();
@@ -273,6 +282,8 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
   }
 
   async function refreshNow(): Promise<List> {
+    // Somebody who is quicker than the list after a start has done nothing wrong.
+    await sessionRefresh;
     leaveFormerOwner();
     const { generation } = roster;
     const load = await directory.load();
@@ -323,9 +334,9 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
     bridge,
     async start() {
       await bridge.start();
-      void track(refresh());
+      void refresh();
     },
-    refresh: () => track(refresh()),
+    refresh,
     refreshFromUi() {
       manualRefresh ??= track(refreshNow()).finally(() => {
         manualRefresh = undefined;
