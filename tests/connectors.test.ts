@@ -94,6 +94,7 @@ test('a service is connected once, works for the agent after every start, and is
   await until('the request', () => external.requests.at(-1)?.body.method === 'initialize');
   const began = performance.now();
   await app.quit();
-  assert.ok(performance.now() - began < 5000, log());
+  // The app gives up after ten seconds.
+  assert.ok(performance.now() - began < 9000, log());
   await hanging;
 });

@@ -38,16 +38,19 @@ export async function runHarness(): Promise<void> {
   }
 
   let unavailableUntil = 0;
+  const listening = Promise.withResolvers<void>();
   const server = createHarnessServer({
     home,
     token,
     broker: readGatewayBroker(process.env, home),
     scenarios,
     available: () => Date.now() >= unavailableUntil,
-    tools: connectTools(process.env),
+    // Their packages take a while, in which nobody could be answered.
+    tools: listening.promise.then(() => connectTools(process.env)),
   });
   server.listen(port, host);
   await once(server, 'listening');
+  listening.resolve();
   leaveWithTheApp();
 
   if (scenarios.has('plugin-failure')) console.error(pluginFailureReport());
