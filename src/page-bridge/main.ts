@@ -1,5 +1,7 @@
 import { productNameFromArgv } from '../common/brand.ts';
 import type { PageBridgeHost } from '../platform/platform.ts';
+import { createAbout } from './about.ts';
+import { reportBootFailure } from './boot-failure.ts';
 import { createPageGlobals } from './globals.ts';
 import { createPageChannel } from './page-channel.ts';
 import { setupDesktopStoragePersistence } from './page-storage.ts';
@@ -8,13 +10,25 @@ import { createUpdateDisplay } from './updates/display.ts';
 /** Given by the platform: this script runs as the body of a function, before those of the page. */
 declare const host: PageBridgeHost;
 
+const productName = productNameFromArgv(host.arguments);
 const channel = createPageChannel(host);
 setupDesktopStoragePersistence(host.initialData, channel);
-const updateDisplay = createUpdateDisplay(channel, productNameFromArgv(host.arguments));
+const updateDisplay = createUpdateDisplay(channel, productName);
+const about = createAbout(channel, {
+  productName,
+  checkForUpdates: () => updateDisplay.route.open({ check: true }),
+});
+const bootFailure = reportBootFailure(channel);
 const globals = createPageGlobals(host, channel, updateDisplay);
 for (const [name, value] of Object.entries(globals)) {
   Object.defineProperty(globalThis, name, { value, enumerable: true });
 }
 // Not every page asks, and all of them may have to show an update. A refused one keeps its language.
 void globals.__RAVK_LOCALE__.read().catch(() => {});
-addEventListener('DOMContentLoaded', updateDisplay.mount, { once: true });
+addEventListener('DOMContentLoaded', initializeUi, { once: true });
+
+function initializeUi(): void {
+  updateDisplay.mount();
+  about.mountAbout();
+  bootFailure.watchDocument();
+}

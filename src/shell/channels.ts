@@ -23,6 +23,15 @@ export interface LocaleBootstrap {
   readonly preference: null;
 }
 
+/** Which versions run. */
+export interface AboutInfo {
+  readonly desktopVersion: string;
+  readonly harnessVersion: string;
+  readonly locale: Language;
+}
+
+export const showAbout = pagePush<[info: AboutInfo]>('desktop-menu:about');
+
 export const STARTUP_FAILURE_KINDS = [
   'backup-refused',
   'startup-timeout',
@@ -56,6 +65,11 @@ export const desktopRequests = {
     'main-window',
   ),
   showLog: pageRequest<[], void>('harness:show-log', 'main-window'),
+  /** The agent's page cannot begin, and says why. */
+  reportBootFailure: pageRequest<[text: string], Acknowledgement>(
+    'harness:boot-failure',
+    'main-window',
+  ),
 } as const;
 
 export const startupFailureRequests = {

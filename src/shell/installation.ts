@@ -1,8 +1,11 @@
 import { existsSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { readJsonObject } from '../common/atomic.ts';
-import { nonEmptyText } from '../common/records.ts';
+import { isRecord, isText, nonEmptyText } from '../common/records.ts';
 import type { Platform } from '../platform/index.ts';
+
+/** The harness's package. */
+const HARNESS = '@kestrova-ai/ravk';
 
 /** Where the programs lie that the harness needs. */
 export interface Installation {
@@ -22,9 +25,14 @@ export function iconName({ application }: Platform): string {
 }
 
 /** Of the harness that ships with the app; nothing when that cannot be told. */
-export function harnessVersion(platform: Platform): string | undefined {
-  const packageDirectory = dirname(dirname(locateInstallation(platform).ravkEntryPath));
-  return nonEmptyText(readJsonObject(join(packageDirectory, 'package.json'))?.version);
+export function bundledHarnessVersion(appDirectory: string): string | undefined {
+  const installed = readJsonObject(join(appDirectory, 'node_modules', HARNESS, 'package.json'));
+  const required = readJsonObject(join(appDirectory, 'package.json'))?.dependencies;
+  return trimmed(installed?.version) ?? trimmed(isRecord(required) && required[HARNESS]);
+}
+
+function trimmed(value: unknown): string | undefined {
+  return isText(value) ? nonEmptyText(value.trim()) : undefined;
 }
 
 export function locateInstallation({ application, realSystem }: Platform): Installation {
@@ -33,7 +41,7 @@ export function locateInstallation({ application, realSystem }: Platform): Insta
   const executable = realSystem === 'win32' ? 'node.exe' : 'node';
   const pnpmEntries = ['pnpm.mjs', 'pnpm.cjs'].map((name) => join(packages, 'pnpm', 'bin', name));
   return {
-    ravkEntryPath: join(packages, '@kestrova-ai', 'ravk', 'bin', 'ravk.js'),
+    ravkEntryPath: join(packages, HARNESS, 'bin', 'ravk.js'),
     nodeExecutablePath: join(packages, 'node', 'bin', executable),
     pnpmEntryPath: pnpmEntries.find((path) => existsSync(path)) ?? String(pnpmEntries[0]),
     nodeEntryPath: join(resourcesDirectory, 'harness-node-entry.mjs'),

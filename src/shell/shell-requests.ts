@@ -7,6 +7,7 @@ import {
   webImportRequests,
 } from './channels.ts';
 import type { AppContext } from './context.ts';
+import { showUnexpectedError } from './errors.ts';
 import { deskLogFilePath } from './harness-launch.ts';
 import { parseStorageAction } from './page-storage.ts';
 import { harnessLocale } from './preferences.ts';
@@ -47,6 +48,13 @@ export function registerShellRequests(app: AppContext, requests: PageRequestRegi
   requests.handle(desktopRequests.showLog, async () => {
     const failure = await platform.revealPath(deskLogFilePath(app));
     if (failure) throw new Error(failure);
+  });
+  requests.handle(desktopRequests.reportBootFailure, ([text]) => {
+    const message = nonEmptyText(text) ?? 'The interface failed to start.';
+    app.startupFailurePage
+      .show({ kind: 'frontend-boot', message, logs: [] })
+      .catch((error) => showUnexpectedError(app, error));
+    return { ok: true };
   });
 
   requests.handle(webImportRequests.action, ([answer]) => {

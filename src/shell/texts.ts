@@ -1,4 +1,4 @@
-import type { Bilingual } from '../common/language.ts';
+import type { Bilingual, Language } from '../common/language.ts';
 import { backupTexts } from '../harness/texts.ts';
 import type { StartupFailureKind } from './startup-failure-view.ts';
 
@@ -18,6 +18,36 @@ export const browserEndsAgain: Bilingual = {
   zh: '显示窗口的浏览器在一分钟内两次意外退出，应用只能停在这里。请重新启动应用；如果反复出现，请更新或重新安装浏览器。',
   en: 'The browser that shows the window ended twice within a minute, so the app has to stop here. Start it again; if this keeps happening, update or reinstall the browser.',
 };
+
+export const aboutTexts = {
+  title: { zh: '关于 {product}', en: 'About {product}' },
+  desktop: { zh: '{product} 版本：{version}', en: '{product} version: {version}' },
+  harness: { zh: '内置 Harness 版本：{version}', en: 'Bundled Harness version: {version}' },
+  hint: { zh: 'Harness 随 {product} 更新。', en: 'Harness is updated with {product}.' },
+  unknown: { zh: '未知', en: 'Unknown' },
+  check: { zh: '检查更新', en: 'Check for updates' },
+  checkInBox: { zh: '检查更新', en: 'Check for Updates' },
+  close: { zh: '关闭', en: 'Close' },
+} as const satisfies Readonly<Record<string, Bilingual>>;
+
+/** What "About" says, on a page and in a box of the system's. */
+export function aboutText(
+  productName: string,
+  desktopVersion: string,
+  harnessVersion: string,
+  locale: Language,
+) {
+  const say = (key: keyof typeof aboutTexts, version = '') =>
+    aboutTexts[key][locale]
+      .replace('{product}', () => productName)
+      .replace('{version}', () => version);
+  return {
+    title: say('title'),
+    desktopLine: say('desktop', desktopVersion),
+    harnessLine: say('harness', harnessVersion),
+    hint: say('hint'),
+  };
+}
 
 /** What happened, and what a person can do about it. {product} is the environment's product name. */
 export const failureSummaries: Readonly<Record<StartupFailureKind, Bilingual>> = {

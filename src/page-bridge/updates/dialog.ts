@@ -1,16 +1,7 @@
 import type { Language } from '../../common/language.ts';
 import type { UpdateStatus } from '../../updates/channels.ts';
-import {
-  closeDialog,
-  closedTree,
-  create,
-  focus,
-  focusedIn,
-  mark,
-  say,
-  show,
-  showModal,
-} from '../closed-tree.ts';
+import { create, mark, say, show } from '../closed-tree.ts';
+import { createModal } from '../modal.ts';
 import css from './dialog.css' with { type: 'text' };
 import type { OpenDialogRequest } from './dialog-route.ts';
 import { UPDATE_DIALOG_COPY, updateDialogText, updateDialogView } from './dialog-view.ts';
@@ -40,7 +31,6 @@ export function createUpdateDialog(options: {
   /** Any of them is newer than the answer to a check that was asked for before it. */
   let pushes = 0;
   let isOpen = false;
-  let isShown = false;
   let checking = false;
   let requestFailed = false;
   let installing = false;
@@ -55,23 +45,19 @@ export function createUpdateDialog(options: {
   const action = create('button', { className: 'action', type: 'button' });
   const foot = create('div', { className: 'foot' }, downloadPage, action);
   const text = create('div', { className: 'text' }, message, progress, hint);
-  const box = create('div', { className: 'box' }, icon, text, foot);
-  const backdrop = create('div', { className: 'backdrop' });
-  // Over a modal dialog of the page there is only room for another one.
-  const dialog = create('dialog', { className: 'overlay dialog', tabIndex: -1 }, backdrop, box);
-  const tree = closedTree('ravk-desktop-update-dialog-root', css, dialog);
-  const { host } = tree;
-
-  /** Between them Tab goes round. With no button to press, both are the dialog itself. */
-  let first: HTMLElement = dialog;
-  let last: HTMLElement = dialog;
+  const modal = createModal({
+    id: 'ravk-desktop-update-dialog-root',
+    css,
+    content: [icon, text, foot],
+    onDismiss: close,
+  });
+  const { host, dialog } = modal;
 
   const currentView = () =>
     updateDialogView(status, { opening: checking, requestFailed, installing });
 
   function render(): void {
     if (!isOpen || !host.isConnected) return;
-    const focused = focusedIn(tree);
     const language = locale();
     const copy = UPDATE_DIALOG_COPY[language];
     const view = currentView();
@@ -93,14 +79,8 @@ export function createUpdateDialog(options: {
     show(foot, button !== undefined);
     drawIcon();
 
-    last = button && !button.disabled ? action : dialog;
-    first = view.downloadPage ? downloadPage : last;
-    if (!isShown) {
-      isShown = true;
-      show(host, true);
-      showModal(dialog);
-      focus(last);
-    } else if (focused !== first && focused !== last && focused !== dialog) focus(last);
+    const last = button && !button.disabled ? action : undefined;
+    modal.show(view.downloadPage ? downloadPage : last, last);
   }
 
   function drawIcon(): void {
@@ -150,15 +130,11 @@ export function createUpdateDialog(options: {
   }
 
   function close(): void {
-    if (!isShown || installing) return;
+    if (!modal.shown || installing) return;
     isOpen = false;
-    isShown = false;
-    // This also gives the focus back to whatever had it.
-    closeDialog(dialog);
-    show(host, false);
+    modal.close();
   }
 
-  backdrop.addEventListener('mousedown', close);
   downloadPage.addEventListener('click', showDownloadPage);
   action.addEventListener('click', () => {
     const id = currentView().actions[0]?.id;
@@ -170,20 +146,6 @@ export function createUpdateDialog(options: {
     iconFailed = true;
     render();
   });
-  // The first listener that the window gets: no key reaches the page before the dialog.
-  addEventListener(
-    'keydown',
-    (event) => {
-      if (!isShown || (event.key !== 'Escape' && event.key !== 'Tab')) return;
-      event.preventDefault();
-      event.stopImmediatePropagation();
-      if (event.key === 'Escape') return close();
-      const next = event.shiftKey ? last : first;
-      const afterNext = event.shiftKey ? first : last;
-      focus(focusedIn(tree) === next ? afterNext : next);
-    },
-    { capture: true },
-  );
 
   return Object.freeze<UpdateDialog>({
     host,

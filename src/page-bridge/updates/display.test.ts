@@ -1,24 +1,15 @@
 import assert from 'node:assert/strict';
-import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
-import { after, before, type TestContext, test } from 'node:test';
-import { createPerson } from '../../../peers/person/person.ts';
-import { build } from '../../../scripts/build.ts';
+import { type TestContext, test } from 'node:test';
 import { eventually } from '../../../tests/support/until.ts';
-import { createTestBrowser, openSite } from '../../platform/chromium/test-browser.ts';
+import { showAbout } from '../../shell/channels.ts';
 import {
   openUpdateDialog,
   type UpdateStatus,
   updateStatusChanged,
 } from '../../updates/channels.ts';
+import { createTestPages } from '../test-page.ts';
 
-await build();
-const browser = createTestBrowser();
-const person = createPerson(browser.profileDirectory);
-before(() => browser.host.start());
-after(() => browser.end());
-
-const script = readFileSync(join(browser.ownPagesDirectory, 'page-bridge.js'), 'utf8');
+const { person, requests, open } = await createTestPages();
 const common = { currentVersion: '1.3.0', manual: false };
 const idle: UpdateStatus = { ...common, phase: 'idle' };
 const ready: UpdateStatus = { ...common, phase: 'downloaded', availableVersion: '1.4.0' };
@@ -28,29 +19,17 @@ const failed: UpdateStatus = { ...common, phase: 'error', code: 'install-timeout
 async function openPage(t: TestContext, html: string, first = idle) {
   const asked: string[] = [];
   const waiting: PromiseWithResolvers<unknown>[] = [];
-  const { pageRequests } = browser.host;
-  pageRequests.handle('updates:status', () => first);
-  pageRequests.handle('locale:read', () => ({ languages: ['en-US'], preference: null }));
+  requests.handle('updates:status', () => first);
+  requests.handle('locale:read', () => ({ languages: ['en-US'], preference: null }));
   for (const name of ['check', 'install', 'dismiss', 'open-download-page']) {
-    pageRequests.handle(`updates:${name}`, (_sender, values) => {
+    requests.handle(`updates:${name}`, (_sender, values) => {
       asked.push([name, ...values].join(' '));
       const answer = Promise.withResolvers<unknown>();
       waiting.push(answer);
       return answer.promise;
     });
   }
-  const site = await openSite((_path, response) => {
-    response.end(`<!doctype html><html data-theme="light"><body>${html}</body></html>`);
-    return true;
-  });
-  const window = browser.open({ bridge: { script, arguments: [], initialData: () => [] } });
-  t.after(async () => {
-    site.close();
-    window.close();
-    await eventually(() => window.destroyed);
-  });
-  await window.page.load(site.origin);
-  window.show();
+  const page = await open(t, html);
   return {
     async answer() {
       await eventually(() => waiting.length > 0);
@@ -58,8 +37,10 @@ async function openPage(t: TestContext, html: string, first = idle) {
     },
     hasAsked: (...requests: readonly string[]) =>
       eventually(() => asked.join() === requests.join()),
-    status: (status: UpdateStatus) => window.page.push(updateStatusChanged, status),
-    openDialog: () => window.page.push(openUpdateDialog),
+    status: (status: UpdateStatus) => page.push(updateStatusChanged, status),
+    openDialog: () => page.push(openUpdateDialog),
+    openAbout: () =>
+      page.push(showAbout, { desktopVersion: '1.3.0', harnessVersion: '0.2.0', locale: 'en' }),
   };
 }
 
@@ -165,7 +146,10 @@ test('card and dialog are as dark as the page', async (t) => {
 test('a page with a card of its own gets neither card nor dialog', async (t) => {
   await openPage(t, '<p id="ravk-desktop-update-root">Own card</p>', ready);
   assert.equal(await person.text(), 'Own card');
-  assert.equal(await person.evaluate('document.documentElement.children.length'), 2);
+  assert.equal(
+    await person.evaluate(`document.getElementById('ravk-desktop-update-dialog-root')`),
+    null,
+  );
 });
 
 /** Puts a spy into all that the page's scripts can replace, and notes what it sees of the closed trees. */
@@ -205,7 +189,7 @@ const HOSTILE_SCRIPT = `<script>{
   seen += 'ready';
 }</script>`;
 
-test('a page that replaces the language under the bridge gets hold of neither card nor dialog', async (t) => {
+test('a page that replaces the language under the bridge gets hold of nothing that stands over it', async (t) => {
   const page = await openPage(t, HOSTILE_SCRIPT, ready);
   // Keys are faster than the app's pushes.
   const arrives = (phase: string) => eventually(async () => (await cardPhase()) === phase);
@@ -225,5 +209,11 @@ test('a page that replaces the language under the bridge gets hold of neither ca
   await person.presses('Enter');
   await page.hasAsked('install', 'open-download-page');
   await person.presses('Escape');
+  page.openAbout();
+  await eventually(async () =>
+    Boolean(await person.evaluate(`document.activeElement.id === 'ravk-desktop-about-root'`)),
+  );
+  await person.presses('Tab');
+  await person.presses('Enter');
   assert.equal(await person.evaluate('seen'), 'ready');
 });

@@ -6,7 +6,7 @@ import {
   updateRequests,
   updateStatusChanged,
 } from '../../updates/channels.ts';
-import { followAppTheme } from '../theme.ts';
+import { placeOverPage } from '../theme.ts';
 import { createUpdateCard } from './card.ts';
 import { createUpdateDialog } from './dialog.ts';
 import { createUpdateDialogRoute, type UpdateDialogRoute } from './dialog-route.ts';
@@ -78,14 +78,9 @@ export function createUpdateDisplay(channel: PageChannel, productName: string): 
       updateDialog.render();
     },
     mount() {
-      const hosts = [updateCard.host, updateDialog.host];
       // A page that brings its own card gets neither of ours.
       if (document.getElementById(updateCard.host.id)) return;
-      const free = hosts.filter(({ id }) => !document.getElementById(id));
-      document.documentElement.append(...free);
-      followAppTheme((dark) => {
-        for (const host of hosts) host.dataset.theme = dark ? 'dark' : 'light';
-      });
+      placeOverPage([updateCard.host, updateDialog.host]);
       updateDialog.render();
     },
   });

@@ -4,7 +4,7 @@ import { BRAND_SHORT_NAME } from '../../common/brand.ts';
 import type { ActionOutcome } from '../channels.ts';
 import type { AppContext } from '../context.ts';
 import { deskLogFilePath } from '../harness-launch.ts';
-import { harnessVersion } from '../installation.ts';
+import { bundledHarnessVersion } from '../installation.ts';
 import { harnessLocale, ravkHomePath } from '../preferences.ts';
 import type { StartupFailureCause } from '../startup-failure.ts';
 import { failureTexts } from '../texts.ts';
@@ -69,7 +69,7 @@ function diagnosticsSources(app: AppContext): DiagnosticsSources {
     crashReportDir: join(application.path('userData'), 'desktop-service', 'outbox'),
     versions: {
       desk: application.version,
-      harness: harnessVersion(platform),
+      harness: bundledHarnessVersion(application.directory),
       node: process.versions.node,
       v8: process.versions.v8,
       os: `${type()} ${release()}`,

@@ -1,0 +1,105 @@
+import type { PageChannel } from '../common/page-channel.ts';
+import { isRecord, isText } from '../common/records.ts';
+import { desktopRequests } from '../shell/channels.ts';
+
+/** Failures come in groups, and are told together once it has been quiet for so long. */
+const BOOT_FAILURE_SETTLE_MS = 400;
+/** What the agent's page writes when it cannot begin, whatever its language. */
+const BOOT_FAILURE_TITLE = 'Failed to load plugins';
+const BOOT_ELEMENT = '[data-ravk-boot]';
+/** It is there once the page has begun. */
+const SIDEBAR_ROOT = '[data-ravk-sidebar-root]';
+
+const PLUGIN_LOAD_ERRORS = [
+  /client-modules:\s*bundle\s*script(?:\s*\n)?.*failed\s*to\s*load/i,
+  /failed\s*to\s*import\s*loader\s*entry/i,
+  /client-modules:.*missed\s*the\s*module\s*table/i,
+];
+/** Errors begin with what they are. The rest may be as long as a page likes. */
+const EXAMINED_LENGTH = 10_000;
+
+export interface BootFailureReport {
+  /** Once the document is there: looks at what the page says of itself until it has begun. */
+  watchDocument(): void;
+}
+
+/** Tells the app, once, that the agent's page cannot begin. Hears the page's errors from now on. */
+export function reportBootFailure(channel: PageChannel): BootFailureReport {
+  const pending = new Set<string>();
+  let reported = false;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  function queueBootFailure(message: string): void {
+    if (reported) return;
+    add(message);
+    add(readBootFailure());
+    if (pending.size === 0) return;
+    clearTimeout(timer);
+    timer = setTimeout(report, BOOT_FAILURE_SETTLE_MS);
+  }
+
+  function add(message: string | undefined): void {
+    const text = message?.trim();
+    if (text) pending.add(text);
+  }
+
+  function report(): void {
+    reported = true;
+    add(readBootFailure());
+    const text = [...pending].join('\n');
+    channel.request(desktopRequests.reportBootFailure, text).catch(() => {});
+  }
+
+  function examine(error: unknown): void {
+    if (isPluginLoadError(error)) {
+      queueBootFailure(error instanceof Error ? error.message : String(error));
+    }
+  }
+
+  addEventListener('error', ({ error, message }) => examine(error ?? message));
+  addEventListener('unhandledrejection', ({ reason }) => examine(reason));
+
+  return Object.freeze<BootFailureReport>({
+    watchDocument() {
+      let scheduled = false;
+      const scan = () => {
+        scheduled = false;
+        if (document.querySelector(SIDEBAR_ROOT)) observer.disconnect();
+        else queueBootFailureOfDocument();
+      };
+      const queueBootFailureOfDocument = () => {
+        const text = readBootFailure();
+        if (text) queueBootFailure(text);
+      };
+      const observer = new MutationObserver(() => {
+        if (!scheduled) requestAnimationFrame(scan);
+        scheduled = true;
+      });
+      queueBootFailureOfDocument();
+      observer.observe(document, { childList: true, subtree: true });
+    },
+  });
+}
+
+export function isPluginLoadError(error: unknown): boolean {
+  const text = textOf(error).slice(0, EXAMINED_LENGTH);
+  return PLUGIN_LOAD_ERRORS.some((pattern) => pattern.test(text));
+}
+
+function textOf(error: unknown): string {
+  if (isText(error)) return error;
+  if (error instanceof Error) return `${error.message}\n${error.stack ?? ''}`;
+  if (!isRecord(error)) return '';
+  const { message, reason } = error;
+  return [message, reason, isRecord(reason) && reason.message].find(isText) ?? '';
+}
+
+/** The page's own words, without what only separates them. */
+function readBootFailure(): string | undefined {
+  const element = document.querySelector<HTMLElement>(BOOT_ELEMENT);
+  // biome-ignore lint/performance/useDomNodeTextContent: the lines are those that a person sees.
+  const text = element?.innerText || element?.textContent;
+  if (!text?.includes(BOOT_FAILURE_TITLE)) return undefined;
+  const lines = text.split('\n').map((line) => line.trim());
+  return lines.filter(Boolean).join('\n');
+}

@@ -1,0 +1,37 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, before, type TestContext } from 'node:test';
+import { createPerson } from '../../peers/person/person.ts';
+import { build } from '../../scripts/build.ts';
+import { eventually } from '../../tests/support/until.ts';
+import { createTestBrowser, openSite } from '../platform/chromium/test-browser.ts';
+import type { Page } from '../platform/index.ts';
+
+/** A browser for one file of tests, whose pages have the app's bridge. Their requests are the test's to answer. */
+export async function createTestPages() {
+  await build();
+  const browser = createTestBrowser();
+  const script = readFileSync(join(browser.ownPagesDirectory, 'page-bridge.js'), 'utf8');
+  before(() => browser.host.start());
+  after(() => browser.end());
+  return {
+    person: createPerson(browser.profileDirectory),
+    requests: browser.host.pageRequests,
+    /** Begins light, and is gone when the test is over. */
+    async open(t: TestContext, html: string, argv: readonly string[] = []): Promise<Page> {
+      const site = await openSite((_path, response) => {
+        response.end(`<!doctype html><html data-theme="light"><body>${html}</body></html>`);
+        return true;
+      });
+      const window = browser.open({ bridge: { script, arguments: argv, initialData: () => [] } });
+      t.after(async () => {
+        site.close();
+        window.close();
+        await eventually(() => window.destroyed);
+      });
+      await window.page.load(site.origin);
+      window.show();
+      return window.page;
+    },
+  };
+}
