@@ -42,9 +42,11 @@ export function isTrustedAppUrl(raw: string): boolean {
   return isHarnessUrl(raw) || URL.parse(raw)?.protocol === 'file:';
 }
 
-/** What comes from there, nobody on the way can have changed. */
+/** Nobody on the way there can read what is sent, or change what comes back. */
 export function isSecureAddress(raw: string): boolean {
-  return isHarnessUrl(raw) || URL.parse(raw)?.protocol === 'https:';
+  const address = URL.parse(raw);
+  if (address?.protocol === 'https:') return true;
+  return address?.protocol === 'http:' && LOOPBACK_HOSTS.includes(address.hostname);
 }
 
 export function isSplashPage(raw: string): boolean {

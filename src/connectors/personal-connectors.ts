@@ -3,8 +3,8 @@ import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { atomic } from '../common/atomic.ts';
 import { errorCode } from '../common/errors.ts';
+import { isSecureAddress } from '../common/page-address.ts';
 import { isFiniteNumber, isRecord, isText, parseJson } from '../common/records.ts';
-import { isSecureAddress } from './secure-address.ts';
 
 /** A server that somebody has added by hand. */
 export interface PersonalConnector {

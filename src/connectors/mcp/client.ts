@@ -1,8 +1,12 @@
 import type { SendHttpRequest } from '../../common/http-request.ts';
 import type { Log } from '../../common/log.ts';
 import { isRecord, isText } from '../../common/records.ts';
-import { isSuccess } from '../oauth/flow.ts';
-import { boundedMcpFetch, CONNECT_PHASE_TIMEOUT_MS, type McpFetchOutcome } from './exchange.ts';
+import {
+  boundedMcpFetch,
+  CONNECT_PHASE_TIMEOUT_MS,
+  isSuccess,
+  type McpFetchOutcome,
+} from './exchange.ts';
 import {
   classifyInitializeProbe,
   initializeParams,

@@ -38,6 +38,10 @@ export type McpFetchOutcome =
   | { readonly kind: 'timeout' }
   | { readonly kind: 'network-error'; readonly message: string };
 
+export function isSuccess(status: number): boolean {
+  return status >= 200 && status < 300;
+}
+
 const MAX_REDIRECTS = 5;
 const REPEATING_REDIRECTS = [301, 302, 307, 308];
 

@@ -1,6 +1,6 @@
 import { isOneOf, isRecord } from '../../common/records.ts';
-import { isSuccess, outsideText } from '../oauth/flow.ts';
-import type { McpFetchOutcome } from './exchange.ts';
+import { outsideText } from '../outside-text.ts';
+import { isSuccess, type McpFetchOutcome } from './exchange.ts';
 import { isJsonRpcMessage, parseJsonRpcBody } from './messages.ts';
 
 /** What a server and the app have agreed on. */

@@ -1,4 +1,4 @@
-import { outsideText } from '../oauth/flow.ts';
+import { outsideText } from '../outside-text.ts';
 import type { ControllerConnectResult } from './controller.ts';
 import {
   CONNECT_FAILED_TOOL_TEXT,

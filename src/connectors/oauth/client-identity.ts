@@ -32,6 +32,9 @@ export function connectorClientMismatch(environment: Environment): string | unde
   return `connectors: stage=config code=connector_client_mismatch; ${difference}; the login token exchange uses the sign-in clientId`;
 }
 
+/** Why a server that takes no unknown apps cannot be connected. */
+export const UNSUPPORTED_CLIENT_REGISTRATION = 'unsupported_client_registration';
+
 export type ClientIdentity =
   | { readonly kind: 'cimd'; readonly clientId: string }
   | { readonly kind: 'dcr'; readonly registrationEndpoint: string };
@@ -64,7 +67,7 @@ export function selectClientIdentity(
   }
   if (registrationEndpoint) return { kind: 'dcr', registrationEndpoint };
   throw new OAuthFlowError(
-    'unsupported_client_registration',
+    UNSUPPORTED_CLIENT_REGISTRATION,
     'The authorization server supports neither a client id metadata document nor dynamic client registration',
   );
 }

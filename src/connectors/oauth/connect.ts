@@ -6,6 +6,7 @@ import {
   verifyState,
 } from '../../common/pkce.ts';
 import { redact } from '../../common/redact.ts';
+import { outsideText } from '../outside-text.ts';
 import type { ConnectOptions, ConnectResult } from './client.ts';
 import { type OAuthIdentity, registerClient, selectClientIdentity } from './client-identity.ts';
 import {
@@ -13,7 +14,7 @@ import {
   type DiscoveredAuthorization,
   discoverAuthorizationServer,
 } from './discovery.ts';
-import { describeFlowError, type Flow, OAuthFlowError, outsideText } from './flow.ts';
+import { describeFlowError, type Flow, OAuthFlowError } from './flow.ts';
 import {
   type CallbackListener,
   type CallbackResult,
@@ -26,8 +27,8 @@ export interface ConnectAttempt {
   cancelled: boolean;
   /** As soon as there is one. */
   listener?: CallbackListener;
-  /** The page that the browser was sent to. */
-  authorizeUrl?: string;
+  /** The page that the browser was sent to, while the person is expected there. */
+  authorizeUrl?: string | undefined;
 }
 
 export interface ConnectFlowOptions {
@@ -85,6 +86,7 @@ export async function runConnect(
       // Only its failure counts: the system may call a browser opened when it ends.
       failureOf(options.openExternal(attempt.authorizeUrl)),
     ]);
+    attempt.authorizeUrl = undefined;
     if (!isFromIssuer(metadata, callback)) {
       log(
         callback.kind === 'code'

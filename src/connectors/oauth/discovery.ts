@@ -1,7 +1,7 @@
 import { withoutTrailingSlashes } from '../../common/environment.ts';
+import { isSecureAddress } from '../../common/page-address.ts';
 import { isText, nonEmptyText } from '../../common/records.ts';
 import type { RevocationTarget } from '../credentials.ts';
-import { isSecureAddress } from '../secure-address.ts';
 import { expectJsonObject, type Flow, OAuthFlowError } from './flow.ts';
 
 /** Where the way to a connector's authorization server begins. */

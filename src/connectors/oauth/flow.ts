@@ -2,9 +2,15 @@ import { randomUUID } from 'node:crypto';
 import { describeError } from '../../common/errors.ts';
 import type { SendHttpRequest } from '../../common/http-request.ts';
 import type { Log } from '../../common/log.ts';
-import { isRecord, nonEmptyText, parseJsonObject } from '../../common/records.ts';
+import { isRecord, parseJsonObject } from '../../common/records.ts';
 import { redact } from '../../common/redact.ts';
-import { boundedMcpFetch, type Exchange, type McpFetchOutcome } from '../mcp/exchange.ts';
+import {
+  boundedMcpFetch,
+  type Exchange,
+  isSuccess,
+  type McpFetchOutcome,
+} from '../mcp/exchange.ts';
+import { outsideText } from '../outside-text.ts';
 import type { OAuthDiscovery } from './discovery.ts';
 
 /** What the requests of one connect, refresh, revocation or exchange have in common. */
@@ -88,10 +94,6 @@ export function expectJsonObject(
   return document;
 }
 
-export function isSuccess(status: number): boolean {
-  return status >= 200 && status < 300;
-}
-
 export interface ErrorFields {
   readonly error?: string | undefined;
   readonly description?: string | undefined;
@@ -111,11 +113,4 @@ export function readErrorFields(body: string): ErrorFields {
       outsideText(nested.description),
     orvaneError: outsideText(fields.orvane_error) ?? outsideText(nested.orvane_error),
   };
-}
-
-const LONGEST_OUTSIDE_TEXT = 500;
-
-/** A server's own words, fit for one line of a log or a list. */
-export function outsideText(value: unknown): string | undefined {
-  return nonEmptyText(value)?.slice(0, LONGEST_OUTSIDE_TEXT).replace(/\s+/g, ' ');
 }

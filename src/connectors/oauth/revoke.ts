@@ -1,8 +1,9 @@
+import { isSecureAddress } from '../../common/page-address.ts';
 import { redact } from '../../common/redact.ts';
-import { isSecureAddress } from '../secure-address.ts';
+import { isSuccess } from '../mcp/exchange.ts';
 import type { RevocableGrant, RevokeResult } from './client.ts';
 import { discoverAuthorizationServer, revocationTarget } from './discovery.ts';
-import { describeFlowError, type Flow, isSuccess, readErrorFields } from './flow.ts';
+import { describeFlowError, type Flow, readErrorFields } from './flow.ts';
 import { formRequest } from './token-endpoint.ts';
 
 /** Has the authorization server forget a refresh token, and with it the grant. */

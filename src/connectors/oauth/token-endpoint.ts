@@ -1,8 +1,9 @@
-import { isFiniteNumber, nonEmptyText, parseJsonObject } from '../../common/records.ts';
+import { isFiniteNumber, isText, nonEmptyText, parseJsonObject } from '../../common/records.ts';
 import { redact } from '../../common/redact.ts';
 import type { ConnectorCredentials } from '../credentials.ts';
+import { isSuccess } from '../mcp/exchange.ts';
 import { type DiscoveredAuthorization, revocationTarget } from './discovery.ts';
-import { type Flow, isSuccess, readErrorFields } from './flow.ts';
+import { type Flow, readErrorFields } from './flow.ts';
 
 export type TokenEndpointAnswer =
   | TokenGrant
@@ -62,7 +63,7 @@ export async function postToken(
 
   const answer = parseJsonObject(body);
   if (!answer) return failed('The token endpoint answered 2xx with a non-JSON body');
-  const accessToken = nonEmptyText(answer.access_token);
+  const accessToken = headerText(answer.access_token);
   const { expires_in: expiresInSeconds, scope } = answer;
   if (!accessToken || !isFiniteNumber(expiresInSeconds) || expiresInSeconds <= 0) {
     return failed('The token response was missing access_token or a usable expires_in');
@@ -74,6 +75,11 @@ export async function postToken(
     expiresInSeconds,
     grantedScopes: typeof scope === 'string' ? scope.split(' ').filter(Boolean) : undefined,
   };
+}
+
+/** Nothing for a text that no header could carry. */
+function headerText(value: unknown): string | undefined {
+  return isText(value) && /^[\x21-\x7e]+$/.test(value) ? value : undefined;
 }
 
 /** For what only the server that it was meant for may see. */

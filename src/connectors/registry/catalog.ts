@@ -1,11 +1,10 @@
 import { withoutTrailingSlashes } from '../../common/environment.ts';
 import type { SendHttpRequest } from '../../common/http-request.ts';
+import { isSecureAddress } from '../../common/page-address.ts';
 import { isFiniteNumber, isOneOf, isRecord, isText, parseJson } from '../../common/records.ts';
 import { MAX_TIMER_MS } from '../../common/wait.ts';
-import { boundedMcpFetch } from '../mcp/exchange.ts';
-import { isSuccess } from '../oauth/flow.ts';
+import { boundedMcpFetch, isSuccess } from '../mcp/exchange.ts';
 import { PERSONAL_ID_PREFIX } from '../personal-connectors.ts';
-import { isSecureAddress } from '../secure-address.ts';
 
 /** A service that the workspace offers. */
 export interface DeskCatalogService {

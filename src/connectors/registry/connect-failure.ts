@@ -1,12 +1,14 @@
 import type { ConnectFailure } from '../channels.ts';
 import type { ControllerConnectResult } from '../mcp/controller.ts';
+import { CONNECT_FAILURES } from '../mcp/texts.ts';
+import { UNSUPPORTED_CLIENT_REGISTRATION } from '../oauth/client-identity.ts';
 
 /** All other codes say no more than that it failed. */
 const FAILURES_BY_CODE: ReadonlyMap<string, ConnectFailure> = new Map([
-  ['scope_not_granted', 'not_granted'],
-  ['unsupported-protocol', 'unsupported_protocol'],
-  ['unsupported_client_registration', 'unsupported_client_registration'],
-  ['connect-timeout', 'connect_timeout'],
+  [CONNECT_FAILURES.notGranted.code, 'not_granted'],
+  [CONNECT_FAILURES.unsupportedProtocol.code, 'unsupported_protocol'],
+  [CONNECT_FAILURES.timeout.code, 'connect_timeout'],
+  [UNSUPPORTED_CLIENT_REGISTRATION, 'unsupported_client_registration'],
 ]);
 
 export function connectResultFailureOf(
