@@ -54,7 +54,7 @@ const SCENARIOS = {
     answer: asEvents(false),
   },
   'tools-silent': { about: 'a call is never answered', on: MCP, answer: 'silence' },
-  'token-late': { about: 'a token comes after three seconds', on: TOKEN, answer: late },
+  'token-late': { about: 'a token comes after a second', on: TOKEN, answer: late },
   'token-unavailable': { about: 'no token for now', on: TOKEN, answer: unavailable },
   'grant-refused': { about: 'a refresh token is refused', on: TOKEN, answer: refusal() },
   'grant-revoked': {
@@ -146,7 +146,7 @@ function asEvents(ends: boolean) {
 
 function late(real: Answer): Answer {
   async function* body(): Pieces {
-    await wait(3000);
+    await wait(1000);
     yield JSON.stringify(real.body);
   }
   return { ...real, headers: { 'content-type': 'application/json' }, body: body() };

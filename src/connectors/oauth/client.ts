@@ -28,6 +28,8 @@ export interface ConnectorOAuthClient {
    * Settles when the port is closed. Without a key it ends every one.
    */
   cancelConnect(storageKey?: string): Promise<void>;
+  /** Opens the page of a running `connect` again, for a person who has closed it. */
+  showAgain(storageKey: string): void;
   /** Spends the refresh token: the answer's credentials are the only ones that are valid after it. */
   refresh(credentials: ConnectorCredentials, discovery: OAuthDiscovery): Promise<RefreshResult>;
   revoke(grant: RevocableGrant, discovery: OAuthDiscovery): Promise<RevokeResult>;
@@ -123,7 +125,8 @@ export function createConnectorOAuthClient(
   /** By storage key. */
   const attempts = new Map<string, RunningAttempt>();
 
-  function showAgain({ authorizeUrl }: ConnectAttempt): void {
+  function showAgain(storageKey: string): void {
+    const authorizeUrl = attempts.get(storageKey)?.attempt.authorizeUrl;
     if (!authorizeUrl) return;
     log('connect: already in flight; re-focusing the browser');
     options.openExternal(authorizeUrl).catch((error: unknown) => {
@@ -138,7 +141,7 @@ export function createConnectorOAuthClient(
   }: ConnectOptions): Promise<ConnectResult> {
     const running = attempts.get(storageKey);
     if (running) {
-      showAgain(running.attempt);
+      showAgain(storageKey);
       return running.result;
     }
     const attempt: ConnectAttempt = { cancelled: false };
@@ -163,6 +166,7 @@ export function createConnectorOAuthClient(
   return Object.freeze<ConnectorOAuthClient>({
     connect,
     cancelConnect,
+    showAgain,
     refresh: (credentials, discovery) => runRefresh(begin(discovery), credentials),
     revoke: (grant, discovery) => runRevoke(begin(discovery), grant),
     exchangeLoginToken: (discovery, loginToken) =>

@@ -1,8 +1,9 @@
 import type { Environment } from '../../common/environment.ts';
 import type { Log } from '../../common/log.ts';
-import type { ConnectorListEntry } from '../channels.ts';
+import type { ConnectFailure, ConnectorListEntry } from '../channels.ts';
 import type { ConnectorController } from '../mcp/controller.ts';
 import { type PersonalConnectorStore, parsePersonalConnector } from '../personal-connectors.ts';
+import type { BackgroundWork } from './background-work.ts';
 import { connectResultFailureOf } from './connect-failure.ts';
 import {
   type ConnectorDescriptor,
@@ -20,7 +21,7 @@ type List = readonly ConnectorListEntry[];
  * its end, and rejects with what the person should read.
  */
 export interface PageOperations {
-  /** A second call while the first runs answers that one's result. */
+  /** A second call while the first runs answers that one's result, and shows its sign-in page again. */
   connect(id: string): Promise<List>;
   /** Gives the old grant back first. */
   reconnect(id: string): Promise<List>;
@@ -39,6 +40,9 @@ export interface PageOperationsOptions {
   readonly disconnectChoices: DisconnectChoices;
   readonly personalConnectors: PersonalConnectorStore;
   readonly environment: Environment;
+  /** Brings back the page on which the person authorizes the connector, if they are to. */
+  readonly showSignIn: (storageKey: string) => void;
+  readonly track: BackgroundWork['track'];
   readonly list: () => List;
   readonly merge: (connectors: readonly ConnectorDescriptor[]) => void;
   readonly emit: () => void;
@@ -49,7 +53,7 @@ const UNKNOWN_PERSONAL = 'Unknown personal connector.';
 
 export function createPageOperations(options: PageOperationsOptions): PageOperations {
   const { roster, directory, disconnectChoices, personalConnectors, environment } = options;
-  const { list, merge, emit, log } = options;
+  const { showSignIn, track, list, merge, emit, log } = options;
   /** Connects and reconnects. One that was cancelled is not here any more, and its result counts for nothing. */
   const connecting = new Map<ConnectorController, Promise<List>>();
   const retries = new Map<ConnectorController, Promise<List>>();
@@ -83,7 +87,10 @@ export function createPageOperations(options: PageOperationsOptions): PageOperat
       assertExternalUrl(connector.mcpUrl);
     }
     const running = connecting.get(controller);
-    if (running) return running;
+    if (running) {
+      showSignIn(connector.storageKey);
+      return running;
+    }
 
     const isLive = () => connecting.get(controller) === promise && roster.has(controller);
     async function run(): Promise<List> {
@@ -91,16 +98,20 @@ export function createPageOperations(options: PageOperationsOptions): PageOperat
       if (!isLive()) return list();
       if (usesManagedAccess(connector)) disconnectChoices.save(connector, false);
       roster.setConnectFailure(id, undefined);
-      const result = await controller.connect();
-      if (isLive()) {
-        roster.setConnectFailure(id, connectResultFailureOf(result));
-        emit();
+      let failure: ConnectFailure | undefined = 'failed';
+      try {
+        failure = connectResultFailureOf(await controller.connect());
+      } finally {
+        if (isLive()) {
+          roster.setConnectFailure(id, failure);
+          emit();
+        }
       }
       return list();
     }
     const { promise, resolve, reject } = Promise.withResolvers<List>();
     connecting.set(controller, promise);
-    run()
+    track(run())
       .finally(() => {
         if (connecting.get(controller) === promise) connecting.delete(controller);
       })

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -264,21 +264,47 @@ test('a person adds servers of their own, but none that their sign-in opens', as
   await assert.rejects(registry.connect(added.id), /^Error: Unknown connector: personal_/);
 });
 
-test('an attempt that is cancelled says so, and its late end changes nothing', async (t) => {
+test('a sign-in page that was closed comes back with another click, and a cancelled attempt says so', async (t) => {
   const { world, startRegistry } = await start(t);
   const registry = await startRegistry();
   await t.waitFor(() => assert.equal(registry.list().length, 3));
   const notes = () => registry.list().find(({ id }) => id === 'notes');
   assert.equal((await registry.cancelConnect('notes'))[1]?.connectFailure, undefined);
-  const browsed = new Promise<void>((resolve) => {
-    world.browse = async () => resolve();
-  });
+  const pages: string[] = [];
+  world.browse = async (url) => void pages.push(url);
   const connecting = registry.connect('notes');
-  await browsed;
+  await t.waitFor(() => assert.equal(pages.length, 1));
   assert.equal(notes()?.signInInBrowser, true);
+  void registry.connect('notes');
+  assert.equal(pages[1], pages[0]);
   await registry.cancelConnect('notes');
   await connecting;
   assert.deepEqual([notes()?.status, notes()?.connectFailure], ['not_connected', 'cancelled']);
+});
+
+test('a grant that comes when nobody can keep it is given back', async (t) => {
+  const { world, folder, startRegistry, external, count } = await start(t);
+  const registry = await startRegistry();
+  await t.waitFor(() => assert.equal(registry.list().length, 3));
+  // Out of reach: root reads every file, but no folder.
+  const file = join(folder, 'connector-credentials.json');
+  world.browse = async (url) => {
+    mkdirSync(file);
+    await agree(url);
+  };
+  await assert.rejects(registry.connect('notes'), /EISDIR/);
+  assert.equal(registry.list()[1]?.connectFailure, 'failed');
+  await t.waitFor(() => assert.equal(count(external, '/revoke'), 1));
+
+  // The app quits while the token is on its way.
+  rmSync(file, { recursive: true });
+  world.browse = agree;
+  external.play('token-late', 1);
+  void registry.connect('notes');
+  await t.waitFor(() => assert.equal(count(external, 'authorization_code'), 2));
+  await registry.stop();
+  await startRegistry();
+  await t.waitFor(() => assert.equal(count(external, '/revoke'), 2));
 });
 
 test('a quit waits for no server that hangs', async (t) => {

@@ -136,6 +136,8 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
     disconnectChoices: services.disconnectChoices,
     personalConnectors,
     environment,
+    showSignIn: services.showSignIn,
+    track,
     list,
     merge,
     emit,

@@ -122,6 +122,7 @@ export function createConnectorServices(
     tokenRevoker,
     migration,
     disconnectChoices,
+    showSignIn: oauthClient.showAgain,
     /** For the connectors' servers and the workspace's catalog. */
     request,
     createController,
