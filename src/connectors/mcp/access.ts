@@ -98,9 +98,18 @@ export function createAccess(options: AccessOptions): Access {
     const credentials = grants.read(storageKey);
     if (credentials) return { kind: 'ok', accessToken: credentials.accessToken };
     if (anonymous) return { kind: 'ok' };
-    return isHeldBack()
-      ? { kind: 'unavailable', message: 'The stored credentials cannot be read now' }
-      : { kind: 'not_connected' };
+    return grants.isMissing(storageKey)
+      ? recordMissingGrant()
+      : { kind: 'unavailable', message: 'The stored credentials cannot be read now' };
+  }
+
+  /** Another connector at the same address has given it up, or somebody has removed the file. */
+  function recordMissingGrant(): AccessTokenOutcome {
+    if (!standing.hasConnection) return { kind: 'not_connected' };
+    mcp.dropSession();
+    standing.withdraw({ kind: 'needs_reconnect', message: NEEDS_RECONNECT_MESSAGE });
+    log('the stored grant is gone — needs a reconnect to authorize');
+    return { kind: 'needs_reconnect' };
   }
 
   function readManagedToken(outcome: ManagedTokenOutcome): AccessTokenOutcome {

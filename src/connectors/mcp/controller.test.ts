@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buffer, json } from 'node:stream/consumers';
@@ -305,6 +305,20 @@ test('a grant behind a locked keyring is waited for', async (t) => {
   assert.equal(count('authorization_code'), 1);
 });
 
+test('a grant that somebody has removed is told as one to be given again', async (t) => {
+  const { store, createController } = await start(t);
+  const { controller, published } = createController();
+  await controller.connect();
+  const file = readFileSync(store.path);
+  writeFileSync(store.path, file.subarray(1));
+  assert.equal(await search(controller), 'failed: 暂时不可用，请稍后再试');
+  writeFileSync(store.path, file);
+  assert.equal(await search(controller), FOUND);
+  rmSync(store.path);
+  assert.equal(await search(controller), 'failed: 需重新连接');
+  assert.deepEqual([controller.status.kind, published.at(-1)], ['needs_reconnect', []]);
+});
+
 test('a disconnect forgets the grant and has it revoked, and the next start knows of nothing', async (t) => {
   const { server, store, revoked, createController } = await start(t);
   const { controller, published } = createController();
@@ -384,6 +398,7 @@ test('only a changed list of tools is published, and only a server that has none
     // The bridge may have been told of a failure meanwhile.
     [list('b', 'a'), 3, 'connected'],
     [{ error: { message: 'busy' } }, 3, 'unavailable'],
+    [{ result: null }, 3, 'unavailable'],
     [{ result: {} }, 4, 'connected'],
   ];
   for (const [reply, publications, status] of cases) {

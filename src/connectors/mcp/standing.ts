@@ -10,6 +10,8 @@ import { UNAVAILABLE_MESSAGE } from './texts.ts';
  */
 export interface Standing {
   readonly status: ConnectorStatus;
+  /** Connected, if only unavailable for now. */
+  readonly hasConnection: boolean;
   /** As last published. */
   readonly tools: readonly BridgeTool[];
   readonly generation: number;
@@ -63,6 +65,9 @@ export function createStanding(options: StandingOptions): Standing {
   return Object.freeze<Standing>({
     get status() {
       return status;
+    },
+    get hasConnection() {
+      return status.kind === 'connected' || status.kind === 'unavailable';
     },
     get tools() {
       return tools;

@@ -1,5 +1,6 @@
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
+import { isRecord } from '../../common/records.ts';
 import type { BridgeTool } from '../../harness/index.ts';
 import type { Access } from './access.ts';
 import type { McpClient } from './client.ts';
@@ -58,7 +59,7 @@ export function createToolLists(options: ToolListsOptions): ToolLists {
       });
       if (outcome.kind !== 'ok') return outcome;
       // Only a server that says so has no tools.
-      if (outcome.result === undefined) {
+      if (!isRecord(outcome.result)) {
         return { kind: 'unavailable', message: 'Upstream answered tools/list without a result' };
       }
       return { kind: 'ok', tools: bridgeTools(connectorId, outcome.result) };
@@ -82,10 +83,6 @@ export function createToolLists(options: ToolListsOptions): ToolLists {
     return outcome;
   }
 
-  function hasConnection(): boolean {
-    return standing.status.kind === 'connected' || standing.status.kind === 'unavailable';
-  }
-
   async function poll(): Promise<void> {
     try {
       await list(standing.generation, 'tool poll: ', managedAccess?.pollIntervalMs);
@@ -95,7 +92,7 @@ export function createToolLists(options: ToolListsOptions): ToolLists {
   }
 
   async function pollTools(): Promise<void> {
-    if (!hasConnection()) return;
+    if (!standing.hasConnection) return;
     polling ??= poll().finally(() => {
       polling = undefined;
     });
@@ -134,14 +131,14 @@ export function createToolLists(options: ToolListsOptions): ToolLists {
       });
     },
     async refreshTools() {
-      if (!hasConnection()) return true;
+      if (!standing.hasConnection) return true;
       const generation = standing.raiseGeneration();
       mcp.dropSession();
       return (await list(generation, 'tool refresh: ')).kind === 'ok';
     },
     pollTools,
     async renewTokenAndRelist() {
-      if (!hasConnection()) return true;
+      if (!standing.hasConnection) return true;
       if (!managedAccess) {
         await pollTools();
         return standing.status.kind !== 'unavailable';

@@ -14,6 +14,8 @@ import type { TokenRevoker } from './token-revoker.ts';
 export interface ConnectorGrants {
   /** A grant that waits to be stored counts before the stored one, and is written when that can be done. */
   read(storageKey: string): ConnectorCredentials | undefined;
+  /** Whether there surely is none: after `read` found none, it may only be out of reach. */
+  isMissing(storageKey: string): boolean;
   /** Throws a `CredentialStoreError` or the file's error. */
   write(storageKey: string, credentials: ConnectorCredentials): void;
   /** Throws the file's error. */
@@ -85,6 +87,8 @@ export function createConnectorGrants(options: ConnectorGrantsOptions): Connecto
     return held.get(storageKey) ?? store.read(storageKey);
   }
 
+  const isMissing = (storageKey: string) => !held.has(storageKey) && store.isMissing(storageKey);
+
   function supersede(storageKey: string): void {
     const renewal = renewals.get(storageKey);
     if (renewal) renewal.superseded = true;
@@ -108,14 +112,14 @@ export function createConnectorGrants(options: ConnectorGrantsOptions): Connecto
   /** One that cannot be read now has not been changed by anybody. */
   function isStillStored(storageKey: string, { refreshToken }: ConnectorCredentials): boolean {
     const now = read(storageKey);
-    return now ? now.refreshToken === refreshToken : !store.isMissing(storageKey);
+    return now ? now.refreshToken === refreshToken : !isMissing(storageKey);
   }
 
   async function renew(holder: GrantHolder, isSuperseded: () => boolean): Promise<GrantRefresh> {
     const { storageKey, discovery, log } = holder;
     const sent = read(storageKey);
     if (!sent) {
-      if (store.isMissing(storageKey)) return { kind: 'missing' };
+      if (isMissing(storageKey)) return { kind: 'missing' };
       return { kind: 'unavailable', message: 'The stored credentials cannot be read now' };
     }
     const answer = await oauthClient.refresh(sent, discovery);
@@ -140,6 +144,7 @@ export function createConnectorGrants(options: ConnectorGrantsOptions): Connecto
 
   return Object.freeze<ConnectorGrants>({
     read,
+    isMissing,
     write(storageKey, credentials) {
       store.write(storageKey, credentials);
       supersede(storageKey);
