@@ -63,9 +63,20 @@ export function createRoster({ build, setTools, onStatus }: RosterOptions): Rost
   /** By connector id, as all that follows. */
   const tools = new Map<string, readonly BridgeTool[]>();
   const histories = new Map<string, ConnectorHistory>();
+  /** By the tools' names: what the agent has, and whose it is. */
+  let published = new Map<string, { readonly id: string; readonly tool: BridgeTool }>();
 
   const historyOf = (id: string): ConnectorHistory => histories.get(id) ?? {};
-  const pushTools = () => setTools([...tools.values()].flat());
+
+  /** The agent knows a tool by its name alone: of two with one name, only the first is there. */
+  function pushTools(): void {
+    published = new Map();
+    for (const [id, list] of tools) {
+      for (const tool of list)
+        if (!published.has(tool.name)) published.set(tool.name, { id, tool });
+    }
+    setTools([...published.values()].map(({ tool }) => tool));
+  }
 
   function enter(connector: ConnectorDescriptor): ConnectorEntry {
     const { id } = connector;
@@ -102,11 +113,10 @@ export function createRoster({ build, setTools, onStatus }: RosterOptions): Rost
     },
     has: (controller) => entries.some((entry) => entry.controller === controller),
     ownerOf(toolName) {
-      const publisher = entries.find(({ connector: { id } }) =>
-        tools.get(id)?.some(({ name }) => name === toolName),
-      );
-      const namesake = () => entries.find(({ connector: { id } }) => toolName.startsWith(`${id}_`));
-      return (publisher ?? namesake())?.controller;
+      const publisher = published.get(toolName)?.id;
+      return entries.find(({ connector: { id } }) =>
+        publisher === undefined ? toolName.startsWith(`${id}_`) : id === publisher,
+      )?.controller;
     },
     historyOf,
     setConnectFailure(id, connectFailure) {

@@ -1,0 +1,34 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { BridgeTool } from '../../harness/index.ts';
+import type { ConnectorController } from '../mcp/controller.ts';
+import type { ConnectorDescriptor } from './descriptor.ts';
+import { type ControllerReports, createRoster } from './roster.ts';
+
+test('the agent has one tool of each name, and its call goes where that one comes from', () => {
+  const reports = new Map<string, ControllerReports>();
+  let tools: readonly BridgeTool[] = [];
+  const roster = createRoster({
+    build({ id }, itsReports) {
+      reports.set(id, itsReports);
+      return { connectorId: id, retire() {} } as ConnectorController;
+    },
+    setTools(list) {
+      tools = list;
+    },
+    onStatus() {},
+  });
+  const services = ['a', 'a_b'].map((id) => ({ id }) as ConnectorDescriptor);
+  const ownerOf = (name: string) => roster.ownerOf(name)?.connectorId;
+  const tool = (name: string, description: string) => ({ name, description, inputSchema: {} });
+  roster.replace(services);
+  assert.equal(ownerOf('a_b_x'), 'a');
+
+  reports.get('a_b')?.setTools([tool('a_b_x', 'of a_b'), tool('a_b_x', 'again')]);
+  reports.get('a')?.setTools([tool('a_b_x', 'of a'), tool('a_y', '')]);
+  assert.deepEqual(tools, [tool('a_b_x', 'of a_b'), tool('a_y', '')]);
+  assert.deepEqual([ownerOf('a_b_x'), ownerOf('a_y'), ownerOf('other')], ['a_b', 'a', undefined]);
+
+  reports.get('a_b')?.setTools([]);
+  assert.deepEqual([tools[0]?.description, ownerOf('a_b_x')], ['of a', 'a']);
+});
