@@ -1,3 +1,4 @@
+import { errorCode } from '../common/errors.ts';
 import type { PageRequestRegistry, SendPush } from '../common/page-channel.ts';
 import { nonEmptyText } from '../common/records.ts';
 import { connectorRequests, connectorsChanged } from './channels.ts';
@@ -10,11 +11,19 @@ export function registerConnectorIpcHandlers(options: {
   readonly registry: Omit<ConnectorRegistry, 'bridge' | 'start' | 'stop'>;
 }): void {
   const { requests, push, registry } = options;
-  requests.handle(connectorRequests.list, registry.list);
-  requests.handle(connectorRequests.personalStatus, registry.personalStatus);
-  requests.handle(connectorRequests.directoryKnown, registry.directoryKnown);
-  requests.handle(connectorRequests.refresh, registry.refreshFromUi);
-  requests.handle(connectorRequests.addPersonal, ([input]) => registry.addPersonal(input));
+  const handle: PageRequestRegistry['handle'] = (declaration, handler) =>
+    requests.handle(declaration, async (...asked) => {
+      try {
+        return await handler(...asked);
+      } catch (error) {
+        throw withoutPath(error);
+      }
+    });
+  handle(connectorRequests.list, registry.list);
+  handle(connectorRequests.personalStatus, registry.personalStatus);
+  handle(connectorRequests.directoryKnown, registry.directoryKnown);
+  handle(connectorRequests.refresh, registry.refreshFromUi);
+  handle(connectorRequests.addPersonal, ([input]) => registry.addPersonal(input));
 
   const onOne = [
     [connectorRequests.removePersonal, registry.removePersonal],
@@ -25,9 +34,15 @@ export function registerConnectorIpcHandlers(options: {
     [connectorRequests.cancel, registry.cancelConnect],
   ] as const;
   for (const [request, operation] of onOne) {
-    requests.handle(request, ([id]) => operation(connectorId(id)));
+    handle(request, ([id]) => operation(connectorId(id)));
   }
   registry.onChanged((list) => push(connectorsChanged, list));
+}
+
+/** The system's errors name the file that they are about, and no path is for a page. */
+function withoutPath(error: unknown): unknown {
+  if (!(error instanceof Error) || errorCode(error) === undefined) return error;
+  return new Error(error.message.replace(/ '.*/s, ''));
 }
 
 function connectorId(value: unknown): string {
