@@ -13,7 +13,7 @@ export {
   sendAuthorized,
   sendBounded,
 } from './server-requests.ts';
-export type { SessionManager } from './session.ts';
+export { type SessionManager, signedInUserId } from './session.ts';
 export { type SessionGuard, startSessionGuard, watchSessionDuringBoot } from './session-guard.ts';
 export { createSessionManager } from './session-manager.ts';
 export { createSignInGate, type SignInGate } from './sign-in-gate.ts';

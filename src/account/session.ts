@@ -76,3 +76,8 @@ export interface SessionManager {
   rememberWorkspace(slug: string, name: string): void;
   signOut(): Promise<void>;
 }
+
+export function signedInUserId({ getState }: Pick<SessionManager, 'getState'>): string | null {
+  const state = getState();
+  return (state.status === 'signed-in' && state.user?.id) || null;
+}

@@ -1,1 +1,11 @@
+export { type AgentBrowserLog, createAgentBrowserLog } from './log.ts';
+export { createBrowserChoiceStore } from './settings/browser-choice-store.ts';
+export { createHighRiskSettingsStore } from './settings/high-risk-settings-store.ts';
+export type { SettingsOwner } from './settings/owner-document.ts';
+export {
+  registerBrowserChoiceIpcHandlers,
+  registerHighRiskIpcHandlers,
+  registerSiteRulesIpcHandlers,
+} from './settings/page-requests.ts';
+export { createSiteRuleStore } from './settings/site-rule-store.ts';
 export { originOf, secureWindow } from './window-security.ts';

@@ -1,4 +1,4 @@
-import type { SessionManager } from '../../account/index.ts';
+import { type SessionManager, signedInUserId } from '../../account/index.ts';
 import { describeError } from '../../common/errors.ts';
 import type { SendHttpRequest } from '../../common/http-request.ts';
 import type { Log } from '../../common/log.ts';
@@ -110,11 +110,6 @@ export function createConnectorDirectory(options: ConnectorDirectoryOptions): Co
     },
     load: () => load().catch((error: unknown) => unavailable(describeError(error))),
   });
-}
-
-export function signedInUserId(session: Pick<SessionManager, 'getState'>): string | null {
-  const state = session.getState();
-  return (state.status === 'signed-in' && state.user?.id) || null;
 }
 
 export function originOf(url: string): string {

@@ -1,3 +1,4 @@
+import { signedInUserId } from '../../account/index.ts';
 import { type SendHttpRequest, sendHttpRequest } from '../../common/http-request.ts';
 import type { Log } from '../../common/log.ts';
 import { createDisconnectPreferencesStore } from '../disconnect-preferences.ts';
@@ -14,7 +15,6 @@ import { createInternalCredentialMigration } from '../oauth/internal-credential-
 import { createManagedTokenSource } from '../oauth/managed-token-source.ts';
 import { createTokenRevoker } from '../oauth/token-revoker.ts';
 import { type ConnectorDescriptor, usesManagedAccess } from './descriptor.ts';
-import { signedInUserId } from './directory.ts';
 import { createDisconnectChoices } from './disconnect-choices.ts';
 import type { ConnectorRegistryOptions } from './registry.ts';
 import type { ControllerReports } from './roster.ts';

@@ -1,0 +1,87 @@
+import type { PageChannel } from '../../common/page-channel.ts';
+import { isOneOf, isRecord } from '../../common/records.ts';
+import { parseBrowserChoice } from './browser-choice.ts';
+import {
+  type BrowserChoiceResult,
+  browserChoiceChanged,
+  browserChoiceRequests,
+  type HighRiskSettingsResult,
+  highRiskChanged,
+  highRiskRequests,
+  type Refused,
+  type SiteRulesResult,
+  siteRulesChanged,
+  siteRulesRequests,
+} from './channels.ts';
+import { type HighRiskSettingsPatch, parseHighRiskSettings } from './high-risk-settings.ts';
+import { parseSiteRule } from './site-rule.ts';
+
+/** The page global `ravkDesktop.siteRules`. It never rejects, and neither do the two below. */
+export function createSiteRulesBridge(channel: PageChannel) {
+  const answer = (ask: () => Promise<unknown>): Promise<SiteRulesResult> =>
+    checked(ask, ['invalid-pattern', 'invalid-tier', 'signed-out'], ({ rules }) =>
+      Array.isArray(rules)
+        ? { ok: true, rules: rules.map(parseSiteRule).filter((rule) => rule !== undefined) }
+        : undefined,
+    );
+  return Object.freeze({
+    list: () => answer(() => channel.request(siteRulesRequests.list)),
+    put: (pattern: string, tier: string) =>
+      answer(() =>
+        channel.request(siteRulesRequests.put, { pattern: String(pattern), tier: String(tier) }),
+      ),
+    remove: (pattern: string) =>
+      answer(() => channel.request(siteRulesRequests.remove, { pattern: String(pattern) })),
+    onChange: (listener: () => void) => channel.subscribe(siteRulesChanged, () => listener()),
+  });
+}
+
+/** The page global `ravkDesktop.highRisk`. */
+export function createHighRiskBridge(channel: PageChannel) {
+  const answer = (ask: () => Promise<unknown>): Promise<HighRiskSettingsResult> =>
+    checked(ask, ['invalid-settings', 'signed-out'], (value) => {
+      const settings = parseHighRiskSettings(value.settings);
+      return settings && { ok: true, settings };
+    });
+  return Object.freeze({
+    get: () => answer(() => channel.request(highRiskRequests.get)),
+    put: (patch: HighRiskSettingsPatch) =>
+      answer(() => channel.request(highRiskRequests.put, patch)),
+    onChange: (listener: () => void) => channel.subscribe(highRiskChanged, () => listener()),
+  });
+}
+
+/** The page global `ravkDesktop.browserChoice`. */
+export function createBrowserChoiceBridge(channel: PageChannel) {
+  const answer = (ask: () => Promise<unknown>): Promise<BrowserChoiceResult> =>
+    checked(ask, ['invalid-choice', 'signed-out'], (value) => {
+      const choice = parseBrowserChoice(value.choice);
+      return choice && { ok: true, choice };
+    });
+  return Object.freeze({
+    get: () => answer(() => channel.request(browserChoiceRequests.get)),
+    put: (choice: { readonly browser: string }) =>
+      answer(() =>
+        channel.request(browserChoiceRequests.put, { browser: String(Object(choice).browser) }),
+      ),
+    onChange: (listener: () => void) => channel.subscribe(browserChoiceChanged, () => listener()),
+  });
+}
+
+/** What the main process answers, as far as the page can rely on it; a failure is an answer too. */
+async function checked<Success, Code extends string>(
+  ask: () => Promise<unknown>,
+  codes: readonly Code[],
+  parse: (value: Readonly<Record<string, unknown>>) => Success | undefined,
+): Promise<Success | Refused<Code>> {
+  try {
+    const value = await ask();
+    if (isRecord(value) && value.ok === true) {
+      const success = parse(value);
+      if (success) return success;
+    } else if (isRecord(value) && isOneOf(codes, value.code)) {
+      return { ok: false, code: value.code };
+    }
+  } catch {}
+  return { ok: false, code: 'unavailable' };
+}
