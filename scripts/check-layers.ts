@@ -1,6 +1,6 @@
 // Holds every import of a value against the layout of src/. Types may come from anywhere.
 import { globSync, readFileSync } from 'node:fs';
-import { dirname, join, sep } from 'node:path';
+import { basename, dirname, join, sep } from 'node:path';
 
 interface Import {
   /** "file:line", as editors open it. */
@@ -38,13 +38,14 @@ const RULES: readonly (readonly [words: string, breaks: (entry: Import) => boole
     ({ at, from, to }) => from.area === 'src' && to.area !== 'src' && !isTestCode(at),
   ],
   [
-    'What runs in pages takes from src/ only common/, channels.ts, page.ts and texts.ts.',
+    'What runs in pages takes from src/ only common/, channels.ts, page.ts with its folder, and texts.ts.',
     ({ at, from, to }) =>
       within(from, to) &&
       runsInPages(from) &&
       !isTestCode(at) &&
       to.part !== 'common' &&
-      !PAGE_SIDE.includes(to.file) &&
+      !isPageSide(to) &&
+      !(basename(from.file) === 'page.ts' && dirname(from.file) === dirname(to.file)) &&
       !(PAGES.includes(from.part) && from.part === to.part),
   ],
   [
@@ -83,8 +84,12 @@ function isTestCode(at: string): boolean {
   return /\.test\.ts:|\/test-/.test(at);
 }
 
-function runsInPages({ part, file }: Place): boolean {
-  return PAGES.includes(part) || PAGE_SIDE.includes(file);
+function runsInPages(place: Place): boolean {
+  return PAGES.includes(place.part) || isPageSide(place);
+}
+
+function isPageSide(place: Place): boolean {
+  return step(place) >= SUBSYSTEM && PAGE_SIDE.includes(basename(place.file));
 }
 
 function valueImports(path: string): readonly Import[] {

@@ -14,7 +14,9 @@ function openPage(address: string, answers: Readonly<Record<string, unknown>> = 
     initialData: [],
     request: async (channel, values) => {
       asked.push([channel, ...values]);
-      return answers[channel];
+      const answer = answers[channel];
+      if (answer instanceof Error) throw answer;
+      return answer;
     },
     subscribe: () => () => {},
   };
@@ -28,7 +30,7 @@ function openPage(address: string, answers: Readonly<Record<string, unknown>> = 
 
 test('a page finds the globals of its kind', () => {
   const everywhere = 'restartHarness openInFinder';
-  const ofHarness = `${everywhere} protocolVersion automationMigration`;
+  const ofHarness = `${everywhere} protocolVersion automationMigration siteRules highRisk browserChoice`;
   const cases: readonly (readonly [address: string, desktop: string, failureBridge: boolean])[] = [
     ['file:///app/login.html?state={}', everywhere, true],
     ['http://127.0.0.1:43130/?token=x', ofHarness, false],
@@ -85,4 +87,35 @@ test('only actions that the failure page has reach the app', async () => {
     message: 'saved',
   });
   assert.deepEqual(asked, [['startup-failure:action', 'retry']]);
+});
+
+test('the browser settings answer what a page can rely on, and never reject', async () => {
+  const rule = { pattern: 'a.test', tier: 'read', source: { kind: 'manual', at: 1 }, updatedAt: 1 };
+  const unavailable = { ok: false, code: 'unavailable' };
+  const cases: readonly (readonly [answer: unknown, expected: unknown])[] = [
+    [
+      { ok: true, rules: [rule, { ...rule, tier: 'all' }, { ...rule, pattern: 'A.test' }] },
+      { ok: true, rules: [rule] },
+    ],
+    [{ ok: true }, unavailable],
+    [
+      { ok: false, code: 'invalid-tier', more: 1 },
+      { ok: false, code: 'invalid-tier' },
+    ],
+    [{ ok: false, code: 'other' }, unavailable],
+    [new Error('refused'), unavailable],
+  ];
+  for (const [answer, expected] of cases) {
+    const { globals } = openPage('http://127.0.0.1/', { 'ravk-desktop:site-rules-list': answer });
+    assert.deepEqual(await globals.ravkDesktop.siteRules?.list(), expected);
+  }
+
+  const { globals, asked } = openPage('http://127.0.0.1/', {
+    'ravk-desktop:high-risk-get': { ok: true, settings: { confirm: false } },
+    'ravk-desktop:browser-choice-put': { ok: true, choice: { browser: 'Chrome' } },
+  });
+  assert.deepEqual(await globals.ravkDesktop.highRisk?.get(), unavailable);
+  const unnamed: { browser: string } = JSON.parse('null');
+  assert.deepEqual(await globals.ravkDesktop.browserChoice?.put(unnamed), unavailable);
+  assert.deepEqual(asked.at(-1), ['ravk-desktop:browser-choice-put', { browser: 'undefined' }]);
 });

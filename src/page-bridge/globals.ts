@@ -4,6 +4,11 @@ import {
   createLoginBridge,
   createSessionBridge,
 } from '../account/page.ts';
+import {
+  createBrowserChoiceBridge,
+  createHighRiskBridge,
+  createSiteRulesBridge,
+} from '../browser/settings/page.ts';
 import { DEVELOPMENT_MODE_ARGUMENT } from '../common/brand.ts';
 import { isHarnessUrl } from '../common/page-address.ts';
 import { type PageChannel, requestsOf } from '../common/page-channel.ts';
@@ -37,6 +42,9 @@ export function createPageGlobals(
       ...(isHarnessUrl(address) && {
         protocolVersion: 1,
         automationMigration: createAutomationMigrationBridge(channel),
+        siteRules: createSiteRulesBridge(channel),
+        highRisk: createHighRiskBridge(channel),
+        browserChoice: createBrowserChoiceBridge(channel),
       }),
     }),
     ...(address.startsWith('file:') && { ravkStartupFailure: createStartupFailureBridge(channel) }),

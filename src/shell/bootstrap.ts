@@ -2,6 +2,7 @@ import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isInstalledNonDevelopment } from '../common/environment.ts';
 import { exists } from '../common/files.ts';
+import { startAgentBrowser } from './agent-browser.ts';
 import { type Basics, createBasics } from './basics.ts';
 import { whatsNewRequests } from './channels.ts';
 import { startConnectors } from './connectors.ts';
@@ -38,6 +39,7 @@ export async function bootstrap(app: AppContext): Promise<void> {
   app.updates.register(basics);
   await startWhatsNew(app, basics, freshInstall);
   await account.start(basics);
+  startAgentBrowser(app, basics);
   await startHarnessBridges(app, basics);
   await startConnectors(app, basics);
 

@@ -1,6 +1,7 @@
 import { agent } from './agent.ts';
 import { find } from './dom.ts';
 import { language, setLanguage } from './texts.ts';
+import { showWebsites } from './websites.ts';
 
 const root = document.documentElement;
 const systemIsDark = matchMedia('(prefers-color-scheme: dark)');
@@ -12,6 +13,9 @@ export function showSettings(version: string): void {
   find('#version', HTMLElement).textContent = version;
   choose(form, 'locale', language());
   choose(form, 'ui-theme', root.dataset.theme ?? 'system');
+
+  const { siteRules } = globalThis.ravkDesktop ?? {};
+  if (siteRules) showWebsites(siteRules);
 
   form.onchange = async ({ target }) => {
     if (!(target instanceof HTMLInputElement)) return;

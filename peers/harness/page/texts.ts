@@ -36,6 +36,17 @@ const TEXTS = {
     zh: '这项设置没有保存下来，请再试一次。',
     en: 'This setting was not saved. Please try again.',
   },
+  websites: { zh: '内置浏览器的网站权限', en: 'What the agent may do on websites' },
+  website: {
+    zh: '网站，如 example.com 或 *.example.com',
+    en: 'A website, such as example.com or *.example.com',
+  },
+  noWebsite: { zh: '这不是一个网站。', en: 'This is not a website.' },
+  add: { zh: '添加', en: 'Add' },
+  remove: { zh: '移除', en: 'Remove' },
+  block: { zh: '禁止', en: 'Blocked' },
+  read: { zh: '只读', en: 'Read only' },
+  operate: { zh: '可操作', en: 'May act' },
   version: { zh: '智能体版本', en: 'Agent version' },
 
   desktopAbout: {

@@ -1,0 +1,51 @@
+import { join } from 'node:path';
+import { type SessionManager, signedInUserId } from '../account/index.ts';
+import {
+  type AgentBrowserLog,
+  createAgentBrowserLog,
+  createBrowserChoiceStore,
+  createHighRiskSettingsStore,
+  createSiteRuleStore,
+  registerBrowserChoiceIpcHandlers,
+  registerHighRiskIpcHandlers,
+  registerSiteRulesIpcHandlers,
+  type SettingsOwner,
+} from '../browser/index.ts';
+import type { Basics } from './basics.ts';
+import type { AppContext } from './context.ts';
+import { ravkHomePath } from './preferences.ts';
+
+/** The browser that the agent uses, and what the person lets it do there. */
+export function startAgentBrowser(app: AppContext, basics: Basics): void {
+  const log = createAgentBrowserLog((line) => basics.log(`[browser-use] ${line}`));
+  startBrowserSettings(app, basics, log);
+}
+
+function startBrowserSettings(app: AppContext, basics: Basics, log: AgentBrowserLog) {
+  const { session } = basics;
+  const options = {
+    directory: join(ravkHomePath(app), '.desktop-browser'),
+    owner: () => browserRulesOwner(session),
+    log,
+  };
+  const siteRules = createSiteRuleStore(options);
+  const highRisk = createHighRiskSettingsStore(options);
+  const browserChoice = createBrowserChoiceStore(options);
+  registerSiteRulesIpcHandlers(basics, siteRules);
+  registerHighRiskIpcHandlers(basics, highRisk);
+  registerBrowserChoiceIpcHandlers(basics, browserChoice);
+
+  const followOwner = () => {
+    for (const store of [siteRules, highRisk, browserChoice]) store.ownerChanged();
+    // The log tells which settings are in effect whenever they are read.
+    void highRisk.get();
+  };
+  session.subscribe(followOwner);
+  followOwner();
+  return { siteRules, highRisk, browserChoice };
+}
+
+function browserRulesOwner(session: SessionManager): SettingsOwner | undefined {
+  const userId = signedInUserId(session);
+  return userId ? { userId, organizationId: session.getOrganizationId() } : undefined;
+}
