@@ -223,6 +223,7 @@ export interface DesktopWindow {
   hide(): void;
   restore(): void;
   maximize(): void;
+  setFullScreen(fullScreen: boolean): void;
   /** As if the person had closed it: the listeners of `onClose` are asked. */
   close(): void;
 
@@ -366,11 +367,26 @@ export interface Page {
    */
   load(address: string): Promise<void>;
   stop(): void;
+  /** The same once more, whatever it shows. */
+  reload(): void;
   readonly push: SendPush;
+
+  /** Where the keyboard is in the page, as if by the keys for it. */
+  edit(action: EditAction): Promise<void>;
+  /**
+   * The value of a script in the page's own world, as plain data. Rejects when the script throws, and
+   * when the page does not answer.
+   */
+  evaluate(script: string): Promise<unknown>;
+  /** Opens the browser's tools for developers on the page, or closes them. */
+  toggleDevTools(): Promise<void>;
 
   /** 0 is 100 %, each step a factor of 1.2. */
   readonly zoomLevel: number;
+  /** 1 is 100 %. */
+  readonly zoomFactor: number;
   setZoomLevel(level: number): void;
+  /** By the person, with the mouse wheel. */
   onZoomChanged(listener: () => void): Unsubscribe;
   onLoadFinished(listener: () => void): Unsubscribe;
   /** Its process ended again and again, and it is not loaded any more by itself. */
@@ -388,6 +404,8 @@ export interface Page {
   /** Without a policy every permission is refused. */
   setPermissionPolicy(policy: (question: PermissionQuestion) => boolean): void;
 }
+
+export type EditAction = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll';
 
 /** A file that the page has begun to load, as by a click on a link to one. */
 export interface Download {

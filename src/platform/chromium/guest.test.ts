@@ -48,6 +48,9 @@ test('a guest loads, goes back and forth, and tells what it shows', async (t) =>
   assert.equal(await guest.back(), false);
   assert.equal(await guest.forward(), true);
   await eventually(() => guest.address === `${site.origin}/second#part`);
+  const { length } = site.requests;
+  guest.reload();
+  await eventually(() => site.requests.length > length);
 
   await assert.rejects(guest.load('file:///etc/hostname'), { code: 'ERR_INVALID_URL' });
   let closed = 0;

@@ -166,7 +166,7 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
       }
     },
     stop: navigation.stop,
-    reload: () => session.tell('Page.reload'),
+    reload: () => view.tell('reload'),
     back: () => go(-1),
     forward: () => go(1),
     place: (bounds: Bounds | undefined) =>

@@ -63,6 +63,8 @@ export interface ViewOperations {
   /** Keeps the cookies of a server on this computer from all others there: a cookie knows no port. */
   keepCookies(origin: string): void;
   focus(): void;
+  /** By the protocol's own command the window would be loaded anew, and so closed. */
+  reload(): void;
   /** Gives it the keyboard for a moment; false when something holds that, as an open message does. */
   borrowFocus(): boolean;
   returnFocus(): void;

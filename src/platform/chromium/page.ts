@@ -20,6 +20,7 @@ import type { ViewEvent } from './outer-channel.ts';
 import { VIEW_ADDRESS } from './outer-server.ts';
 import { createOwnPages } from './own-pages.ts';
 import { installPageBridge, type PageBridge, type PageBridgeParts } from './page-bridge.ts';
+import { createPageCommands } from './page-commands.ts';
 import { createPageNetwork } from './page-network.ts';
 import type { ProtocolConnection, ProtocolSession } from './protocol.ts';
 import type { View } from './view.ts';
@@ -101,6 +102,9 @@ export function createPage(options: PageOptions): OwnedPage {
     get zoomLevel() {
       return zoomLevel;
     },
+    get zoomFactor() {
+      return ZOOM_STEP ** zoomLevel;
+    },
     async load(address: string) {
       await navigation.load(address).catch((error) => {
         if (!navigation.loading() && error.code !== 'ERR_ABORTED') navigation.clear();
@@ -110,12 +114,18 @@ export function createPage(options: PageOptions): OwnedPage {
       withView(opening, ({ session }) => session.tell('Page.resetNavigationHistory'));
     },
     stop: navigation.stop,
+    reload() {
+      // One of ours is only there for a load of the program's.
+      if (page.address.startsWith('file:')) void page.load(page.address).catch(() => {});
+      else withView(prepared, (view) => view.tell('reload'));
+    },
+    ...createPageCommands(options.connection, opening),
     push(declaration: PagePush<readonly unknown[]>, ...values: readonly unknown[]) {
       bridge?.document()?.push(declaration, ...values);
     },
     setZoomLevel(level: number) {
       zoomLevel = level;
-      withView(opening, (view) => view.tell('setZoom', ZOOM_STEP ** level));
+      withView(opening, (view) => view.tell('setZoom', page.zoomFactor));
     },
     onZoomChanged: zoomChanged.subscribe,
     onLoadFinished: navigation.onFinished,

@@ -14,6 +14,7 @@ type Place = Pick<
   | 'hide'
   | 'restore'
   | 'maximize'
+  | 'setFullScreen'
   | 'onBoundsChanged'
 >;
 
@@ -49,6 +50,8 @@ export function createWindowPlace({
   let appeared = false;
   let state: WindowState = 'normal';
   let maximized = false;
+  /** Before it filled the screen. */
+  let wasMaximized = false;
   /** Until the window says that it is maximised. */
   let attempts = 0;
   let bounds: Bounds = { x: 0, y: 0, ...position, width, height };
@@ -112,6 +115,16 @@ export function createWindowPlace({
     maximize() {
       maximized = true;
       if (shown) fillScreen();
+    },
+    setFullScreen(fullScreen) {
+      if (fullScreen === (state === 'fullscreen')) return;
+      if (fullScreen) {
+        wasMaximized = maximized;
+        setState('fullscreen');
+        return;
+      }
+      setState('normal');
+      if (wasMaximized) setState('maximized');
     },
     onBoundsChanged: changed.subscribe,
     command,

@@ -161,6 +161,7 @@ export function createWindow(parts: WindowParts): OwnedWindow {
     hide: place.hide,
     restore: place.restore,
     maximize: place.maximize,
+    setFullScreen: place.setFullScreen,
     close: requestClose,
     openOverlay: views.openOverlay,
     openGuest: views.openGuest,

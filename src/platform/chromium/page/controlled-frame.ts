@@ -9,4 +9,5 @@ export interface ControlledFrame extends HTMLElement {
     }): EventTarget;
   };
   setZoom(factor: number): Promise<void>;
+  reload(): void;
 }

@@ -56,6 +56,7 @@ export function openView({ id, partition, place }: NewView): void {
       setZoom: (factor) => element.setZoom(factor),
       keepCookies: createCookieKeeper(element),
       focus: () => element.focus(),
+      reload: () => element.reload(),
       borrowFocus() {
         lender = document.activeElement;
         element.focus();
