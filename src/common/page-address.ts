@@ -61,6 +61,11 @@ export function isWebImportPage(raw: string): boolean {
   return isOwnPage(raw, 'web-import');
 }
 
+/** The in-window menu's. */
+export function isWindowsMenuPage(raw: string): boolean {
+  return isOwnPage(raw, 'windows-menu');
+}
+
 function isOwnPage(raw: string, name: string): boolean {
   const address = URL.parse(raw);
   return address?.protocol === 'file:' && address.pathname.endsWith(`/${name}.html`);

@@ -15,6 +15,10 @@ export type PageSenderRule =
   | 'directory-picker'
   /** As 'main-window', while it shows the page of the running harness. */
   | 'harness-page'
+  /** The in-window menu's page on Windows, from its top frame. */
+  | 'windows-menu-page'
+  /** That one, or as 'main-window'. */
+  | 'menu'
   /** As 'main-window', and that very page of the app's own is shown. */
   | 'splash-page'
   | 'login-page'

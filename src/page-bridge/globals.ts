@@ -11,11 +11,13 @@ import {
 } from '../browser/settings/page.ts';
 import { DEVELOPMENT_MODE_ARGUMENT } from '../common/brand.ts';
 import { isHarnessUrl } from '../common/page-address.ts';
-import { type PageChannel, requestsOf } from '../common/page-channel.ts';
+import { type PageChannel, type PagePush, requestsOf } from '../common/page-channel.ts';
 import { createConnectorsBridge } from '../connectors/page.ts';
 import type { PageBridgeHost } from '../platform/platform.ts';
 import {
   desktopRequests,
+  settingsToggled,
+  sidebarToggled,
   webImportProgress,
   webImportRequests,
   whatsNewRequests,
@@ -32,6 +34,8 @@ export function createPageGlobals(
   channel: PageChannel,
   updateDisplay: Omit<UpdateDisplay, 'mount'>,
 ) {
+  const shortcut = (toggled: PagePush<[]>) =>
+    Object.freeze({ onToggle: (listener: () => void) => channel.subscribe(toggled, listener) });
   return {
     __RAVK_DIRECTORY_PICKER__: Object.freeze({
       pick: () => channel.request(desktopRequests.pickDirectory),
@@ -56,6 +60,10 @@ export function createPageGlobals(
     ravkLogin: createLoginBridge(channel),
     __RAVK_LOCALE__: createLocaleBridge(channel, updateDisplay.setLocale),
     ravkSession: createSessionBridge(channel),
+    ...(isHarnessUrl(address) && {
+      ravkSettingsShortcut: shortcut(settingsToggled),
+      ravkSidebarShortcut: shortcut(sidebarToggled),
+    }),
     ravkConnectors: createConnectorsBridge(channel),
     ravkCreditUsage: createCreditUsageBridge(channel),
     ravkGatewayStatus: createGatewayStatusBridge(channel),

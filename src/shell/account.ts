@@ -49,6 +49,8 @@ export interface Account {
   /** Asks again whether somebody is signed in. */
   revalidate(): void;
   accompany(companion: Companion): void;
+  /** For a person who asks for it. Asks first, and shows what fails. */
+  signOutAndReturnToGate(): Promise<void>;
   /** What the account does while the app runs. Settles when its servers listen. */
   start(basics: Basics): Promise<void>;
 }
@@ -209,6 +211,7 @@ export function createAccount(app: AppContext): Account {
     raiseWall,
     revalidate,
     accompany: (companion) => void companions.push(companion),
+    signOutAndReturnToGate: () => signOut.signOutAndReturnToGate(),
     start,
   });
 }

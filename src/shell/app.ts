@@ -39,6 +39,9 @@ export function createApp(platform: Platform, environment: Environment): AppCont
     get updates() {
       return updates;
     },
+    get diagnostics() {
+      return diagnostics;
+    },
     desktopStorageManager: new DesktopStorageManager(webProfilePath(ravkHomePath({ platform })), {
       onError: (error, context) =>
         console.error(`[desktop-storage] error during ${context}:`, error),
@@ -48,6 +51,7 @@ export function createApp(platform: Platform, environment: Environment): AppCont
   };
   const harness = createHarnessLaunch(app);
   const window = createMainWindow(app);
+  const diagnostics = createDiagnostics(app);
   const startupFailurePage = createFailurePage(app);
   const webImport = createImportPrompt(app);
   const account = createAccount(app);
@@ -57,7 +61,6 @@ export function createApp(platform: Platform, environment: Environment): AppCont
 
 function createFailurePage(app: AppContext): StartupFailurePage {
   const { platform, environment, harness, window, log } = app;
-  const diagnostics = createDiagnostics(app);
   return createStartupFailurePage({
     get wall() {
       return app.account.wall;
@@ -69,7 +72,7 @@ function createFailurePage(app: AppContext): StartupFailurePage {
     restartHarness: ({ admitted }) =>
       admitted ? harness.launch() : harness.relaunchBehindTheWall(),
     reloadWindow: () => window.showHarnessPage('automatic'),
-    exportDiagnostics: diagnostics.exportFromFailurePage,
+    exportDiagnostics: app.diagnostics.exportFromFailurePage,
     runtimeReady: () => harness.url !== undefined,
     showCurrent: () =>
       void window.showCurrent('automatic').catch((error) => showUnexpectedError(app, error)),

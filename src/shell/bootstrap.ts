@@ -10,6 +10,7 @@ import type { AppContext } from './context.ts';
 import { showUnexpectedError } from './errors.ts';
 import { startHarnessBridges } from './harness-bridges.ts';
 import { launchRootPath } from './harness-launch.ts';
+import { startMenus } from './menus/menus.ts';
 import { harnessThemePreference, ravkHomePath } from './preferences.ts';
 import { registerShellRequests } from './shell-requests.ts';
 import { createWhatsNewService } from './whats-new.ts';
@@ -42,6 +43,7 @@ export async function bootstrap(app: AppContext): Promise<void> {
   startAgentBrowser(app, basics);
   await startHarnessBridges(app, basics);
   await startConnectors(app, basics);
+  startMenus(app, basics);
 
   if (account.wall.admitted) await harness.launch();
   else await account.signInGate.openSignInGate();

@@ -23,6 +23,46 @@ export interface LocaleBootstrap {
   readonly preference: null;
 }
 
+/** Everything that the app's menus have it do. */
+export const desktopMenuCommands = [
+  'restart-harness',
+  'show-harness-log',
+  'check-for-updates',
+  'toggle-settings',
+  'export-session',
+  'sign-out',
+  'undo',
+  'redo',
+  'cut',
+  'copy',
+  'paste',
+  'select-all',
+  'reload',
+  'toggle-devtools',
+  'zoom-reset',
+  'zoom-in',
+  'zoom-out',
+  'toggle-fullscreen',
+  'export-diagnostics',
+  'about',
+  'quit',
+] as const;
+export type DesktopMenuCommand = (typeof desktopMenuCommands)[number];
+
+export const desktopMenuRequests = {
+  /** A zoom command answers the factor that came of it; 1 is 100 %. */
+  run: pageRequest<
+    [command: DesktopMenuCommand],
+    Acknowledgement & { readonly zoomFactor?: number }
+  >('desktop-menu:run', 'menu'),
+  readZoom: pageRequest<[], { readonly zoomFactor: number }>('desktop-menu:read-zoom', 'menu'),
+} as const;
+
+/** The agent's page opens its settings, or goes back from them. */
+export const settingsToggled = pagePush('desktop-menu:toggle-settings');
+/** The agent's page shows its sidebar, or hides it. */
+export const sidebarToggled = pagePush('desktop-menu:toggle-sidebar');
+
 /** Which versions run. */
 export interface AboutInfo {
   readonly desktopVersion: string;

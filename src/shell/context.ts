@@ -2,6 +2,7 @@ import type { Environment } from '../common/environment.ts';
 import type { Log } from '../common/log.ts';
 import type { Platform } from '../platform/index.ts';
 import type { Account } from './account.ts';
+import type { Diagnostics } from './diagnostics/diagnostics.ts';
 import type { HarnessLaunch } from './harness-launch.ts';
 import type { MainWindow } from './main-window.ts';
 import type { DesktopStorageManager } from './page-storage.ts';
@@ -23,6 +24,7 @@ export interface AppContext {
   readonly webImport: WebImport;
   readonly desktopStorageManager: DesktopStorageManager;
   readonly updates: Updates;
+  readonly diagnostics: Diagnostics;
   readonly quitSteps: QuitSteps;
   /** Never reset. */
   quitting: boolean;

@@ -2,6 +2,7 @@ import { basename, join } from 'node:path';
 import { describeError } from '../common/errors.ts';
 import type { DesktopWindow, Download } from '../platform/index.ts';
 import type { AppContext } from './context.ts';
+import { showProblem } from './errors.ts';
 import { harnessLocale } from './preferences.ts';
 import { downloadFailed, saveDownloadTitle } from './texts.ts';
 
@@ -22,17 +23,7 @@ export async function saveDownload(
   } catch (error) {
     download.cancel();
     app.log(`[desktop] a download was not saved: ${describeError(error)}`);
-    const { message, button } = downloadFailed;
-    await dialogs.showMessage(
-      {
-        title: app.environment.identity.productName,
-        message: message[locale],
-        detail: describeError(error),
-        buttons: [button[locale]],
-        defaultIndex: 0,
-        cancelIndex: 0,
-      },
-      window,
-    );
+    const detail = describeError(error);
+    await showProblem(app, downloadFailed[locale], { detail, owner: window });
   }
 }

@@ -40,6 +40,8 @@ export interface MainWindow {
   /** Absent while none is open. */
   readonly current: DesktopWindow | undefined;
   readonly push: SendPush;
+  /** Keeps it for the next start too. */
+  setZoomLevel(level: number): void;
 
   /** Makes it, hidden. The first page that is drawn into it shows it. */
   create(): void;
@@ -215,6 +217,10 @@ export function createMainWindow(app: AppContext): MainWindow {
       return current;
     },
     push: (declaration, ...values) => current?.page.push(declaration, ...values),
+    setZoomLevel(level) {
+      current?.page.setZoomLevel(level);
+      state.setZoomLevel(level);
+    },
     create,
     raise,
     showSplash,

@@ -3,6 +3,7 @@ import {
   isSplashPage,
   isTrustedAppUrl,
   isWebImportPage,
+  isWindowsMenuPage,
 } from '../common/page-address.ts';
 import type { PageRequestRegistry, PageSenderRule } from '../common/page-channel.ts';
 import type { PageSender } from '../platform/index.ts';
@@ -20,6 +21,12 @@ interface SenderTest {
 const mainWindow: SenderTest = {
   passes: (app, sender) => sender.mainFrame && isMainWindowPage(app, sender),
   refusal: 'This action is only available from the main {product} window.',
+};
+
+/** Nothing but the app loads that page, and only into the menu's own view. */
+const windowsMenuPage: SenderTest = {
+  passes: (_app, sender) => sender.mainFrame && isWindowsMenuPage(sender.address),
+  refusal: 'This action is only available from the Windows application menu.',
 };
 
 /** From the word in a request's declaration to its test and its refusal. */
@@ -41,6 +48,11 @@ const SENDER_TESTS: Readonly<Record<PageSenderRule, SenderTest>> = {
     passes: (app, sender) =>
       mainWindow.passes(app, sender) && isRunningHarness(app, sender.address),
     refusal: 'desktop browser: rejected IPC from a non-product document',
+  },
+  'windows-menu-page': windowsMenuPage,
+  menu: {
+    passes: (app, sender) => mainWindow.passes(app, sender) || windowsMenuPage.passes(app, sender),
+    refusal: 'This action is only available from the {product} window.',
   },
   'splash-page': { ...mainWindow, belongsTo: isSplashPage },
   'login-page': { ...mainWindow, belongsTo: isLoginPage },

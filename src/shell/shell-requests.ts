@@ -8,7 +8,7 @@ import {
 } from './channels.ts';
 import type { AppContext } from './context.ts';
 import { showUnexpectedError } from './errors.ts';
-import { deskLogFilePath } from './harness-launch.ts';
+import { showDeskLog } from './menus/commands.ts';
 import { parseStorageAction } from './page-storage.ts';
 import { harnessLocale } from './preferences.ts';
 import { pickDirectoryTitle } from './texts.ts';
@@ -45,10 +45,7 @@ export function registerShellRequests(app: AppContext, requests: PageRequestRegi
     return folder ?? null;
   });
   requests.handle(desktopRequests.automationMigration, () => app.harness.automationMigration);
-  requests.handle(desktopRequests.showLog, async () => {
-    const failure = await platform.revealPath(deskLogFilePath(app));
-    if (failure) throw new Error(failure);
-  });
+  requests.handle(desktopRequests.showLog, () => showDeskLog(app));
   requests.handle(desktopRequests.reportBootFailure, ([text]) => {
     const message = nonEmptyText(text) ?? 'The interface failed to start.';
     app.startupFailurePage

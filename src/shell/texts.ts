@@ -1,5 +1,6 @@
 import type { Bilingual, Language } from '../common/language.ts';
 import { backupTexts } from '../harness/texts.ts';
+import type { DesktopMenuCommand } from './channels.ts';
 import type { StartupFailureKind } from './startup-failure-view.ts';
 
 export const pickDirectoryTitle: Bilingual = {
@@ -9,14 +10,42 @@ export const pickDirectoryTitle: Bilingual = {
 
 export const saveDownloadTitle: Bilingual = { zh: '保存文件', en: 'Save File' };
 
-export const downloadFailed = {
-  message: { zh: '文件没有保存。', en: 'The file was not saved.' },
-  button: { zh: '好', en: 'OK' },
-} as const satisfies Readonly<Record<string, Bilingual>>;
+export const downloadFailed: Bilingual = { zh: '文件没有保存。', en: 'The file was not saved.' };
+
+export const okButton: Bilingual = { zh: '好', en: 'OK' };
 
 export const browserEndsAgain: Bilingual = {
   zh: '显示窗口的浏览器在一分钟内两次意外退出，应用只能停在这里。请重新启动应用；如果反复出现，请更新或重新安装浏览器。',
   en: 'The browser that shows the window ended twice within a minute, so the app has to stop here. Start it again; if this keeps happening, update or reinstall the browser.',
+};
+
+/** How the app's menus name its commands. The zoom has none, but a number and two signs. */
+export const menuCommandTexts = {
+  'restart-harness': { zh: '重启智能体', en: 'Restart Agent' },
+  'show-harness-log': { zh: '查看智能体日志', en: 'Show Agent Log' },
+  'check-for-updates': { zh: '检查更新…', en: 'Check for Updates…' },
+  'toggle-settings': { zh: '设置…', en: 'Settings…' },
+  'export-session': { zh: '导出 Session 日志…', en: 'Export Session Log…' },
+  'sign-out': { zh: '退出登录…', en: 'Sign Out…' },
+  undo: { zh: '撤销', en: 'Undo' },
+  redo: { zh: '重做', en: 'Redo' },
+  cut: { zh: '剪切', en: 'Cut' },
+  copy: { zh: '复制', en: 'Copy' },
+  paste: { zh: '粘贴', en: 'Paste' },
+  'select-all': { zh: '全选', en: 'Select All' },
+  reload: { zh: '重新加载', en: 'Reload' },
+  'toggle-devtools': { zh: '开发者工具', en: 'Developer Tools' },
+  'toggle-fullscreen': { zh: '切换全屏', en: 'Toggle Full Screen' },
+  'export-diagnostics': { zh: '导出诊断信息…', en: 'Export Diagnostics…' },
+  about: { zh: '关于 {product}', en: 'About {product}' },
+  quit: { zh: '退出', en: 'Exit' },
+} as const satisfies Readonly<
+  Record<Exclude<DesktopMenuCommand, 'zoom-reset' | 'zoom-in' | 'zoom-out'>, Bilingual>
+>;
+
+export const sessionExportNotReady: Bilingual = {
+  zh: '会话列表尚未就绪，请稍后重试。',
+  en: 'The session list is not ready. Please try again shortly.',
 };
 
 export const aboutTexts = {
