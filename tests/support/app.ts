@@ -119,11 +119,6 @@ export async function prepareApp(
         ...process.env,
         HOME: home,
         ORVANE_APP_DATA: dirname(directory),
-        ORVANE_BROWSER_ARGUMENTS: JSON.stringify([
-          '--remote-debugging-port=0',
-          '--password-store=basic',
-          '--use-mock-keychain',
-        ]),
         ORVANE_DEPLOYMENT: deploymentFile,
         ORVANE_HEADLESS: '1',
         ORVANE_SECRET_STORE: 'data-directory',
@@ -131,6 +126,12 @@ export async function prepareApp(
         ...(installed && { ORVANE_INSTALLED: resources }),
         ...desktop.environment,
         ...environment,
+        ORVANE_BROWSER_ARGUMENTS: JSON.stringify([
+          '--remote-debugging-port=0',
+          '--password-store=basic',
+          '--use-mock-keychain',
+          ...JSON.parse(environment.ORVANE_BROWSER_ARGUMENTS ?? '[]'),
+        ]),
       },
       stdio: ['ignore', 'ignore', 'pipe'],
     });

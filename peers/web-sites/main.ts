@@ -1,0 +1,71 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { type Answer, type Routes, type StandIn, startStandIn } from '../common/stand-in.ts';
+import { ACCOUNT, BUTTONS, FORM, FRONT, NEW_WINDOWS, ORDERS, SIGN_IN } from './pages.ts';
+
+/**
+ * A stand-in for the web that people and their agent browse: the same few pages under every name that
+ * ends in ".test". Only a browser that was started with `browserArguments` finds them there, as in
+ * http://shop.test/form. By itself: `node peers/web-sites/main.ts`, on port 3400.
+ */
+export interface WebSites extends StandIn<keyof typeof SCENARIOS> {
+  readonly browserArguments: readonly string[];
+}
+
+const SCENARIOS = {
+  unavailable: { about: 'every page fails', on: '*', answer: { status: 503, body: 'Too busy' } },
+  silent: { about: 'nothing is ever answered', on: '*', answer: 'silence' },
+} as const;
+
+const COOKIE = 'person';
+const A_YEAR = 365 * 24 * 60 * 60;
+
+const routes: Routes = {
+  'GET /': ({ headers }) => ({ body: FRONT(headers.host ?? '') }),
+  'GET /form': () => ({ body: FORM }),
+  'GET /sign-in': () => ({ body: SIGN_IN }),
+  'POST /sign-in': ({ body }) => ({
+    status: 303,
+    headers: {
+      location: '/account',
+      'set-cookie': `${COOKIE}=${encodeURIComponent(String(body.name))}; Max-Age=${A_YEAR}`,
+    },
+  }),
+  'GET /account': ({ headers }) => {
+    const name = new RegExp(`\\b${COOKIE}=([^;]+)`).exec(headers.cookie ?? '')?.[1];
+    return { body: ACCOUNT(name && decodeURIComponent(name)) };
+  },
+  /** `to` is where it leads. */
+  'GET /moved': ({ path }) => redirect(queryOf(path).get('to') ?? '/'),
+  'GET /windows': () => ({ body: NEW_WINDOWS }),
+  'GET /orders': () => ({ body: ORDERS }),
+  /** `count` of them. */
+  'GET /buttons': ({ path }) => ({ body: BUTTONS(Number(queryOf(path).get('count') ?? 10)) }),
+  'GET /report.csv': () => ({
+    headers: { 'content-type': 'text/csv', 'content-disposition': 'attachment' },
+    body: 'month,sales\nMay,12\n',
+  }),
+  /** Comes after `seconds`. */
+  'GET /slow': async ({ path, headers }) => {
+    await wait(1000 * Number(queryOf(path).get('seconds') ?? 3), undefined, { ref: false });
+    return { body: FRONT(headers.host ?? '') };
+  },
+};
+
+export async function startWebSites({ port }: { readonly port?: number } = {}): Promise<WebSites> {
+  const sites = await startStandIn({ name: 'web-sites', port, routes, scenarios: SCENARIOS });
+  const rule = `MAP *.test ${new URL(sites.origin).host}`;
+  return Object.freeze({ ...sites, browserArguments: [`--host-resolver-rules=${rule}`] });
+}
+
+function queryOf(path: string): URLSearchParams {
+  return new URL(path, 'http://site').searchParams;
+}
+
+function redirect(location: string): Answer {
+  return { status: 302, headers: { location } };
+}
+
+if (import.meta.main) {
+  const { browserArguments } = await startWebSites({ port: 3400 });
+  console.log(`ORVANE_BROWSER_ARGUMENTS='${JSON.stringify(browserArguments)}'`);
+}
