@@ -14,6 +14,7 @@ const pageCode = {
   login: 'src/pages/login.ts',
   'web-import': 'src/pages/web-import.ts',
   pages: 'src/pages/pages.css',
+  'guest-filter': 'src/browser/addresses/guest-filter.ts',
   'platform/outer': 'src/platform/chromium/page/outer.ts',
   'platform/private-world': 'src/platform/chromium/page/private-world.ts',
   'platform/page-world': 'src/platform/chromium/page/page-world.ts',
