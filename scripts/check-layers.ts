@@ -53,13 +53,14 @@ const RULES: readonly (readonly [words: string, breaks: (entry: Import) => boole
     ({ from, to }) => within(from, to) && !runsInPages(from) && step(from) < step(to),
   ],
   [
-    'Another folder of src/ is reached through its index.ts.',
-    ({ from, to }) =>
+    'Another folder of src/ is reached through its index.ts; tests also use its test helpers.',
+    ({ at, from, to }) =>
       within(from, to) &&
       !runsInPages(from) &&
       from.part !== to.part &&
       to.part !== 'common' &&
       to.file !== 'index.ts' &&
+      !(isTestCode(at) && /(^|\/)test-/.test(to.file)) &&
       !(from.part === 'main.ts' && to.part === 'shell'),
   ],
 ];

@@ -1,0 +1,98 @@
+import assert from 'node:assert/strict';
+import { after, test } from 'node:test';
+import { createTestPages, type TestPage } from '../test-pages.ts';
+import { callOn, callOnWindow, elementBox, objectIdOf, refOf } from './elements.ts';
+import type { PageAction } from './host.ts';
+
+const pages = createTestPages();
+after(pages.end);
+
+/** Names the elements that the selector finds, in their order. */
+async function nameElements({ host, tab }: TestPage, selector: string): Promise<void> {
+  const { signal } = new AbortController();
+  const { root } = await host.command(tab, 'DOM.getDocument', {}, signal);
+  const found = await host.command(
+    tab,
+    'DOM.querySelectorAll',
+    { nodeId: Object(root).nodeId, selector },
+    signal,
+  );
+  const refs = new Map<string, number>();
+  for (const nodeId of Object(found.nodeIds)) {
+    const { node } = await host.command(tab, 'DOM.describeNode', { nodeId }, signal);
+    refs.set(`e${refs.size + 1}`, Object(node).backendNodeId);
+  }
+  tab.refs = refs;
+}
+
+const box: PageAction = (host, tab, values, signal) =>
+  elementBox(host, tab, refOf(tab, values), signal);
+
+/** Calls `source` on the element. */
+const call: PageAction = async (host, tab, values, signal) => {
+  const element = refOf(tab, values);
+  const objectId = await objectIdOf(host, tab, element, signal);
+  const answer = await callOn(host, tab, element.ref, objectId, String(values.source), [2], signal);
+  return { answer };
+};
+
+test('an element answers where it is and what a function finds in it, until it is gone', async () => {
+  const page = await pages.open(`
+    <style>body { margin: 0 } p { height: 3000px; margin: 0 }</style><p></p>
+    <button style="position: absolute; left: 40px; width: 100px; height: 30px; padding: 0; border: 0">
+      OK</button><i hidden>hidden</i><b style="display: contents">no box</b>`);
+  await nameElements(page, 'button, i, b');
+  const { x, width, height } = Object(await page.run(box, { ref: 'e1' }));
+  assert.deepEqual([x, width, height], [40, 100, 30]);
+  for (const ref of ['e2', 'e3']) {
+    await assert.rejects(page.run(box, { ref }), { code: 'not-interactable' });
+  }
+
+  const source = 'function (factor) { return this.textContent.trim().length * factor; }';
+  assert.deepEqual(await page.run(call, { ref: 'e1', source }), { answer: 4 });
+  const broken = 'function () { return this.missing.part; }';
+  await assert.rejects(page.run(call, { ref: 'e1', source: broken }), {
+    code: 'not-interactable',
+    message: /refused the action on element e1/,
+  });
+
+  const { result } = await callOnWindow(
+    page.host,
+    page.tab,
+    'function (value) { return this === window && value; }',
+    ['x'],
+    new AbortController().signal,
+  );
+  assert.equal(Object(result).value, 'x');
+
+  await page.evaluate('kept = document.querySelector("button"); kept.remove()');
+  await assert.rejects(page.run(call, { ref: 'e1', source }), { code: 'stale-ref' });
+  await assert.rejects(page.run(box, { ref: 'e1' }), { name: 'AgentBrowserError' });
+  await page.show('');
+  await assert.rejects(page.run(call, { ref: 'e2', source }), { code: 'stale-ref' });
+});
+
+test('a ref is a text of the latest snapshot', async () => {
+  const tab = { sessionId: 'a', refs: new Map([['e1', 7]]) };
+  assert.deepEqual(refOf(tab, { ref: 'e1' }), { ref: 'e1', node: 7 });
+  for (const ref of [undefined, '', 1]) {
+    assert.throws(() => refOf(tab, { ref }), { code: 'bad-request' });
+  }
+  assert.throws(() => refOf(tab, { ref: 'e2' }), { code: 'stale-ref', message: /^ref e2 is not/ });
+});
+
+test('a cancelled request fails as cancelled, whatever the page says', async () => {
+  const page = await pages.open('<button>OK</button>');
+  await nameElements(page, 'button');
+  const cancelling = new AbortController();
+  const host = {
+    ...page.host,
+    async command() {
+      cancelling.abort();
+      throw new Error('No node with given id found');
+    },
+  };
+  await assert.rejects(Promise.resolve(box(host, page.tab, { ref: 'e1' }, cancelling.signal)), {
+    message: 'No node with given id found',
+  });
+});

@@ -1,0 +1,30 @@
+import type { Guest } from '../../platform/index.ts';
+import type { AgentBlockReason } from '../addresses/address-policy.ts';
+import type { PageHost, PageInfo, PageTab } from './host.ts';
+
+/** A tab of the built-in browser. */
+export interface GuestTab extends PageTab {
+  readonly guest: Guest;
+  /** "cwd:" and the workspace's folder, or "session:" and the session's id. */
+  readonly workspaceKey: string;
+  /**
+   * Why the latest navigation of the page was refused. An action clears it just before its input, and
+   * so hears only of what that has started.
+   */
+  blocked: AgentBlockReason | undefined;
+}
+
+/** What only the built-in browser can do. Nothing that also runs on pages of Chrome may use it. */
+export interface GuestHost extends PageHost {
+  /** How long a page gets to follow an input, in milliseconds. */
+  readonly settleMs: number;
+
+  /** Throws while the page draws nothing, before anything is sent to it. */
+  assertRendering(tab: GuestTab): void;
+  /** Waits until a click or a key has had its effect. The note tells of a refused navigation. */
+  afterInput(tab: GuestTab, signal: AbortSignal): Promise<PageInfo & { readonly note?: string }>;
+  /** Rejects with the signal's reason when that fires. */
+  pause(milliseconds: number, signal: AbortSignal): Promise<void>;
+  /** Bounds a call to the guest. */
+  within<Result>(call: Promise<Result>, signal: AbortSignal): Promise<Result>;
+}

@@ -1,0 +1,48 @@
+/** A page that an agent session works with. */
+export interface PageTab {
+  readonly sessionId: string;
+  /**
+   * From the refs of the latest snapshot ("e1", "e2" …) to the ids by which the browser knows their
+   * elements. Each snapshot replaces the map, and each navigation empties it.
+   */
+  refs: ReadonlyMap<string, number>;
+}
+
+export interface PageInfo {
+  readonly url: string;
+  readonly title: string;
+}
+
+/**
+ * Whoever owns the tabs. The actions on pages know no browser: the built-in one and the person's
+ * Chrome are both such a host, and each gets only tabs of its own.
+ */
+export interface PageHost {
+  /** The longest part of a snapshot, in UTF-16 units. */
+  readonly snapshotMaxChars: number;
+  /** Of a table, unless the agent asks for another number. */
+  readonly tablePageRows: number;
+
+  /**
+   * One command of the DevTools protocol. Rejects with an `AgentBrowserError` when the host itself
+   * fails, with the signal's reason when that fires, else with what the browser says.
+   */
+  command(
+    tab: PageTab,
+    method: string,
+    parameters: object | undefined,
+    signal: AbortSignal,
+  ): Promise<Readonly<Record<string, unknown>>>;
+  pageInfo(tab: PageTab): PageInfo;
+}
+
+/** As the agent sends them: each action checks what it uses, and passes over the rest. */
+export type ActionArguments = Readonly<Record<string, unknown>>;
+
+/** What the agent can ask for by a name. The answer goes back to it as JSON. */
+export type PageAction<Host extends PageHost = PageHost, Tab extends PageTab = PageTab> = (
+  host: Host,
+  tab: Tab,
+  values: ActionArguments,
+  signal: AbortSignal,
+) => Promise<object>;

@@ -1,0 +1,113 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { eventually } from '../../tests/support/until.ts';
+import { createTestBrowser, openSite } from '../platform/chromium/test-browser.ts';
+import type { DevTools } from '../platform/index.ts';
+import type { GuestHost, GuestTab } from './actions/guest-host.ts';
+import type { ActionArguments, PageAction } from './actions/host.ts';
+
+/** Real pages for tests of what the agent does on them: a browser, without the app around it. */
+export interface TestPages {
+  /** Shows the document's text at an address of its own. */
+  open(html: string): Promise<TestPage>;
+  end(): Promise<void>;
+}
+
+export interface TestPage {
+  readonly host: GuestHost;
+  readonly tab: GuestTab;
+  /** Moves to a new document. */
+  show(html: string): Promise<void>;
+  /** The value of an expression in the page, awaited. */
+  evaluate(expression: string): Promise<unknown>;
+  /** Has the agent do something there, with nobody to cancel it. */
+  run<Result extends object>(
+    action: (...values: Parameters<PageAction<GuestHost, GuestTab>>) => Promise<Result>,
+    values?: ActionArguments,
+  ): Promise<Result>;
+}
+
+const SETTLE_MS = 50;
+
+/** The browser starts with the first page. */
+export function createTestPages(): TestPages {
+  const browser = createTestBrowser();
+  let started: ReturnType<typeof start> | undefined;
+  let documents = 0;
+
+  async function start() {
+    await browser.host.start();
+    const shown = new Map<string, string>();
+    const site = await openSite((path, response) => {
+      response.end(`<!doctype html><meta charset="utf-8">${shown.get(path) ?? ''}`);
+      return true;
+    });
+    return { window: browser.open(), site, shown };
+  }
+
+  async function open(html: string): Promise<TestPage> {
+    started ??= start();
+    const { window, site, shown } = await started;
+    const filter = { script: 'decideBy(() => undefined)', facts: undefined };
+    const guest = await window.openGuest({ partition: 'test', filter });
+    const devTools = await guest.openDevTools();
+    const tab: GuestTab = {
+      sessionId: 'test',
+      workspaceKey: 'session:test',
+      guest,
+      refs: new Map(),
+      blocked: undefined,
+    };
+    const host = createHost(devTools);
+    const page: TestPage = {
+      host,
+      tab,
+      async show(html) {
+        const path = `/${++documents}`;
+        shown.set(path, html);
+        await guest.load(site.origin + path);
+      },
+      async evaluate(expression) {
+        const options = { expression, awaitPromise: true, returnByValue: true };
+        const answer = Object(await devTools.send('Runtime.evaluate', options));
+        if (answer.exceptionDetails) {
+          throw new Error(answer.exceptionDetails.exception?.description);
+        }
+        return answer.result.value;
+      },
+      run: (action, values = {}) => action(host, tab, values, new AbortController().signal),
+    };
+    await page.show(html);
+    return page;
+  }
+
+  return {
+    open,
+    async end() {
+      const site = (await started)?.site;
+      await browser.end();
+      site?.close();
+    },
+  };
+}
+
+function createHost(devTools: DevTools): GuestHost {
+  const pageInfo = ({ guest }: GuestTab) => ({ url: guest.address, title: guest.title });
+  return {
+    snapshotMaxChars: 60_000,
+    tablePageRows: 50,
+    settleMs: SETTLE_MS,
+    async command(_tab, method, parameters, signal) {
+      signal.throwIfAborted();
+      return Object(await devTools.send(method, parameters));
+    },
+    pageInfo,
+    assertRendering() {},
+    async afterInput(tab) {
+      await sleep(SETTLE_MS);
+      await eventually(() => !tab.guest.loading);
+      return { ...pageInfo(tab), ...(tab.blocked && { note: tab.blocked }) };
+    },
+    pause: (milliseconds, signal) => sleep(milliseconds, undefined, { signal }),
+    within: (call) => call,
+  };
+}
