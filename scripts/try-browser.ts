@@ -18,6 +18,7 @@ mkdirSync(cache, { recursive: true });
 const profileDirectory = mkdtempSync(`${PREPARED_PROFILE}-`);
 const browser = createBrowserHost({
   executable,
+  partitionsDirectory: join(profileDirectory, 'Partitions'),
   profileDirectory,
   headless: true,
   extraArguments: ['--password-store=basic', '--use-mock-keychain'],

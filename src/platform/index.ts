@@ -11,7 +11,7 @@ import { createSecretStore } from './desktop/secret-store.ts';
 import { createSystemProxy } from './desktop/system-proxy.ts';
 import { describeThisRun } from './desktop/this-run.ts';
 import { createTools } from './desktop/tools.ts';
-import type { Platform } from './platform.ts';
+import { PARTITIONS_FOLDER, type Platform } from './platform.ts';
 import { browserMissing, StartProblem } from './start-problem.ts';
 import { createSystemTools } from './updater/system-tools.ts';
 import { createUpdater } from './updater/updater.ts';
@@ -36,6 +36,7 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
     host ??= createBrowserHost({
       executable: requireBrowser(settings.browser),
       profileDirectory: join(identity.path('userData'), 'browser'),
+      partitionsDirectory: join(identity.path('userData'), PARTITIONS_FOLDER),
       headless: settings.headless,
       extraArguments: settings.browserArguments,
       presentedSystem,

@@ -39,10 +39,13 @@ export interface Platform {
   createWindow(options: WindowOptions): DesktopWindow;
   /**
    * What pages keep in the browser, apart for each partition. One whose name begins with "persist:"
-   * outlives the browser.
+   * outlives the browser. A guest's lies in a folder of its own, which can be deleted once its guests
+   * are closed: by the rest of its name, in `PARTITIONS_FOLDER` of the user data.
    */
   partition(name: string): Partition;
 }
+
+export const PARTITIONS_FOLDER = 'Partitions';
 
 /** Of the app's own pages. */
 export const APP_PARTITION = 'persist:main';
@@ -302,8 +305,8 @@ export interface Guest {
   back(): Promise<boolean>;
   forward(): Promise<boolean>;
 
-  /** From the top left of the window's page, in pixels of the window; without bounds it is parked. */
-  place(bounds: Bounds | undefined): void;
+  /** Without a place it is parked. */
+  place(place: GuestPlace | undefined): void;
   /** Gives it the keyboard. */
   focus(): void;
   close(): void;
@@ -324,6 +327,13 @@ export interface Guest {
   /** Its process has ended; a new load gets another one. */
   onCrashed(listener: () => void): Unsubscribe;
   onClosed(listener: () => void): Unsubscribe;
+}
+
+/** As the window's page measures it: from its top left, in its own pixels, however it is zoomed. */
+export interface GuestPlace {
+  readonly bounds: Bounds;
+  /** The parts of the bounds that the page does not cover. Without any, only the size counts. */
+  readonly seen: readonly Bounds[];
 }
 
 export interface KeyPress {

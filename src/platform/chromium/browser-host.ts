@@ -20,6 +20,7 @@ import { type BrowserRun, beginRun } from './browser-run.ts';
 import { showMessage } from './messages.ts';
 import type { WindowLook } from './outer-channel.ts';
 import { type OuterServer, startOuterServer } from './outer-server.ts';
+import { createPartitionFolders } from './partition-folders.ts';
 import { createPartition } from './partitions.ts';
 import { createTheme } from './theme.ts';
 import { createWindow, type OwnedWindow } from './window.ts';
@@ -36,6 +37,8 @@ export interface BrowserHostOptions {
   readonly language?: string | undefined;
   /** A PNG picture of 256 pixels or more. */
   readonly iconPath: string;
+  /** Of what guests leave: a folder for each of their lasting partitions, by its name. */
+  readonly partitionsDirectory: string;
   /** The files that "file:" addresses may name. */
   readonly ownPagesDirectory: string;
   readonly log: Log;
@@ -87,6 +90,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     readFileSync(join(options.ownPagesDirectory, 'platform', `${name}.js`), 'utf8');
   const scripts = { privateWorld: script('private-world'), pageWorld: script('page-world') };
   const outerScript = script('outer');
+  const partitionFolders = createPartitionFolders(options);
 
   let server: OuterServer | undefined;
   let starting: { readonly cancel: () => void; readonly over: Promise<void> } | undefined;
@@ -125,6 +129,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       outerScript,
       name: options.name,
       titleBar,
+      partitionFolders,
       downloadsFolder: join(options.profileDirectory, 'downloads'),
       onBroken: lose,
       onEvent(event) {

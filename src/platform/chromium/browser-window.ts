@@ -12,6 +12,7 @@ import {
   parseOuterEvent,
 } from './outer-channel.ts';
 import { OUTER_HOST, OUTER_ORIGIN, VIEW_ADDRESS } from './outer-server.ts';
+import type { PartitionFolders } from './partition-folders.ts';
 import type { ProtocolSession } from './protocol.ts';
 import type { Targets } from './targets.ts';
 import type { View } from './view.ts';
@@ -38,6 +39,7 @@ export interface BrowserWindowsOptions {
   readonly outerScript: string;
   readonly name: string;
   readonly titleBar: boolean;
+  readonly partitionFolders: PartitionFolders;
 }
 
 const OPEN_LIMIT = 60_000;
@@ -82,6 +84,7 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
       evaluate(outerPage, `outer.${operation}(${written(values)})`);
 
     async function openView({ partition, place }: Pick<NewView, 'partition' | 'place'>) {
+      options.partitionFolders.prepare(partition);
       const id = VIEW_ADDRESS + randomUUID();
       const limit = AbortSignal.any([ended, AbortSignal.timeout(OPEN_LIMIT)]);
       const found = targets.find(({ url }) => url === id, limit);
@@ -109,7 +112,10 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
           onElement(`filter((decideBy) => {${script}\n}, ${JSON.stringify(facts)})`),
       };
       views.add(view);
-      void session.ended.then(() => views.delete(view));
+      void session.ended.then(() => {
+        views.delete(view);
+        options.partitionFolders.check(partition);
+      });
       return view;
     }
 

@@ -38,7 +38,7 @@ export function tuckAwayFirstWindow(profileDirectory: string): void {
 }
 
 /** How the browser names an installed app: half a digest, its digits written as a to p. */
-function outerAppId(): string {
+export function outerAppId(): string {
   const origin = createHash('sha256').update(OUTER_ORIGIN).digest();
   const digits = createHash('sha256').update(origin).digest('hex').slice(0, 32);
   return digits.replace(/./g, (digit) => String.fromCharCode(97 + Number.parseInt(digit, 16)));

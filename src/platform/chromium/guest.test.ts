@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
+import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { after, before, type TestContext, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { openPage } from '../../../peers/person/page-connection.ts';
@@ -116,6 +118,26 @@ test('a site that wants a password gets none, and shows what it has to say', asy
   await eventually(() => guest.title === 'No entry');
 });
 
+test('a guest asks for new windows, unless a form would send something there', async (t) => {
+  const window = browser.openFor(t);
+  const site = await siteOf(t, (_path, response) => {
+    response.end(`<form action="/sent" target="_blank"><button formmethod="post">send</button>
+      <button>ask</button></form>`);
+    return true;
+  });
+  const guest = await window.openGuest(OPEN);
+  await guest.load(site.origin);
+  const asked: string[] = [];
+  guest.onNewWindow((address) => asked.push(address));
+  const devTools = await guest.openDevTools();
+  await evaluate(
+    devTools,
+    `for (const button of document.querySelectorAll('button')) button.click()`,
+  );
+  await eventually(() => asked.length > 0);
+  assert.deepEqual(asked, [`${site.origin}/sent?`]);
+});
+
 test('a guest gets no worker that could pass its filter', async (t) => {
   const window = browser.openFor(t);
   const site = await siteOf(t);
@@ -216,4 +238,47 @@ test('a parked guest can be pictured, whole and in part', async (t) => {
   const area = { x: 10, y: 10, width: 60, height: 40 };
   const picture = Buffer.from(await guest.capture({ type: 'png', area, scale: 0.5 }));
   assert.deepEqual([picture.readUInt32BE(16), picture.readUInt32BE(20)], [30, 20]);
+});
+
+test('a person sees of a guest what the page leaves free, and clicks the page elsewhere', async (t) => {
+  const window = browser.openFor(t);
+  const clicks = '<script>onmousedown = ({ x, y }) => { document.title = [x, y]; }</script>';
+  const site = await siteOf(t, (path, response) => {
+    response.end(`<title>${path}</title>${clicks}`);
+    return true;
+  });
+  await window.page.load(`${site.origin}/page`);
+  window.show();
+  const guest = await window.openGuest(OPEN);
+  await guest.load(`${site.origin}/guest`);
+  const bounds = { x: 100, y: 100, width: 300, height: 200 };
+  guest.place({ bounds, seen: [{ ...bounds, width: 200 }] });
+
+  const port = Number.parseInt(
+    await readFile(`${browser.profileDirectory}/DevToolsActivePort`, 'utf8'),
+    10,
+  );
+  const outer = await openPage(port, 'app');
+  t.after(outer.close);
+  const page = await openPage(port, 'webview', (address) => address.endsWith('/page'));
+  t.after(page.close);
+  const click = async (x: number, y: number) => {
+    const mouse = { x, y, button: 'left', clickCount: 1 };
+    await outer.send('Input.dispatchMouseEvent', { ...mouse, type: 'mousePressed' });
+    await outer.send('Input.dispatchMouseEvent', { ...mouse, type: 'mouseReleased' });
+  };
+  await eventually(async () => {
+    await click(150, 130);
+    return guest.title === '50,30';
+  });
+  await click(350, 130);
+  await eventually(async () => (await page.evaluate('document.title')) === '350,130');
+});
+
+test('what a lasting guest leaves lies in a folder of its own name', async (t) => {
+  const window = browser.openFor(t);
+  const site = await siteOf(t);
+  const guest = await window.openGuest({ ...OPEN, partition: 'persist:by-name' });
+  await guest.load(site.origin);
+  assert.ok(existsSync(join(browser.partitionsDirectory, 'by-name', 'Local Storage')));
 });

@@ -7,6 +7,7 @@ import {
   type CaptureOptions,
   type DevTools,
   type Guest,
+  type GuestPlace,
   type GuestRequest,
   type KeyPress,
   NavigationError,
@@ -16,6 +17,7 @@ import type { PageMessage } from './bridge-channel.ts';
 import { followDocuments } from './documents.ts';
 import { describeKey } from './keys.ts';
 import { createNavigation } from './navigation.ts';
+import type { ViewPlace } from './outer-channel.ts';
 import { VIEW_ADDRESS } from './outer-server.ts';
 import { dismissDialog } from './page.ts';
 import type { ProtocolConnection } from './protocol.ts';
@@ -32,6 +34,8 @@ export interface GuestParts {
   readonly input: WindowInput;
   readonly filter: RequestFilter;
   readonly privateWorld: string;
+  /** Of the window's page, as a factor. */
+  readonly pageZoom: () => number;
   readonly onMessage: (message: PageMessage) => void;
   readonly log: Log;
 }
@@ -169,8 +173,8 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     reload: () => view.tell('reload'),
     back: () => go(-1),
     forward: () => go(1),
-    place: (bounds: Bounds | undefined) =>
-      view.tell('place', bounds ? { layer: 'over', bounds } : { layer: 'behind' }),
+    place: (place: GuestPlace | undefined) =>
+      view.tell('place', place ? viewPlace(place, parts.pageZoom()) : { layer: 'behind' }),
     focus: () => view.tell('focus'),
     close: () => view.close(),
 
@@ -207,4 +211,16 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     onCrashed: crashed.subscribe,
     onClosed: closed.subscribe,
   });
+}
+
+function viewPlace({ bounds, seen }: GuestPlace, zoom: number): ViewPlace {
+  const inWindow = ({ x, y, width, height }: Bounds): Bounds => ({
+    x: x * zoom,
+    y: y * zoom,
+    width: width * zoom,
+    height: height * zoom,
+  });
+  return seen.length === 0
+    ? { layer: 'behind', bounds: inWindow(bounds) }
+    : { layer: 'in', bounds: inWindow(bounds), seen: seen.map(inWindow) };
 }

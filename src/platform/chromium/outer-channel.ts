@@ -35,8 +35,10 @@ export interface NewView {
 export type ViewPlace =
   | { readonly layer: 'page' }
   | { readonly layer: 'over'; readonly bounds: Bounds }
-  /** Unseen, yet as large as the page: only so it is drawn, and can be pictured. */
-  | { readonly layer: 'behind' };
+  /** Below whatever lies over the page, and seen in these parts of its bounds alone. */
+  | { readonly layer: 'in'; readonly bounds: Bounds; readonly seen: readonly Bounds[] }
+  /** Unseen, yet as large as the page or as before: only so it is drawn, and can be pictured. */
+  | { readonly layer: 'behind'; readonly bounds?: Bounds };
 
 export interface OuterOperations {
   /** Gives the page the size that the window will have when it appears. */

@@ -14,6 +14,7 @@ const ROOT = dirname(dirname(dirname(import.meta.dirname)));
 export interface TestBrowser {
   readonly host: BrowserHost;
   readonly profileDirectory: string;
+  readonly partitionsDirectory: string;
   readonly ownPagesDirectory: string;
   open(options?: Partial<WindowOptions>): DesktopWindow;
   /** One that is gone when the test is over. */
@@ -26,10 +27,12 @@ export function createTestBrowser(options: Partial<BrowserHostOptions> = {}): Te
   const folder = mkdtempSync(join(tmpdir(), 'orvane-browser-'));
   const profileDirectory = join(folder, 'profile');
   copyPreparedProfile(profileDirectory);
+  const partitionsDirectory = join(folder, 'Partitions');
   const ownPagesDirectory = join(ROOT, 'build');
   const host = createBrowserHost({
     executable: process.env.ORVANE_BROWSER ?? 'chromium',
     profileDirectory,
+    partitionsDirectory,
     headless: true,
     extraArguments: [
       '--remote-debugging-port=0',
@@ -58,6 +61,7 @@ export function createTestBrowser(options: Partial<BrowserHostOptions> = {}): Te
   return {
     host,
     profileDirectory,
+    partitionsDirectory,
     ownPagesDirectory,
     open,
     openFor(test) {

@@ -23,6 +23,8 @@ export interface WindowViewsOptions extends PageSurroundings, AppLook {
   readonly input: WindowInput;
   /** What the page in a view tells of the person in front of it. */
   readonly hear: (view: object, message: PageMessage) => void;
+  /** Of the window's page, as a factor. */
+  readonly pageZoom: () => number;
 }
 
 export function createWindowViews(options: WindowViewsOptions): WindowViews {
@@ -82,6 +84,7 @@ export function createWindowViews(options: WindowViewsOptions): WindowViews {
         connection: options.connection,
         input,
         privateWorld: options.scripts.privateWorld,
+        pageZoom: options.pageZoom,
         onMessage: (message) => hear(view, message),
         log: options.log,
       });

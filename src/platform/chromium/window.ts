@@ -56,7 +56,8 @@ export function createWindow(parts: WindowParts): OwnedWindow {
     movesWindow: parts.movedByPage,
     onMessage: (message) => hear(page, message),
   });
-  const views = createWindowViews({ ...parts, input, hear });
+  const pageZoom = () => page.zoomFactor;
+  const views = createWindowViews({ ...parts, input, hear, pageZoom });
 
   withWindow((window) => {
     const { outerPage } = window;

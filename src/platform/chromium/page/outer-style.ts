@@ -15,7 +15,8 @@ controlledframe {
   height: auto;
   border: 0;
 }
-controlledframe[data-layer="over"] { z-index: 1; app-region: no-drag; }
+controlledframe[data-layer="over"] { z-index: 2; app-region: no-drag; }
+controlledframe[data-layer="in"] { z-index: 1; app-region: no-drag; }
 controlledframe[data-layer="behind"] { z-index: -1; }
 
 .drag-strip {

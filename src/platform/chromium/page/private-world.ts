@@ -8,7 +8,7 @@ import type {
 import { decodePlainData, encodePlainData } from '../plain-data.ts';
 import { refuseBrowserCommands } from './browser-commands.ts';
 import { followControls } from './page-controls.ts';
-import { refuseStrangeMoves } from './strange-moves.ts';
+import { refuseStrangeMoves, refuseStrayForms } from './strange-moves.ts';
 
 /** Given by the process, as this script's surroundings. */
 declare const options: PrivateWorldOptions;
@@ -43,7 +43,10 @@ if (window === window.top) {
     },
   });
   if (options.bridge) connectPageWorld(options.bridge);
-  else followTitle();
+  else {
+    followTitle();
+    refuseStrayForms();
+  }
   refuseStrangeMoves({ ofApp: options.bridge !== undefined });
   followFocus();
   followTyping();

@@ -11,3 +11,15 @@ export function refuseStrangeMoves({ ofApp }: { readonly ofApp: boolean }): void
     if (!download && !ways.test(event.destination.url)) event.preventDefault();
   });
 }
+
+/** Refuses forms that send something to a new window. The page never gets that, and it would be lost. */
+export function refuseStrayForms(): void {
+  addEventListener('submit', (event) => {
+    const form = event.target;
+    if (!(form instanceof HTMLFormElement)) return;
+    const chosen = (name: string) =>
+      event.submitter?.getAttribute(`form${name}`) ?? form.getAttribute(name) ?? '';
+    const sends = chosen('method').toLowerCase() === 'post';
+    if (sends && chosen('target').toLowerCase() === '_blank') event.preventDefault();
+  });
+}

@@ -114,12 +114,21 @@ export function focusPage(): void {
 
 function placeElement(element: HTMLElement, place: ViewPlace): void {
   element.dataset.layer = place.layer;
-  const bounds = place.layer === 'over' ? place.bounds : undefined;
+  const bounds = place.layer === 'page' ? undefined : place.bounds;
   Object.assign(element.style, {
     margin: bounds ? `${bounds.y}px 0 0 ${bounds.x}px` : '',
     width: bounds ? `${bounds.width}px` : '',
     height: bounds ? `${bounds.height}px` : '',
+    clipPath: place.layer === 'in' ? pathOf(place) : '',
   });
+}
+
+/** A click beside it goes to the page below. */
+function pathOf({ bounds, seen }: Extract<ViewPlace, { readonly layer: 'in' }>): string {
+  const parts = seen.map(
+    ({ x, y, width, height }) => `M${x - bounds.x} ${y - bounds.y}h${width}v${height}h${-width}z`,
+  );
+  return `path("${parts.join('')}")`;
 }
 
 /** Without the rule's word nothing leaves. */
