@@ -43,7 +43,7 @@ export type ViewPlace =
 export interface OuterOperations {
   /** Gives the page the size that the window will have when it appears. */
   prepare(placement: Placement): void;
-  /** Settles when the window has its size. */
+  /** Brings the window, which has its size by now, to its place on the screen. */
   appear(): Promise<void>;
   /** Has the window's state told once more. */
   tellWindow(): void;
@@ -94,7 +94,6 @@ export type OuterEvent =
   | { readonly type: 'view'; readonly id: string; readonly event: ViewEvent };
 
 export type ViewEvent =
-  | { readonly type: 'zoom'; readonly factor: number }
   | { readonly type: 'new-window'; readonly address: string }
   | {
       readonly type: 'permission';

@@ -76,6 +76,12 @@ export function createWindowPlace({
     );
   }
 
+  /** First it gets its size, out of sight: a window that grows on the screen is empty for a moment. */
+  async function appear({ windowId, call }: BrowserWindow): Promise<void> {
+    await browser.send('Browser.setWindowBounds', { windowId, bounds: { width, height } });
+    await call('appear');
+  }
+
   function fillScreen(): void {
     attempts = MAXIMISING_ATTEMPTS;
     setState('maximized');
@@ -101,7 +107,7 @@ export function createWindowPlace({
       if (shown) return;
       shown = true;
       if (appeared) setState('normal');
-      else command((window) => window.call('appear'));
+      else command(appear);
       appeared = true;
       if (maximized) fillScreen();
     },

@@ -16,8 +16,8 @@ const STATES: readonly WindowState[] = ['normal', 'minimized', 'maximized', 'ful
 /** How long a change may pause before it counts as over. */
 const CHANGE_PAUSE = 120;
 const DRAG_PAUSE = 300;
-/** A window that has its size already is not told of it. */
-const RESIZE_LIMIT = 400;
+/** A window that nobody can see may never get what it waits for. */
+const APPEARANCE_LIMIT = 400;
 
 let placement: Placement | undefined;
 let appeared = false;
@@ -34,13 +34,11 @@ export const windowOperations: Pick<OuterOperations, 'prepare' | 'appear' | 'tel
     appeared = true;
     document.body.style.width = '';
     document.body.style.height = '';
-    resizeTo(width, height);
+    if (outerWidth !== width) await resized();
+    await nextFrame();
+    await nextFrame();
     if (position) moveTo(position.x, position.y);
     else moveTo((screen.availWidth - width) / 2, (screen.availHeight - height) / 2);
-    await new Promise((resolve) => {
-      addEventListener('resize', resolve, { once: true });
-      setTimeout(resolve, RESIZE_LIMIT);
-    });
   },
   /** State and size change one after the other; half a change would be taken for another one. */
   tellWindow: afterPause(CHANGE_PAUSE, () => {
@@ -92,6 +90,20 @@ export async function followWorkAreas(): Promise<readonly Bounds[]> {
     }));
   details.addEventListener('screenschange', () => tell({ type: 'work-areas', areas: areas() }));
   return areas();
+}
+
+function resized(): Promise<unknown> {
+  return new Promise((resolve) => {
+    addEventListener('resize', resolve, { once: true });
+    setTimeout(resolve, APPEARANCE_LIMIT);
+  });
+}
+
+function nextFrame(): Promise<unknown> {
+  return new Promise((resolve) => {
+    requestAnimationFrame(resolve);
+    setTimeout(resolve, APPEARANCE_LIMIT);
+  });
 }
 
 function afterPause(milliseconds: number, work: () => void): () => void {
