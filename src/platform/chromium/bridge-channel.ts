@@ -18,6 +18,7 @@ export type PageMessage =
   /** Somebody types here, and should not be interrupted. */
   | { readonly type: 'typing'; readonly typing: boolean }
   | { readonly type: 'title'; readonly title: string }
+  | { readonly type: 'wheel-zoom'; readonly larger: boolean }
   | { readonly type: 'controls'; readonly boxes: readonly Bounds[] };
 
 export type ProcessMessage =

@@ -416,3 +416,35 @@ test('the zoom is kept from page to page', async (t) => {
   assert.equal(page.zoomLevel, 2);
   assert.equal(Number(await person.evaluate('devicePixelRatio')).toFixed(2), '1.44');
 });
+
+test('the control key and the wheel zoom the page, not the window around it', async (t) => {
+  const window = browser.openFor(t);
+  const { page } = window;
+  const site = await siteOf(t);
+  await page.load(site.origin);
+  window.show();
+  let told = 0;
+  page.onZoomChanged(() => {
+    told += 1;
+  });
+  const port = await readFile(`${browser.profileDirectory}/DevToolsActivePort`, 'utf8');
+  const connection = await openPage(Number.parseInt(port, 10), 'webview');
+  t.after(connection.close);
+  await eventually(async () => (await connection.evaluate('document.hasFocus()')) === true);
+  const control = { key: 'Control', code: 'ControlLeft', windowsVirtualKeyCode: 17 };
+  await connection.send('Input.dispatchKeyEvent', { ...control, type: 'rawKeyDown', modifiers: 2 });
+  // The browser asks the page only once it has drawn with the listener in place.
+  await connection.evaluate(
+    'new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn, 50)))',
+  );
+  const wheel = { type: 'mouseWheel', x: 300, y: 300, deltaX: 0, modifiers: 2 };
+  for (const deltaY of [-120, -120, 120]) {
+    await connection.send('Input.dispatchMouseEvent', { ...wheel, deltaY });
+  }
+  await connection.send('Input.dispatchKeyEvent', { ...control, type: 'keyUp' });
+  await eventually(() => told === 3);
+  assert.equal(page.zoomLevel, 0.5);
+  const outer = await openPage(Number.parseInt(port, 10), 'app');
+  t.after(outer.close);
+  assert.equal(await outer.evaluate('devicePixelRatio'), 1);
+});

@@ -16,7 +16,6 @@ import type { Downloads } from './downloads.ts';
 import { followFrames } from './frames.ts';
 import type { LentFiles } from './lent-files.ts';
 import { createNavigation } from './navigation.ts';
-import type { ViewEvent } from './outer-channel.ts';
 import { VIEW_ADDRESS } from './outer-server.ts';
 import { createOwnPages } from './own-pages.ts';
 import { installPageBridge, type PageBridge, type PageBridgeParts } from './page-bridge.ts';
@@ -26,6 +25,8 @@ import type { ProtocolConnection, ProtocolSession } from './protocol.ts';
 import type { View } from './view.ts';
 
 const ZOOM_STEP = 1.2;
+/** What one notch of the wheel changes, and how far it goes. */
+const WHEEL_ZOOM = { levels: 0.5, limit: 3 };
 /** A page whose process ends more often than this within a minute is left alone. */
 const RELOADS_PER_MINUTE = 3;
 
@@ -154,8 +155,15 @@ export function createPage(options: PageOptions): OwnedPage {
     session.on('Inspector.targetCrashed', recover);
     const frames = followFrames(options.connection, session);
     view.onEvent((event) => {
-      if (event.type !== 'new-window') hear(event, view);
-      else if (frames.mayOpen(event.address)) newWindows.emit(event.address);
+      if (event.type === 'permission') {
+        // Who listens for downloads decides about them.
+        const allowed =
+          event.permission === 'download' ||
+          allows(permissionQuestion(event.permission, event.address));
+        view.tell('answerPermission', event.question, allowed);
+      } else if (event.type === 'new-window' && frames.mayOpen(event.address)) {
+        newWindows.emit(event.address);
+      }
     });
     navigation.follow(view);
     bridge = installPageBridge({
@@ -164,6 +172,10 @@ export function createPage(options: PageOptions): OwnedPage {
       page,
       options: options.bridge,
       lend: options.files.lend,
+      onMessage(message) {
+        if (message.type === 'wheel-zoom') zoomByWheel(message.larger);
+        else options.onMessage(message);
+      },
     });
     const wants = (id: string, address: string) =>
       id === frameId ||
@@ -208,19 +220,11 @@ export function createPage(options: PageOptions): OwnedPage {
     givenUp.emit();
   }
 
-  function hear(event: ViewEvent, view: View): void {
-    if (event.type === 'permission') {
-      // Who listens for downloads decides about them.
-      const allowed =
-        event.permission === 'download' ||
-        allows(permissionQuestion(event.permission, event.address));
-      view.tell('answerPermission', event.question, allowed);
-    } else if (event.type === 'zoom') {
-      const level = Math.log(event.factor) / Math.log(ZOOM_STEP);
-      if (Math.abs(level - zoomLevel) < 0.01) return;
-      zoomLevel = level;
-      zoomChanged.emit();
-    }
+  function zoomByWheel(larger: boolean): void {
+    const { levels, limit } = WHEEL_ZOOM;
+    const wanted = zoomLevel + (larger ? levels : -levels);
+    page.setZoomLevel(Math.min(Math.max(wanted, -limit), limit));
+    zoomChanged.emit();
   }
 
   /** The browser names the asking origin, not the frame. */

@@ -7,10 +7,41 @@ const EDITING_WITH_SHIFT = 'v z backspace enter home end arrowleft arrowright ar
 const FORMATTING = 'b i u';
 const COMMANDS_WITH_ALT = 'arrowleft arrowright home d e f';
 
+/** As far as one notch of a mouse wheel turns the page, in pixels; touchpads tell of every few. */
+const WHEEL_NOTCH = 50;
+
 /** Keeps the browser's own shortcuts and its context menu out of our window. */
 export function refuseBrowserCommands(): void {
   haveTheLastWord('keydown', isBrowserShortcut);
   haveTheLastWord('contextmenu', () => true);
+}
+
+/**
+ * With the wheel and the control key the browser would zoom the whole window, title bar and all, and
+ * show a bubble of its own. Only while the key is down: a page that is asked before every turn of the
+ * wheel scrolls late.
+ */
+export function takeWheelZoom(zoom: (larger: boolean) => void): void {
+  let holding: AbortController | undefined;
+  let turned = 0;
+  const turn = (event: WheelEvent) => {
+    if (!event.ctrlKey) return;
+    event.preventDefault();
+    turned += event.deltaY;
+    if (Math.abs(turned) < WHEEL_NOTCH) return;
+    zoom(turned < 0);
+    turned = 0;
+  };
+  const letGo = () => holding?.abort();
+  const hold = ({ key }: KeyboardEvent) => {
+    if (key !== 'Control' || holding?.signal.aborted === false) return;
+    holding = new AbortController();
+    turned = 0;
+    addEventListener('wheel', turn, { passive: false, signal: holding.signal });
+  };
+  addEventListener('keydown', hold, { capture: true });
+  addEventListener('keyup', ({ key }) => key === 'Control' && letGo(), { capture: true });
+  addEventListener('blur', letGo);
 }
 
 /**

@@ -6,7 +6,7 @@ import type {
   ProcessMessage,
 } from '../bridge-channel.ts';
 import { decodePlainData, encodePlainData } from '../plain-data.ts';
-import { refuseBrowserCommands } from './browser-commands.ts';
+import { refuseBrowserCommands, takeWheelZoom } from './browser-commands.ts';
 import { followControls } from './page-controls.ts';
 import { refuseStrangeMoves, refuseStrayForms } from './strange-moves.ts';
 
@@ -50,6 +50,7 @@ if (window === window.top) {
   refuseStrangeMoves({ ofApp: options.bridge !== undefined });
   followFocus();
   followTyping();
+  takeWheelZoom((larger) => tell({ type: 'wheel-zoom', larger }));
   if (options.movesWindow) followControls((boxes) => tell({ type: 'controls', boxes }));
 }
 refuseBrowserCommands();

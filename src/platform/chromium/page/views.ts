@@ -20,7 +20,6 @@ interface ElementEvents {
     readonly permission: string;
     readonly request: PermissionRequest;
   };
-  readonly zoomchange: { readonly newZoomFactor: number };
 }
 interface WebRequest extends Event {
   readonly request: { readonly url: string; readonly type: string };
@@ -156,7 +155,6 @@ function answerRequests(
     report({ type: 'new-window', address: event.targetUrl });
     event.window.discard();
   });
-  on('zoomchange', ({ newZoomFactor }) => report({ type: 'zoom', factor: newZoomFactor }));
 
   const requests = new Map<number, PermissionRequest>();
   let questions = 0;
