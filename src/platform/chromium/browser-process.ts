@@ -149,6 +149,9 @@ function browserArguments(options: BrowserProcessOptions): readonly string[] {
       .join()}`,
     // Isolated apps may hold views; the last two tell their page of the window's state and place.
     '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,DesktopPWAsAdditionalWindowingControls,DesktopPWAsAdditionalWindowingControlsOnMove',
+    // All ports of this computer are one site, and only a frame with a process of its own is told from
+    // the page around it.
+    '--enable-features=OriginKeyedProcessesByDefault',
     // A load that overtakes another of the same site would wait for ever: with a document host of its
     // own it keeps the page before it from getting its data.
     '--disable-features=RenderDocument',

@@ -162,11 +162,12 @@ test('a page is not left for a place without a way back', async (t) => {
   assert.equal(await person.text(), 'Not found');
 });
 
-test('a frame of another site opens windows only for the person, and notifies nobody', async (t) => {
+test('a frame of another server opens windows only for the person, and notifies nobody', async (t) => {
   const window = browser.openFor(t);
   const { page } = window;
-  const site = await siteOf(t, (path, response) => {
-    if (path !== '/frame') return false;
+  const site = await siteOf(t);
+  // The browser counts all ports of this computer to one site.
+  const other = await siteOf(t, (_path, response) => {
     response.end(`<script>
       parent.postMessage(typeof Notification, '*');
       open('https://ads.test/by-itself');
@@ -179,10 +180,9 @@ test('a frame of another site opens windows only for the person, and notifies no
   page.setPermissionPolicy(() => true);
   await page.load(site.origin);
   window.show();
-  const elsewhere = site.origin.replace('127.0.0.1', 'localhost');
   const heard = await person.evaluate(`new Promise((resolve) => {
     onmessage = ({ data }) => resolve(data);
-    document.body.innerHTML = '<iframe src="${elsewhere}/frame" style="all: unset">';
+    document.body.innerHTML = '<iframe src="${other.origin}" style="all: unset">';
   })`);
   assert.deepEqual(
     [heard, await person.evaluate('Notification.permission')],
