@@ -10,6 +10,7 @@ const stamp = join(output, '.stamp.json');
 
 const pageCode = {
   'page-bridge': 'src/page-bridge/main.ts',
+  'windows-menu': 'src/page-bridge/windows-menu/main.ts',
   splash: 'src/pages/splash.ts',
   login: 'src/pages/login.ts',
   'web-import': 'src/pages/web-import.ts',

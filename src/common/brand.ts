@@ -72,6 +72,9 @@ export const ENVIRONMENT_ARGUMENT_PREFIX = '--zavro-environment=';
 /** Tells the pages that the app runs from its sources. */
 export const DEVELOPMENT_MODE_ARGUMENT = '--ravk-desktop-development-mode';
 
+/** Tells the pages that the window has no title bar, and the system's buttons lie over them. */
+export const WINDOWS_TITLEBAR_ARGUMENT = '--ravk-desktop-windows-titlebar';
+
 /** How a page of the app learns which environment it belongs to. */
 export function environmentArguments(name: EnvironmentName): readonly string[] {
   return [`${ENVIRONMENT_ARGUMENT_PREFIX}${name}`];

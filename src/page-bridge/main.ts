@@ -1,4 +1,4 @@
-import { productNameFromArgv } from '../common/brand.ts';
+import { productNameFromArgv, WINDOWS_TITLEBAR_ARGUMENT } from '../common/brand.ts';
 import type { PageBridgeHost } from '../platform/platform.ts';
 import { createAbout } from './about.ts';
 import { reportBootFailure } from './boot-failure.ts';
@@ -6,6 +6,7 @@ import { createPageGlobals } from './globals.ts';
 import { createPageChannel } from './page-channel.ts';
 import { setupDesktopStoragePersistence } from './page-storage.ts';
 import { createUpdateDisplay } from './updates/display.ts';
+import { mountWindowsTitlebarLayout } from './windows-titlebar.ts';
 
 /** Given by the platform: this script runs as the body of a function, before those of the page. */
 declare const host: PageBridgeHost;
@@ -28,6 +29,9 @@ void globals.__RAVK_LOCALE__.read().catch(() => {});
 addEventListener('DOMContentLoaded', initializeUi, { once: true });
 
 function initializeUi(): void {
+  if (host.arguments.includes(WINDOWS_TITLEBAR_ARGUMENT)) {
+    mountWindowsTitlebarLayout(document, channel);
+  }
   updateDisplay.mount();
   about.mountAbout();
   bootFailure.watchDocument();

@@ -67,6 +67,8 @@ export interface Bounds {
   readonly height: number;
 }
 
+export type Size = Pick<Bounds, 'width' | 'height'>;
+
 /** An event that its listeners can hold back. */
 export interface Cancellable {
   preventDefault(): void;
@@ -219,6 +221,8 @@ export interface DesktopWindow {
   readonly fullScreen: boolean;
   readonly focused: boolean;
   readonly bounds: Bounds;
+  /** Of its page, which is a little smaller. */
+  readonly contentSize: Size;
 
   /** Brings it up, in front and with the keyboard. */
   show(): void;
@@ -239,7 +243,7 @@ export interface DesktopWindow {
   onClosed(listener: () => void): Unsubscribe;
   onFocus(listener: () => void): Unsubscribe;
   onBlur(listener: () => void): Unsubscribe;
-  /** Moved, resized, maximised or restored from that. */
+  /** Moved, resized, maximised, in full screen, or back from that. */
   onBoundsChanged(listener: () => void): Unsubscribe;
 }
 

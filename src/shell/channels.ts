@@ -58,6 +58,17 @@ export const desktopMenuRequests = {
   readZoom: pageRequest<[], { readonly zoomFactor: number }>('desktop-menu:read-zoom', 'menu'),
 } as const;
 
+/** Of the app's menu in the window, on Windows. */
+export const windowsMenuRequests = {
+  /** The view of the menu is as large as what the page shows in it. */
+  setOpen: pageRequest<[open: boolean], Acknowledgement>(
+    'desktop-menu:set-open',
+    'windows-menu-page',
+  ),
+} as const;
+export const closeWindowsMenu = pagePush('desktop-menu:close');
+export const windowsMenuThemeChanged = pagePush<[dark: boolean]>('desktop-menu:theme');
+
 /** The agent's page opens its settings, or goes back from them. */
 export const settingsToggled = pagePush('desktop-menu:toggle-settings');
 /** The agent's page shows its sidebar, or hides it. */
@@ -108,6 +119,15 @@ export const desktopRequests = {
   /** The agent's page cannot begin, and says why. */
   reportBootFailure: pageRequest<[text: string], Acknowledgement>(
     'harness:boot-failure',
+    'main-window',
+  ),
+} as const;
+
+/** Of the page that lies under the system's buttons and the app's menu, on Windows. */
+export const titlebarRequests = {
+  closeMenu: pageRequest<[], Acknowledgement>('desktop-titlebar:close-menu', 'main-window'),
+  setTheme: pageRequest<[dark: boolean], Acknowledgement>(
+    'desktop-titlebar:set-theme',
     'main-window',
   ),
 } as const;

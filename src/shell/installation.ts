@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { readJsonObject } from '../common/atomic.ts';
 import { isRecord, isText, nonEmptyText } from '../common/records.ts';
 import type { Platform } from '../platform/index.ts';
@@ -22,6 +23,17 @@ export interface Installation {
 /** The picture that lies beside the app's own pages. */
 export function iconName({ application }: Platform): string {
   return application.packaged ? 'icon.png' : 'app-icon.png';
+}
+
+/** Of one of the app's own pages, with what it is told. */
+export function ownPageAddress(
+  { resourcesDirectory }: Platform['application'],
+  name: string,
+  query: Readonly<Record<string, string>>,
+): string {
+  const address = pathToFileURL(join(resourcesDirectory, `${name}.html`));
+  for (const [key, value] of Object.entries(query)) address.searchParams.set(key, value);
+  return address.href;
 }
 
 /** Of the harness that ships with the app; nothing when that cannot be told. */

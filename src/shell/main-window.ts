@@ -1,9 +1,13 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { pathToFileURL } from 'node:url';
 import type { LoginViewModel } from '../account/sign-in-page.ts';
 import { originOf, secureWindow } from '../browser/index.ts';
-import { DEVELOPMENT_MODE_ARGUMENT, environmentArguments, windowGround } from '../common/brand.ts';
+import {
+  DEVELOPMENT_MODE_ARGUMENT,
+  environmentArguments,
+  WINDOWS_TITLEBAR_ARGUMENT,
+  windowGround,
+} from '../common/brand.ts';
 import { describeError } from '../common/errors.ts';
 import type { SendPush } from '../common/page-channel.ts';
 import {
@@ -23,11 +27,12 @@ import {
   loadWithinLimit,
   shouldLoadHarnessUrl,
 } from './harness-page.ts';
-import { iconName } from './installation.ts';
+import { iconName, ownPageAddress } from './installation.ts';
 import { harnessLocale, harnessThemePreference } from './preferences.ts';
 import { createSideWindows } from './side-windows.ts';
 import { classifyRuntimeFailure, type StartupFailureViewModel } from './startup-failure.ts';
 import { MIN_WINDOW_HEIGHT, MIN_WINDOW_WIDTH, WindowStateManager } from './window-state.ts';
+import { attachWindowsMenuView, type WindowsMenu } from './windows-menu.ts';
 
 /** "automatic" is the app's own doing, "user" a person who asked for the window. */
 export type FocusIntent = 'automatic' | 'user';
@@ -40,6 +45,8 @@ export interface MainWindow {
   /** Absent while none is open. */
   readonly current: DesktopWindow | undefined;
   readonly push: SendPush;
+  /** On Windows alone, while a window is open. */
+  readonly windowsMenu: WindowsMenu | undefined;
   /** Keeps it for the next start too. */
   setZoomLevel(level: number): void;
 
@@ -73,6 +80,7 @@ export function createMainWindow(app: AppContext): MainWindow {
   const state = new WindowStateManager(application.path('userData'), platform.workAreas);
   const sideWindows = createSideWindows(app, secure);
   let current: DesktopWindow | undefined;
+  let windowsMenu: WindowsMenu | undefined;
   let suspended = false;
   /** The person closed the window, and nothing has brought it up since. */
   let putAway = false;
@@ -102,7 +110,7 @@ export function createMainWindow(app: AppContext): MainWindow {
       window.hide();
     });
     window.onClosed(() => {
-      if (current === window) current = undefined;
+      if (current === window) forgetWindow();
       sideWindows.closeAll();
       putAway = true;
       // On macOS the app stays, and the next start of it shows the failure again.
@@ -112,7 +120,13 @@ export function createMainWindow(app: AppContext): MainWindow {
     });
     window.onFocus(app.account.revalidate);
     current = window;
+    if (platform.presentedSystem === 'win32') windowsMenu = attachWindowsMenuView(app, window);
     return window;
+  }
+
+  function forgetWindow(): void {
+    current = undefined;
+    windowsMenu = undefined;
   }
 
   /** A start-up, or a harness that became ready, never takes the keyboard from another application. */
@@ -144,12 +158,11 @@ export function createMainWindow(app: AppContext): MainWindow {
     const { page } = window;
     const closed = closedSinceNow(window);
     const overtaken = beginDraw(window);
-    const address = pathToFileURL(join(application.resourcesDirectory, `${name}.html`));
-    for (const [key, value] of Object.entries(query)) address.searchParams.set(key, value);
+    const address = ownPageAddress(application, name, query);
 
-    if (!unchanging || page.address !== address.href) {
+    if (!unchanging || page.address !== address) {
       try {
-        await page.load(address.href);
+        await page.load(address);
       } catch (error) {
         // An overtaken load is never repeated, or it would take the window back.
         if (!overtaken() && !isAbortedNavigationError(error)) throw error;
@@ -216,6 +229,9 @@ export function createMainWindow(app: AppContext): MainWindow {
     get current() {
       return current;
     },
+    get windowsMenu() {
+      return windowsMenu;
+    },
     push: (declaration, ...values) => current?.page.push(declaration, ...values),
     setZoomLevel(level) {
       current?.page.setZoomLevel(level);
@@ -241,7 +257,7 @@ export function createMainWindow(app: AppContext): MainWindow {
     },
     suspend() {
       suspended = true;
-      current = undefined;
+      forgetWindow();
     },
     async resume() {
       suspended = false;
@@ -275,6 +291,7 @@ function openWindow(app: AppContext, windowState: WindowStateManager): DesktopWi
       arguments: [
         ...environmentArguments(app.environment.name),
         ...(application.packaged ? [] : [DEVELOPMENT_MODE_ARGUMENT]),
+        ...(platform.presentedSystem === 'win32' ? [WINDOWS_TITLEBAR_ARGUMENT] : []),
       ],
       initialData: () => app.desktopStorageManager.entries(),
     },

@@ -49,7 +49,7 @@ export const sessionExportNotReady: Bilingual = {
 };
 
 export const aboutTexts = {
-  title: { zh: '关于 {product}', en: 'About {product}' },
+  title: menuCommandTexts.about,
   desktop: { zh: '{product} 版本：{version}', en: '{product} version: {version}' },
   harness: { zh: '内置 Harness 版本：{version}', en: 'Bundled Harness version: {version}' },
   hint: { zh: 'Harness 随 {product} 更新。', en: 'Harness is updated with {product}.' },

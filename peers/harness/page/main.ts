@@ -5,8 +5,6 @@ import { say } from './texts.ts';
 import { openWorkspace } from './workspace.ts';
 
 const root = document.documentElement;
-const inset = new URLSearchParams(location.search).get('ravk-desktop-titlebar-inset');
-if (inset) root.style.setProperty('--inset', `${inset}px`);
 root.classList.toggle('mac', navigator.platform.startsWith('Mac'));
 applyTheme();
 // The app's own cards on this page learn their language by this question.

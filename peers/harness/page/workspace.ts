@@ -4,7 +4,7 @@ import { showDesktop } from './desktop.ts';
 import { create, find } from './dom.ts';
 import type { SessionTitle, Start } from './protocol.ts';
 import { showSettings } from './settings.ts';
-import { speak, translate } from './texts.ts';
+import { translate } from './texts.ts';
 
 /** The whole page once the agent has started: the sidebar, and beside it what the address names. */
 export function openWorkspace(start: Start): void {
@@ -14,7 +14,6 @@ export function openWorkspace(start: Start): void {
 
   const title = find('#title', HTMLElement);
   const sessions = find('#sessions', HTMLElement);
-  let section: 'conversation' | 'settings' | 'desktop' = 'conversation';
 
   const entry = ({ id, title }: SessionTitle) =>
     create(
@@ -36,12 +35,13 @@ export function openWorkspace(start: Start): void {
 
   async function follow(): Promise<void> {
     const [, page, id] = location.hash.split('/');
-    section = page === 'settings' || page === 'desktop' ? page : 'conversation';
+    const section = page === 'settings' || page === 'desktop' ? page : 'conversation';
     for (const element of root.querySelectorAll<HTMLElement>('main > section')) {
       element.hidden = element.id !== section;
     }
     markCurrent();
-    if (section === 'conversation') await conversations.show(id);
+    if (section !== 'conversation') return;
+    await conversations.show(id);
     drawTitle();
   }
 
@@ -52,10 +52,7 @@ export function openWorkspace(start: Start): void {
   }
 
   function drawTitle(): void {
-    if (section === 'conversation') {
-      delete title.dataset.text;
-      title.textContent = conversations.title();
-    } else speak(title, section);
+    title.textContent = conversations.title();
   }
 
   showSettings(start.version);
@@ -86,11 +83,11 @@ function installSidebarToggle(root: HTMLElement): void {
 
   function draw(): void {
     const wide = localStorage.getItem('sidebar') !== 'hidden';
-    root.classList.toggle('without-sidebar', !wide);
+    root.toggleAttribute('data-sidebar-collapsed', !wide);
     sidebar.dataset.ravkSidebarWide = String(wide);
   }
   function toggle(): void {
-    const hidden = root.classList.contains('without-sidebar');
+    const hidden = root.hasAttribute('data-sidebar-collapsed');
     localStorage.setItem('sidebar', hidden ? 'shown' : 'hidden');
     draw();
   }

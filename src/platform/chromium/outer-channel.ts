@@ -1,4 +1,4 @@
-import type { Bounds, MessageOptions } from '../platform.ts';
+import type { Bounds, MessageOptions, Size } from '../platform.ts';
 
 /**
  * What the process and the outer page say to each other. The outer page fills the window: it holds
@@ -85,6 +85,8 @@ export type OuterEvent =
       readonly state: WindowState;
       /** Absent before the window has appeared, and while it is minimised. */
       readonly bounds: Bounds | undefined;
+      /** Of the page in it. */
+      readonly contentSize: Size;
     }
   /** The outer page itself has the keyboard, not a view in it. */
   | { readonly type: 'focus'; readonly focused: boolean }

@@ -1,5 +1,5 @@
 import { createSignal } from '../../common/signal.ts';
-import type { Bounds, DesktopWindow, WindowOptions } from '../platform.ts';
+import type { Bounds, DesktopWindow, Size, WindowOptions } from '../platform.ts';
 import type { BrowserWindow } from './browser-window.ts';
 import type { OuterEvent, WindowState } from './outer-channel.ts';
 import type { ProtocolSession } from './protocol.ts';
@@ -11,6 +11,7 @@ type Place = Pick<
   | 'maximized'
   | 'fullScreen'
   | 'bounds'
+  | 'contentSize'
   | 'hide'
   | 'restore'
   | 'maximize'
@@ -55,6 +56,7 @@ export function createWindowPlace({
   /** Until the window says that it is maximised. */
   let attempts = 0;
   let bounds: Bounds = { x: 0, y: 0, ...position, width, height };
+  let contentSize: Size = { width, height };
   let latest: Promise<unknown> = opening;
   let underway = 0;
 
@@ -69,6 +71,9 @@ export function createWindowPlace({
         if (underway === 0) void opening.then(({ call }) => call('tellWindow')).catch(() => {});
       });
   }
+
+  const describe = () =>
+    JSON.stringify({ bounds, contentSize, maximized, fullScreen: state === 'fullscreen' });
 
   function setState(windowState: WindowState): void {
     command(({ windowId }) =>
@@ -102,6 +107,9 @@ export function createWindowPlace({
     },
     get bounds() {
       return bounds;
+    },
+    get contentSize() {
+      return contentSize;
     },
     show() {
       if (shown) return;
@@ -144,14 +152,15 @@ export function createWindowPlace({
         setState('maximized');
         return;
       }
-      const before = JSON.stringify({ bounds, maximized });
+      const before = describe();
       // A person brought it back from the task bar.
       if (state === 'minimized' && event.state !== 'minimized') shown = true;
       state = event.state;
       if (state === 'minimized') return;
       maximized = state === 'maximized';
       bounds = event.bounds ?? bounds;
-      if (shown && JSON.stringify({ bounds, maximized }) !== before) changed.emit();
+      contentSize = event.contentSize;
+      if (shown && describe() !== before) changed.emit();
     },
     end() {
       ended = true;

@@ -151,6 +151,9 @@ export function createWindow(parts: WindowParts): OwnedWindow {
     get bounds() {
       return place.bounds;
     },
+    get contentSize() {
+      return place.contentSize;
+    },
     show() {
       place.show();
       place.command(async ({ targetId, mainView }) => {

@@ -54,7 +54,11 @@ export function openView({ id, partition, place }: NewView): void {
       place: (wanted) => placeElement(element, wanted),
       setZoom: (factor) => element.setZoom(factor),
       keepCookies: createCookieKeeper(element),
-      focus: () => element.focus(),
+      focus() {
+        // After a click on another view the browser still says that this one has the keyboard.
+        element.blur();
+        element.focus();
+      },
       reload: () => element.reload(),
       borrowFocus() {
         lender = document.activeElement;

@@ -1,4 +1,4 @@
-import type { Bounds } from '../../platform.ts';
+import type { Bounds, Size } from '../../platform.ts';
 import type { OuterOperations, Placement, WindowState } from '../outer-channel.ts';
 import { tell } from './tell-process.ts';
 
@@ -51,9 +51,15 @@ export const windowOperations: Pick<OuterOperations, 'prepare' | 'appear' | 'tel
       bounds: hasBounds
         ? { x: screenX, y: screenY, width: outerWidth, height: outerHeight }
         : undefined,
+      contentSize: pageSize(),
     });
   }),
 };
+
+function pageSize(): Size {
+  const page = document.querySelector('[data-layer=page]');
+  return { width: page?.clientWidth ?? innerWidth, height: page?.clientHeight ?? innerHeight };
+}
 
 /** The system lets a person make the window as small as they like. */
 const keepMinimum = afterPause(DRAG_PAUSE, () => {

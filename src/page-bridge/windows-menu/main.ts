@@ -1,0 +1,119 @@
+import { productNameFromArgv } from '../../common/brand.ts';
+import palette from '../../common/palette.css' with { type: 'text' };
+import type { PageBridgeHost } from '../../platform/platform.ts';
+import {
+  closeWindowsMenu,
+  desktopMenuRequests,
+  windowsMenuRequests,
+  windowsMenuThemeChanged,
+} from '../../shell/channels.ts';
+import { create, createIcon } from '../closed-tree.ts';
+import { createPageChannel } from '../page-channel.ts';
+import { menuEntries } from './entries.ts';
+import css from './menu.css' with { type: 'text' };
+import { menuButton, renderMenu } from './panel.ts';
+
+/** Given by the platform: this script runs as the body of a function, and builds the whole page. */
+declare const host: PageBridgeHost;
+
+const MENU_BUTTON_ID = 'application-menu-button';
+const texts = {
+  zh: { menu: '应用菜单', open: '打开应用菜单' },
+  en: { menu: 'Application menu', open: 'Open application menu' },
+};
+
+addEventListener('DOMContentLoaded', mountWindowsMenu, { once: true });
+
+function mountWindowsMenu(): void {
+  const channel = createPageChannel(host);
+  const query = new URLSearchParams(location.search);
+  const locale = query.get('locale') === 'zh' ? 'zh' : 'en';
+  const say = texts[locale];
+  document.documentElement.lang = locale;
+  document.adoptedStyleSheets = [palette, css].map((text) => {
+    const sheet = new CSSStyleSheet();
+    sheet.replaceSync(text);
+    return sheet;
+  });
+  applyTheme(query.get('theme') === 'dark');
+
+  const button = menuButton({
+    id: MENU_BUTTON_ID,
+    title: say.menu,
+    ariaLabel: say.open,
+    ariaHasPopup: 'menu',
+    ariaExpanded: 'false',
+  });
+  button.append(createIcon());
+  const menu = create('div', { role: 'menu', ariaLabel: say.menu, hidden: true });
+  const showZoom = renderMenu(menu, menuEntries(locale, productNameFromArgv(host.arguments)), {
+    channel,
+    close: () => close(),
+  });
+
+  async function refreshZoom(): Promise<void> {
+    try {
+      showZoom(await channel.request(desktopMenuRequests.readZoom));
+    } catch (error) {
+      console.error('[desktop-menu] unable to read zoom factor', error);
+    }
+  }
+
+  /** The view grows and shrinks behind what the page shows already. */
+  function tell(open: boolean): void {
+    button.ariaExpanded = String(open);
+    menu.hidden = !open;
+    channel.request(windowsMenuRequests.setOpen, open).catch(() => {});
+  }
+
+  function open(): void {
+    tell(true);
+    void refreshZoom();
+    requestAnimationFrame(() => {
+      menu.scrollTop = 0;
+      buttons()[0]?.focus({ preventScroll: true });
+    });
+  }
+
+  function close({ focusButton = false } = {}): void {
+    if (menu.hidden) return;
+    tell(false);
+    if (focusButton) button.focus();
+  }
+
+  const buttons = () => [...menu.querySelectorAll<HTMLButtonElement>('button:enabled')];
+
+  function moveFocus(step: 1 | -1): void {
+    const all = buttons();
+    const at = all.findIndex((one) => one.matches(':focus'));
+    all.at(at < 0 ? 0 : (at + step) % all.length)?.focus();
+  }
+
+  button.addEventListener('click', () => {
+    if (menu.hidden) open();
+    else close({ focusButton: true });
+  });
+  menu.addEventListener('keydown', (event) => {
+    if (event.key === 'Escape') close({ focusButton: true });
+    else if (event.key === 'ArrowDown') moveFocus(1);
+    else if (event.key === 'ArrowUp') moveFocus(-1);
+    else return;
+    event.preventDefault();
+  });
+  // Around the menu the page below it is seen, and so is meant.
+  document.documentElement.addEventListener('click', ({ target }) => {
+    if (target === document.documentElement || target === document.body) close();
+  });
+  addEventListener('blur', () => close());
+  channel.subscribe(closeWindowsMenu, () => close());
+  channel.subscribe(windowsMenuThemeChanged, (dark: unknown) => {
+    if (typeof dark === 'boolean') applyTheme(dark);
+  });
+
+  document.body.append(button, menu);
+  void refreshZoom();
+}
+
+function applyTheme(isDark: boolean): void {
+  document.documentElement.dataset.theme = isDark ? 'dark' : 'light';
+}

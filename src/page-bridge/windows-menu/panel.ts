@@ -1,0 +1,76 @@
+import type { PageChannel } from '../../common/page-channel.ts';
+import { isFiniteNumber, isRecord } from '../../common/records.ts';
+import { type DesktopMenuCommand, desktopMenuRequests } from '../../shell/channels.ts';
+import { create } from '../closed-tree.ts';
+import type { MenuEntry } from './entries.ts';
+
+/** Its names are English in both languages. */
+const ZOOM_BUTTONS = [
+  { command: 'zoom-out', text: '−', name: 'Zoom out' },
+  { command: 'zoom-reset', text: '100%', name: 'Reset zoom' },
+  { command: 'zoom-in', text: '+', name: 'Zoom in' },
+] as const;
+
+/** Fills the menu. Answers what shows the zoom in an answer of the app. */
+export function renderMenu(
+  menu: HTMLElement,
+  entries: readonly MenuEntry[],
+  { channel, close }: { readonly channel: PageChannel; readonly close: () => void },
+): (answer: unknown) => void {
+  const zoomButtons = ZOOM_BUTTONS.map(({ command, text, name }) => {
+    const button = menuButton({ textContent: text, title: name, ariaLabel: name });
+    button.addEventListener('click', async () => showZoom(await run(command)));
+    return button;
+  });
+
+  function showZoom(answer: unknown): void {
+    const factor = readZoomFactor(answer);
+    const display = zoomButtons[1];
+    if (factor !== undefined && display) display.textContent = formatZoomPercentage(factor);
+  }
+
+  async function run(command: DesktopMenuCommand): Promise<unknown> {
+    try {
+      return await channel.request(desktopMenuRequests.run, command);
+    } catch (error) {
+      console.error(`[desktop-menu] unable to execute ${command}`, error);
+      return undefined;
+    }
+  }
+
+  function render(entry: MenuEntry): HTMLElement {
+    if (entry === 'separator') return create('hr');
+    const label = create('span', { textContent: entry.label });
+    if (entry.kind === 'section') return create('h2', {}, label);
+    if (entry.kind === 'zoom') {
+      return create('div', { className: 'zoom', role: 'group' }, label, ...zoomButtons);
+    }
+    const { command, hint } = entry;
+    const item = menuButton({ role: 'menuitem', className: command });
+    item.append(label, ...(hint ? [create('kbd', { textContent: hint })] : []));
+    item.addEventListener('click', () => {
+      close();
+      void run(command);
+    });
+    return item;
+  }
+
+  menu.append(...entries.map(render));
+  return showZoom;
+}
+
+/** Pressed with the mouse, it leaves the keyboard where it is. */
+export function menuButton(properties: Partial<HTMLButtonElement>): HTMLButtonElement {
+  const button = create('button', { type: 'button', ...properties });
+  button.addEventListener('mousedown', (event) => event.preventDefault());
+  return button;
+}
+
+export function readZoomFactor(answer: unknown): number | undefined {
+  const factor = isRecord(answer) ? answer.zoomFactor : undefined;
+  return isFiniteNumber(factor) && factor > 0 ? factor : undefined;
+}
+
+export function formatZoomPercentage(factor: number): string {
+  return `${Math.round(factor * 100)}%`;
+}

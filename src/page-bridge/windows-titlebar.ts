@@ -1,0 +1,115 @@
+import type { PageChannel } from '../common/page-channel.ts';
+import { titlebarRequests } from '../shell/channels.ts';
+import css from './windows-titlebar.css' with { type: 'text' };
+
+const LAYOUT_CLASS = 'ravk-desktop-windows-titlebar-layout';
+const STYLE_ID = 'ravk-desktop-windows-titlebar-layout-style';
+const DRAG_REGION_ID = 'ravk-desktop-windows-drag-region';
+const SIDEBAR_WIDTH = '--ravk-desktop-windows-sidebar-width';
+
+const MODALS = 'dialog[open], [role=dialog], [role=alertdialog], [aria-modal=true]';
+/** What can make one appear or go. */
+const MODAL_MARKS = ['open', 'style', 'class', 'hidden', 'aria-hidden', 'aria-modal', 'role'];
+/** What can make the page look light or dark. */
+const THEME_MARKS = ['data-kv-dark-theme', 'class', 'style'];
+
+/**
+ * On Windows the page reaches the window's top edge, where the system's buttons and the app's menu lie
+ * over it. Keeps the page clear of them, moves the window by what is left, and has them follow the page.
+ */
+export function mountWindowsTitlebarLayout(document: Document, channel: PageChannel): void {
+  if (!document.body) return;
+  installWindowsTitlebarLayoutStyle(document);
+  installDragRegion(document);
+  trackSidebarLayout(document);
+  closeMenuOnPress(document, channel);
+  synchronizeTheme(document, channel);
+}
+
+function installWindowsTitlebarLayoutStyle(document: Document): void {
+  document.body.classList.add(LAYOUT_CLASS);
+  if (document.getElementById(STYLE_ID)) return;
+  const style = document.createElement('style');
+  style.id = STYLE_ID;
+  style.textContent = css;
+  document.head.append(style);
+}
+
+/** The strip that moves the window. It is away while a dialog of the page may be pressed there. */
+function installDragRegion(document: Document): void {
+  if (document.getElementById(DRAG_REGION_ID)) return;
+  const region = document.createElement('div');
+  region.id = DRAG_REGION_ID;
+  region.ariaHidden = 'true';
+  document.body.prepend(region);
+
+  let scheduled = false;
+  const follow = () => {
+    scheduled = false;
+    const away = [...document.querySelectorAll(MODALS)].some(isVisible);
+    if (region.hidden === away) return;
+    region.hidden = away;
+    document.documentElement.toggleAttribute('data-ravk-no-drag', away);
+  };
+  const observer = new MutationObserver(() => {
+    if (!scheduled) requestAnimationFrame(follow);
+    scheduled = true;
+  });
+  follow();
+  observer.observe(document, { childList: true, subtree: true, attributeFilter: MODAL_MARKS });
+}
+
+function isVisible(element: Element): boolean {
+  const { width, height } = element.getBoundingClientRect();
+  const { visibility, opacity } = getComputedStyle(element);
+  return width > 0 && height > 0 && visibility !== 'hidden' && opacity !== '0';
+}
+
+/** Tells the page how wide its own sidebar is. */
+function trackSidebarLayout({ documentElement: root }: Document): void {
+  const tell = (width: number) => root.style.setProperty(SIDEBAR_WIDTH, `${Math.max(0, width)}px`);
+  let column: Element | null | undefined;
+  const sizes = new ResizeObserver(() => tell(column?.getBoundingClientRect().width ?? 0));
+  const follow = () => {
+    const found = root.querySelector('[data-ravk-sidebar-root]')?.parentElement ?? null;
+    if (found === column) return;
+    column = found;
+    sizes.disconnect();
+    // It tells the first size too.
+    if (found) sizes.observe(found, { box: 'border-box' });
+    else tell(0);
+  };
+  follow();
+  new MutationObserver(follow).observe(root, { childList: true, subtree: true });
+}
+
+function closeMenuOnPress(document: Document, channel: PageChannel): void {
+  const close = () => {
+    channel.request(titlebarRequests.closeMenu).catch((error) => {
+      console.warn('[desktop-titlebar] unable to close the application menu', error);
+    });
+  };
+  document.addEventListener('pointerdown', close, { capture: true });
+}
+
+function synchronizeTheme(document: Document, channel: PageChannel): void {
+  const tell = () => {
+    channel.request(titlebarRequests.setTheme, documentIsDark(document)).catch((error) => {
+      console.warn('[desktop-titlebar] unable to synchronize native theme', error);
+    });
+  };
+  tell();
+  new MutationObserver(tell).observe(document.body, { attributeFilter: THEME_MARKS });
+  matchMedia('(prefers-color-scheme: dark)').addEventListener('change', tell);
+}
+
+/** By the page's own mark, else by its ground. */
+export function documentIsDark({ body }: Document): boolean {
+  if (body.hasAttribute('data-kv-dark-theme')) return true;
+  const numbers = getComputedStyle(body).backgroundColor.match(/[\d.]+/g) ?? [];
+  const [red, green, blue] = numbers.map(Number);
+  if (red === undefined || green === undefined || blue === undefined) {
+    return matchMedia('(prefers-color-scheme: dark)').matches;
+  }
+  return 0.2126 * red + 0.7152 * green + 0.0722 * blue < 128;
+}

@@ -1,0 +1,49 @@
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { eventually } from './support/until.ts';
+import { startWork } from './support/work.ts';
+
+test('on Windows the app has its menu in the window', async (t) => {
+  const app = await startWork(t, { ORVANE_PRESENTED_SYSTEM: 'win32' });
+  const { person } = app;
+  const menu = person.at('windows-menu');
+  const menuIs = (width: number, height: number) =>
+    eventually(async () => {
+      const size = await menu.evaluate('innerWidth + " × " + innerHeight');
+      return size === `${width} × ${height}`;
+    });
+  // The page is a little smaller than its window.
+  const [edge] = Object(await person.evaluate('[outerWidth - innerWidth]'));
+  await person.arrangesWindow({ width: 1000 + edge, height: 700 + edge });
+
+  await t.test('which takes no more room than it needs', async () => {
+    await menuIs(44, 36);
+    await menu.clicks('打开应用菜单');
+    await menuIs(304, 700);
+    await person.arrangesWindow({ windowState: 'minimized' });
+    await menuIs(44, 36);
+    await person.arrangesWindow({ windowState: 'normal' });
+  });
+
+  await t.test('which stays open while the person looks for the right size', async () => {
+    await menu.clicks('打开应用菜单');
+    await menu.clicks('Zoom in');
+    await menu.sees('110%');
+    await menuIs(304, 700);
+    const state = join(app.directory, 'window-state.json');
+    await eventually(() => JSON.parse(readFileSync(state, 'utf8')).zoomLevel === 0.5);
+    await menu.clicks('Reset zoom');
+    await menu.sees('100%');
+  });
+
+  await t.test('which gives the keyboard back with what it opens', async () => {
+    await menu.clicks('关于 Orvane AI Dev');
+    await person.sees('Harness 随 Orvane AI Dev 更新。');
+    await person.presses('Escape');
+    await eventually(async () => !(await person.text()).includes('Harness'));
+    await menuIs(44, 36);
+    assert.equal(await person.evaluate('document.hasFocus()'), true);
+  });
+});
