@@ -1,4 +1,5 @@
 import { lstat, readFile, rm } from 'node:fs/promises';
+import { isAbsolute, relative, sep } from 'node:path';
 import { errorCode } from './errors.ts';
 
 /** Whether anything stands there, be it a link that leads nowhere. Rejects when nobody can tell. */
@@ -30,4 +31,10 @@ export async function unlessMissing<Value>(asked: Promise<Value>): Promise<Value
     if (errorCode(error) === 'ENOENT') return undefined;
     throw error;
   }
+}
+
+/** Whether the path stands in the folder, or is the folder itself. */
+export function isWithin(folder: string, path: string): boolean {
+  const way = relative(folder, path);
+  return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
 }

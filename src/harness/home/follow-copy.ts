@@ -1,8 +1,8 @@
 import { constants, type Stats } from 'node:fs';
 import { copyFile, mkdir, readdir, realpath, stat } from 'node:fs/promises';
-import { isAbsolute, join, relative, sep } from 'node:path';
+import { join } from 'node:path';
 import { errorCode } from '../../common/errors.ts';
-import { unlessMissing } from '../../common/files.ts';
+import { isWithin, unlessMissing } from '../../common/files.ts';
 
 export interface FollowCopyOptions {
   readonly signal?: AbortSignal | undefined;
@@ -43,12 +43,6 @@ export async function copyFollowingLinks(
       await copyFollowingLinks(join(source, name), join(destination, name), inside, options);
     }
   }
-}
-
-/** Whether the path stands in the folder, or is the folder itself. */
-export function isWithin(folder: string, path: string): boolean {
-  const way = relative(folder, path);
-  return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
 }
 
 /** Nothing also for a link in a circle, and for what went while others were copied. */

@@ -1,4 +1,5 @@
-import { isAbsolute, relative, resolve, sep } from 'node:path';
+import { isAbsolute } from 'node:path';
+import { isWithin } from '../../common/files.ts';
 import { isRecord, isText } from '../../common/records.ts';
 import { RUN_AS_SCRIPT_SWITCH } from '../launch.ts';
 
@@ -20,7 +21,7 @@ export function referencesAppBundleExecutable(
   const executable = [record.Program, argumentsOf(record)[0]].find(
     (path) => isText(path) && isAbsolute(path),
   );
-  return isText(executable) && pathInside(appBundlePath, executable);
+  return isText(executable) && isWithin(appBundlePath, executable);
 }
 
 /** Without the switch, the app's own executable starts the whole app where a script is meant. */
@@ -62,9 +63,4 @@ export function appBundlePathFromExecutable(executable: string): string | undefi
 
 function argumentsOf({ ProgramArguments: values }: LaunchAgentRecord): readonly unknown[] {
   return Array.isArray(values) ? values : [];
-}
-
-function pathInside(folder: string, path: string): boolean {
-  const way = relative(resolve(folder), resolve(path));
-  return way.split(sep)[0] !== '..' && !isAbsolute(way);
 }

@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises';
-import { isAbsolute, relative, sep, win32 } from 'node:path';
-import { unlessMissing } from '../../common/files.ts';
+import { win32 } from 'node:path';
+import { isWithin, unlessMissing } from '../../common/files.ts';
 import { isText, parseJson } from '../../common/records.ts';
 import type { SystemTools, Tool } from './system-tools.ts';
 
@@ -45,8 +45,7 @@ export async function hasRunningInstaller(
   for (const path of paths) {
     const program = await unlessMissing(realpath(path));
     if (program === undefined) continue;
-    const way = relative(root, program);
-    if (way !== '' && way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way)) return true;
+    if (program !== root && isWithin(root, program)) return true;
   }
   return false;
 }
