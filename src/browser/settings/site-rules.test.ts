@@ -6,6 +6,7 @@ import { decideSiteAccess } from './site-access.ts';
 import { normalizeSitePattern } from './site-pattern.ts';
 import type { SiteRule, SiteTier } from './site-rule.ts';
 import { createSiteRuleStore } from './site-rule-store.ts';
+import { answerSiteRulesRequest } from './site-rules-request.ts';
 import { settingsOf } from './test-owner.ts';
 
 test('a site has one spelling', () => {
@@ -104,6 +105,16 @@ test('a person says where the agent may act, and nobody else can widen it', asyn
   assert.deepEqual(await again.list(), await store.list());
   assert.deepEqual(await tiers(), ['*.shop.test block', 'new.test operate', 'old.test operate']);
   assert.equal((await again.importLegacyTrust(sites)).alreadyDone, true);
+});
+
+test('the agent can only have the very host trusted that a page has', async (t) => {
+  const store = createSiteRuleStore(settingsOf(t).options);
+  const trust = (host: string) =>
+    answerSiteRulesRequest(store, { op: 'trust', host, sessionId: 's' });
+  assert.partialDeepStrictEqual(await trust('Shop.test.'), { rule: { pattern: 'shop.test' } });
+  for (const host of ['*.shop.test', 'bücher.test', '127.1', 'a b']) {
+    await assert.rejects(trust(host), { code: 'bad-request' }, host);
+  }
 });
 
 test('there is an end to the number of rules', async (t) => {
