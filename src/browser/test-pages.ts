@@ -19,6 +19,8 @@ export interface TestPage {
   show(html: string): Promise<void>;
   /** The value of an expression in the page, awaited. */
   evaluate(expression: string): Promise<unknown>;
+  /** The ref of the element that the expression finds, as if the latest snapshot had named it. */
+  refTo(expression: string): Promise<string>;
   /** Has the agent do something there, with nobody to cancel it. */
   run<Result extends object>(
     action: (...values: Parameters<PageAction<GuestHost, GuestTab>>) => Promise<Result>,
@@ -74,6 +76,14 @@ export function createTestPages(): TestPages {
         }
         return answer.result.value;
       },
+      async refTo(expression) {
+        const { result } = Object(await devTools.send('Runtime.evaluate', { expression }));
+        const { objectId } = result;
+        const { node } = Object(await devTools.send('DOM.describeNode', { objectId }));
+        const ref = `e${tab.refs.size + 1}`;
+        tab.refs = new Map([...tab.refs, [ref, node.backendNodeId]]);
+        return ref;
+      },
       run: (action, values = {}) => action(host, tab, values, new AbortController().signal),
     };
     await page.show(html);
@@ -109,5 +119,6 @@ function createHost(devTools: DevTools): GuestHost {
     },
     pause: (milliseconds, signal) => sleep(milliseconds, undefined, { signal }),
     within: (call) => call,
+    highRiskRequest: async () => undefined,
   };
 }

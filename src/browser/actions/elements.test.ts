@@ -1,29 +1,11 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
-import { createTestPages, type TestPage } from '../test-pages.ts';
+import { createTestPages } from '../test-pages.ts';
 import { callOn, callOnWindow, elementBox, objectIdOf, refOf } from './elements.ts';
 import type { PageAction } from './host.ts';
 
 const pages = createTestPages();
 after(pages.end);
-
-/** Names the elements that the selector finds, in their order. */
-async function nameElements({ host, tab }: TestPage, selector: string): Promise<void> {
-  const { signal } = new AbortController();
-  const { root } = await host.command(tab, 'DOM.getDocument', {}, signal);
-  const found = await host.command(
-    tab,
-    'DOM.querySelectorAll',
-    { nodeId: Object(root).nodeId, selector },
-    signal,
-  );
-  const refs = new Map<string, number>();
-  for (const nodeId of Object(found.nodeIds)) {
-    const { node } = await host.command(tab, 'DOM.describeNode', { nodeId }, signal);
-    refs.set(`e${refs.size + 1}`, Object(node).backendNodeId);
-  }
-  tab.refs = refs;
-}
 
 const box: PageAction = (host, tab, values, signal) =>
   elementBox(host, tab, refOf(tab, values), signal);
@@ -41,7 +23,7 @@ test('an element answers where it is and what a function finds in it, until it i
     <style>body { margin: 0 } p { height: 3000px; margin: 0 }</style><p></p>
     <button style="position: absolute; left: 40px; width: 100px; height: 30px; padding: 0; border: 0">
       OK</button><i hidden>hidden</i><b style="display: contents">no box</b>`);
-  await nameElements(page, 'button, i, b');
+  for (const name of ['button', 'i', 'b']) await page.refTo(`document.querySelector('${name}')`);
   const { x, width, height } = Object(await page.run(box, { ref: 'e1' }));
   assert.deepEqual([x, width, height], [40, 100, 30]);
   for (const ref of ['e2', 'e3']) {
@@ -83,7 +65,7 @@ test('a ref is a text of the latest snapshot', async () => {
 
 test('a cancelled request fails as cancelled, whatever the page says', async () => {
   const page = await pages.open('<button>OK</button>');
-  await nameElements(page, 'button');
+  await page.refTo('document.querySelector("button")');
   const cancelling = new AbortController();
   const host = {
     ...page.host,

@@ -1,6 +1,9 @@
 import type { Guest } from '../../platform/index.ts';
 import type { AgentBlockReason } from '../addresses/address-policy.ts';
-import type { PageHost, PageInfo, PageTab } from './host.ts';
+import type { ConfirmationRequest } from '../settings/high-risk-confirmations.ts';
+import type { ActionArguments, PageAction, PageHost, PageInfo, PageTab } from './host.ts';
+import type { WriteTarget } from './write-target.ts';
+import type { WriteAction } from './writes.ts';
 
 /** A tab of the built-in browser. */
 export interface GuestTab extends PageTab {
@@ -27,4 +30,14 @@ export interface GuestHost extends PageHost {
   pause(milliseconds: number, signal: AbortSignal): Promise<void>;
   /** Bounds a call to the guest. */
   within<Result>(call: Promise<Result>, signal: AbortSignal): Promise<Result>;
+  /** What the person must be asked before the write is done, if anything. */
+  highRiskRequest(
+    tab: GuestTab,
+    write: WriteAction,
+    values: ActionArguments,
+    host: string,
+    target: WriteTarget,
+  ): Promise<ConfirmationRequest | undefined>;
 }
+
+export type GuestAction = PageAction<GuestHost, GuestTab>;

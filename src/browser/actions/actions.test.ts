@@ -1,0 +1,334 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { createTestPages, type TestPage } from '../test-pages.ts';
+import { captureInCssPixels } from './capture.ts';
+import type { GuestAction } from './guest-host.ts';
+import { imageSize } from './image-size.ts';
+import { AGENT_INPUT_ACTIONS } from './input-actions.ts';
+import { AGENT_PAGE_ACTIONS } from './page-actions.ts';
+import { inspectWriteTarget, keywordNamesOf } from './write-target.ts';
+import type { WriteAction } from './writes.ts';
+
+const pages = createTestPages();
+after(pages.end);
+const ACTIONS = { ...AGENT_INPUT_ACTIONS, ...AGENT_PAGE_ACTIONS };
+
+/** Does it to the element that the expression finds. */
+async function act(page: TestPage, name: string, element: string | undefined, values: object = {}) {
+  const action = ACTIONS[name] as GuestAction;
+  const ref = element === undefined ? {} : { ref: await page.refTo(element) };
+  return Object(await page.run(action, { ...ref, ...values }));
+}
+
+test('text takes the place of all that a field holds', async () => {
+  const page = await pages.open(`<input id=plain value=old><textarea id=long>old</textarea>
+    <input id=number type=number value=1><div id=editor contenteditable><p>one</p><p id=two>two</p></div>
+    <div id=host></div><iframe id=frame srcdoc="<input value=old>"></iframe>
+    <input id=secret type=password value=old><input id=off disabled><input id=tick type=checkbox>
+    <script>host.attachShadow({ mode: 'open' }).innerHTML = '<div contenteditable>old</div>'</script>`);
+  const text = '新 ü "x"\\';
+  for (const element of [
+    'plain',
+    'long',
+    'two',
+    'editor',
+    'host.shadowRoot.firstChild',
+    'frame.contentDocument.querySelector("input")',
+  ]) {
+    const read = `(${element}).value ?? (${element}).textContent`;
+    assert.equal((await act(page, 'type', element, { text })).value, text, element);
+    assert.equal(await page.evaluate(read), text, element);
+    assert.equal((await act(page, 'type', element, { text: '' })).value, '', element);
+  }
+  assert.equal((await act(page, 'type', 'number', { text: '12' })).value, '12');
+  assert.equal((await act(page, 'type', 'plain', { text: 'x'.repeat(501) })).value.length, 501);
+
+  assert.equal((await act(page, 'type', 'secret', { text: '' })).value, '••••••');
+  assert.equal(await page.evaluate('secret.value'), '');
+  await assert.rejects(act(page, 'type', 'secret', { text }), { code: 'password-field' });
+  for (const element of ['off', 'tick', 'document.body']) {
+    await assert.rejects(act(page, 'type', element, { text }), { code: 'not-interactable' });
+  }
+});
+
+test('text never reaches another field than the one that was meant', async () => {
+  const page =
+    await pages.open(`<input id=meant><input id=secret type=password><div id=editor contenteditable>a</div>
+    <dialog id=box><input id=inside></dialog>`);
+  const gone = await page.refTo('meant.cloneNode()');
+  await page.evaluate('secret.focus()');
+  await assert.rejects(act(page, 'type', undefined, { ref: gone, text: 'x' }), {
+    code: 'stale-ref',
+  });
+
+  // Each way in which a page takes the focus away, at once or in the middle of the way.
+  const ways = {
+    'meant.onfocus = () => secret.focus()': 'meant',
+    'meant.onfocus = () => setTimeout(() => secret.focus())': 'meant',
+    'editor.onfocus = () => setTimeout(() => secret.focus())': 'editor',
+    'meant.onfocus = null; box.showModal()': 'meant',
+  };
+  for (const [way, element] of Object.entries(ways)) {
+    await page.evaluate(`secret.blur(); ${way}`);
+    await assert.rejects(
+      act(page, 'type', element, { text: 'x' }),
+      { code: 'not-interactable' },
+      way,
+    );
+    assert.deepEqual(await page.evaluate('[meant.value, secret.value, editor.innerText]'), [
+      '',
+      '',
+      'a',
+    ]);
+  }
+  // What was held back for the agent's text is free again.
+  await page.evaluate('box.close(); secret.focus()');
+  await page.tab.guest.insertText('mine');
+  assert.equal(await page.evaluate('secret.value'), 'mine');
+});
+
+test('a key goes where the focus is, unless a secret is there', async () => {
+  const page = await pages.open(`<form onsubmit="event.preventDefault(); sent = plain.value">
+      <input id=plain><input name=otp_code id=code><input id=recipe name=potpourri><button></form>
+    <div id=host></div><iframe id=frame srcdoc="<input type=password>"></iframe>
+    <script>host.attachShadow({ mode: 'open' }).innerHTML = '<input autocomplete=one-time-code>'</script>`);
+  const press = async (element: string, key: string) => {
+    await page.evaluate(`(${element}).focus()`);
+    return act(page, 'press_key', undefined, { key });
+  };
+  await press('plain', 'a');
+  await press('plain', 'Shift+B');
+  await press('plain', 'Enter');
+  assert.equal(await page.evaluate('sent'), 'aB');
+  await press('plain', 'Tab');
+  assert.equal(await page.evaluate('document.activeElement.id'), 'code');
+  await press('recipe', '1');
+
+  for (const element of [
+    'code',
+    'host.shadowRoot.firstChild',
+    'frame.contentDocument.querySelector("input")',
+  ]) {
+    await assert.rejects(press(element, '1'), { code: 'password-field' }, element);
+    assert.equal(await page.evaluate(`(${element}).value`), '');
+  }
+  await assert.rejects(press('plain', 'Hyper+a'), { code: 'bad-request' });
+
+  await page.evaluate('document.activeElement.blur()');
+  await press('document.body', 'Escape');
+  await page.evaluate('plain.value = ""');
+  assert.equal(
+    (await act(page, 'type', 'plain', { text: 'by Enter', submit: true })).value,
+    'by Enter',
+  );
+  assert.equal(await page.evaluate('sent'), 'by Enter');
+});
+
+test('a click is that of a mouse', async () => {
+  const page =
+    await pages.open(`<p style="height: 2000px"></p><button id=far>far</button><i id=none hidden></i>
+    <script>
+      seen = [];
+      for (const type of ['mousedown', 'click', 'dblclick', 'contextmenu']) {
+        far.addEventListener(type, ({ buttons, detail }) => seen.push([type, buttons, detail].join(' ')));
+      }
+    </script>`);
+  await act(page, 'click', 'far');
+  await act(page, 'click', 'far', { doubleClick: true });
+  await act(page, 'click', 'far', { button: 'right' });
+  assert.deepEqual(await page.evaluate('seen'), [
+    ...['mousedown 1 1', 'click 0 1'],
+    ...['mousedown 1 1', 'click 0 1', 'mousedown 1 2', 'click 0 2', 'dblclick 0 2'],
+    ...['mousedown 2 1', 'contextmenu 2 0'],
+  ]);
+  await assert.rejects(act(page, 'click', 'none'), {
+    code: 'not-interactable',
+    message: /not visible/,
+  });
+  await assert.rejects(act(page, 'click', 'far', { button: 'other' }), { code: 'bad-request' });
+  const elsewhere = { code: 'stale-ref', message: /changed to another site/ };
+  await assert.rejects(act(page, 'click', 'far', { expectHost: 'a.test' }), elsewhere);
+});
+
+test('before a write it is known what it would be done to, and whether it sends a form', async () => {
+  const page = await pages.open(`<form>
+      <input id=search aria-label="确认"><textarea id=note></textarea><input id=tick type=checkbox>
+      <button id=plain type=button>Plain <i id=icon>i</i></button><button id=go aria-label=Go><b id=inner>Search  now</b></button>
+    </form><button id=alone>Alone</button>`);
+  const cases: readonly (readonly [
+    write: WriteAction,
+    element: string,
+    values: object,
+    submits: boolean,
+    names: readonly string[],
+  ])[] = [
+    ['click', 'inner', {}, true, ['Go', 'Go']],
+    ['click', 'plain', {}, false, ['Plain i']],
+    ['click', 'icon', {}, false, ['Plain i']],
+    ['click', 'alone', {}, false, ['Alone']],
+    ['type', 'search', { submit: true }, true, ['Go']],
+    ['type', 'search', {}, false, []],
+    ['press_key', 'search', { key: 'Enter' }, true, ['Go']],
+    ['press_key', 'note', { key: 'Enter' }, false, []],
+    ['press_key', 'note', { key: 'Control+Enter' }, true, ['Go']],
+    ['press_key', 'tick', { key: 'Enter' }, true, ['Go']],
+    ['press_key', 'tick', { key: 'Space' }, false, []],
+    ['press_key', 'plain', { key: 'Enter' }, false, ['Plain i']],
+  ];
+  const { host, tab } = page;
+  const { signal } = new AbortController();
+  for (const [write, element, more, submits, names] of cases) {
+    const values = { ...more, ref: await page.refTo(element) };
+    await page.evaluate(`${element}.focus()`);
+    const target = await inspectWriteTarget(host, tab, write, values, signal);
+    const found = [target.submitsForm, keywordNamesOf(write, values, target)];
+    assert.deepEqual(found, [submits, names], `${write} ${element}`);
+  }
+
+  const go = { ref: await page.refTo('go') };
+  const same = await inspectWriteTarget(host, tab, 'click', go, signal);
+  assert.equal((await inspectWriteTarget(host, tab, 'click', go, signal)).identity, same.identity);
+  await page.evaluate('go.replaceWith(go.cloneNode(true))');
+  const next = { ref: await page.refTo('go') };
+  assert.notEqual(
+    (await inspectWriteTarget(host, tab, 'click', next, signal)).identity,
+    same.identity,
+  );
+
+  assert.deepEqual(await act(page, 'describe', 'inner', { action: 'click' }), {
+    url: tab.guest.address,
+    host: '127.0.0.1',
+    role: 'generic',
+    name: '',
+    password: false,
+    highRisk: null,
+  });
+  await assert.rejects(act(page, 'describe', 'go', { action: 'scroll' }), { code: 'bad-request' });
+});
+
+test('options are chosen by what a person reads or the page calls them', async () => {
+  const page =
+    await pages.open(`<select id=one><option value=a>Apple<option value=Apple>Pear<option>Plum</select>
+    <select id=many multiple><option selected>1<option>2<option>3</select><select id=off disabled></select>
+    <script>one.onchange = () => { changed = one.value }</script>`);
+  const choose = (element: string, ...values: string[]) =>
+    act(page, 'select_option', element, { values });
+  assert.deepEqual((await choose('one', 'Plum')).selected, ['Plum']);
+  assert.equal(await page.evaluate('changed'), 'Plum');
+  assert.deepEqual((await choose('many', '2', '3')).selected, ['2', '3']);
+  await assert.rejects(choose('one', 'Apple'), {
+    code: 'bad-request',
+    message: /\["Apple","Pear"\]$/,
+  });
+  await assert.rejects(choose('one', 'Fig'), {
+    code: 'bad-request',
+    message: /\["Apple","Pear","Plum"\]$/,
+  });
+  await assert.rejects(choose('one'), { code: 'bad-request' });
+  await assert.rejects(choose('off', 'a'), { code: 'not-interactable' });
+  await assert.rejects(choose('document.body', 'a'), { code: 'not-interactable' });
+});
+
+test('only files of the workspace leave it', async (t) => {
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-upload-')));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const root = join(folder, 'work');
+  mkdirSync(root);
+  for (const name of ['work/a.txt', 'work/..b', 'secret']) writeFileSync(join(folder, name), name);
+  symlinkSync(join(folder, 'secret'), join(root, 'link'));
+
+  const page = await pages.open(`<label id=label>Send <input type=file></label>
+    <input id=many type=file multiple><p id=none></p>`);
+  Object.assign(page.tab, { workspaceKey: `cwd:${root}` });
+  const upload = (element: string, ...names: string[]) =>
+    act(page, 'file_upload', element, {
+      workspaceRoot: root,
+      paths: names.map((name) => join(root, name)),
+    });
+  assert.deepEqual((await upload('label', 'a.txt')).files, ['a.txt']);
+  assert.deepEqual((await upload('many', 'a.txt', '..b')).files, ['a.txt', '..b']);
+  assert.equal(await page.evaluate('label.control.files[0].text()'), 'work/a.txt');
+
+  const refused = {
+    'takes one file': ['label', 'a.txt', '..b'],
+    'link is outside': ['many', 'link'],
+    'secret is outside': ['many', '../secret'],
+    'missing is not an existing file': ['many', 'missing'],
+    'work is not an existing file': ['many', '.'],
+    'is not a file upload field': ['none', 'a.txt'],
+  } satisfies Record<string, [element: string, ...names: string[]]>;
+  for (const [reason, [element = '', ...names]] of Object.entries(refused)) {
+    await assert.rejects(upload(element, ...names), { message: new RegExp(reason) });
+  }
+  const elsewhere = { workspaceRoot: folder, paths: [join(folder, 'secret')] };
+  await assert.rejects(act(page, 'file_upload', 'many', elsewhere), {
+    message: /not this session's workspace folder/,
+  });
+});
+
+test('a page is moved, waited for and left again', async () => {
+  const page = await pages.open('<title>first</title><p style="height: 5000px">');
+  const scrolled = await act(page, 'scroll', undefined, { deltaY: 300 });
+  assert.deepEqual([scrolled.scrollY, scrolled.note], [300, undefined]);
+  assert.match((await act(page, 'scroll', undefined, { deltaY: -100, deltaX: 5 })).title, /first/);
+  await act(page, 'scroll', undefined, { deltaY: 100_000 });
+  assert.match((await act(page, 'scroll', undefined, { deltaY: 1 })).note, /did not move/);
+  await assert.rejects(act(page, 'scroll', undefined, { deltaX: 100_001, deltaY: 'x' }), {
+    message: /^deltaX/,
+  });
+
+  await page.show(
+    '<title>second</title><p id=p>Loading</p><script>setTimeout(() => p.append(" done"), 300)</script>',
+  );
+  await act(page, 'wait_for', undefined, { text: 'done' });
+  const both = { text: 'never', textGone: 'Loading', time: 0 };
+  await assert.rejects(act(page, 'wait_for', undefined, both), {
+    code: 'timeout',
+    message: /^the text "never" did not appear within 0 s/,
+  });
+  await assert.rejects(act(page, 'wait_for', undefined, {}), { code: 'bad-request' });
+
+  await page.refTo('p');
+  await act(page, 'navigate_back', undefined);
+  await act(page, 'wait_for', undefined, { textGone: 'done' });
+  assert.equal(page.tab.refs.size, 0);
+  assert.match((await act(page, 'navigate_back', undefined)).note, /no previous page/);
+});
+
+test('a picture is as large as the page, and as small as it must be', async () => {
+  const page =
+    await pages.open(`<style>body { margin: 0; background: linear-gradient(red, blue) }</style>
+    <p style="height: 1500px"></p><div id=box style="width: 300px; height: 100px; border: 5px solid"></div>
+    <p style="height: 1500px"></p>`);
+  const size = await page.evaluate('({ width: innerWidth, height: innerHeight })');
+  const whole = await act(page, 'screenshot', undefined);
+  assert.partialDeepStrictEqual(whole, { mediaType: 'image/png' });
+  assert.deepEqual(imageSize(Buffer.from(whole.data, 'base64')), {
+    width: whole.width,
+    height: whole.height,
+  });
+  assert.ok(Math.abs(whole.width - Object(size).width) < 20);
+
+  const { host, tab } = page;
+  const { signal } = new AbortController();
+  const ref = await page.refTo('box');
+  for (const part of [
+    await act(page, 'screenshot', undefined, { ref, type: 'jpeg' }),
+    await captureInCssPixels(host, tab, { ref, type: 'jpeg' }, signal),
+  ]) {
+    assert.partialDeepStrictEqual(part, { mediaType: 'image/jpeg', width: 310, height: 110 });
+  }
+  assert.equal(await page.evaluate('scrollY'), 0);
+
+  const small = await captureInCssPixels(host, tab, { type: 'jpeg', maxBytes: 3000 }, signal);
+  assert.ok(small.width < whole.width && Buffer.from(small.data, 'base64').length <= 3000);
+  await assert.rejects(act(page, 'screenshot', undefined, { maxBytes: 1 }), {
+    code: 'capture-too-large',
+  });
+  await assert.rejects(act(page, 'screenshot', undefined, { maxBytes: 1.5 }), {
+    code: 'bad-request',
+  });
+});

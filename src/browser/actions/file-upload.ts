@@ -1,0 +1,93 @@
+import { realpath, stat } from 'node:fs/promises';
+import { basename, isAbsolute } from 'node:path';
+import { isWithin } from '../../common/files.ts';
+import { isText } from '../../common/records.ts';
+import { callOn, nodeCommand, objectIdIn, objectIdOf, refOf } from './elements.ts';
+import type { GuestAction, GuestTab } from './guest-host.ts';
+import type { ActionArguments } from './host.ts';
+import { pageFunction } from './page-function.ts';
+import { badRequest, notInteractable } from './refusals.ts';
+import { checkHost } from './writes.ts';
+
+export const FIND_FILE_INPUT = pageFunction(new URL('page/find-file-input.ts', import.meta.url));
+export const FILE_INPUT_STATE = pageFunction(new URL('page/file-input-state.ts', import.meta.url));
+
+const MOST_FILES = 20;
+const LONGEST_PATH = 4096;
+const OUTSIDE_WORKSPACE =
+  "only files inside this session's workspace folder can be uploaded; nothing was uploaded.";
+
+export const fileUpload: GuestAction = async (host, tab, values, signal) => {
+  checkHost(tab, values);
+  const root = await uploadRoot(tab, values);
+  const files = await uploadPaths(root, values);
+  const element = refOf(tab, values);
+  const { ref } = element;
+  const objectId = await objectIdOf(host, tab, element, signal);
+
+  const find = { objectId, functionDeclaration: FIND_FILE_INPUT };
+  const found = await nodeCommand(host, tab, ref, 'Runtime.callFunctionOn', find, signal);
+  const input = objectIdIn(found.result);
+  if (input === undefined) {
+    throw notInteractable(
+      `element ${ref} is not a file upload field and contains none. Call browser_snapshot and pick the upload button or file input.`,
+    );
+  }
+  const state = Object(await callOn(host, tab, ref, input, FILE_INPUT_STATE, [], signal));
+  if (state.disabled === true) throw notInteractable(`the file field of ${ref} is disabled.`);
+  if (files.length > 1 && state.multiple !== true) {
+    throw badRequest(
+      `the file field of ${ref} takes one file; upload them one at a time if the page offers more fields.`,
+    );
+  }
+  const set = { files, objectId: input };
+  await nodeCommand(host, tab, ref, 'DOM.setFileInputFiles', set, signal);
+  return { ...host.pageInfo(tab), files: files.map((file) => basename(file)) };
+};
+
+/** The real path of the session's workspace folder, which the harness names and the tab's key confirms. */
+async function uploadRoot(
+  { workspaceKey }: GuestTab,
+  { workspaceRoot }: ActionArguments,
+): Promise<string> {
+  if (!isAbsolutePath(workspaceRoot)) {
+    throw badRequest("workspaceRoot must be the absolute path of the session's workspace folder");
+  }
+  const root = await realPathOf(workspaceRoot);
+  if (root === undefined || !(await stat(root)).isDirectory()) {
+    throw badRequest(`the workspace folder cannot be read; ${OUTSIDE_WORKSPACE}`);
+  }
+  const folder = /^cwd:(.*)$/s.exec(workspaceKey)?.[1];
+  if (folder !== undefined && (!isAbsolute(folder) || (await realPathOf(folder)) !== root)) {
+    throw badRequest(`workspaceRoot is not this session's workspace folder; ${OUTSIDE_WORKSPACE}`);
+  }
+  return root;
+}
+
+async function uploadPaths(root: string, { paths }: ActionArguments): Promise<readonly string[]> {
+  if (!Array.isArray(paths) || paths.length === 0 || paths.length > MOST_FILES) {
+    throw badRequest(`paths must list 1 to ${MOST_FILES} files`);
+  }
+  const files: string[] = [];
+  for (const path of paths) {
+    if (!isAbsolutePath(path)) throw badRequest('each path must be an absolute file path');
+    const name = basename(path);
+    const file = await realPathOf(path);
+    if (file === undefined) throw badRequest(`${name} is not an existing file`);
+    if (!isWithin(root, file)) {
+      throw badRequest(`${name} is outside the workspace folder; ${OUTSIDE_WORKSPACE}`);
+    }
+    if (!(await stat(file)).isFile()) throw badRequest(`${name} is not an existing file`);
+    files.push(file);
+  }
+  return files;
+}
+
+function isAbsolutePath(value: unknown): value is string {
+  return isText(value) && value.length <= LONGEST_PATH && isAbsolute(value);
+}
+
+/** Without links on the way; nothing when it leads nowhere. */
+export function realPathOf(path: string): Promise<string | undefined> {
+  return realpath(path).catch(() => undefined);
+}

@@ -1,0 +1,101 @@
+import { isText } from '../../common/records.ts';
+import type { KeyPress } from '../../platform/index.ts';
+import { callOn, refOf } from './elements.ts';
+import type { GuestAction, GuestHost, GuestTab } from './guest-host.ts';
+import type { ActionArguments } from './host.ts';
+import { parseAgentKey } from './keys.ts';
+import { pageFunction } from './page-function.ts';
+import { badRequest, notInteractable } from './refusals.ts';
+import { sendTo } from './reserved-input.ts';
+import { clip } from './text.ts';
+import {
+  focusedElement,
+  inspectElementOf,
+  type ResolvedElement,
+  resolveElement,
+  secretField,
+} from './write-target.ts';
+import { checkHost } from './writes.ts';
+
+const START_TYPING = pageFunction(new URL('page/start-typing.ts', import.meta.url));
+const READ_VALUE = pageFunction(new URL('page/read-value.ts', import.meta.url));
+
+const LONGEST_TEXT = 20_000;
+const LONGEST_KEY = 64;
+const MASK = '••••••';
+const ENTER: KeyPress = { key: 'Enter', modifiers: [], text: '\r' };
+
+const REFUSALS: ReadonlyMap<unknown, (ref: string) => string> = new Map(
+  Object.entries({
+    'not-editable': (ref) =>
+      `element ${ref} is not a text field. Call browser_snapshot and pick a textbox, searchbox or combobox ref.`,
+    disabled: (ref) => `element ${ref} is disabled or read-only.`,
+    'not-focused': (ref) =>
+      `element ${ref} does not take the focus, so nothing was typed. Call browser_snapshot; it may be hidden, or covered by a dialog.`,
+  } satisfies Record<string, (ref: string) => string>),
+);
+
+/** Puts the text in the place of all that the element holds. An empty one clears it. */
+export const type: GuestAction = async (host, tab, values, signal) => {
+  checkHost(tab, values);
+  const { text } = values;
+  const submits = values.submit === true;
+  if (!isText(text) || text.length > LONGEST_TEXT) {
+    throw badRequest(`text must be a string of at most ${LONGEST_TEXT} characters`);
+  }
+  if (submits) host.assertRendering(tab);
+  const element = await resolveElement(host, tab, refOf(tab, values), signal);
+  const { password, field } = await inspectElementOf(host, tab, element, undefined, signal);
+  if (password && text !== '') throw secretField();
+
+  const { ref, objectId } = element;
+  const start = [field, text === ''];
+  const refusal = REFUSALS.get(await callOn(host, tab, ref, objectId, START_TYPING, start, signal));
+  if (refusal) throw notInteractable(refusal(ref));
+  if (text !== '') {
+    const insert = () => tab.guest.insertText(text);
+    await host.within(sendTo(host, tab, element, 'beforeinput', insert, signal), signal);
+  }
+  tab.blocked = undefined;
+  if (submits) await press(host, tab, element, ENTER, signal);
+  const page = submits ? await host.afterInput(tab, signal) : host.pageInfo(tab);
+  const value = await callOn(host, tab, ref, objectId, READ_VALUE, [], signal).catch(() => {
+    // The text may have led to another page by now.
+    signal.throwIfAborted();
+    return undefined;
+  });
+  return { ...page, ...(isText(value) && { value: password ? MASK : clip(value) }) };
+};
+
+export const pressKey: GuestAction = async (host, tab, values, signal) => {
+  checkHost(tab, values);
+  const key = keyArg(values);
+  host.assertRendering(tab);
+  const focused = await focusedElement(host, tab, signal);
+  if (focused && (await inspectElementOf(host, tab, focused, undefined, signal)).password) {
+    throw secretField();
+  }
+  tab.blocked = undefined;
+  await press(host, tab, focused, key, signal);
+  return host.afterInput(tab, signal);
+};
+
+export function keyArg({ key }: ActionArguments): KeyPress {
+  const press = isText(key) && key.length <= LONGEST_KEY ? parseAgentKey(key) : undefined;
+  if (press) return press;
+  throw badRequest(
+    'key must be a key name such as Enter, Tab, Escape, ArrowDown, a single character, or a combination such as Shift+Tab or Control+a.',
+  );
+}
+
+function press(
+  host: GuestHost,
+  tab: GuestTab,
+  element: ResolvedElement | undefined,
+  key: KeyPress,
+  signal: AbortSignal,
+): Promise<void> {
+  const send = () => tab.guest.press(key);
+  const sent = element ? sendTo(host, tab, element, 'keydown', send, signal) : send();
+  return host.within(sent, signal);
+}

@@ -1,0 +1,134 @@
+import { isFiniteNumber, isText, nonEmptyText } from '../../common/records.ts';
+import { AgentBrowserError } from '../agent-browser-error.ts';
+import { REF_IS_NO_TEXT, screenshot } from './capture.ts';
+import { nodeCommand, refOf } from './elements.ts';
+import { evaluate } from './evaluate.ts';
+import type { GuestAction } from './guest-host.ts';
+import type { ActionArguments } from './host.ts';
+import { pageFunction } from './page-function.ts';
+import { position } from './position.ts';
+import { badRequest } from './refusals.ts';
+
+const SHOWS_TEXTS = pageFunction(new URL('page/shows-texts.ts', import.meta.url));
+const MOST_PIXELS = 100_000;
+/** A page that scrolls smoothly needs no longer to begin. */
+const SCROLL_SETTLE_MS = 150;
+const LONGEST_WAIT_TEXT = 1000;
+const MOST_SECONDS = 60;
+const USUAL_SECONDS = 10;
+const POLL_MS = 200;
+
+const scroll: GuestAction = async (host, tab, values, signal) => {
+  const [deltaX, deltaY] = [pixelsOf(values, 'deltaX'), pixelsOf(values, 'deltaY')];
+  const toElement = values.ref !== undefined;
+  if (toElement && !isText(values.ref)) throw badRequest(REF_IS_NO_TEXT);
+  if (!toElement && deltaX === 0 && deltaY === 0) {
+    throw badRequest(
+      'give deltaY (pixels, positive scrolls down) or deltaX, or the ref of an element to scroll into view',
+    );
+  }
+  host.assertRendering(tab);
+  const before = await position(host, tab, signal);
+  if (toElement) {
+    const { ref, node } = refOf(tab, values);
+    const element = { backendNodeId: node };
+    await nodeCommand(host, tab, ref, 'DOM.scrollIntoViewIfNeeded', element, signal);
+  } else {
+    const middle = {
+      x: Math.round(before.viewportWidth / 2),
+      y: Math.round(before.viewportHeight / 2),
+    };
+    const wheel = { type: 'mouseWheel', ...middle, deltaX, deltaY };
+    await host.command(tab, 'Input.dispatchMouseEvent', wheel, signal);
+  }
+  await host.pause(Math.min(host.settleMs, SCROLL_SETTLE_MS), signal);
+  const { scrollX, scrollY, scrollHeight, viewportHeight } = await position(host, tab, signal);
+  const moved = scrollX !== before.scrollX || scrollY !== before.scrollY;
+  return {
+    ...host.pageInfo(tab),
+    scrollX,
+    scrollY,
+    scrollHeight,
+    viewportHeight,
+    ...(!moved &&
+      !toElement && {
+        note: 'The page did not move: it is already at that end, or the area under the pointer scrolls by itself (call browser_snapshot, then scroll to an element by ref).',
+      }),
+  };
+};
+
+function pixelsOf(values: ActionArguments, name: 'deltaX' | 'deltaY'): number {
+  const { [name]: pixels = 0 } = values;
+  if (isFiniteNumber(pixels) && Math.abs(pixels) <= MOST_PIXELS) return pixels;
+  throw badRequest(`${name} must be a number of pixels between -${MOST_PIXELS} and ${MOST_PIXELS}`);
+}
+
+const waitFor: GuestAction = async (host, tab, values, signal) => {
+  const [text, textGone] = [waitTextOf(values, 'text'), waitTextOf(values, 'textGone')];
+  const { time } = values;
+  if (time !== undefined && !(isFiniteNumber(time) && time >= 0 && time <= MOST_SECONDS)) {
+    throw badRequest(`time must be a number of seconds between 0 and ${MOST_SECONDS}`);
+  }
+  if (text === undefined && textGone === undefined) {
+    if (time === undefined) {
+      throw badRequest(
+        'give text to wait for, textGone to wait until it disappears, or time in seconds',
+      );
+    }
+    await host.pause(time * 1000, signal);
+    return host.pageInfo(tab);
+  }
+  const seconds = time ?? USUAL_SECONDS;
+  const end = performance.now() + seconds * 1000;
+  const wanted = [text ?? null, textGone ?? null];
+  for (;;) {
+    if ((await evaluate(host, tab, SHOWS_TEXTS, wanted, signal).catch(notYet)) === true) {
+      return host.pageInfo(tab);
+    }
+    const left = end - performance.now();
+    if (left <= 0) break;
+    await host.pause(Math.min(POLL_MS, left), signal);
+  }
+  const what =
+    text === undefined
+      ? `the text ${JSON.stringify(textGone)} did not go away`
+      : `the text ${JSON.stringify(text)} did not appear`;
+  throw new AgentBrowserError(
+    'timeout',
+    `${what} within ${seconds} s. Call browser_snapshot to see what the page shows now.`,
+  );
+
+  /** Between two documents, a page can tell nothing. */
+  function notYet(error: unknown): void {
+    if (error instanceof AgentBrowserError || signal.aborted) throw error;
+  }
+};
+
+function waitTextOf(values: ActionArguments, name: 'text' | 'textGone'): string | undefined {
+  const { [name]: given } = values;
+  const text = nonEmptyText(given);
+  if (given !== undefined && (text === undefined || text.length > LONGEST_WAIT_TEXT)) {
+    throw badRequest(`${name} must be non-empty text of at most ${LONGEST_WAIT_TEXT} characters`);
+  }
+  return text;
+}
+
+const navigateBack: GuestAction = async (host, tab, _values, signal) => {
+  tab.blocked = undefined;
+  if (!(await host.within(tab.guest.back(), signal))) {
+    return {
+      ...host.pageInfo(tab),
+      note: 'There is no previous page in this tab; nothing changed.',
+    };
+  }
+  tab.refs = new Map();
+  return host.afterInput(tab, signal);
+};
+
+/** What moves or shows a page without acting on what is in it. */
+export const AGENT_PAGE_ACTIONS: Readonly<Record<string, GuestAction>> = {
+  scroll,
+  wait_for: waitFor,
+  navigate_back: navigateBack,
+  screenshot,
+};

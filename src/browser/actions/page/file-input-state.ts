@@ -1,0 +1,3 @@
+export function fileInputState(this: HTMLInputElement) {
+  return { multiple: this.multiple, disabled: this.matches(':disabled') };
+}

@@ -1,0 +1,63 @@
+/** Whether an element takes a secret, and whether what is about to be done to it would send a form. */
+export function inspectElement(this: Element, mode: string | null) {
+  /** By what it has, not by its class: each frame has classes of its own. */
+  const partsOf = (element: Element): Partial<HTMLInputElement> => element;
+  const typeOf = (element: Element) => partsOf(element).type?.toLowerCase() ?? '';
+  const isInputOf = (types: string) => element.matches('input') && types.split(' ').includes(type);
+
+  const element = this;
+  const type = typeOf(element);
+  const isButton = isInputOf('button submit reset image');
+  const field =
+    element.matches('input, textarea') &&
+    !isButton &&
+    !isInputOf('checkbox radio file range color hidden');
+
+  function takesSecret(): boolean {
+    if (isInputOf('password')) return true;
+    const autocomplete =
+      partsOf(element).autocomplete || element.getAttribute('autocomplete') || '';
+    if (/password|one-time-code/i.test(autocomplete)) return true;
+    const words = ['name', 'id', 'aria-label', 'placeholder']
+      .map((name) => element.getAttribute(name) ?? '')
+      .join(' ');
+    return [
+      /(^|[^a-z])(otp|totp|2fa|mfa)([^a-z]|$)/i,
+      /one[-_ ]?time[-_ ]?(code|pass)/i,
+      /(verify|verification|sms|auth|authentication|security)[-_ ]?code/i,
+      /captcha|验证码|校验码|动态码|动态密码|短信码/i,
+    ].some((code) => code.test(words));
+  }
+
+  const isSubmitter = (one: Element) =>
+    one.matches('button, input') && ['submit', 'image'].includes(typeOf(one));
+
+  function labelOf(control: Element | null | undefined): string {
+    if (!control) return '';
+    const { ariaLabel, textContent } = control;
+    const text = control.matches('input') ? partsOf(control).value : textContent;
+    return (ariaLabel || text || '').slice(0, 2000);
+  }
+
+  function submission(): { readonly submits: boolean; readonly submitter: string } {
+    const nothing = { submits: false, submitter: '' };
+    if (mode === null) return nothing;
+    const button = element.closest('button, input[type=submit i], input[type=image i]');
+    if (button && isSubmitter(button) && partsOf(button).form) {
+      return { submits: true, submitter: labelOf(button) };
+    }
+    if (mode === 'click' || mode === 'space') return nothing;
+    const form = partsOf(element).form ?? element.closest('form');
+    // Enter sends a form from ticks, sliders and open lists too.
+    const sends =
+      mode === 'ctrl-enter' ||
+      element.matches('select[multiple]') ||
+      (element.matches('input') && !isButton && !isInputOf('file color'));
+    if (!form || !sends) return nothing;
+    const first = [...form.querySelectorAll('button, input')].find(isSubmitter);
+    return { submits: true, submitter: labelOf(first) };
+  }
+
+  const control = element.parentElement?.closest('button, a, [role=button], [role=link]');
+  return { password: takesSecret(), field, control: labelOf(control), ...submission() };
+}

@@ -1,0 +1,4 @@
+export function scrollWindowTo(x: number, y: number): boolean {
+  scrollTo({ left: x, top: y, behavior: 'instant' });
+  return true;
+}

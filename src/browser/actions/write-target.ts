@@ -1,0 +1,180 @@
+import { BRAND_SHORT_NAME } from '../../common/brand.ts';
+import { isRecord, isText } from '../../common/records.ts';
+import { AgentBrowserError } from '../agent-browser-error.ts';
+import { callOn, type ElementRef, nodeCommand, objectIdIn, objectIdOf, refOf } from './elements.ts';
+import type { ActionArguments, PageHost, PageTab } from './host.ts';
+import { parseAgentKey } from './keys.ts';
+import { pageFunction } from './page-function.ts';
+import type { WriteAction } from './writes.ts';
+
+/** How a write could send a form. */
+export type SubmitMode = 'click' | 'enter' | 'ctrl-enter' | 'space';
+
+/** The element that a write would act on. */
+export interface WriteTarget {
+  /** None of the focused element, which a key goes to. */
+  readonly ref?: string | undefined;
+  /** Names the element itself, in its document: a ref names another one after the next snapshot. */
+  readonly identity: string;
+  readonly role: string;
+  readonly name: string;
+  /** It takes a password or a verification code. */
+  readonly password: boolean;
+  readonly submitsForm: boolean;
+  /** The label of the button that would send the form. */
+  readonly submitter: string;
+  /** The label of the button or link that it is a part of. */
+  readonly control: string;
+  /** One types into it. */
+  readonly field: boolean;
+}
+
+const INSPECT_ELEMENT = pageFunction(new URL('page/inspect-element.ts', import.meta.url));
+const FOCUSED_ELEMENT = pageFunction(new URL('page/focused-element.ts', import.meta.url));
+const LONGEST_TEXT = 200;
+const NOTHING: WriteTarget = {
+  identity: '',
+  role: '',
+  name: '',
+  password: false,
+  submitsForm: false,
+  submitter: '',
+  control: '',
+  field: false,
+};
+
+export function submitMode(write: WriteAction, values: ActionArguments): SubmitMode | undefined {
+  if (write === 'click') return 'click';
+  if (write === 'type') return values.submit === true ? 'enter' : undefined;
+  const press = write === 'press_key' && isText(values.key) ? parseAgentKey(values.key) : undefined;
+  if (press?.key === ' ') return 'space';
+  if (press?.key !== 'Enter') return undefined;
+  return press.modifiers.some((modifier) => modifier === 'control' || modifier === 'meta')
+    ? 'ctrl-enter'
+    : 'enter';
+}
+
+export function writeNeedsInspection(write: WriteAction, values: ActionArguments): boolean {
+  return submitMode(write, values) !== undefined;
+}
+
+/** An element that the page's own functions can be called on. */
+export interface ResolvedElement extends ElementRef {
+  readonly objectId: string;
+}
+
+/**
+ * Looks at the element before anything is done to it: at the one with the focus for a key, else at the
+ * given one or that of the ref.
+ */
+export async function inspectWriteTarget(
+  host: PageHost,
+  tab: PageTab,
+  write: WriteAction,
+  values: ActionArguments,
+  signal: AbortSignal,
+  given?: ElementRef,
+): Promise<WriteTarget> {
+  const isKey = write === 'press_key';
+  const element = isKey
+    ? await focusedElement(host, tab, signal)
+    : await resolveElement(host, tab, given ?? refOf(tab, values), signal);
+  if (!element) return NOTHING;
+  await host.command(tab, 'Accessibility.enable', undefined, signal);
+  const query = { backendNodeId: element.node, fetchRelatives: false };
+  const method = 'Accessibility.getPartialAXTree';
+  const { nodes } = await nodeCommand(host, tab, element.ref, method, query, signal);
+  const mode = submitMode(write, values);
+  return {
+    ...(!isKey && { ref: element.ref }),
+    identity: `${await documentIdOf(host, tab, signal)} ${element.node}`,
+    ...accessibleNameIn(nodes),
+    ...(await inspectElementOf(host, tab, element, mode, signal)),
+  };
+}
+
+/** What a confirmation of the write is bound to. */
+export function confirmationTargetOf(
+  write: WriteAction,
+  { key }: ActionArguments,
+  { identity }: WriteTarget,
+): string {
+  return write === 'press_key' ? `key ${key} at ${identity}` : identity;
+}
+
+/** The texts in which words of high risk count: never what a text field is called. */
+export function keywordNamesOf(
+  write: WriteAction,
+  values: ActionArguments,
+  { name, field, submitter, control }: WriteTarget,
+): readonly string[] {
+  if (!writeNeedsInspection(write, values)) return [];
+  const own = write === 'type' || field ? [] : [name, control];
+  return [...own, submitter].filter((text) => text !== '');
+}
+
+export async function resolveElement(
+  host: PageHost,
+  tab: PageTab,
+  element: ElementRef,
+  signal: AbortSignal,
+): Promise<ResolvedElement> {
+  return { ...element, objectId: await objectIdOf(host, tab, element, signal) };
+}
+
+export async function focusedElement(
+  host: PageHost,
+  tab: PageTab,
+  signal: AbortSignal,
+): Promise<ResolvedElement | undefined> {
+  const expression = `(${FOCUSED_ELEMENT})()`;
+  const { result } = await host.command(tab, 'Runtime.evaluate', { expression }, signal);
+  const objectId = objectIdIn(result);
+  if (objectId === undefined) return undefined;
+  const ref = 'focused element';
+  const { node } = await nodeCommand(host, tab, ref, 'DOM.describeNode', { objectId }, signal);
+  return { ref, objectId, node: Number(Object(node).backendNodeId) };
+}
+
+/** What only the page can tell of an element. */
+export async function inspectElementOf(
+  host: PageHost,
+  tab: PageTab,
+  { ref, objectId }: ResolvedElement,
+  mode: SubmitMode | undefined,
+  signal: AbortSignal,
+): Promise<Omit<WriteTarget, 'ref' | 'identity' | 'role' | 'name'>> {
+  const values = [mode ?? null];
+  const answer = await callOn(host, tab, ref, objectId, INSPECT_ELEMENT, values, signal);
+  const { password, submits, submitter, control, field } = isRecord(answer) ? answer : {};
+  return {
+    password: password === true,
+    submitsForm: submits === true,
+    submitter: textOf(submitter),
+    control: textOf(control),
+    field: field === true,
+  };
+}
+
+/** Another one after each load of the page. */
+async function documentIdOf(host: PageHost, tab: PageTab, signal: AbortSignal): Promise<string> {
+  const { frameTree } = await host.command(tab, 'Page.getFrameTree', undefined, signal);
+  return String(Object(frameTree).frame?.loaderId);
+}
+
+function accessibleNameIn(nodes: unknown): Pick<WriteTarget, 'role' | 'name'> {
+  const records = Array.isArray(nodes) ? nodes.filter(isRecord) : [];
+  const node = records.find(({ ignored }) => ignored !== true) ?? records[0];
+  return { role: textOf(Object(node?.role).value), name: textOf(Object(node?.name).value) };
+}
+
+function textOf(value: unknown): string {
+  return isText(value) ? value.replace(/\s+/g, ' ').trim().slice(0, LONGEST_TEXT) : '';
+}
+
+export function secretField(): AgentBrowserError {
+  return new AgentBrowserError(
+    'password-field',
+    `that is a password or verification-code field. ${BRAND_SHORT_NAME} never types passwords or verification codes: call browser_request_handoff with reason "login" so the user signs in themselves.`,
+  );
+}
