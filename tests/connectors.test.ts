@@ -9,7 +9,7 @@ import type { ConnectorListEntry } from '../src/connectors/channels.ts';
 import { until } from './support/until.ts';
 import { AT_WORK, startWork } from './support/work.ts';
 
-test('a service is connected once, works for the agent after every start, and is given back', async (t) => {
+test('services that people connect work for the agent', async (t) => {
   const app = await startWork(t);
   const { person, desktop, appServer, authServer, directory, log } = app;
   const [external, internal] = await Promise.all([
@@ -17,84 +17,120 @@ test('a service is connected once, works for the agent after every start, and is
     startMcpServer({ kind: 'internal', authOrigin: authServer.origin }),
   ]);
   t.after(() => Promise.all([external.stop(), internal.stop()]));
-  appServer.offer(catalogOf({ external, internal }).filter(({ id }) => id === 'notes'));
+  appServer.offer(catalogOf({ external, internal }).filter(({ id }) => id !== 'clock'));
+  const credentials = join(directory, 'connector-credentials.json');
 
-  /** What the page gets from `ravkConnectors`. */
-  const ask = async (call: string): Promise<ConnectorListEntry | undefined> => {
-    const answer = await person.evaluate(`ravkConnectors.${call}`);
-    return (answer as readonly ConnectorListEntry[])[0];
-  };
-  const sees = async (what: string, isSo: (entry: ConnectorListEntry) => unknown) => {
-    const end = Date.now() + 30_000;
-    while (Date.now() < end) {
-      const entry = await ask('list()');
-      if (entry && isSo(entry)) return;
-      await t.waitFor(() => {});
-    }
-    assert.fail(`never ${what}: ${JSON.stringify(await ask('list()'))}\n${log()}`);
+  /** What the page gets from `ravkConnectors`, of the notes unless another is asked for. */
+  const ask = async (call: string, of = 'notes'): Promise<ConnectorListEntry | undefined> => {
+    const list = (await person.evaluate(`ravkConnectors.${call}`)) as readonly ConnectorListEntry[];
+    return list.find(({ id }) => id === of);
   };
   const agent = () => createHarnessControl(app.launch());
-  const agentHas = (names: readonly string[]) =>
+  const agentHas = (...names: readonly string[]) =>
     t.waitFor(
-      async () => assert.deepEqual(await agent().toolNames('CONNECTORS_BRIDGE'), names, log()),
+      async () => {
+        assert.deepEqual((await agent().toolNames('CONNECTORS_BRIDGE')).toSorted(), names, log());
+      },
       { timeout: 20_000 },
     );
+  const search = async (word: string) => {
+    const call = { server: 'CONNECTORS_BRIDGE', name: 'notes_search', values: { word } } as const;
+    return JSON.stringify(await agent().callTool(call));
+  };
   const restart = async () => {
     await app.quit();
     app.start();
     await person.sees(AT_WORK);
   };
-  const count = (what: string) =>
-    external.requests.filter(({ path, body }) => [path, body.grant_type].includes(what)).length;
+  const count = (what: string, server: Pick<typeof external, 'requests'> = external) =>
+    server.requests.filter(({ path, body }) => [path, body.grant_type].includes(what)).length;
 
-  await ask('refresh()');
-  const connecting = ask("connect('notes')");
-  const opened = await until('the sign-in page of the service', () =>
-    desktop.calls.find(({ operation }) => operation === 'open-external'),
+  /** Goes through the service's sign-in page; answers its address and how the connect ends. */
+  async function connect() {
+    const pages = () => desktop.calls.filter(({ operation }) => operation === 'open-external');
+    const before = pages().length;
+    const connected = ask("connect('notes')");
+    const opened = await until('the sign-in page of the service', () => pages()[before]);
+    const page = new URL(String(opened.values[0]));
+    const body = new URLSearchParams({ decision: 'approve' });
+    const approved = await fetch(page, { method: 'POST', body, redirect: 'manual' });
+    assert.equal((await fetch(approved.headers.get('location') ?? '')).status, 200);
+    return { asked: page.searchParams, connected };
+  }
+
+  await t.test('after one sign-in, in the browser', async () => {
+    await ask('refresh()');
+    const { asked, connected } = await connect();
+    assert.equal(asked.get('code_challenge_method'), 'S256');
+    assert.equal(asked.get('resource'), `${external.origin}/notes/mcp`);
+    assert.match(asked.get('redirect_uri') ?? '', /^http:\/\/127\.0\.0\.1:/);
+    assert.equal((await connected)?.status, 'connected');
+    await agentHas('handbook_look_up', 'notes_search');
+    assert.match(await search('周一'), /周一：给港口工作室回电话/);
+    assert.equal(statSync(credentials).mode & 0o777, 0o600);
+    assert.doesNotMatch(readFileSync(credentials, 'utf8'), /mei\.|refreshToken/);
+  });
+
+  await t.test('for months: a token is renewed once for all, and after each start', async () => {
+    external.play('unauthorized', 2);
+    const results = await Promise.all([search('周一'), search('周三')]);
+    assert.match(results.join(), /给港口工作室回电话.*准备季度报告/);
+    assert.equal(count('refresh_token'), 1);
+    await restart();
+    await agentHas('handbook_look_up', 'notes_search');
+    assert.deepEqual([count('authorization_code'), count('refresh_token')], [1, 2]);
+  });
+
+  await t.test('until the service refuses, and then both are told what to do', async () => {
+    external.play('unauthorized', 1);
+    external.play('grant-refused', 1);
+    assert.match(await search('周一'), /需重新连接/);
+    assert.equal((await ask('list()'))?.status, 'needs_reconnect');
+    await agentHas('handbook_look_up');
+    assert.equal(existsSync(credentials), false);
+  });
+
+  await t.test('not when the person has thought better of it', async () => {
+    external.play('token-late', 1);
+    const { asked, connected } = await connect();
+    await until('the request for a token', () => count('authorization_code') === 2);
+    assert.equal((await ask("cancel('notes')"))?.connectFailure, 'cancelled');
+    await assert.rejects(fetch(asked.get('redirect_uri') ?? ''));
+    await connected;
+    await until('the late grant to be given back', () => count('/revoke') === 1);
+    assert.equal(existsSync(credentials), false);
+  });
+
+  await t.test(
+    'no more once disconnected, and their servers are told when they can be',
+    async () => {
+      await (await connect()).connected;
+      external.play('revoke-unavailable');
+      assert.equal((await ask("disconnect('notes')"))?.status, 'not_connected');
+      await until('the notice of it', async () => (await ask('list()'))?.serverRevokePending);
+      await ask("disconnect('handbook')");
+      await agentHas();
+      const [revocations, exchanges] = [count('/revoke'), count('/oauth/exchange', authServer)];
+      external.play('revoke-unavailable', 0);
+      await restart();
+      const pending = join(directory, 'connector-pending-token-revokes.json');
+      await until('the revocation', () => !existsSync(pending));
+      assert.equal((await ask('list()', 'handbook'))?.status, 'not_connected');
+      assert.deepEqual(
+        [count('/revoke'), count('/oauth/exchange', authServer)],
+        [revocations + 1, exchanges],
+      );
+    },
   );
-  const page = new URL(String(opened.values[0]));
-  assert.equal(page.searchParams.get('code_challenge_method'), 'S256');
-  assert.equal(page.searchParams.get('resource'), `${external.origin}/notes/mcp`);
-  assert.match(page.searchParams.get('redirect_uri') ?? '', /^http:\/\/127\.0\.0\.1:/);
-  const body = new URLSearchParams({ decision: 'approve' });
-  const approved = await fetch(page, { method: 'POST', body, redirect: 'manual' });
-  assert.equal((await fetch(approved.headers.get('location') ?? '')).status, 200);
-  assert.equal((await connecting)?.status, 'connected');
 
-  await agentHas(['notes_search']);
-  const call = {
-    server: 'CONNECTORS_BRIDGE',
-    name: 'notes_search',
-    values: { word: '周一' },
-  } as const;
-  assert.match(JSON.stringify(await agent().callTool(call)), /周一：给港口工作室回电话/);
-  const file = join(directory, 'connector-credentials.json');
-  assert.equal(statSync(file).mode & 0o777, 0o600);
-  assert.doesNotMatch(readFileSync(file, 'utf8'), /mei\.|refreshToken/);
-
-  await restart();
-  await agentHas(['notes_search']);
-  assert.deepEqual([count('authorization_code'), count('refresh_token')], [1, 1]);
-
-  external.play('revoke-unavailable');
-  assert.equal((await ask("disconnect('notes')"))?.status, 'not_connected');
-  await sees('told that the server does not know yet', (entry) => entry.serverRevokePending);
-  await agentHas([]);
-  await app.quit();
-  external.play('revoke-unavailable', 0);
-  const before = count('/revoke');
-  app.start();
-  await person.sees(AT_WORK);
-  const pending = join(directory, 'connector-pending-token-revokes.json');
-  await until('the revocation', () => !existsSync(pending));
-  assert.equal(count('/revoke'), before + 1);
-
-  external.play('silent');
-  const hanging = ask("connect('notes')").catch(() => {});
-  await until('the request', () => external.requests.at(-1)?.body.method === 'initialize');
-  const began = performance.now();
-  await app.quit();
-  // The app gives up after ten seconds.
-  assert.ok(performance.now() - began < 9000, log());
-  await hanging;
+  await t.test('and keep nobody from quitting when they hang', async () => {
+    external.play('silent');
+    const hanging = ask("connect('notes')").catch(() => {});
+    await until('the request', () => external.requests.at(-1)?.body.method === 'initialize');
+    const began = performance.now();
+    await app.quit();
+    // The app gives up after ten seconds.
+    assert.ok(performance.now() - began < 9000, log());
+    await hanging;
+  });
 });
