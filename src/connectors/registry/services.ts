@@ -36,6 +36,8 @@ export function createConnectorServices(
   const { userDataDirectory, secretStore, session, environment, log, pollIntervalMs } = options;
   const serversEnd = new AbortController();
   const tokensEnd = new AbortController();
+  const request = requestUntil(serversEnd.signal);
+  const requestToken = requestUntil(tokensEnd.signal);
 
   const credentials = createCredentialStore(userDataDirectory, secretStore);
   const enabledConnectors = createEnabledConnectorsStore(userDataDirectory);
@@ -48,7 +50,8 @@ export function createConnectorServices(
     productName: environment.identity.productName,
     requestTimeoutMs: CONNECT_PHASE_TIMEOUT_MS,
     identity: connectorOAuthIdentity(environment),
-    request: requestUntil(tokensEnd.signal),
+    // What only asks has nothing to lose when the app quits.
+    request: (url, asked) => (asked.method === 'GET' ? request : requestToken)(url, asked),
     log,
   });
   const tokenRevoker = createTokenRevoker({
@@ -71,7 +74,6 @@ export function createConnectorServices(
   );
   /** The storage keys that a token was exchanged for in this run, whichever controller did. */
   const exchanged = new Set<string>();
-  const request = requestUntil(serversEnd.signal);
 
   function createController(
     connector: ConnectorDescriptor,
@@ -126,9 +128,9 @@ export function createConnectorServices(
     /** For the connectors' servers and the workspace's catalog. */
     request,
     createController,
-    /** Ends every request to a connector's server. */
+    /** Ends every request but those that a token may answer. */
     endRequests: () => serversEnd.abort(),
-    /** The same for the authorization servers: a renewed grant that is on its way is lost. */
+    /** Ends those too: a renewed grant that is on its way is lost. */
     endTokenRequests: () => tokensEnd.abort(),
   });
 }
