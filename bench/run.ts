@@ -1,6 +1,7 @@
 // Each figure against its yardstick, from the same run. The machine should have nothing else to do.
 import { measureBackup } from './backup.ts';
 import { measureBroker } from './broker.ts';
+import { measureConnectors } from './connectors.ts';
 import { measureDiagnostics } from './diagnostics.ts';
 import { measureTools } from './mcp.ts';
 import { measurePlatform } from './platform.ts';
@@ -12,5 +13,6 @@ await measureStart(browserAlone);
 await measureBackup();
 await measureBroker();
 await measureTools();
+await measureConnectors();
 await measureUpdates();
 await measureDiagnostics();

@@ -3,6 +3,7 @@ import { existsSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { createHarnessControl } from '../peers/harness/control.ts';
+import { agree } from '../peers/mcp-server/agree.ts';
 import { startMcpServer } from '../peers/mcp-server/main.ts';
 import { catalogOf } from '../peers/mcp-server/services.ts';
 import type { ConnectorListEntry } from '../src/connectors/channels.ts';
@@ -52,9 +53,7 @@ test('services that people connect work for the agent', async (t) => {
     const connected = ask("connect('notes')");
     const opened = await until('the sign-in page of the service', () => pages()[before]);
     const page = new URL(String(opened.values[0]));
-    const body = new URLSearchParams({ decision: 'approve' });
-    const approved = await fetch(page, { method: 'POST', body, redirect: 'manual' });
-    assert.equal((await fetch(approved.headers.get('location') ?? '')).status, 200);
+    assert.equal((await agree(page)).status, 200);
     return { asked: page.searchParams, connected };
   }
 

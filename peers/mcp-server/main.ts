@@ -55,6 +55,7 @@ const SCENARIOS = {
   },
   'tools-silent': { about: 'a call is never answered', on: MCP, answer: 'silence' },
   'token-late': { about: 'a token comes after a second', on: TOKEN, answer: late },
+  'token-silent': { about: 'a token never comes', on: TOKEN, answer: 'silence' },
   'token-unavailable': { about: 'no token for now', on: TOKEN, answer: unavailable },
   'grant-refused': { about: 'a refresh token is refused', on: TOKEN, answer: refusal() },
   'grant-revoked': {

@@ -8,6 +8,7 @@ import { issueAccessToken } from '../../../peers/common/access-token.ts';
 import { createKeyring } from '../../../peers/common/keyring.ts';
 import { serve } from '../../../peers/common/listen.ts';
 import { PEOPLE } from '../../../peers/common/people.ts';
+import { agree } from '../../../peers/mcp-server/agree.ts';
 import { startMcpServer } from '../../../peers/mcp-server/main.ts';
 import { sendHttpRequest } from '../../common/http-request.ts';
 import { parseJsonObject } from '../../common/records.ts';
@@ -25,13 +26,6 @@ import {
   createConnectorController,
 } from './controller.ts';
 
-/** A person who agrees in the browser. */
-async function agree(url: string): Promise<void> {
-  const body = new URLSearchParams({ decision: 'approve' });
-  const answer = await fetch(url, { method: 'POST', body, redirect: 'manual' });
-  await fetch(answer.headers.get('location') ?? '');
-}
-
 /**
  * A service, and the app's side of it. Each `createController` is as after a restart, or
  * a new list.
@@ -48,11 +42,11 @@ async function start(t: TestContext, service: 'notes' | 'clock' | 'handbook' = '
   const store = createCredentialStore(folder, keyring);
   const enabled = createEnabledConnectorsStore(folder);
   const log: string[] = [];
-  const browser = { use: agree };
+  const browser = { use: (url: string): Promise<unknown> => agree(url) };
   const oauthClient = createConnectorOAuthClient({
     identity: {},
     log: (line) => log.push(line),
-    openExternal: (url) => browser.use(url),
+    openExternal: async (url) => void (await browser.use(url)),
   });
   const revoked: string[] = [];
   const tokenRevoker: ConnectorControllerOptions['tokenRevoker'] = {

@@ -1,127 +1,27 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { startAppServer } from '../../../peers/app-server/main.ts';
-import { startAuthServer } from '../../../peers/auth-server/main.ts';
-import { issueAccessToken } from '../../../peers/common/access-token.ts';
-import { createKeyring } from '../../../peers/common/keyring.ts';
-import { findPerson } from '../../../peers/common/people.ts';
-import { startMcpServer } from '../../../peers/mcp-server/main.ts';
-import { catalogOf } from '../../../peers/mcp-server/services.ts';
-import type { SessionManager } from '../../account/index.ts';
-import { resolveEnvironment } from '../../common/environment.ts';
+import { agree } from '../../../peers/mcp-server/agree.ts';
 import type { ConnectorListEntry } from '../channels.ts';
-import { createCredentialStore } from '../encrypted-records.ts';
 import { connectorStorageKey } from '../storage-key.ts';
-import { createConnectorRegistry } from './registry.ts';
+import type { ConnectorRegistry } from './registry.ts';
+import { startWorkspace } from './test-workspace.ts';
 
 type List = readonly ConnectorListEntry[];
 
-/** A person who agrees in the browser. */
-async function agree(url: string): Promise<void> {
-  const body = new URLSearchParams({ decision: 'approve' });
-  const answer = await fetch(url, { method: 'POST', body, redirect: 'manual' });
-  await fetch(answer.headers.get('location') ?? '');
-}
-
-/** A workspace with its services, and Mei signed in. Each `startRegistry` is as after a restart. */
-async function start(t: TestContext) {
-  const authServer = await startAuthServer();
-  const [external, internal, appServer] = await Promise.all([
-    startMcpServer({ kind: 'external', authOrigin: authServer.origin }),
-    startMcpServer({ kind: 'internal', authOrigin: authServer.origin }),
-    startAppServer(),
-  ]);
-  const folder = mkdtempSync(join(tmpdir(), 'orvane-registry-'));
-  const services = catalogOf({ external, internal });
-  appServer.offer(services);
-  const environment = resolveEnvironment('development', {
-    authOrigin: authServer.origin,
-    appOrigin: appServer.origin,
-    gatewayUrl: null,
-    updateOrigin: null,
-    clientId: 'orvane-desktop-test',
-  });
-  const world = {
-    signedIn: 'mei' as string | null,
-    browse: agree,
-    log: [] as string[],
-    /** Before the workspace is known. */
-    workspaceAsked: async () => {},
-  };
-  const token = async () => {
-    const person = findPerson(world.signedIn);
-    return person ? issueAccessToken(person, 3600) : null;
-  };
-  const session = {
-    getState: () => ({ status: 'signed-in', user: { id: world.signedIn } }),
-    getOrganizationId: () => 'org-juniper',
-    getAccessToken: token,
-    refreshAccessToken: token,
-  } as unknown as SessionManager;
-  const keyring = createKeyring();
-  const stops: (() => Promise<void>)[] = [];
-  t.after(async () => {
-    await Promise.all(stops.map((stop) => stop()));
-    const servers = [authServer, external, internal, appServer];
-    await Promise.all(servers.map((server) => server.stop()));
-    rmSync(folder, { recursive: true });
-  });
-
-  async function startRegistry(toolPollIntervalMs?: number) {
-    const registry = createConnectorRegistry({
-      userDataDirectory: folder,
-      secretStore: keyring,
-      toolPollIntervalMs,
-      locale: 'en',
-      openExternal: (url) => world.browse(url),
-      session,
-      environment,
-      getWorkspaceSlug: async () => {
-        await world.workspaceAsked();
-        return 'juniper';
-      },
-      logger: (line) => world.log.push(line),
-    });
-    stops.push(registry.stop);
-    await registry.start();
-    return registry;
-  }
-
-  /** How often a server was asked for something: an MCP method, or a kind of grant. */
-  const count = (server: typeof external | typeof authServer, what: string) =>
-    server.requests.filter(({ body, path }) => [body.method, body.grant_type, path].includes(what))
-      .length;
-  const credentials = createCredentialStore(folder, keyring);
-  const grantsOf = () => credentials.keys().length;
-  return {
-    ...world,
-    world,
-    folder,
-    credentials,
-    appServer,
-    authServer,
-    external,
-    internal,
-    services,
-    startRegistry,
-    count,
-    grantsOf,
-  };
-}
-
-type Registry = Awaited<ReturnType<Awaited<ReturnType<typeof start>>['startRegistry']>>;
-
 const statuses = (list: List) => list.map(({ id, status }) => `${id} ${status}`).join(', ');
 
-async function seesStatuses(t: TestContext, registry: Registry, expected: string): Promise<void> {
+async function seesStatuses(
+  t: TestContext,
+  registry: ConnectorRegistry,
+  expected: string,
+): Promise<void> {
   await t.waitFor(() => assert.equal(statuses(registry.list()), expected), { timeout: 10_000 });
 }
 
 /** As the harness asks the bridge. */
-async function ask({ bridge }: Registry, method: string, params: object = {}) {
+async function ask({ bridge }: ConnectorRegistry, method: string, params: object = {}) {
   const answer = await fetch(bridge.info?.url ?? '', {
     method: 'POST',
     body: JSON.stringify({ jsonrpc: '2.0', id: 1, method, params }),
@@ -129,7 +29,7 @@ async function ask({ bridge }: Registry, method: string, params: object = {}) {
   return Object(await answer.json()).result;
 }
 
-async function toolNames(registry: Registry): Promise<string> {
+async function toolNames(registry: ConnectorRegistry): Promise<string> {
   const { tools } = await ask(registry, 'tools/list');
   return tools
     .map(({ name }: { name: string }) => name)
@@ -138,7 +38,7 @@ async function toolNames(registry: Registry): Promise<string> {
 }
 
 test('what the workspace offers is there at once, is connected with a click, and comes back', async (t) => {
-  const { startRegistry, external, internal, count, grantsOf } = await start(t);
+  const { startRegistry, external, internal, count, grantsOf } = await startWorkspace(t);
   const registry = await startRegistry();
   await seesStatuses(t, registry, 'handbook connected, notes not_connected, clock not_connected');
   assert.equal(registry.directoryKnown(), true);
@@ -169,7 +69,7 @@ test('what the workspace offers is there at once, is connected with a click, and
 });
 
 test('a tool is called at the connector that has published it', async (t) => {
-  const { startRegistry, appServer, external } = await start(t);
+  const { startRegistry, appServer, external } = await startWorkspace(t);
   const url = (service: string) => `${external.origin}/${service}/mcp`;
   const kind = 'external';
   appServer.offer([
@@ -185,7 +85,7 @@ test('a tool is called at the connector that has published it', async (t) => {
 });
 
 test('nobody uses the connectors of whoever was signed in before', async (t) => {
-  const { world, startRegistry, external, count, credentials, grantsOf } = await start(t);
+  const { world, startRegistry, external, count, credentials, grantsOf } = await startWorkspace(t);
   const registry = await startRegistry();
   const fresh = 'handbook connected, notes not_connected, clock not_connected';
   await seesStatuses(t, registry, fresh);
@@ -224,7 +124,7 @@ test('nobody uses the connectors of whoever was signed in before', async (t) => 
 
 test('the list follows the catalog, and leaves alone what has not changed', async (t) => {
   const { world, startRegistry, appServer, authServer, external, internal, services, count } =
-    await start(t);
+    await startWorkspace(t);
   authServer.play('service-not-granted');
   appServer.offer(services.slice(0, 2));
   const registry = await startRegistry(400);
@@ -249,7 +149,7 @@ test('the list follows the catalog, and leaves alone what has not changed', asyn
 });
 
 test('a person adds servers of their own, but none that their sign-in opens', async (t) => {
-  const { startRegistry, appServer, external, internal } = await start(t);
+  const { startRegistry, appServer, external, internal } = await startWorkspace(t);
   const registry = await startRegistry();
   await t.waitFor(() => assert.equal(registry.list().length, 3));
   const input = { name: 'Mine', url: `${external.origin}/clock/mcp`, timeoutSeconds: 5 };
@@ -265,7 +165,7 @@ test('a person adds servers of their own, but none that their sign-in opens', as
 });
 
 test('a sign-in page that was closed comes back with another click, and a cancelled attempt says so', async (t) => {
-  const { world, startRegistry } = await start(t);
+  const { world, startRegistry } = await startWorkspace(t);
   const registry = await startRegistry();
   await t.waitFor(() => assert.equal(registry.list().length, 3));
   const notes = () => registry.list().find(({ id }) => id === 'notes');
@@ -283,7 +183,7 @@ test('a sign-in page that was closed comes back with another click, and a cancel
 });
 
 test('a grant that comes when nobody can keep it is given back', async (t) => {
-  const { world, folder, startRegistry, external, count } = await start(t);
+  const { world, folder, startRegistry, external, count } = await startWorkspace(t);
   const registry = await startRegistry();
   await t.waitFor(() => assert.equal(registry.list().length, 3));
   // Out of reach: root reads every file, but no folder.
@@ -308,7 +208,7 @@ test('a grant that comes when nobody can keep it is given back', async (t) => {
 });
 
 test('a quit waits for no server that hangs', async (t) => {
-  const { startRegistry, external, internal, appServer } = await start(t);
+  const { startRegistry, external, internal, appServer } = await startWorkspace(t);
   const registry = await startRegistry();
   await t.waitFor(() => assert.equal(registry.list().length, 3));
   await registry.connect('notes');

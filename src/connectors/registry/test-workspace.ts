@@ -1,0 +1,104 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { startAppServer } from '../../../peers/app-server/main.ts';
+import { startAuthServer } from '../../../peers/auth-server/main.ts';
+import { issueAccessToken } from '../../../peers/common/access-token.ts';
+import { createKeyring } from '../../../peers/common/keyring.ts';
+import { findPerson } from '../../../peers/common/people.ts';
+import { agree } from '../../../peers/mcp-server/agree.ts';
+import { startMcpServer } from '../../../peers/mcp-server/main.ts';
+import { catalogOf } from '../../../peers/mcp-server/services.ts';
+import type { SessionManager } from '../../account/index.ts';
+import { resolveEnvironment } from '../../common/environment.ts';
+import { createCredentialStore } from '../encrypted-records.ts';
+import { createConnectorRegistry } from './registry.ts';
+
+/**
+ * For tests and measurements: a workspace with its services, and Mei signed in. Each `startRegistry` is as
+ * after a restart.
+ */
+export async function startWorkspace(owner: { after(end: () => Promise<void>): void }) {
+  const authServer = await startAuthServer();
+  const [external, internal, appServer] = await Promise.all([
+    startMcpServer({ kind: 'external', authOrigin: authServer.origin }),
+    startMcpServer({ kind: 'internal', authOrigin: authServer.origin }),
+    startAppServer(),
+  ]);
+  const folder = mkdtempSync(join(tmpdir(), 'orvane-registry-'));
+  const services = catalogOf({ external, internal });
+  appServer.offer(services);
+  const environment = resolveEnvironment('development', {
+    authOrigin: authServer.origin,
+    appOrigin: appServer.origin,
+    gatewayUrl: null,
+    updateOrigin: null,
+    clientId: 'orvane-desktop-test',
+  });
+  const world = {
+    signedIn: 'mei' as string | null,
+    browse: (url: string): Promise<unknown> => agree(url),
+    log: [] as string[],
+    /** Before the workspace is known. */
+    workspaceAsked: async () => {},
+  };
+  const token = async () => {
+    const person = findPerson(world.signedIn);
+    return person ? issueAccessToken(person, 3600) : null;
+  };
+  const session = {
+    getState: () => ({ status: 'signed-in', user: { id: world.signedIn } }),
+    getOrganizationId: () => 'org-juniper',
+    getAccessToken: token,
+    refreshAccessToken: token,
+  } as unknown as SessionManager;
+  const keyring = createKeyring();
+  const stops: (() => Promise<void>)[] = [];
+  owner.after(async () => {
+    await Promise.all(stops.map((stop) => stop()));
+    const servers = [authServer, external, internal, appServer];
+    await Promise.all(servers.map((server) => server.stop()));
+    rmSync(folder, { recursive: true });
+  });
+
+  async function startRegistry(toolPollIntervalMs?: number) {
+    const registry = createConnectorRegistry({
+      userDataDirectory: folder,
+      secretStore: keyring,
+      toolPollIntervalMs,
+      locale: 'en',
+      openExternal: async (url) => void (await world.browse(url)),
+      session,
+      environment,
+      getWorkspaceSlug: async () => {
+        await world.workspaceAsked();
+        return 'juniper';
+      },
+      logger: (line) => world.log.push(line),
+    });
+    stops.push(registry.stop);
+    await registry.start();
+    return registry;
+  }
+
+  /** How often a server was asked for something: an MCP method, or a kind of grant. */
+  const count = (server: typeof external | typeof authServer, what: string) =>
+    server.requests.filter(({ body, path }) => [body.method, body.grant_type, path].includes(what))
+      .length;
+  const credentials = createCredentialStore(folder, keyring);
+  const grantsOf = () => credentials.keys().length;
+  return {
+    ...world,
+    world,
+    folder,
+    credentials,
+    appServer,
+    authServer,
+    external,
+    internal,
+    services,
+    startRegistry,
+    count,
+    grantsOf,
+  };
+}
