@@ -6,6 +6,7 @@ import type { McpClient } from './client.ts';
 import type {
   ConnectorController,
   ConnectorControllerOptions,
+  ConnectorStatus,
   ControllerConnectResult,
 } from './controller.ts';
 import type { McpSession, ProbeOutcome } from './initialize.ts';
@@ -28,6 +29,8 @@ export interface ConnectFlowsOptions {
 
 interface Attempt {
   readonly generation: number;
+  /** How the connector stood, as long as it can go on like that. */
+  before?: ConnectorStatus | undefined;
   /** Once the server has admitted the connector: undoes what was stored for it. */
   takeBack?: () => void;
 }
@@ -47,12 +50,13 @@ export function createConnectFlows(options: ConnectFlowsOptions): ConnectFlows {
       log(`connect: refusing — ${SECRET_STORE_NAME} encryption is unavailable on this machine`);
       return CONNECT_FAILURES.encryptionUnavailable;
     }
-    const attempt: Attempt = { generation: standing.raiseGeneration() };
+    const before = standing.hasConnection ? standing.status : undefined;
+    const attempt: Attempt = { generation: standing.raiseGeneration(), before };
     standing.set({ kind: 'connecting' });
     const flow = managedAccess ? runManagedConnectFlow : runOAuthConnectFlow;
     const result = flow(attempt)
       .catch((error: unknown) => {
-        if (standing.isCurrent(attempt.generation)) standing.set({ kind: 'not_connected' });
+        if (standing.isCurrent(attempt.generation)) giveUp(attempt);
         throw error;
       })
       .finally(() => {
@@ -60,6 +64,12 @@ export function createConnectFlows(options: ConnectFlowsOptions): ConnectFlows {
       });
     inFlight = { attempt, result };
     return result;
+  }
+
+  /** Somebody who connects what is connected, and thinks better of it, has lost nothing. */
+  function giveUp({ before }: Attempt): void {
+    if (before) standing.set(before);
+    else standing.withdraw({ kind: 'not_connected' });
   }
 
   async function runOAuthConnectFlow(attempt: Attempt): Promise<ControllerConnectResult> {
@@ -72,8 +82,9 @@ export function createConnectFlows(options: ConnectFlowsOptions): ConnectFlows {
       if (!asksWho || !standing.isCurrent(attempt.generation)) return result;
     } else if (probe.kind === 'auth_required') {
       access.discoverAt(probe.resourceMetadataUrl, 'connect');
+      if (!access.hasGrant()) attempt.before = undefined;
     } else {
-      standing.set({ kind: 'not_connected' });
+      giveUp(attempt);
       return probeFailure(probe);
     }
     access.setAnonymous(false);
@@ -96,7 +107,7 @@ export function createConnectFlows(options: ConnectFlowsOptions): ConnectFlows {
       return CANCELLED;
     }
     if (answer.kind !== 'connected') {
-      standing.set({ kind: 'not_connected' });
+      giveUp(attempt);
       if (answer.kind === 'scope_not_granted') return CONNECT_FAILURES.notGranted;
       return answer.kind === 'unavailable' ? { ...answer, kind: 'failed' } : answer;
     }
@@ -105,12 +116,13 @@ export function createConnectFlows(options: ConnectFlowsOptions): ConnectFlows {
     } catch (error) {
       discard('unstored connect');
       if (!isEncryptionUnavailableError(error)) throw error;
-      standing.set({ kind: 'not_connected' });
+      giveUp(attempt);
       log(
         `connect: ${SECRET_STORE_NAME} encryption became unavailable before credentials could be stored`,
       );
       return CONNECT_FAILURES.encryptionUnavailable;
     }
+    attempt.before = undefined;
     attempt.takeBack = () => {
       discard('cancelled connect');
       grants.clear(storageKey);
@@ -124,6 +136,7 @@ export function createConnectFlows(options: ConnectFlowsOptions): ConnectFlows {
     attempt: Attempt,
     session: McpSession,
   ): Promise<ControllerConnectResult> {
+    attempt.before = undefined;
     try {
       grants.clear(storageKey);
     } catch (error) {
@@ -151,11 +164,11 @@ export function createConnectFlows(options: ConnectFlowsOptions): ConnectFlows {
   return Object.freeze<ConnectFlows>({
     connect,
     async cancelConnect() {
-      const wasConnecting = standing.status.kind === 'connecting';
+      const attempt = standing.status.kind === 'connecting' ? inFlight?.attempt : undefined;
       standing.raiseGeneration();
-      if (wasConnecting) {
-        standing.set({ kind: 'not_connected' });
-        inFlight?.attempt.takeBack?.();
+      if (attempt) {
+        giveUp(attempt);
+        attempt.takeBack?.();
       }
       await connector.oauthClient.cancelConnect(storageKey);
     },

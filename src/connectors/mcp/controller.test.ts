@@ -256,6 +256,24 @@ test('a connect that is cancelled leaves nothing behind, however far it got', as
   }
 });
 
+test('whoever connects again and thinks better of it has lost nothing', async (t) => {
+  const { browser, store, createController } = await start(t);
+  const { controller, published } = createController();
+  await controller.connect();
+  const grant = store.read('key');
+  const browsed = new Promise<void>((resolve) => {
+    browser.use = async () => resolve();
+  });
+  const again = controller.connect();
+  await browsed;
+  assert.equal(await search(controller), FOUND);
+  assert.equal(controller.status.kind, 'connecting');
+  await controller.cancelConnect();
+  assert.equal((await again).kind, 'cancelled');
+  assert.deepEqual([controller.status.kind, store.read('key')], ['connected', grant]);
+  assert.deepEqual(published, [['notes_search']]);
+});
+
 test('nothing is asked for that could not be stored, and a grant that cannot be is given back', async (t) => {
   const { server, keyring, store, browser, revoked, createController } = await start(t);
   const { controller, statuses } = createController();

@@ -243,7 +243,7 @@ export function createConnectorController(
         standing.recordToolCallSuccess(generation);
         return toToolCallResult(outcome.result);
       }
-      if (outcome.kind === 'unavailable' && standing.status.kind !== 'unavailable') {
+      if (outcome.kind === 'unavailable' && standing.status.kind === 'connected') {
         standing.recordUnavailable(generation, describeAuthedFailure(outcome));
       }
       return failedToolCall(toolCallText(outcome));

@@ -96,7 +96,7 @@ export function createStanding(options: StandingOptions): Standing {
       log(`connected (${list.length} tools)`);
     },
     recordToolCallSuccess(began) {
-      if (isCurrent(began) && status.kind !== 'connected') set({ kind: 'connected' });
+      if (isCurrent(began) && status.kind === 'unavailable') set({ kind: 'connected' });
     },
     recordUnavailable(began, detail) {
       if (!isCurrent(began)) return;

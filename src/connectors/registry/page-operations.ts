@@ -91,6 +91,8 @@ export function createPageOperations(options: PageOperationsOptions): PageOperat
       showSignIn(connector.storageKey);
       return running;
     }
+    // A second click may come when the first has done its work.
+    if (!reconnect && controller.status.kind === 'connected') return list();
 
     const isLive = () => connecting.get(controller) === promise && roster.has(controller);
     async function run(): Promise<List> {

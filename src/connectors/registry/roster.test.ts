@@ -5,6 +5,8 @@ import type { ConnectorController } from '../mcp/controller.ts';
 import type { ConnectorDescriptor } from './descriptor.ts';
 import { type ControllerReports, createRoster } from './roster.ts';
 
+const service = (id: string, mcpUrl = '') => ({ id, mcpUrl }) as ConnectorDescriptor;
+
 test('the agent has one tool of each name, and its call goes where that one comes from', () => {
   const reports = new Map<string, ControllerReports>();
   let tools: readonly BridgeTool[] = [];
@@ -18,10 +20,9 @@ test('the agent has one tool of each name, and its call goes where that one come
     },
     onStatus() {},
   });
-  const services = ['a', 'a_b'].map((id) => ({ id }) as ConnectorDescriptor);
   const ownerOf = (name: string) => roster.ownerOf(name)?.connectorId;
   const tool = (name: string, description: string) => ({ name, description, inputSchema: {} });
-  roster.replace(services);
+  roster.replace([service('a'), service('a_b')]);
   assert.equal(ownerOf('a_b_x'), 'a');
 
   reports.get('a_b')?.setTools([tool('a_b_x', 'of a_b'), tool('a_b_x', 'again')]);
@@ -31,4 +32,16 @@ test('the agent has one tool of each name, and its call goes where that one come
 
   reports.get('a_b')?.setTools([]);
   assert.deepEqual([tools[0]?.description, ownerOf('a_b_x')], ['of a', 'a']);
+});
+
+test('whoever is signing in to a service that moves meanwhile learns that it was for nothing', () => {
+  const roster = createRoster({
+    build: () => ({ status: { kind: 'connecting' }, retire() {} }) as ConnectorController,
+    setTools() {},
+    onStatus() {},
+  });
+  roster.replace([service('a'), service('b')]);
+  roster.merge([service('a', 'elsewhere'), service('b')]);
+  const failures = ['a', 'b'].map((id) => roster.historyOf(id).connectFailure);
+  assert.deepEqual(failures, ['cancelled', undefined]);
 });

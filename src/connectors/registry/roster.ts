@@ -144,6 +144,10 @@ export function createRoster({ build, setTools, onStatus }: RosterOptions): Rost
       for (const [id, { controller }] of before) {
         if (!ids.has(id)) histories.delete(id);
         if (kept.has(controller)) continue;
+        // The person who is in the browser for it learns that it was for nothing.
+        if (ids.has(id) && controller.status.kind === 'connecting') {
+          histories.set(id, { ...historyOf(id), connectFailure: 'cancelled' });
+        }
         controller.retire();
         tools.delete(id);
       }
