@@ -22,6 +22,7 @@ const browser = createBrowserHost({
   profileDirectory,
   headless: true,
   extraArguments: ['--password-store=basic', '--use-mock-keychain'],
+  graphicsLevel: () => 'default',
   presentedSystem: 'linux',
   name: 'Orvane AI Dev',
   iconPath: join(resources, 'app-icon.png'),

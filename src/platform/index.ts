@@ -42,6 +42,7 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
       presentedSystem,
       name: identity.name,
       language: identity.language,
+      graphicsLevel: () => identity.graphicsLevel,
       iconPath: identity.icon,
       ownPagesDirectory: identity.resourcesDirectory,
       log,

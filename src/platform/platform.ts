@@ -90,6 +90,8 @@ export interface Application {
   setUserDataDirectory(path: string): void;
   /** What the browser speaks, such as "zh-CN"; by itself it would follow the system. Before `start`. */
   setLanguage(language: string): void;
+  /** From the browser's next start on. */
+  setGraphicsLevel(level: GraphicsLevel): void;
   /** Looked up at each call, so that everything lands below the directory set above. */
   path(name: 'appData' | 'userData' | 'logs' | 'downloads'): string;
 
@@ -101,6 +103,10 @@ export interface Application {
   start(): Promise<void>;
   /** The browser is gone, and every window with it, without their "closed". */
   onBrowserLost(listener: () => void): Unsubscribe;
+  /** Told before a page's own `onCrashed`. The browser brings a lost graphics process back by itself. */
+  onProcessLost(listener: (loss: LostProcess) => void): Unsubscribe;
+  /** By feature, what the browser leaves to the graphics hardware. Rejects when it does not say so in time. */
+  graphicsStatus(): Promise<object>;
 
   /** The computer has slept. Told some seconds after it woke. */
   onResume(listener: () => void): Unsubscribe;
@@ -117,6 +123,24 @@ export interface Application {
   onQuitRequested(listener: (event: Cancellable) => void): Unsubscribe;
   onAllWindowsClosed(listener: () => void): Unsubscribe;
 }
+
+/** How much the browser trusts the computer's graphics, from all of it to none. */
+export const GRAPHICS_LEVELS = ['default', 'sandbox-disabled', 'gpu-disabled'] as const;
+export type GraphicsLevel = (typeof GRAPHICS_LEVELS)[number];
+
+/** How a process of the browser has ended that should not have. */
+export interface ProcessLoss {
+  /** "crashed", "killed", "oom" and so on. */
+  readonly reason: string;
+  /** The signal's number where a signal ended it. */
+  readonly exitCode: number;
+}
+
+export type LostProcess = ProcessLoss &
+  (
+    | { readonly type: 'graphics' }
+    | { readonly type: 'page'; readonly address: string; readonly guest: boolean }
+  );
 
 /**
  * New versions of the app itself: fetched from a directory of the download site, checked, and handed
@@ -383,6 +407,11 @@ export interface Page {
   stop(): void;
   /** The same once more, whatever it shows. */
   reload(): void;
+  /**
+   * After a crash: loads what was there, and settles as `load`. A load that was on its way begins
+   * anew, and still answers whoever started it.
+   */
+  recover(): Promise<void>;
   readonly push: SendPush;
 
   /** Where the keyboard is in the page, as if by the keys for it. */
@@ -403,8 +432,10 @@ export interface Page {
   /** By the person, with the mouse wheel. */
   onZoomChanged(listener: () => void): Unsubscribe;
   onLoadFinished(listener: () => void): Unsubscribe;
-  /** Its process ended again and again, and it is not loaded any more by itself. */
-  onGivenUp(listener: () => void): Unsubscribe;
+  /** Its process has ended. A load that was on its way waits for `recover`, `stop` or another load. */
+  onCrashed(listener: (loss: ProcessLoss) => void): Unsubscribe;
+  /** What its developer tools show as an error: logged, thrown and caught by nobody, or not loaded. */
+  onConsoleError(listener: (error: ConsoleError) => void): Unsubscribe;
 
   /** A move that the page itself starts in its main frame, before anything of it is sent. */
   onNavigation(listener: (event: Cancellable & { readonly address: string }) => void): Unsubscribe;
@@ -420,6 +451,12 @@ export interface Page {
 }
 
 export type EditAction = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll';
+
+export interface ConsoleError {
+  readonly text: string;
+  /** The address of the script or file that it is about; the page's own when the browser names none. */
+  readonly source: string;
+}
 
 /** A file that the page has begun to load, as by a click on a link to one. */
 export interface Download {

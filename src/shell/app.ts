@@ -10,6 +10,7 @@ import { createHarnessLaunch } from './harness-launch.ts';
 import { createMainWindow } from './main-window.ts';
 import { DesktopStorageManager } from './page-storage.ts';
 import { harnessLocale, ravkHomePath } from './preferences.ts';
+import { createRecovery } from './recovery/recovery.ts';
 import { createStartupFailurePage, type StartupFailurePage } from './startup-failure-page.ts';
 import { createUpdates } from './updates.ts';
 import { createWebImport, type WebImport } from './web-import.ts';
@@ -33,6 +34,9 @@ export function createApp(platform: Platform, environment: Environment): AppCont
     get webImport() {
       return webImport;
     },
+    get recovery() {
+      return recovery;
+    },
     get account() {
       return account;
     },
@@ -51,6 +55,7 @@ export function createApp(platform: Platform, environment: Environment): AppCont
   };
   const harness = createHarnessLaunch(app);
   const window = createMainWindow(app);
+  const recovery = createRecovery(app);
   const diagnostics = createDiagnostics(app);
   const startupFailurePage = createFailurePage(app);
   const webImport = createImportPrompt(app);
@@ -71,7 +76,10 @@ function createFailurePage(app: AppContext): StartupFailurePage {
     render: window.drawStartupFailurePage,
     restartHarness: ({ admitted }) =>
       admitted ? harness.launch() : harness.relaunchBehindTheWall(),
-    reloadWindow: () => window.showHarnessPage('automatic'),
+    reloadWindow() {
+      app.recovery.resetReloadBudget();
+      return window.showHarnessPage('automatic');
+    },
     exportDiagnostics: app.diagnostics.exportFromFailurePage,
     runtimeReady: () => harness.url !== undefined,
     showCurrent: () =>

@@ -7,6 +7,7 @@ import type { HarnessLaunch } from './harness-launch.ts';
 import type { MainWindow } from './main-window.ts';
 import type { DesktopStorageManager } from './page-storage.ts';
 import type { QuitSteps } from './quit.ts';
+import type { Recovery } from './recovery/recovery.ts';
 import type { StartupFailurePage } from './startup-failure-page.ts';
 import type { Updates } from './updates.ts';
 import type { WebImport } from './web-import.ts';
@@ -22,6 +23,7 @@ export interface AppContext {
   readonly account: Account;
   readonly startupFailurePage: StartupFailurePage;
   readonly webImport: WebImport;
+  readonly recovery: Recovery;
   readonly desktopStorageManager: DesktopStorageManager;
   readonly updates: Updates;
   readonly diagnostics: Diagnostics;

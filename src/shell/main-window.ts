@@ -61,7 +61,7 @@ export interface MainWindow {
   drawStartupFailurePage(model: StartupFailureViewModel): Promise<void>;
   /** Shows the running harness's page, unless nobody is signed in. Rejects when it does not load. */
   showHarnessPage(intent: FocusIntent): Promise<void>;
-  /** The same, but a page that does not load gives way to the failure page. */
+  /** The same, but a page that does not load is tried again, and gives way to the failure page. */
   openHarness(intent: FocusIntent): Promise<void>;
   /** Shows what belongs there now. */
   showCurrent(intent: FocusIntent): Promise<void>;
@@ -100,7 +100,7 @@ export function createMainWindow(app: AppContext): MainWindow {
   function create(): DesktopWindow {
     const window = openWindow(app, state);
     secure(window);
-    window.page.onGivenUp(() => void showCrash('Its process ended again and again.'));
+    app.recovery.installMainWindowRendererRecovery(window);
     window.onClose((event) => {
       app.desktopStorageManager.flushSync();
       // On Windows the agent goes on working; starting the app again brings the window back.
@@ -188,7 +188,7 @@ export function createMainWindow(app: AppContext): MainWindow {
     try {
       await showHarnessPage(intent);
     } catch (error) {
-      await showCrash(describeError(error));
+      app.recovery.recoverFromFailedLoad(error);
     }
   }
 
@@ -200,11 +200,6 @@ export function createMainWindow(app: AppContext): MainWindow {
     const theme = harnessThemePreference(app);
     const query = { state: JSON.stringify(model), icon: iconName(platform), theme };
     return drawOwnPage({ name, query });
-  }
-
-  async function showCrash(message: string): Promise<void> {
-    const { logs } = app.harness.snapshot();
-    await app.startupFailurePage.show({ kind: 'renderer-crash', message, logs });
   }
 
   const systemTheme = () => (platform.theme.dark ? 'dark' : 'light');

@@ -19,6 +19,8 @@ export type PageMessage =
   | { readonly type: 'typing'; readonly typing: boolean }
   | { readonly type: 'title'; readonly title: string }
   | { readonly type: 'wheel-zoom'; readonly larger: boolean }
+  /** Thrown by a script of the page, and caught by nobody. */
+  | { readonly type: 'error'; readonly text: string; readonly source: string }
   | { readonly type: 'controls'; readonly boxes: readonly Bounds[] };
 
 export type ProcessMessage =

@@ -1,12 +1,16 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { windowGround } from '../../common/brand.ts';
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
 import type {
+  Application,
   Bounds,
   DesktopWindow,
+  GraphicsLevel,
+  LostProcess,
   MessageOptions,
   PageRequestHandler,
   PageRequests,
@@ -35,6 +39,8 @@ export interface BrowserHostOptions {
   readonly name: string;
   /** Such as "zh-CN". Absent: the system's. */
   readonly language?: string | undefined;
+  /** Asked at each start. */
+  readonly graphicsLevel: () => GraphicsLevel;
   /** A PNG picture of 256 pixels or more. */
   readonly iconPath: string;
   /** Of what guests leave: a folder for each of their lasting partitions, by its name. */
@@ -52,6 +58,8 @@ export interface BrowserHost {
   stop(): Promise<void>;
   /** The browser ended by itself, and every window with it, without their "closed". */
   onLost(listener: () => void): Unsubscribe;
+  readonly onProcessLost: Application['onProcessLost'];
+  readonly graphicsStatus: Application['graphicsStatus'];
 
   createWindow(options: WindowOptions): DesktopWindow;
   /** The windows that are not closed yet. */
@@ -70,6 +78,7 @@ export interface BrowserHost {
 }
 
 const START_LIMIT = 90_000;
+const STATUS_LIMIT = 1000;
 
 /** The ground of the app's own pages, so that nothing flashes before the first of them. */
 function ownLook(dark: boolean): WindowLook {
@@ -82,6 +91,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     log(`[platform] a listener failed: ${describeError(error)}`);
   const { theme, learnSystem } = createTheme(onListenerError);
   const lost = createSignal<[]>(onListenerError);
+  const processLost = createSignal<[LostProcess]>(onListenerError);
   const allClosed = createSignal<[]>(onListenerError);
   const handlers = new Map<string, PageRequestHandler>();
   const windows = new Set<OwnedWindow>();
@@ -125,6 +135,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       });
     };
     process.ended.addEventListener('abort', lose);
+    process.onGraphicsLost((loss) => processLost.emit({ type: 'graphics', ...loss }));
     return beginRun(process, {
       outerScript,
       name: options.name,
@@ -185,6 +196,14 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       await process?.stop();
     },
     onLost: lost.subscribe,
+    onProcessLost: processLost.subscribe,
+    async graphicsStatus() {
+      const { browser } = requireRun().process.connection;
+      const limit = sleep(STATUS_LIMIT, undefined, { ref: false });
+      const answer = await Promise.race([browser.send('SystemInfo.getInfo'), limit]);
+      if (!answer) throw new Error('The browser does not answer.');
+      return answer.gpu.featureStatus ?? {};
+    },
 
     createWindow(windowOptions: WindowOptions): DesktopWindow {
       const { process, takeWindow, downloads } = requireRun();
@@ -200,6 +219,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
         handlerOf: (channel) => handlers.get(channel),
         files,
         downloads,
+        onProcessLost: processLost.emit,
         onClosed() {
           windows.delete(owned);
           if (windows.size === 0) allClosed.emit();

@@ -2,14 +2,18 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { createInterface } from 'node:readline';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
+import { createSignal, type Unsubscribe } from '../../common/signal.ts';
+import type { GraphicsLevel, ProcessLoss } from '../platform.ts';
 import { browserFailed, dataFolderUnusable, StartProblem } from '../start-problem.ts';
 import { tuckAwayFirstWindow } from './first-window.ts';
 import { endBrowserLeftBehind, noteBrowser } from './left-behind.ts';
 import { OUTER_HOST, OWN_PAGE_HOST } from './outer-server.ts';
+import { parseGraphicsLoss } from './process-loss.ts';
 import { removeForeignLock } from './profile-lock.ts';
 import { ProtocolConnection } from './protocol.ts';
 
@@ -19,6 +23,7 @@ export interface BrowserProcessOptions {
   readonly headless: boolean;
   readonly extraArguments: readonly string[];
   readonly language?: string | undefined;
+  readonly graphicsLevel: () => GraphicsLevel;
   readonly outerPort: number;
   /** Ends the browser at once, at whatever point of its start it is. */
   readonly cancel: AbortSignal;
@@ -29,8 +34,16 @@ export interface BrowserProcess {
   readonly connection: ProtocolConnection;
   /** Fires when the process has ended, whoever ended it. */
   readonly ended: AbortSignal;
+  onGraphicsLost(listener: (loss: ProcessLoss) => void): Unsubscribe;
   stop(): Promise<void>;
 }
+
+/** What each level adds to the browser's command line. */
+const GRAPHICS_SWITCHES: Readonly<Record<GraphicsLevel, readonly string[]>> = {
+  default: [],
+  'sandbox-disabled': ['--disable-gpu-sandbox'],
+  'gpu-disabled': ['--disable-gpu-sandbox', '--disable-gpu', '--disable-gpu-compositing'],
+};
 
 const STOP_LIMIT = 3000;
 const HAND_OVER_LIMIT = 20_000;
@@ -71,20 +84,25 @@ function launch(options: BrowserProcessOptions) {
     env,
   });
   if (child.pid !== undefined) noteBrowser(options.profileDirectory, child.pid);
-  const [, , , output, input] = child.stdio as unknown as [
+  const [, , errors, output, input] = child.stdio as unknown as [
     null,
     null,
     Readable,
     Writable,
     Readable,
   ];
-  const connection = new ProtocolConnection(input, output, (error) =>
-    options.log(`[platform] a listener failed: ${describeError(error)}`),
-  );
+  const onListenerError = (error: unknown) =>
+    options.log(`[platform] a listener failed: ${describeError(error)}`);
+  const connection = new ProtocolConnection(input, output, onListenerError);
+  const graphicsLost = createSignal<[ProcessLoss]>(onListenerError);
 
   let lastWords = '';
-  child.stderr?.setEncoding('utf8').on('data', (text: string) => {
+  errors.setEncoding('utf8').on('data', (text: string) => {
     lastWords = (lastWords + text).slice(-1000);
+  });
+  createInterface({ input: errors }).on('line', (line) => {
+    const loss = parseGraphicsLoss(line);
+    if (loss) graphicsLost.emit(loss);
   });
   const end = new AbortController();
   const kill = () => killGroup(child);
@@ -104,6 +122,7 @@ function launch(options: BrowserProcessOptions) {
   return {
     connection,
     ended: end.signal,
+    onGraphicsLost: graphicsLost.subscribe,
     exitCode: () => child.exitCode,
     lastWords: () => lastWords.trim(),
     async stop() {
@@ -176,6 +195,7 @@ function browserArguments(options: BrowserProcessOptions): readonly string[] {
     // The browser's sandbox refuses root; the second flag keeps its warning off the window.
     ...(root ? ['--no-sandbox', '--test-type'] : []),
     ...(options.headless ? ['--headless=new', '--screen-info={1920x1080}'] : []),
+    ...GRAPHICS_SWITCHES[options.graphicsLevel()],
     ...options.extraArguments,
   ]);
 }

@@ -102,6 +102,7 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
           events.subscribe((event) => {
             if (event.type === 'view' && event.id === id) listener(event.event);
           }),
+        onCrashed: (listener) => targets.onCrashed(target.targetId, listener),
         call: (operation, ...values) => onElement(`operations.${operation}(${written(values)})`),
         tell: (operation, ...values) => void view.call(operation, ...values).catch(() => {}),
         close() {

@@ -10,6 +10,7 @@ import {
   type GuestPlace,
   type GuestRequest,
   type KeyPress,
+  type LostProcess,
   NavigationError,
   type RequestFilter,
 } from '../platform.ts';
@@ -37,6 +38,7 @@ export interface GuestParts {
   /** Of the window's page, as a factor. */
   readonly pageZoom: () => number;
   readonly onMessage: (message: PageMessage) => void;
+  readonly onProcessLost: (loss: LostProcess) => void;
   readonly log: Log;
 }
 
@@ -82,7 +84,8 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     session.on('Page.frameStartedLoading', load(true));
     session.on('Page.frameStoppedLoading', load(false));
     session.on('Page.javascriptDialogOpening', (dialog) => dismissDialog(session, dialog));
-    session.on('Inspector.targetCrashed', () => {
+    view.onCrashed((loss) => {
+      parts.onProcessLost({ type: 'page', ...loss, address: navigation.address(), guest: true });
       navigation.giveUp();
       crashed.emit();
     });

@@ -26,8 +26,8 @@ export interface Navigation {
   stop(): void;
   /** Leaves what is there for an empty page. */
   clear(): void;
-  /** The view's process has ended: loads what was on its way, or there. */
-  repeat(): void;
+  /** The view's process has ended: loads what was there, or goes on with what was on its way. */
+  recover(): Promise<void>;
   /** The same, but nothing is loaded again. */
   giveUp(): void;
   /** The view is gone: nothing will load any more. */
@@ -54,6 +54,13 @@ export function createNavigation(options: {
   let loadedId: string | undefined;
   let ended = false;
   const address = () => (frame ? options.addressOf(frame) : '');
+
+  function load(wanted: string): Promise<void> {
+    return new Promise((resolve, reject) => {
+      const fail = (code: string) => reject(new NavigationError(code, wanted));
+      begin({ address: wanted, finish: resolve, fail });
+    });
+  }
 
   function begin(next: Load): void {
     current?.fail(ABORTED);
@@ -114,11 +121,7 @@ export function createNavigation(options: {
     },
     address,
     loading: () => current !== undefined,
-    load: (wanted) =>
-      new Promise((resolve, reject) => {
-        const fail = (code: string) => reject(new NavigationError(code, wanted));
-        begin({ address: wanted, finish: resolve, fail });
-      }),
+    load,
     stop() {
       if (current) fail(current, ABORTED);
       withView(({ session }) => session.tell('Page.stopLoading'));
@@ -127,12 +130,15 @@ export function createNavigation(options: {
       frame = undefined;
       withView(({ session }) => session.tell('Page.navigate', { url: 'about:blank' }));
     },
-    repeat() {
-      if (current) {
+    async recover() {
+      if (!current) {
+        if (address()) await load(address());
+      } else if (current.loaderId) {
         const { address, finish, fail } = current;
         current = undefined;
         begin({ address, finish, fail });
-      } else if (address()) begin({ address: address(), finish() {}, fail() {} });
+      }
+      // Else it goes on: what has no page yet gets a process of its own.
     },
     giveUp() {
       // A load that has no page yet gets a process of its own.

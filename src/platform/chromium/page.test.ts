@@ -6,8 +6,16 @@ import { pathToFileURL } from 'node:url';
 import { openPage } from '../../../peers/person/page-connection.ts';
 import { createPerson } from '../../../peers/person/person.ts';
 import { build } from '../../../scripts/build.ts';
+import { processesOf } from '../../../tests/support/processes.ts';
 import { eventually } from '../../../tests/support/until.ts';
-import { APP_PARTITION, NavigationError, type PermissionQuestion } from '../platform.ts';
+import {
+  APP_PARTITION,
+  type ConsoleError,
+  type LostProcess,
+  NavigationError,
+  type PermissionQuestion,
+  type ProcessLoss,
+} from '../platform.ts';
 import { createTestBrowser, openSite, type Site } from './test-browser.ts';
 
 await build();
@@ -379,32 +387,81 @@ test('a page may do what the policy allows, and a camera never', async (t) => {
   });
 });
 
-test('a page whose process ends is there again, but not for ever', async (t) => {
+test('who listens is told how a process ended, and can have the page back', async (t) => {
   const { page } = browser.openFor(t);
-  const site = await siteOf(t);
+  const site = await siteOf(t, (path, response) => {
+    if (path === '/unfinished') response.write('<h1>half</h1>');
+    return path === '/unfinished';
+  });
+  const lost: LostProcess[] = [];
+  const losses: ProcessLoss[] = [];
+  t.after(browser.host.onProcessLost((loss) => void lost.push(loss)));
+  page.onCrashed((loss) => void losses.push(loss));
   await page.load(`${site.origin}/page`);
-  const crash = async () => {
+
+  const command = async (method: string) => {
     const port = await readFile(`${browser.profileDirectory}/DevToolsActivePort`, 'utf8');
     const connection = await openPage(Number.parseInt(port, 10), 'webview');
-    void connection.send('Page.crash', {}).catch(() => {});
+    void connection.send(method, {}).catch(() => {});
     return connection.close;
   };
-  for (let count = 2; count <= 4; count += 1) {
-    const close = await crash();
-    await eventually(() => site.requests.length === count);
-    close();
-    await person.sees('/page');
-    assert.match(String(await person.evaluate('app.address')), /\/page$/);
-  }
-  let givenUp = false;
-  page.onGivenUp(() => {
-    givenUp = true;
-  });
-  const close = await crash();
-  await eventually(() => givenUp);
-  await page.load(`${site.origin}/other`);
+  const close = await command('Page.crash');
+  await eventually(() => losses.length === 1);
   close();
-  assert.deepEqual(site.requests, ['/page', '/page', '/page', '/page', '/other']);
+  await page.recover();
+  assert.equal(await person.text(), '/page');
+  assert.match(String(await person.evaluate('app.address')), /\/page$/);
+
+  const loading = page.load(`${site.origin}/unfinished`);
+  await person.sees('half');
+  const closeSecond = await command('Page.crash');
+  await eventually(() => losses.length === 2);
+  closeSecond();
+  await page.recover();
+  await eventually(() => site.requests.filter((path) => path === '/unfinished').length === 2);
+  page.stop();
+  await assert.rejects(loading, { code: 'ERR_ABORTED' });
+
+  const graphics = processesOf(browser.profileDirectory).find(({ commandLine }) =>
+    commandLine.includes('--type=gpu-process'),
+  );
+  process.kill(graphics?.id ?? 0, 'SIGSEGV');
+  await eventually(() => lost.length === 3);
+  assert.ok(Object.keys(await browser.host.graphicsStatus()).length > 0);
+  const crash = { reason: 'crashed', exitCode: 5 };
+  assert.deepEqual(losses, [crash, crash]);
+  const ofPage = { type: 'page', ...crash, guest: false };
+  assert.deepEqual(lost, [
+    { ...ofPage, address: `${site.origin}/page` },
+    { ...ofPage, address: `${site.origin}/unfinished` },
+    { type: 'graphics', reason: 'crashed', exitCode: 11 },
+  ]);
+});
+
+test('what goes wrong in a page is told with its place', async (t) => {
+  const { page } = browser.openFor(t);
+  const site = await siteOf(t, (path, response) => {
+    if (path === '/missing.js') response.writeHead(404).end();
+    return path === '/missing.js';
+  });
+  const errors: ConsoleError[] = [];
+  page.onConsoleError((error) => void errors.push(error));
+  await page.load(site.origin);
+  await person.evaluate(`console.log('fine');
+    console.error('logged', 1);
+    setTimeout(() => { throw new Error('thrown'); });
+    Promise.reject(new Error('rejected'));
+    document.head.append(Object.assign(document.createElement('script'), { src: '/missing.js' }));`);
+  const told = () => errors.filter(({ source }) => !source.endsWith('favicon.ico'));
+  await eventually(() => told().length === 4);
+  const source = page.address;
+  const notFound = 'the server responded with a status of 404 (Not Found)';
+  assert.deepEqual(told(), [
+    { text: 'logged 1', source },
+    { text: 'Uncaught Error: thrown', source },
+    { text: 'Uncaught (in promise) Error: rejected', source },
+    { text: `Failed to load resource: ${notFound}`, source: `${source}missing.js` },
+  ]);
 });
 
 test('the zoom is kept from page to page', async (t) => {

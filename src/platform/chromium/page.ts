@@ -1,15 +1,17 @@
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
-import { describePageUrl } from '../../common/page-address.ts';
 import type { PagePush } from '../../common/page-channel.ts';
 import { createSignal } from '../../common/signal.ts';
 import {
+  type ConsoleError,
   type Download,
+  type LostProcess,
   NavigationError,
   type Page,
   type PageBridgeOptions,
   type PageRequestHandler,
   type PermissionQuestion,
+  type ProcessLoss,
 } from '../platform.ts';
 import type { PageMessage } from './bridge-channel.ts';
 import type { Downloads } from './downloads.ts';
@@ -27,8 +29,6 @@ import type { View } from './view.ts';
 const ZOOM_STEP = 1.2;
 /** What one notch of the wheel changes, and how far it goes. */
 const WHEEL_ZOOM = { levels: 0.5, limit: 3 };
-/** A page whose process ends more often than this within a minute is left alone. */
-const RELOADS_PER_MINUTE = 3;
 
 /** What all pages of the app have in common. */
 export interface PageSurroundings {
@@ -38,6 +38,7 @@ export interface PageSurroundings {
   readonly handlerOf: (channel: string) => PageRequestHandler | undefined;
   readonly files: { readonly port: () => number; readonly lend: LentFiles['lend'] };
   readonly downloads: Downloads;
+  readonly onProcessLost: (loss: LostProcess) => void;
   readonly log: Log;
 }
 
@@ -61,14 +62,14 @@ export function createPage(options: PageOptions): OwnedPage {
     log(`[platform] a page listener failed: ${describeError(error)}`);
   const newWindows = createSignal<[string]>(onListenerError);
   const zoomChanged = createSignal<[]>(onListenerError);
-  const givenUp = createSignal<[]>(onListenerError);
+  const crashed = createSignal<[ProcessLoss]>(onListenerError);
+  const consoleErrors = createSignal<[ConsoleError]>(onListenerError);
   const downloads = createSignal<[Download]>(onListenerError);
   const ownPages = createOwnPages(options.ownPagesDirectory);
   const network = createPageNetwork(ownPages, options.files.port, newWindows.emit, onListenerError);
   let destroyed = false;
   let bridge: PageBridge | undefined;
   let zoomLevel = 0;
-  let crashes: readonly number[] = [];
   let allows: (question: PermissionQuestion) => boolean = () => false;
 
   const navigation = createNavigation({
@@ -106,20 +107,14 @@ export function createPage(options: PageOptions): OwnedPage {
     get zoomFactor() {
       return ZOOM_STEP ** zoomLevel;
     },
-    async load(address: string) {
-      await navigation.load(address).catch((error) => {
-        if (!navigation.loading() && error.code !== 'ERR_ABORTED') navigation.clear();
-        throw error;
-      });
-      // Nothing leads back to a page that the program has replaced, least of all to one of ours.
-      withView(opening, ({ session }) => session.tell('Page.resetNavigationHistory'));
-    },
+    load: (address: string) => finish(navigation.load(address)),
     stop: navigation.stop,
     reload() {
       // One of ours is only there for a load of the program's.
       if (page.address.startsWith('file:')) void page.load(page.address).catch(() => {});
       else withView(prepared, (view) => view.tell('reload'));
     },
+    recover: () => finish(navigation.recover()),
     ...createPageCommands(options.connection, opening),
     push(declaration: PagePush<readonly unknown[]>, ...values: readonly unknown[]) {
       bridge?.document()?.push(declaration, ...values);
@@ -130,7 +125,8 @@ export function createPage(options: PageOptions): OwnedPage {
     },
     onZoomChanged: zoomChanged.subscribe,
     onLoadFinished: navigation.onFinished,
-    onGivenUp: givenUp.subscribe,
+    onCrashed: crashed.subscribe,
+    onConsoleError: consoleErrors.subscribe,
     onDownload: downloads.subscribe,
     onNavigation: network.onPageMove,
     onNewWindow: newWindows.subscribe,
@@ -152,7 +148,18 @@ export function createPage(options: PageOptions): OwnedPage {
       // The browser's own error page is none of ours.
       if (frame.id === frameId && frame.unreachableUrl && !navigation.loading()) navigation.clear();
     });
-    session.on('Inspector.targetCrashed', recover);
+    view.onCrashed((loss) => {
+      const { address } = page;
+      options.onProcessLost({ type: 'page', ...loss, address, guest: false });
+      crashed.emit(loss);
+    });
+    const hearError = (level: string, text: string, source?: string) => {
+      if (level === 'error') consoleErrors.emit({ text, source: source || page.address });
+    };
+    session.on('Console.messageAdded', ({ message }) =>
+      hearError(message.level, message.text, message.url),
+    );
+    session.on('Log.entryAdded', ({ entry }) => hearError(entry.level, entry.text, entry.url));
     const frames = followFrames(options.connection, session);
     view.onEvent((event) => {
       if (event.type === 'permission') {
@@ -174,6 +181,7 @@ export function createPage(options: PageOptions): OwnedPage {
       lend: options.files.lend,
       onMessage(message) {
         if (message.type === 'wheel-zoom') zoomByWheel(message.larger);
+        else if (message.type === 'error') hearError('error', message.text, message.source);
         else options.onMessage(message);
       },
     });
@@ -184,6 +192,9 @@ export function createPage(options: PageOptions): OwnedPage {
     void session.ended.then(options.downloads.take(wants, downloads.emit));
     await Promise.all([
       session.send('Page.enable'),
+      session.send('Log.enable'),
+      // It passes on texts. `Runtime.enable` would keep the objects that the page logs.
+      session.send('Console.enable'),
       session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
       network.follow(view),
       frames.installed,
@@ -194,6 +205,15 @@ export function createPage(options: PageOptions): OwnedPage {
   // Who waits for it hears of a failure; with the view the page ends too.
   prepared.catch(() => {});
 
+  async function finish(loading: Promise<void>): Promise<void> {
+    await loading.catch((error) => {
+      if (!navigation.loading() && error.code !== 'ERR_ABORTED') navigation.clear();
+      throw error;
+    });
+    // Nothing leads back to a page that the program has replaced, least of all to one of ours.
+    withView(opening, ({ session }) => session.tell('Page.resetNavigationHistory'));
+  }
+
   function withView(ready: Promise<View>, work: (view: View) => void): void {
     ready.then(
       (view) => {
@@ -201,23 +221,6 @@ export function createPage(options: PageOptions): OwnedPage {
       },
       () => {},
     );
-  }
-
-  function recover(): void {
-    const now = Date.now();
-    crashes = crashes.filter((time) => now - time < 60_000);
-    const again = crashes.length < RELOADS_PER_MINUTE;
-    crashes = [...crashes, now];
-    const address = describePageUrl(navigation.address());
-    log(
-      `[platform] the page's process ended; ${again ? 'loading it again' : 'giving up'} ${address}`,
-    );
-    if (again) {
-      navigation.repeat();
-      return;
-    }
-    navigation.giveUp();
-    givenUp.emit();
   }
 
   function zoomByWheel(larger: boolean): void {

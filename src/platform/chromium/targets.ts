@@ -1,5 +1,7 @@
 import type { Protocol } from 'devtools-protocol';
-import { createSignal } from '../../common/signal.ts';
+import { createSignal, type Unsubscribe } from '../../common/signal.ts';
+import type { ProcessLoss } from '../platform.ts';
+import { describePageLoss } from './process-loss.ts';
 import type { ProtocolSession } from './protocol.ts';
 
 type TargetInfo = Protocol.Target.TargetInfo;
@@ -9,6 +11,8 @@ export interface Targets {
   get(targetId: string): TargetInfo | undefined;
   /** The first that passes the test, now or as soon as there is one. */
   find(test: (target: TargetInfo) => boolean, signal: AbortSignal): Promise<TargetInfo>;
+  /** Its process has ended; its own session has heard of it by then, but not how. */
+  onCrashed(targetId: string, listener: (loss: ProcessLoss) => void): Unsubscribe;
 }
 
 export function followTargets(browser: ProtocolSession): Targets {
@@ -26,6 +30,10 @@ export function followTargets(browser: ProtocolSession): Targets {
 
   return {
     get: (targetId) => known.get(targetId),
+    onCrashed: (targetId, listener) =>
+      browser.on('Target.targetCrashed', (event) => {
+        if (event.targetId === targetId) listener(describePageLoss(event));
+      }),
     find(test, signal) {
       const found = [...known.values()].find(test);
       if (found) return Promise.resolve(found);

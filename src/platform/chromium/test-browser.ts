@@ -40,6 +40,7 @@ export function createTestBrowser(options: Partial<BrowserHostOptions> = {}): Te
       '--use-mock-keychain',
       '--use-fake-device-for-media-stream',
     ],
+    graphicsLevel: () => 'default',
     presentedSystem: 'win32',
     name: 'Orvane AI Test',
     iconPath: join(ownPagesDirectory, 'app-icon.png'),

@@ -1,4 +1,5 @@
 import type { Unsubscribe } from '../../common/signal.ts';
+import type { ProcessLoss } from '../platform.ts';
 import type { ViewEvent, ViewOperations } from './outer-channel.ts';
 import type { ProtocolSession } from './protocol.ts';
 
@@ -10,6 +11,7 @@ export interface View {
   readonly frameId: string;
   /** What the page asks of its surroundings. */
   onEvent(listener: (event: ViewEvent) => void): Unsubscribe;
+  onCrashed(listener: (loss: ProcessLoss) => void): Unsubscribe;
   call<Name extends keyof ViewOperations>(
     name: Name,
     ...values: Parameters<ViewOperations[Name]>

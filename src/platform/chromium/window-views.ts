@@ -86,6 +86,7 @@ export function createWindowViews(options: WindowViewsOptions): WindowViews {
         privateWorld: options.scripts.privateWorld,
         pageZoom: options.pageZoom,
         onMessage: (message) => hear(view, message),
+        onProcessLost: options.onProcessLost,
         log: options.log,
       });
     },

@@ -4,7 +4,7 @@ import { describeError, describeFully } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { createSignal } from '../../common/signal.ts';
 import type { BrowserHost } from '../chromium/index.ts';
-import type { Application, Cancellable, Dialogs } from '../platform.ts';
+import type { Application, Cancellable, Dialogs, LostProcess } from '../platform.ts';
 import { dataFolderUnusable, StartProblem } from '../start-problem.ts';
 import type { Identity } from './identity.ts';
 import { createSingleInstance } from './single-instance.ts';
@@ -29,6 +29,7 @@ export function createApplication(options: {
   const quitRequested = createSignal<[event: Cancellable]>(onListenerError);
   const secondInstance = createSignal<[commandLine: readonly string[]]>(onListenerError);
   const browserLost = createSignal<[]>(onListenerError);
+  const processLost = createSignal<[LostProcess]>(onListenerError);
   const allWindowsClosed = createSignal<[]>(onListenerError);
   const resumed = createSignal<[]>(onListenerError);
   const instance = createSingleInstance({
@@ -48,6 +49,7 @@ export function createApplication(options: {
     if (!browser) {
       browser = options.browser();
       browser.onLost(browserLost.emit);
+      browser.onProcessLost(processLost.emit);
       browser.onAllWindowsClosed(allWindowsClosed.emit);
     }
     await browser.start();
@@ -112,6 +114,7 @@ export function createApplication(options: {
     setIcon: identity.setIcon,
     setUserDataDirectory: identity.setUserDataDirectory,
     setLanguage: identity.setLanguage,
+    setGraphicsLevel: identity.setGraphicsLevel,
     path: identity.path,
     requestSingleInstanceLock() {
       const directory = identity.path('userData');
@@ -124,6 +127,11 @@ export function createApplication(options: {
     onSecondInstance: secondInstance.subscribe,
     start,
     onBrowserLost: browserLost.subscribe,
+    onProcessLost: processLost.subscribe,
+    async graphicsStatus() {
+      if (browser) return browser.graphicsStatus();
+      throw new Error('The browser has not started yet.');
+    },
     onResume: resumed.subscribe,
     quit,
     fail,

@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { readJsonObject } from '../../common/atomic.ts';
-import type { Application, SystemName } from '../platform.ts';
+import type { Application, GraphicsLevel, SystemName } from '../platform.ts';
 
 /** What the app is called, where it lies, and where its data belongs. */
 export interface Identity
@@ -16,11 +16,13 @@ export interface Identity
     | 'setIcon'
     | 'setUserDataDirectory'
     | 'setLanguage'
+    | 'setGraphicsLevel'
     | 'path'
   > {
   readonly name: string;
   readonly icon: string;
   readonly language: string | undefined;
+  readonly graphicsLevel: GraphicsLevel;
 }
 
 /** The resources folder of the installed build whose code lies in the directory, if it is one. */
@@ -46,6 +48,7 @@ export function createIdentity(options: {
   let name = '';
   let icon = '';
   let language: string | undefined;
+  let graphicsLevel: GraphicsLevel = 'default';
   let userData: string | undefined;
 
   const places: Readonly<Record<Parameters<Application['path']>[0], () => string>> = {
@@ -91,6 +94,12 @@ export function createIdentity(options: {
     },
     setLanguage(value: string) {
       language = value;
+    },
+    get graphicsLevel() {
+      return graphicsLevel;
+    },
+    setGraphicsLevel(value: GraphicsLevel) {
+      graphicsLevel = value;
     },
     path: (place: keyof typeof places) => places[place](),
   });

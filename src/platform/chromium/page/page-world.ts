@@ -43,7 +43,22 @@ if (window === window.top) {
     { once: true },
   );
   dispatchEvent(new MessageEvent(handOver, { ports: [port2] }));
-  if (beginning) runBridgeScript(createHost(port, beginning));
+  if (beginning) {
+    followErrors(port);
+    runBridgeScript(createHost(port, beginning));
+  }
+}
+
+/** Only in the page's own world is anybody told of them. */
+function followErrors(port: MessagePort): void {
+  const tell = (text: string, source: string) => {
+    const message: PageMessage = { type: 'error', text, source };
+    apply(send, port, [message]);
+  };
+  addEventListener('error', ({ message, filename }) => tell(message, filename));
+  addEventListener('unhandledrejection', ({ reason }) =>
+    tell(`Uncaught (in promise) ${reason}`, ''),
+  );
 }
 
 function createHost(port: MessagePort, beginning: PageBeginning): PageBridgeHost {

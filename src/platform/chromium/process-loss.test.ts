@@ -1,0 +1,24 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { parseGraphicsLoss } from './process-loss.ts';
+
+test("the end of the graphics process is read from the browser's own words", () => {
+  const line = (status: number | string) =>
+    `[25:25:1231/133953.5:ERROR:content/browser/gpu/gpu_process_host.cc:1044] GPU process exited unexpectedly: exit_code=${status}`;
+  const lines = [
+    line(11),
+    line(11 + 0x80),
+    line(34 << 8),
+    line(9),
+    `${line(11)} or so`,
+    'exit_code=11',
+  ];
+  assert.deepEqual(lines.map(parseGraphicsLoss), [
+    { reason: 'crashed', exitCode: 11 },
+    { reason: 'crashed', exitCode: 11 },
+    { reason: 'crashed', exitCode: 34 },
+    { reason: 'killed', exitCode: 9 },
+    undefined,
+    undefined,
+  ]);
+});
