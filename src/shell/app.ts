@@ -4,6 +4,7 @@ import type { Platform } from '../platform/index.ts';
 import { createAccount } from './account.ts';
 import { webImportProgress } from './channels.ts';
 import type { AppContext } from './context.ts';
+import { initializeDesktopService } from './crash/crash-capture.ts';
 import { createDiagnostics } from './diagnostics/diagnostics.ts';
 import { showUnexpectedError } from './errors.ts';
 import { createHarnessLaunch } from './harness-launch.ts';
@@ -15,12 +16,14 @@ import { createStartupFailurePage, type StartupFailurePage } from './startup-fai
 import { createUpdates } from './updates.ts';
 import { createWebImport, type WebImport } from './web-import.ts';
 
-/** Builds everything that the process has from its first moment. Starts nothing. */
+/** Builds everything that the process has from its first moment. Starts nothing but the watch for crashes. */
 export function createApp(platform: Platform, environment: Environment): AppContext {
   // Each is built with what stands above it, and meets the rest once the app runs.
   const app: AppContext = {
     platform,
     environment,
+    // Others listen for lost processes too, and one of them may end the app.
+    crashCapture: initializeDesktopService(platform),
     log: (line) => harness.note(line),
     get harness() {
       return harness;

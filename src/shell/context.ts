@@ -2,6 +2,7 @@ import type { Environment } from '../common/environment.ts';
 import type { Log } from '../common/log.ts';
 import type { Platform } from '../platform/index.ts';
 import type { Account } from './account.ts';
+import type { CrashCapture } from './crash/crash-capture.ts';
 import type { Diagnostics } from './diagnostics/diagnostics.ts';
 import type { HarnessLaunch } from './harness-launch.ts';
 import type { MainWindow } from './main-window.ts';
@@ -16,6 +17,8 @@ import type { WebImport } from './web-import.ts';
 export interface AppContext {
   readonly platform: Platform;
   readonly environment: Environment;
+  /** Only in an installed app. */
+  readonly crashCapture: CrashCapture | undefined;
   /** Writes to harness.log. */
   readonly log: Log;
   readonly harness: HarnessLaunch;

@@ -169,7 +169,7 @@ function createRuntime(app: AppContext, services: () => HarnessServices): Harnes
   const { platform, environment } = app;
   const { application, realSystem } = platform;
   const { nodeExecutablePath, ...installation } = locateInstallation(platform);
-  return new HarnessRuntime({
+  const runtime = new HarnessRuntime({
     ...installation,
     hostExecutablePath: harnessHostExecutable(
       realSystem,
@@ -184,10 +184,13 @@ function createRuntime(app: AppContext, services: () => HarnessServices): Harnes
     shellEnvironment: prewarmShellEnvironment,
     mayStart: () => !app.quitting,
     launchProcess: spawn,
-    onChanged: (snapshot) => {
+    onChanged(snapshot) {
+      const { launchAttemptId } = runtime;
+      app.crashCapture?.runtimeChanged(snapshot, () => runtime.flushLog(), launchAttemptId);
       void follow(app, snapshot).catch((error) => showUnexpectedError(app, error));
     },
   });
+  return runtime;
 }
 
 async function follow(app: AppContext, snapshot: HarnessSnapshot): Promise<void> {

@@ -33,6 +33,9 @@ export function runApp(platform: Platform): void {
   void prewarmShellEnvironment();
 
   const app = createApp(platform, environment);
+  const { gpuFallback } = app.recovery;
+  gpuFallback.configureGpuFallback();
+  gpuFallback.installGpuFallbackWatch();
   installQuitSequence(app);
   followApplication(app);
   application
@@ -40,7 +43,9 @@ export function runApp(platform: Platform): void {
     .then(() => bootstrap(app))
     .catch((error) => {
       // On the way out, what was still being built finds its ground gone.
-      if (!app.quitting) failUnexpectedly(app, error);
+      if (app.quitting) return;
+      app.crashCapture?.startupFailed(error);
+      failUnexpectedly(app, error);
     });
 }
 

@@ -177,10 +177,12 @@ export function createMainWindow(app: AppContext): MainWindow {
     const window = current ?? create();
     const closed = closedSinceNow(window);
     if (shouldLoadHarnessUrl(window.page.address, url)) {
+      app.recovery.forgetPageErrors();
       const shown = await loadHarnessPage(app, window.page, url, beginDraw(window));
       if (!shown) return;
       app.startupFailurePage.dismiss();
     }
+    app.recovery.gpuFallback.markHarnessRendered();
     if (!closed() && app.harness.snapshot().url === url) raise(intent);
   }
 

@@ -1,5 +1,5 @@
 import type { PageRequestRegistry } from '../common/page-channel.ts';
-import { isOneOf, nonEmptyText } from '../common/records.ts';
+import { isOneOf, isText, nonEmptyText } from '../common/records.ts';
 import {
   desktopRequests,
   startupFailureRequests,
@@ -7,7 +7,6 @@ import {
   webImportRequests,
 } from './channels.ts';
 import type { AppContext } from './context.ts';
-import { showUnexpectedError } from './errors.ts';
 import { showDeskLog } from './menus/commands.ts';
 import { parseStorageAction } from './page-storage.ts';
 import { harnessLocale } from './preferences.ts';
@@ -47,10 +46,7 @@ export function registerShellRequests(app: AppContext, requests: PageRequestRegi
   requests.handle(desktopRequests.automationMigration, () => app.harness.automationMigration);
   requests.handle(desktopRequests.showLog, () => showDeskLog(app));
   requests.handle(desktopRequests.reportBootFailure, ([text]) => {
-    const message = nonEmptyText(text) ?? 'The interface failed to start.';
-    app.startupFailurePage
-      .show({ kind: 'frontend-boot', message, logs: [] })
-      .catch((error) => showUnexpectedError(app, error));
+    app.recovery.showBootFailure(isText(text) ? text : '');
     return { ok: true };
   });
 

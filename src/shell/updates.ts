@@ -108,6 +108,7 @@ async function prepareUpdateInstall(app: AppContext): Promise<void> {
   app.window.current?.hide();
   await stopEverything(app);
   await quarantineInstalledLaunchAgentsForUpdate(app);
+  app.crashCapture?.markCleanExit();
   app.quitSteps.done = true;
 }
 

@@ -42,8 +42,8 @@ export async function collectDiagnostics(
   const redact = (text: string) => redactDiagnosticText(text, sources);
   const entries: ZipEntry[] = [];
 
-  async function addLog(path: string, count: number, name: string) {
-    const { lines, ...outcome } = await tailFile(path, count);
+  function addLog(path: string, count: number, name: string) {
+    const { lines, ...outcome } = tailFile(path, count);
     if (outcome.status === 'ok') {
       // Cut only now: half a secret has no form by which it could be known.
       const clean = redact(lines.join('\n')).split('\n');
@@ -55,12 +55,12 @@ export async function collectDiagnostics(
     return { ...outcome, lines: lines.length };
   }
 
-  const desk = await addLog(deskLogPath, DESK_LOG_LINES, 'desk.log');
+  const desk = addLog(deskLogPath, DESK_LOG_LINES, 'desk.log');
   const { files: startupLogs, ...startupListing } = await newestStartupLogs(harnessLogDir);
   const startupFiles: object[] = [];
   for (const name of startupLogs) {
     const path = join(harnessLogDir, name);
-    const { lines, ...outcome } = await addLog(path, STARTUP_LOG_LINES, `harness-startup/${name}`);
+    const { lines, ...outcome } = addLog(path, STARTUP_LOG_LINES, `harness-startup/${name}`);
     startupFiles.push({ name, ...outcome });
   }
 

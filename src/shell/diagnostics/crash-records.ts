@@ -1,6 +1,7 @@
 import { lstat, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isText, parseJsonObject, serialize } from '../../common/records.ts';
+import { isCrashReportFileName } from '../crash/crash-report.ts';
 import { newestEntries, newestFirst, reasonOf } from './newest-entries.ts';
 
 /** A crash record, or why it is not in the archive. */
@@ -22,10 +23,9 @@ export interface CrashRecords {
 
 const MOST_BYTES = 1024 * 1024;
 const MOST_RECORDS = 10;
-const RECORD_NAME = /^[\da-f]{8}-[\da-f]{4}-4[\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}\.json$/i;
 
 export async function newestCrashReports(folder: string): Promise<CrashRecords> {
-  const listing = await newestEntries(folder, (name) => RECORD_NAME.test(name));
+  const listing = await newestEntries(folder, isCrashReportFileName);
   if (listing.status !== 'ok') return { ...listing, total: 0, entries: [] };
   const total = listing.entries.length;
   if (total === 0) return { status: 'empty', total, entries: [] };

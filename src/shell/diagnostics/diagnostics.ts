@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { BRAND_SHORT_NAME } from '../../common/brand.ts';
 import type { ActionOutcome } from '../channels.ts';
 import type { AppContext } from '../context.ts';
+import { crashReportDirectory } from '../crash/crash-report.ts';
 import { deskLogFilePath } from '../harness-launch.ts';
 import { bundledHarnessVersion } from '../installation.ts';
 import { harnessLocale, ravkHomePath } from '../preferences.ts';
@@ -66,7 +67,7 @@ function diagnosticsSources(app: AppContext): DiagnosticsSources {
   return {
     deskLogPath: deskLogFilePath(app),
     harnessLogDir: join(ravkHomePath(app), 'logs'),
-    crashReportDir: join(application.path('userData'), 'desktop-service', 'outbox'),
+    crashReportDir: crashReportDirectory(application.path('userData')),
     versions: {
       desk: application.version,
       harness: bundledHarnessVersion(application.directory),

@@ -1,4 +1,4 @@
-import { open } from 'node:fs/promises';
+import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
 import { errorCode } from '../../common/errors.ts';
 import { newestEntries, reasonOf } from './newest-entries.ts';
 
@@ -8,17 +8,20 @@ export type LogTail =
   | { readonly status: 'missing'; readonly lines: readonly [] }
   | { readonly status: 'unreadable'; readonly lines: readonly []; readonly error: string };
 
-const MOST_BYTES = 1024 * 1024;
+/** No log is read further back than this. */
+export const TAIL_BYTES = 1024 * 1024;
 const STARTUP_LOG = /^startup-[\w.-]+\.log$/;
 const MOST_STARTUP_LOGS = 3;
 
-export async function tailFile(path: string, count: number): Promise<LogTail> {
+/** At once: the process may be ending. */
+export function tailFile(path: string, count: number): LogTail {
+  let file: number | undefined;
   try {
-    await using file = await open(path, 'r');
-    const { size } = await file.stat();
-    const from = Math.max(0, size - MOST_BYTES);
+    file = openSync(path, 'r');
+    const { size } = fstatSync(file);
+    const from = Math.max(0, size - TAIL_BYTES);
     const buffer = Buffer.alloc(size - from);
-    const { bytesRead } = await file.read(buffer, 0, buffer.length, from);
+    const bytesRead = readSync(file, buffer, 0, buffer.length, from);
     const lines = buffer.toString('utf8', 0, bytesRead).split(/\r?\n/);
     // Half of the first line is not there, perhaps with half a secret that nothing would know for one.
     if (from > 0) lines.shift();
@@ -27,6 +30,8 @@ export async function tailFile(path: string, count: number): Promise<LogTail> {
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return { status: 'missing', lines: [] };
     return { status: 'unreadable', lines: [], error: reasonOf(error) };
+  } finally {
+    if (file !== undefined) closeSync(file);
   }
 }
 

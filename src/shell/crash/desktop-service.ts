@@ -1,0 +1,124 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { atomic, readJsonObject } from '../../common/atomic.ts';
+import { describeFully } from '../../common/errors.ts';
+import { redact } from '../../common/redact.ts';
+import { isSemver } from '../../common/version.ts';
+import { TAIL_BYTES, tailFile } from '../diagnostics/log-tails.ts';
+import {
+  type CrashKind,
+  type CrashPlatform,
+  type CrashReport,
+  isCrashReportFileName,
+  isUuid,
+} from './crash-report.ts';
+
+export interface DesktopServiceOptions {
+  /** Where it keeps all of its files. */
+  readonly stateDir: string;
+  readonly logPath: string;
+  readonly version: string;
+  /** The system's name and the processor's, as the runtime has them. */
+  readonly platform: string;
+  readonly arch: string;
+}
+
+const MOST_REPORTS = 50;
+const LONGEST_MESSAGE = 4000;
+const LOG_LINES = 100;
+const LONGEST_LINE = 2000;
+
+/** Keeps the latest crashes of an installed app, each with the end of its log. */
+export class DesktopService {
+  readonly #options: DesktopServiceOptions;
+  readonly #platform: CrashPlatform;
+  readonly #installationId: string;
+  readonly #outbox: string;
+  /** Stands there while a session runs, and after one that has not ended well. */
+  readonly #marker: string;
+  #sessionId = randomUUID();
+
+  /** Throws where nothing can be kept. */
+  constructor(options: DesktopServiceOptions) {
+    this.#options = options;
+    this.#platform = desktopPlatform(options.platform, options.arch);
+    if (!isSemver(options.version)) throw new Error('Invalid application version');
+    this.#outbox = join(options.stateDir, 'outbox');
+    this.#marker = join(options.stateDir, 'session.json');
+    mkdirSync(this.#outbox, { recursive: true, mode: 0o700 });
+    const installation = join(options.stateDir, 'installation.json');
+    if (!existsSync(installation)) atomic(installation, { id: randomUUID() });
+    const id = readJsonObject(installation)?.id;
+    if (!isUuid(id)) throw new Error('Invalid installation ID');
+    this.#installationId = id;
+  }
+
+  beginSession(): void {
+    this.#sessionId = randomUUID();
+    atomic(this.#marker, { eventId: this.#sessionId, version: this.#options.version });
+  }
+
+  markCleanExit(): void {
+    rmSync(this.#marker, { force: true });
+  }
+
+  /** The app's own end, of which there is one in a session. */
+  captureFatal(error: unknown): void {
+    this.capture('main-crash', describeFully(error), this.#sessionId);
+  }
+
+  capture(kind: CrashKind, message: string, eventId: string = randomUUID()): void {
+    const path = join(this.#outbox, `${eventId}.json`);
+    if (existsSync(path)) return;
+    const reports = this.#ordered();
+    for (const { name } of reports.slice(0, Math.max(0, reports.length - MOST_REPORTS + 1))) {
+      rmSync(join(this.#outbox, name), { force: true });
+    }
+    atomic(path, {
+      eventId,
+      installationId: this.#installationId,
+      version: this.#options.version,
+      platform: this.#platform,
+      kind,
+      occurredAt: new Date().toISOString(),
+      sequence: (reports.at(-1)?.sequence ?? -1) + 1,
+      message: redact(message).slice(0, LONGEST_MESSAGE),
+      ...tailLog(this.#options.logPath),
+    } satisfies CrashReport);
+  }
+
+  /** The oldest first; those that cannot be read come before all others. */
+  #ordered() {
+    return readdirSync(this.#outbox)
+      .filter(isCrashReportFileName)
+      .map((name) => {
+        const path = join(this.#outbox, name);
+        return { name, sequence: recordSequence(path), modifiedAt: statSync(path).mtimeMs };
+      })
+      .toSorted((a, b) => a.sequence - b.sequence || a.modifiedAt - b.modifiedAt);
+  }
+}
+
+function desktopPlatform(platform: string, arch: string): CrashPlatform {
+  if (platform === 'darwin' && arch === 'arm64') return 'mac';
+  if (platform === 'darwin' && arch === 'x64') return 'mac-intel';
+  if (platform === 'win32' && arch === 'x64') return 'windows';
+  throw new Error(`Unsupported desktop platform: ${platform}/${arch}`);
+}
+
+function recordSequence(path: string): number {
+  const sequence = readJsonObject(path)?.sequence;
+  return Number.isSafeInteger(sequence) && Number(sequence) >= 0 ? Number(sequence) : -1;
+}
+
+function tailLog(path: string): Pick<CrashReport, 'lines' | 'logStatus'> {
+  const { status, lines } = tailFile(path, LOG_LINES);
+  if (status !== 'ok') return { lines: [], logStatus: status };
+  const partly = lines.length < LOG_LINES && statSync(path).size > TAIL_BYTES;
+  const cut = partly || lines.some((line) => line.length > LONGEST_LINE);
+  return {
+    lines: lines.map((line) => redact(line).slice(0, LONGEST_LINE)),
+    logStatus: cut ? 'truncated' : 'ok',
+  };
+}
