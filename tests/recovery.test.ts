@@ -1,0 +1,102 @@
+import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { test } from 'node:test';
+import { playScenarios, readLaunches } from '../peers/harness/control.ts';
+import { openPage } from '../peers/person/page-connection.ts';
+import { prepareApp } from './support/app.ts';
+import { isRunning } from './support/processes.ts';
+import { signedInData } from './support/signed-in.ts';
+import { until } from './support/until.ts';
+import { AT_WORK } from './support/work.ts';
+
+const ROOT = dirname(import.meta.dirname);
+
+test('a person has their window back after its page, or the graphics under it, have broken', async (t) => {
+  const app = await prepareApp(
+    t,
+    { ORVANE_PRESENTED_SYSTEM: 'win32', STANDIN_SCENARIO: 'record' },
+    await signedInData(),
+    { version: '1.4.0', updateOrigin: 'http://127.0.0.1:9' },
+  );
+  const { person, directory } = app;
+  const home = join(directory, 'harness');
+  const outbox = join(directory, 'desktop-service', 'outbox');
+  mkdirSync(outbox, { recursive: true });
+  for (let sequence = 0; sequence < 50; sequence += 1) {
+    writeFileSync(join(outbox, `${randomUUID()}.json`), JSON.stringify({ sequence }));
+  }
+  const crashes = () =>
+    readdirSync(outbox)
+      .map((name) => JSON.parse(readFileSync(join(outbox, name), 'utf8')))
+      .toSorted((a, b) => a.sequence - b.sequence);
+  async function crashPage(): Promise<void> {
+    const port = readFileSync(join(directory, 'browser', 'DevToolsActivePort'), 'utf8');
+    const ofHarness = (address: string) => address.startsWith('http://127.0.0.1:');
+    const page = await openPage(Number.parseInt(port, 10), 'webview', ofHarness);
+    await page.send('Page.crash', {}).catch(() => {});
+    page.close();
+  }
+  app.start();
+  await person.sees(AT_WORK);
+
+  await t.test('the page is there again at once, and support can learn of it', async () => {
+    await crashPage();
+    await until('the record', () => crashes().at(-1)?.sequence === 50);
+    await person.sees(AT_WORK);
+    const [oldest, ...others] = crashes();
+    assert.deepEqual([oldest.sequence, others.length], [1, 49]);
+    const { kind, platform, message } = others.at(-1);
+    assert.deepEqual([kind, platform], ['renderer-crash', 'windows']);
+    assert.match(message, /^reason=crashed exitCode=\d+ url=http:\/\/127\.0\.0\.1:\d+\/$/);
+  });
+
+  await t.test(
+    'one that ends again and again is explained, and a retry loads it alone',
+    async () => {
+      const GIVEN_UP = '点「重试」会重新加载窗口';
+      await until('the page to be given up', async () => {
+        await crashPage().catch(() => {});
+        return (await person.text().catch(() => '')).includes(GIVEN_UP);
+      });
+      await person.clicks('重试');
+      await person.sees(AT_WORK);
+      assert.equal(readLaunches(home).length, 1);
+      await app.quit();
+    },
+  );
+
+  await t.test(
+    'graphics that break before anything is seen are used less from the next start on',
+    async () => {
+      playScenarios(home, 'record no-launch-line');
+      app.start();
+      await until('the harness', () => readLaunches(home).length === 2);
+      playScenarios(home, 'record');
+      const graphics = app
+        .processes()
+        .find(({ commandLine }) => commandLine.includes('--type=gpu-process'));
+      assert.ok(graphics);
+      process.kill(graphics.id, 'SIGSEGV');
+      assert.equal(await app.ended(), 0);
+      assert.equal(
+        readFileSync(join(directory, 'gpu-fallback.json'), 'utf8'),
+        '{"level":"sandbox-disabled","failures":0,"stableLaunches":0}',
+      );
+
+      await person.sees(AT_WORK);
+      const harnesses = readLaunches(home).map(({ processId }) => isRunning(processId));
+      assert.deepEqual(harnesses, [false, false, true]);
+      const next = app
+        .processes()
+        .find(({ commandLine }) => commandLine.trim().endsWith(` ${ROOT}`));
+      assert.ok(next);
+      assert.ok(
+        app.processes().some(({ commandLine }) => / --disable-gpu-sandbox /.test(commandLine)),
+      );
+      process.kill(next.id);
+      await until('all to end', () => app.processes().length === 0);
+    },
+  );
+});
