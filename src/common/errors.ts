@@ -24,3 +24,8 @@ export function errorClassOf(error: unknown): string {
   if (!(error instanceof Error)) return typeof error;
   return /^[\w$]{1,64}$/.test(error.name) ? error.name : 'Error';
 }
+
+/** Why a file could not be read, in as few words as there are: a code, such as "EACCES", else the message. */
+export function reasonOf(error: unknown): string {
+  return errorCode(error) ?? describeError(error);
+}

@@ -29,8 +29,12 @@ export function desktopServiceStateDir(userData: string): string {
   return join(userData, 'desktop-service');
 }
 
+export function outboxDir(stateDir: string): string {
+  return join(stateDir, 'outbox');
+}
+
 export function crashReportDirectory(userData: string): string {
-  return join(desktopServiceStateDir(userData), 'outbox');
+  return outboxDir(desktopServiceStateDir(userData));
 }
 
 export function isUuid(text: unknown): text is string {

@@ -3,15 +3,16 @@ import { existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { atomic, readJsonObject } from '../../common/atomic.ts';
 import { describeFully } from '../../common/errors.ts';
+import { TAIL_BYTES, tailFile } from '../../common/file-tail.ts';
 import { redact } from '../../common/redact.ts';
 import { isSemver } from '../../common/version.ts';
-import { TAIL_BYTES, tailFile } from '../diagnostics/log-tails.ts';
 import {
   type CrashKind,
   type CrashPlatform,
   type CrashReport,
   isCrashReportFileName,
   isUuid,
+  outboxDir,
 } from './crash-report.ts';
 
 export interface DesktopServiceOptions {
@@ -44,7 +45,7 @@ export class DesktopService {
     this.#options = options;
     this.#platform = desktopPlatform(options.platform, options.arch);
     if (!isSemver(options.version)) throw new Error('Invalid application version');
-    this.#outbox = join(options.stateDir, 'outbox');
+    this.#outbox = outboxDir(options.stateDir);
     this.#marker = join(options.stateDir, 'session.json');
     mkdirSync(this.#outbox, { recursive: true, mode: 0o700 });
     const installation = join(options.stateDir, 'installation.json');

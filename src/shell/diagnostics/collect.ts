@@ -1,11 +1,12 @@
 import { basename, join } from 'node:path';
 import type { EnvironmentName } from '../../common/brand.ts';
+import { tailFile } from '../../common/file-tail.ts';
 import { serialize } from '../../common/records.ts';
 import type { HarnessSnapshot } from '../../harness/index.ts';
 import type { StartupFailureCause } from '../startup-failure.ts';
 import { newestCrashReports, redactCrashReport } from './crash-records.ts';
-import { newestStartupLogs, tailFile } from './log-tails.ts';
 import { type Redaction, redactDiagnosticText } from './redaction.ts';
+import { newestStartupLogs } from './startup-logs.ts';
 import type { ZipEntry } from './zip.ts';
 
 /** Where the person asked for the archive, and what they saw of the harness then. */

@@ -1,8 +1,9 @@
 import { lstat, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { reasonOf } from '../../common/errors.ts';
 import { isText, parseJsonObject, serialize } from '../../common/records.ts';
 import { isCrashReportFileName } from '../crash/crash-report.ts';
-import { newestEntries, newestFirst, reasonOf } from './newest-entries.ts';
+import { newestEntries, newestFirst } from './newest-entries.ts';
 
 /** A crash record, or why it is not in the archive. */
 export type CrashRecord = { readonly name: string } & SmallFile;

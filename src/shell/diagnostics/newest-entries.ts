@@ -1,6 +1,6 @@
 import { lstat, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { describeError, errorCode } from '../../common/errors.ts';
+import { errorCode, reasonOf } from '../../common/errors.ts';
 
 export interface FolderEntry {
   readonly name: string;
@@ -37,9 +37,4 @@ export async function newestEntries(
 
 export function newestFirst(a: FolderEntry, b: FolderEntry): number {
   return b.modifiedAt - a.modifiedAt || b.name.localeCompare(a.name);
-}
-
-/** Why a file could not be read, for the summary. */
-export function reasonOf(error: unknown): string {
-  return errorCode(error) ?? describeError(error);
 }

@@ -24,7 +24,6 @@ export interface GpuFallback {
   installGpuFallbackWatch(): void;
   /** The agent's page has been seen. */
   markHarnessRendered(): void;
-  readonly harnessRendered: boolean;
   /**
    * True when the app starts again for it. A launch is unusable when the person sees nothing of the
    * page that had been there.
@@ -106,9 +105,6 @@ export function createGpuFallback({
       application.setGraphicsLevel(state.level);
     },
     installGpuFallbackWatch: () => void application.onProcessLost(hear),
-    get harnessRendered() {
-      return harnessRendered;
-    },
     markHarnessRendered() {
       if (harnessRendered) return;
       harnessRendered = true;

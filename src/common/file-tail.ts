@@ -1,20 +1,17 @@
 import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
-import { errorCode } from '../../common/errors.ts';
-import { newestEntries, reasonOf } from './newest-entries.ts';
+import { errorCode, reasonOf } from './errors.ts';
 
 /** The end of a log file, as it stands there. */
-export type LogTail =
+export type FileTail =
   | { readonly status: 'ok'; readonly lines: readonly string[] }
   | { readonly status: 'missing'; readonly lines: readonly [] }
   | { readonly status: 'unreadable'; readonly lines: readonly []; readonly error: string };
 
 /** No log is read further back than this. */
 export const TAIL_BYTES = 1024 * 1024;
-const STARTUP_LOG = /^startup-[\w.-]+\.log$/;
-const MOST_STARTUP_LOGS = 3;
 
 /** At once: the process may be ending. */
-export function tailFile(path: string, count: number): LogTail {
+export function tailFile(path: string, count: number): FileTail {
   let file: number | undefined;
   try {
     file = openSync(path, 'r');
@@ -33,10 +30,4 @@ export function tailFile(path: string, count: number): LogTail {
   } finally {
     if (file !== undefined) closeSync(file);
   }
-}
-
-/** What the harness wrote of its latest starts, the newest first. */
-export async function newestStartupLogs(folder: string) {
-  const { entries, ...listing } = await newestEntries(folder, (name) => STARTUP_LOG.test(name));
-  return { ...listing, files: entries.slice(0, MOST_STARTUP_LOGS).map(({ name }) => name) };
 }
