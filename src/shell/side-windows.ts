@@ -2,7 +2,7 @@ import { windowGround } from '../common/brand.ts';
 import { describeError } from '../common/errors.ts';
 import type { DesktopWindow } from '../platform/index.ts';
 import type { AppContext } from './context.ts';
-import { createRendererReloadBudget } from './recovery/reload-budget.ts';
+import { keepLoaded } from './recovery/reload-budget.ts';
 import { MIN_WINDOW_HEIGHT, MIN_WINDOW_WIDTH } from './window-state.ts';
 
 /** Plain windows for pages of the agent's own, which have no way into the app. */
@@ -35,12 +35,8 @@ export function createSideWindows(
     windows.add(window);
     window.onClosed(() => windows.delete(window));
     secure(window);
-    const budget = createRendererReloadBudget();
-    window.page.onCrashed(() => {
-      // It would stay as an empty one; the page that opened it is still there.
-      if (budget.take(performance.now())) window.page.recover().catch(window.close);
-      else window.close();
-    });
+    // It would stay as an empty one; the page that opened it is still there.
+    keepLoaded(window.page, window.close);
     window.page.load(address).then(window.show, (error) => {
       app.log(`[desktop] a window of the agent's page did not load: ${describeError(error)}`);
       window.close();

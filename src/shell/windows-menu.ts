@@ -14,6 +14,7 @@ import { showUnexpectedError } from './errors.ts';
 import { WINDOWS_TITLEBAR_HEIGHT } from './harness-page.ts';
 import { ownPageAddress } from './installation.ts';
 import { harnessLocale } from './preferences.ts';
+import { keepLoaded } from './recovery/reload-budget.ts';
 
 /** What the system's buttons take of the window's top right. */
 const WINDOWS_CAPTION_CONTROLS_WIDTH = 140;
@@ -53,6 +54,9 @@ export function attachWindowsMenuView(app: AppContext, window: DesktopWindow): W
 
   const tellTheme = () => view.page.push(windowsMenuThemeChanged, windowsMenuDark);
   view.page.onLoadFinished(tellTheme);
+  // Its panel is closed in the page that comes back.
+  view.page.onCrashed(() => setWindowsMenuOpen(false, { notifyRenderer: false }));
+  keepLoaded(view.page);
   window.onBoundsChanged(() => view.setBounds(bounds()));
   window.onBlur(() => setWindowsMenuOpen(false, { notifyRenderer: true }));
 

@@ -1,3 +1,5 @@
+import type { Page } from '../../platform/index.ts';
+
 const COOLDOWN_MS = 5000;
 const MAX_RELOADS = 3;
 /** After this, one granted reload takes all that were granted so far with it into oblivion. */
@@ -37,5 +39,17 @@ export function createRendererReloadBudget(): RendererReloadBudget {
       granted = [];
       last = Number.NEGATIVE_INFINITY;
     },
+  });
+}
+
+/** For a page beside the main one: loads it again after a crash, as long as that helps. */
+export function keepLoaded(
+  page: Pick<Page, 'onCrashed' | 'recover'>,
+  giveUp: () => void = () => {},
+): void {
+  const budget = createRendererReloadBudget();
+  page.onCrashed(() => {
+    if (budget.take(performance.now())) page.recover().catch(giveUp);
+    else giveUp();
   });
 }
