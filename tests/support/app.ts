@@ -60,7 +60,8 @@ export interface TestedApp {
 const ROOT = dirname(dirname(import.meta.dirname));
 
 /** A test, or whoever else starts an app and ends it at the end. */
-export type Owner = Pick<TestContext, 'diagnostic'> & { after(end: () => Promise<void>): void };
+export type Owner = Pick<TestContext, 'diagnostic'> &
+  Partial<Pick<TestContext, 'afterEach'>> & { after(end: () => Promise<void>): void };
 
 /** An installed build that the run passes for, of the staging environment. */
 export interface InstalledBuild {
@@ -165,8 +166,14 @@ export async function prepareApp(
     return existsSync(path) ? readFileSync(path, 'utf8') : '';
   };
 
+  let failed = false;
+  // A test passes for itself when only a part of it has failed.
+  test.afterEach?.((part) => {
+    failed ||= 'passed' in part && !part.passed;
+  });
   test.after(async () => {
-    if ('passed' in test && !test.passed) test.diagnostic(`${complaints}\nharness.log:\n${log()}`);
+    if (failed || ('passed' in test && !test.passed))
+      test.diagnostic(`${complaints}\nharness.log:\n${log()}`);
     try {
       await quit();
     } finally {
