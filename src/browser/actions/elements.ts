@@ -1,6 +1,6 @@
 import { describeError } from '../../common/errors.ts';
 import { isFiniteNumber, isRecord, nonEmptyText } from '../../common/records.ts';
-import { AgentBrowserError } from '../agent-browser-error.ts';
+import { AgentBrowserError, badRequest } from '../agent-browser-error.ts';
 import type { ActionArguments, PageHost, PageTab } from './host.ts';
 
 /** An element that the agent names, and the browser's own id of it. */
@@ -20,8 +20,7 @@ export interface ElementBox {
 export function refOf(tab: PageTab, values: ActionArguments): ElementRef {
   const ref = nonEmptyText(values.ref);
   if (ref === undefined) {
-    throw new AgentBrowserError(
-      'bad-request',
+    throw badRequest(
       'ref is required: an element ref such as e5 from the latest browser_snapshot.',
     );
   }
@@ -102,10 +101,7 @@ export async function callOn(
   values: readonly unknown[],
   signal: AbortSignal,
 ): Promise<unknown> {
-  const parameters = {
-    objectId,
-    ...callByValue(onShownElement(pageFunction), values),
-  };
+  const parameters = functionCall(objectId, onShownElement(pageFunction), values);
   const answer = await nodeCommand(host, tab, ref, 'Runtime.callFunctionOn', parameters, signal);
   if (answer.exceptionDetails) {
     throw new AgentBrowserError(
@@ -130,12 +126,18 @@ export async function callOnWindow(
   const found = await host.command(tab, 'Runtime.evaluate', { expression: 'window' }, signal);
   const objectId = objectIdIn(found.result);
   if (objectId === undefined) return found;
-  const parameters = { objectId, ...callByValue(pageFunction, values) };
+  const parameters = functionCall(objectId, pageFunction, values);
   return host.command(tab, 'Runtime.callFunctionOn', parameters, signal);
 }
 
-function callByValue(functionDeclaration: string, values: readonly unknown[]) {
+/** What "Runtime.callFunctionOn" takes for a function whose answer is plain data. */
+export function functionCall(
+  objectId: string,
+  functionDeclaration: string,
+  values: readonly unknown[],
+): object {
   return {
+    objectId,
     functionDeclaration,
     arguments: values.map((value) => ({ value })),
     returnByValue: true,

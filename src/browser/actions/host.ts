@@ -6,6 +6,15 @@ export interface PageTab {
    * elements. Each snapshot replaces the map, and each navigation empties it.
    */
   refs: ReadonlyMap<string, number>;
+  /** What the agent was last told of the page's tables. Only the actions on tables use it. */
+  listedTables?: ListedTables;
+}
+
+export interface ListedTables {
+  /** The page's address then. */
+  readonly url: string;
+  /** Of "t1", "t2" …, in this order. */
+  readonly fingerprints: readonly string[];
 }
 
 export interface PageInfo {

@@ -1,6 +1,6 @@
 import { isOneOf } from '../../common/records.ts';
 import { urlHost } from '../addresses/guest-addresses.ts';
-import { AgentBrowserError } from '../agent-browser-error.ts';
+import { AgentBrowserError, badRequest } from '../agent-browser-error.ts';
 import type { GuestTab } from './guest-host.ts';
 import type { ActionArguments } from './host.ts';
 
@@ -24,9 +24,7 @@ export function checkHost(
   { expectHost }: ActionArguments,
 ): void {
   if (expectHost === undefined) return;
-  if (typeof expectHost !== 'string') {
-    throw new AgentBrowserError('bad-request', 'expectHost must be a host name');
-  }
+  if (typeof expectHost !== 'string') throw badRequest('expectHost must be a host name');
   const host = urlHost(guest.address);
   if (host === expectHost) return;
   throw new AgentBrowserError(

@@ -1,0 +1,112 @@
+import assert from 'node:assert/strict';
+import { after, test } from 'node:test';
+import { createTestPages, type TestPage } from '../test-pages.ts';
+import { paginateSnapshot } from './parts.ts';
+import { AGENT_SNAPSHOT_ACTIONS, type SnapshotResult } from './snapshot.ts';
+
+const { snapshot } = AGENT_SNAPSHOT_ACTIONS;
+const pages = createTestPages();
+after(pages.end);
+
+test('a page is read as an outline of what it says and what can be done there', async () => {
+  const page = await pages.open(`
+    <div><div><h2>Tea  &amp;
+      "more"</h2></div></div>
+    <p>Hello</p>
+    <ul><li><a href="/a">First</a></li></ul>
+    <label><input type="checkbox" checked> Gift</label>
+    <div role="checkbox" aria-checked="mixed" aria-label="Some" tabindex="0"></div>
+    <button disabled>OK</button><i hidden>nothing</i>
+    <input aria-label="City" value="Bern" required><input aria-label="Same" value="Same">`);
+  const { url, title: _, ...answer } = await page.run(snapshot);
+  assert.match(url, /^http:/);
+  assert.deepEqual(answer, {
+    snapshot: [
+      '- heading "Tea & \\"more\\"" [level=2] [ref=e1]',
+      '- paragraph [ref=e2]',
+      '  - text: "Hello"',
+      '- list [ref=e3]',
+      '  - listitem [level=1] [ref=e4]',
+      '    - ListMarker "•" [ref=e5]',
+      '    - link "First" [ref=e6]',
+      '- checkbox "Gift" [checked] [ref=e7]',
+      '- checkbox "Some" [checked=mixed] [ref=e8]',
+      '- button "OK" [disabled] [ref=e9]',
+      '- textbox "City" [required] [ref=e10]: "Bern"',
+      '  - text: "Bern"',
+      '- textbox "Same" [ref=e11]',
+    ].join('\n'),
+    part: 1,
+    parts: 1,
+  });
+  assert.equal(page.tab.refs.size, 11);
+  await page.show('');
+  assert.equal((await page.run(snapshot)).snapshot, '- text: "(the page has no readable content)"');
+});
+
+test('one element is read alone, under the numbers of the whole page', async () => {
+  const page = await pages.open('<button>A</button><ul><li>One</li><li>Two</li></ul>');
+  await page.run(snapshot);
+  const list = await page.run(snapshot, { ref: 'e2' });
+  assert.equal(list.ref, 'e2');
+  assert.match(list.snapshot, /^- list \[ref=e2\]\n {2}- listitem.*\[ref=e3\]/);
+  assert.doesNotMatch(list.snapshot, /button/);
+
+  await page.evaluate('document.querySelector("button").remove()');
+  const moved = await page.run(snapshot, { ref: 'e2' });
+  assert.equal(moved.ref, 'e1', 'the list has another number now');
+  await page.evaluate('document.querySelector("ul").remove()');
+  await assert.rejects(page.run(snapshot, { ref: 'e1' }), { code: 'stale-ref' });
+  assert.equal(page.tab.refs.size, 0);
+});
+
+/** Every part, each by the cursor of the one before. */
+async function readAll(page: TestPage): Promise<readonly SnapshotResult[]> {
+  const parts = [await page.run(snapshot)];
+  for (let cursor = parts[0]?.cursor; cursor; cursor = parts.at(-1)?.cursor) {
+    parts.push(await page.run(snapshot, { cursor }));
+  }
+  return parts;
+}
+
+test('a long page comes in parts that fit together, as long as it stays the same', async () => {
+  const name = (number: number) => `Button ${number} `.padEnd(80, '-');
+  const buttons = Array.from({ length: 1500 }, (_, index) => `<button>${name(index)}</button>`);
+  const page = await pages.open(buttons.join(''));
+  const parts = await readAll(page);
+  assert.deepEqual(
+    parts.map(({ part, parts }) => [part, parts]),
+    [
+      [1, 3],
+      [2, 3],
+      [3, 3],
+    ],
+  );
+  const lines = parts.flatMap((part) => part.snapshot.split('\n'));
+  assert.deepEqual(
+    lines,
+    buttons.map((_, index) => `- button "${name(index)}" [ref=e${index + 1}]`),
+  );
+
+  const cursor = parts[0]?.cursor;
+  const { refs } = page.tab;
+  await page.evaluate('document.querySelector("button").textContent = "Other"');
+  await assert.rejects(page.run(snapshot, { cursor }), { code: 'stale-cursor' });
+  assert.equal(page.tab.refs, refs, 'what the agent has read of still works');
+  assert.equal((await page.run(snapshot, { cursor: ' None ' })).part, 1);
+  for (const values of [
+    { cursor: 'snap1.abc.2' },
+    { cursor: 2 },
+    { ref: '' },
+    { ref: 'e1', cursor },
+  ]) {
+    await assert.rejects(page.run(snapshot, values), { code: 'bad-request' });
+  }
+});
+
+test('a part ends between lines, or else between characters', () => {
+  assert.deepEqual(paginateSnapshot('ab\ncd\nef', 5), ['ab\ncd', 'ef']);
+  assert.deepEqual(paginateSnapshot('abcdef\ngh', 4), ['abcd', 'ef', 'gh']);
+  assert.deepEqual(paginateSnapshot('ab😀c', 3), ['ab', '😀c']);
+  assert.deepEqual(paginateSnapshot('', 3), ['']);
+});

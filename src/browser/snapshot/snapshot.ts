@@ -1,0 +1,108 @@
+import { staleRef } from '../actions/elements.ts';
+import type { ActionArguments, PageHost, PageInfo, PageTab } from '../actions/host.ts';
+import { AgentBrowserError, badRequest } from '../agent-browser-error.ts';
+import { formatAgentSnapshot } from './outline.ts';
+import {
+  formatSnapshotCursor,
+  isCursorPlaceholder,
+  paginateSnapshot,
+  parseSnapshotCursor,
+  type SnapshotCursor,
+  snapshotFingerprint,
+} from './parts.ts';
+
+export interface SnapshotResult extends PageInfo {
+  /** The part that was asked for. */
+  readonly snapshot: string;
+  readonly part: number;
+  readonly parts: number;
+  /** Of the element that the read is limited to. */
+  readonly ref?: string;
+  /** For the next part. */
+  readonly cursor?: string;
+}
+
+export const AGENT_SNAPSHOT_ACTIONS = { snapshot };
+
+/** How the agent reads a page: an outline, whose refs its other actions take. */
+async function snapshot(
+  host: PageHost,
+  tab: PageTab,
+  values: ActionArguments,
+  signal: AbortSignal,
+): Promise<SnapshotResult> {
+  const { ref, cursor, scope } = readArguments(tab, values);
+  await host.command(tab, 'Accessibility.enable', undefined, signal);
+  const { nodes } = await host.command(tab, 'Accessibility.getFullAXTree', undefined, signal);
+  const { text, refs, found } = formatAgentSnapshot(Array.isArray(nodes) ? nodes : [], scope);
+  if (!found) {
+    if (cursor) throw staleCursor();
+    tab.refs = refs;
+    throw new AgentBrowserError(
+      'stale-ref',
+      `element ${ref} is no longer on the page. Call browser_snapshot and use a ref from it.`,
+    );
+  }
+
+  const fingerprint = snapshotFingerprint(text, host.snapshotMaxChars, scope);
+  const parts = paginateSnapshot(text, host.snapshotMaxChars);
+  const part = cursor?.part ?? 1;
+  const shown = parts[part - 1];
+  if (shown === undefined || (cursor && cursor.fingerprint !== fingerprint)) throw staleCursor();
+
+  tab.refs = refs;
+  // The agent's own ref may be another element's by now.
+  const [scopeRef] = [...refs].find(([, node]) => node === scope) ?? [];
+  return {
+    ...host.pageInfo(tab),
+    snapshot: shown,
+    part,
+    parts: parts.length,
+    ...(scopeRef && { ref: scopeRef }),
+    ...(part < parts.length && {
+      cursor: formatSnapshotCursor({ fingerprint, part: part + 1, scope }),
+    }),
+  };
+}
+
+interface SnapshotRequest {
+  readonly ref: string | undefined;
+  readonly cursor: SnapshotCursor | undefined;
+  readonly scope: number | undefined;
+}
+
+function readArguments(tab: PageTab, values: ActionArguments): SnapshotRequest {
+  const { ref } = values;
+  if (ref !== undefined && (typeof ref !== 'string' || ref === '')) {
+    throw badRequest('ref must be an element ref from the latest browser_snapshot, such as e14');
+  }
+  const cursor = readCursor(values.cursor);
+  if (ref === undefined) return { ref, cursor, scope: cursor?.scope };
+  const scope = tab.refs.get(ref);
+  if (scope === undefined) throw staleRef(ref);
+  if (cursor && cursor.scope !== scope) {
+    throw badRequest(
+      'that cursor continues a different read; pass the cursor alone, or a ref alone to start reading that element',
+    );
+  }
+  return { ref, cursor, scope };
+}
+
+function readCursor(value: unknown): SnapshotCursor | undefined {
+  if (value === undefined || isCursorPlaceholder(value)) return undefined;
+  if (typeof value !== 'string') {
+    throw badRequest('cursor must be the cursor text a previous browser_snapshot returned');
+  }
+  const cursor = parseSnapshotCursor(value);
+  if (cursor) return cursor;
+  throw badRequest(
+    'cursor is not one browser_snapshot returned; copy it exactly, or call browser_snapshot without a cursor to start over',
+  );
+}
+
+function staleCursor(): AgentBrowserError {
+  return new AgentBrowserError(
+    'stale-cursor',
+    'the page changed since that part was read, so the cursor no longer fits it. Call browser_snapshot again without a cursor (with the same ref, if you read a subtree) and read from part 1.',
+  );
+}
