@@ -1,0 +1,155 @@
+import { isRecord, isText } from '../../common/records.ts';
+import {
+  callOnWindow,
+  type ElementRef,
+  functionCall,
+  isNodeGone,
+  objectIdIn,
+} from '../actions/elements.ts';
+import type { PageHost, PageTab } from '../actions/host.ts';
+import { pageFunction } from '../actions/page-function.ts';
+import { AgentBrowserError } from '../agent-browser-error.ts';
+import type { TableKind, TableScanRequest } from './table-scan.ts';
+
+export const MAX_SCAN_ROWS = 50_000;
+const LIMITS = {
+  maxTables: 50,
+  maxRows: MAX_SCAN_ROWS,
+  maxCellChars: 300,
+  maxNameChars: 120,
+  /** Enough to learn how many columns a listed table has. */
+  layoutRows: 20,
+  offset: 0,
+  limit: 0,
+} as const;
+
+const TABLE_PAGE_FUNCTION = pageFunction(new URL('page/scan-tables.ts', import.meta.url));
+
+type ScanRequest = Pick<TableScanRequest, 'mode'> & Partial<TableScanRequest>;
+
+/** Has the page describe its tables. The answer comes from the page, and may be anything. */
+export async function scanPage(
+  host: PageHost,
+  tab: PageTab,
+  request: ScanRequest,
+  signal: AbortSignal,
+): Promise<Readonly<Record<string, unknown>>> {
+  const values = [{ ...LIMITS, ...request }];
+  return answerIn(await callOnWindow(host, tab, TABLE_PAGE_FUNCTION, values, signal));
+}
+
+/** The same for the table that the element is in, or holds. */
+export async function scanElement(
+  host: PageHost,
+  tab: PageTab,
+  { ref, node }: ElementRef,
+  request: ScanRequest,
+  signal: AbortSignal,
+): Promise<Readonly<Record<string, unknown>>> {
+  const gone = () =>
+    new AgentBrowserError(
+      'stale-ref',
+      `element ${ref} is no longer on the page. Call browser_snapshot or browser_list_tables and use a ref from it.`,
+    );
+  const command = async (method: string, parameters: object) => {
+    try {
+      return await host.command(tab, method, parameters, signal);
+    } catch (error) {
+      if (error instanceof AgentBrowserError || signal.aborted) throw error;
+      throw isNodeGone(error) ? gone() : error;
+    }
+  };
+  const { object } = await command('DOM.resolveNode', { backendNodeId: node });
+  const objectId = objectIdIn(object);
+  if (objectId === undefined) throw gone();
+  const call = functionCall(objectId, TABLE_PAGE_FUNCTION, [{ ...LIMITS, ...request }]);
+  const answer = answerIn(await command('Runtime.callFunctionOn', call));
+  if (answer.error === 'gone') throw gone();
+  return answer;
+}
+
+function answerIn({ exceptionDetails, result }: Readonly<Record<string, unknown>>) {
+  if (exceptionDetails) {
+    throw new AgentBrowserError(
+      'unavailable',
+      'the page could not be read for tables (it may be navigating). Call browser_snapshot, then try again.',
+    );
+  }
+  return isRecord(result) && isRecord(result.value) ? result.value : {};
+}
+
+/** A table as far as it was asked for. */
+export interface ScannedTable {
+  readonly kind: TableKind;
+  readonly name: string;
+  readonly nested: boolean;
+  readonly headerRows: number;
+  readonly bodyRows: number;
+  readonly truncated: boolean;
+  readonly collapsed: boolean;
+  readonly scrollArea: boolean;
+  readonly fingerprint: string;
+  readonly rows: readonly ScannedRow[];
+  /** Header rows included; -1 when the page does not know. */
+  readonly declaredRows: number | undefined;
+}
+
+export interface ScannedRow {
+  readonly cells: number;
+  /** By the cell's place in its row. */
+  readonly spans: ReadonlyMap<number, CellSpan>;
+  readonly texts: readonly unknown[];
+  readonly level: number | undefined;
+  readonly position: number | undefined;
+}
+
+export interface CellSpan {
+  readonly rows: number;
+  readonly columns: number;
+}
+
+export function parseTable(value: unknown): ScannedTable | undefined {
+  if (!isRecord(value)) return undefined;
+  const { kind, name, fingerprint, rows, declaredRows } = value;
+  const headerRows = wholeNumber(value.headerRows, 0);
+  const declared = wholeNumber(declaredRows, -1, 0);
+  return {
+    kind: kind === 'grid' || kind === 'treegrid' ? kind : 'table',
+    name: isText(name) ? name : '',
+    nested: value.nested === true,
+    headerRows,
+    bodyRows: Math.max(0, wholeNumber(value.totalRows, 0) - headerRows),
+    truncated: value.truncated === true,
+    collapsed: value.collapsed === true,
+    scrollArea: value.scrollArea === true,
+    fingerprint: isText(fingerprint) ? fingerprint : '',
+    rows: Array.isArray(rows) ? rows.map(parseRow) : [],
+    declaredRows: declared === 0 ? undefined : declared,
+  };
+}
+
+const NO_SPANS: ReadonlyMap<number, CellSpan> = new Map();
+
+function parseRow(value: unknown): ScannedRow {
+  const { n, s, t, l, x } = isRecord(value) ? value : {};
+  return {
+    cells: wholeNumber(n, 0),
+    spans: Array.isArray(s) ? new Map(s.flatMap(parseSpan)) : NO_SPANS,
+    texts: Array.isArray(t) ? t : [],
+    level: wholeNumber(l, 0) || undefined,
+    position: wholeNumber(x, 0) || undefined,
+  };
+}
+
+function parseSpan(value: unknown): readonly (readonly [number, CellSpan])[] {
+  if (!Array.isArray(value) || value.length < 3) return [];
+  const [cell, rows, columns] = value;
+  return [
+    [wholeNumber(cell, 0), { rows: wholeNumber(rows, 1, 1), columns: wholeNumber(columns, 1, 1) }],
+  ];
+}
+
+/** The fallback stands for what is no whole number, and for what is below the least. */
+function wholeNumber(value: unknown, least: number, fallback = least): number {
+  return Number.isSafeInteger(value) && Number(value) >= least ? Number(value) : fallback;
+}

@@ -1,0 +1,152 @@
+import assert from 'node:assert/strict';
+import { after, test } from 'node:test';
+import { ORDERS } from '../../../peers/web-sites/pages.ts';
+import { createTestPages } from '../test-pages.ts';
+import { AGENT_TABLE_ACTIONS } from './table-actions.ts';
+
+const { list_tables: listTables, read_table: readTable } = AGENT_TABLE_ACTIONS;
+const pages = createTestPages();
+after(pages.end);
+
+/** One row for each line, its cells between bars. */
+const table = (lines: string, cell = 'td') =>
+  lines
+    .trim()
+    .split('\n')
+    .map(
+      (line) =>
+        `<tr>${line
+          .split('|')
+          .map((text) => `<${cell}>${text.trim()}</${cell}>`)
+          .join('')}</tr>`,
+    )
+    .join('');
+
+test('a table is listed with its size, and read a page of rows at a time', async () => {
+  const page = await pages.open(ORDERS);
+  const listing = await page.run(listTables);
+  assert.deepEqual(listing.tables, [
+    {
+      ref: 't1',
+      kind: 'table',
+      name: 'Orders of May',
+      rows: 120,
+      columns: 3,
+      headers: ['Number', 'Goods / Kind', 'Goods / Price'],
+      nested: false,
+    },
+  ]);
+  assert.equal(
+    listing.text,
+    `1 table on the page:
+- t1 table "Orders of May": 120 rows × 3 columns; columns: Number, Goods / Kind, Goods / Price
+Read one with browser_read_table and its ref.`,
+  );
+
+  const first = await page.run(readTable, { ref: 't1' });
+  assert.deepEqual([first.rows.length, first.nextOffset, first.totalRows], [50, 50, 120]);
+  assert.deepEqual(first.rows[0], { index: 1, cells: ['1', 'Tea | green', '3'] });
+  const lines = first.text.split('\n');
+  assert.deepEqual(lines.slice(0, 4), [
+    'Table t1 table "Orders of May" (3 columns): rows 1–50 of 120.',
+    '| # | Number | Goods / Kind | Goods / Price |',
+    '| --- | --- | --- | --- |',
+    '| 1 | 1 | Tea \\| green | 3 |',
+  ]);
+  assert.equal(lines.at(-1), 'More rows: call browser_read_table with ref t1 and offset 50.');
+
+  const last = await page.run(readTable, { offset: 100 });
+  assert.deepEqual(
+    [last.rows.length, last.rows.at(-1)?.index, last.nextOffset],
+    [20, 120, undefined],
+  );
+  const beyond = await page.run(readTable, { offset: 120 });
+  assert.equal(beyond.note, 'offset 120 is past the last row (120 rows).');
+  assert.match(beyond.text, /no rows of 120\./);
+  for (const values of [
+    { offset: 50_001 },
+    { offset: 0.5 },
+    { limit: 0 },
+    { limit: 201 },
+    { ref: 1 },
+  ]) {
+    await assert.rejects(page.run(readTable, values), { code: 'bad-request' });
+  }
+});
+
+test('a cell says what a person sees in it, in every place that it covers', async () => {
+  const page = await pages.open(`<table>
+    <tr><th>Item</th><th>State</th><th></th></tr>
+    <tbody><tr><td rowspan="0">Tea <i hidden>secret</i></td><td><input type="checkbox" checked></td>
+        <td><input type="password" value="word"><input type="hidden" value="no"></td></tr>
+      <tr><td colspan="2"><select><option>a<option selected>b</select> </td></tr>
+      <tr hidden><td>nothing</td></tr></tbody>
+    <tbody><tr><td><img alt="Cup"></td><td title="Told">
+      <textarea>free</textarea></td><td aria-label="Label"></td></tr></tbody></table>`);
+  const { columns, rows } = await page.run(readTable);
+  assert.deepEqual(columns, ['Item', 'State', 'Column 3']);
+  assert.deepEqual(
+    rows.map(({ cells }) => cells),
+    [
+      ['Tea', '[x]', '••••••'],
+      ['Tea', 'b', 'b'],
+      ['Cup', 'free', 'Label'],
+    ],
+  );
+  // From the middle of what spans several rows.
+  const [second] = (await page.run(readTable, { offset: 1, limit: 1 })).rows;
+  assert.deepEqual(second?.cells, ['Tea', 'b', 'b']);
+});
+
+test('tables made of other elements count too, and those for the layout do not', async () => {
+  const page = await pages.open(`
+    <table role="presentation">${table('a | b')}</table><table hidden>${table('a')}</table>
+    <div role="treegrid" aria-label="Files" aria-rowcount="-1">
+      <div role="row"><b role="columnheader">Name</b></div>
+      <div role="row" aria-level="1" aria-rowindex="7" aria-expanded="false"><b role="gridcell">src</b></div>
+    </div>
+    <table aria-labelledby="none">${table('k\nv\nw', 'th')}
+      <tr><td><table title="Inner">${table('x')}</table></td></tr></table>
+    <table>${table('1\n2\n3\n4\n5\n6\n7\n8', 'th')}</table>`);
+  const { tables } = await page.run(listTables);
+  assert.deepEqual(
+    tables.map(({ kind, name, rows, columns, nested }) => [kind, name, rows, columns, nested]),
+    [
+      ['treegrid', 'Files', 1, 1, false],
+      ['table', '', 1, 1, false],
+      ['table', 'Inner', 1, 1, true],
+      ['table', '', 7, 1, false],
+    ],
+  );
+  const files = await page.run(readTable, { ref: 't1' });
+  assert.deepEqual(files.rows, [{ index: 1, position: 7, level: 1, cells: ['src'] }]);
+  assert.match(files.text, /\| # \| level \| Name \|\n.*\n\| 7 \| 1 \| src \|/);
+  assert.match(files.note ?? '', /virtual scrolling.*Some rows are collapsed/);
+  await assert.rejects(page.run(readTable), { code: 'bad-request', message: /has 4 tables/ });
+});
+
+test('a listed table is found again where it has moved to, but not on another page', async () => {
+  const page = await pages.open(`<table title="A">${table('1')}</table><p>text</p>`);
+  await page.run(listTables);
+  await page.evaluate(`document.body.insertAdjacentHTML('afterbegin', '<table><tr><td>0</table>')`);
+  assert.equal((await page.run(readTable, { ref: 't1' })).name, 'A');
+  await page.evaluate('document.querySelector("table[title]").remove()');
+  for (const ref of ['t1', 't0', 't2', 'e1']) {
+    await assert.rejects(page.run(readTable, { ref }), { code: 'stale-ref' }, ref);
+  }
+  await page.show(`<table title="A">${table('1')}</table>`);
+  await assert.rejects(page.run(readTable, { ref: 't1' }), { code: 'stale-ref' });
+
+  await page.show('<p>no table</p>');
+  assert.match((await page.run(listTables)).text, /^No tables on this page/);
+  await assert.rejects(page.run(readTable), { code: 'bad-request', message: /^there is no table/ });
+});
+
+test('a page of wide rows ends early, but never before its first row', async () => {
+  const wide = Array.from({ length: 199 }, () => 'x'.repeat(400)).join('|');
+  const page = await pages.open(`<table>${table(`${wide}\n${wide}`)}</table>`);
+  const { rows, nextOffset, note } = await page.run(readTable);
+  assert.deepEqual([rows.length, nextOffset], [1, 1]);
+  assert.equal(note, 'This page stopped at 1 rows to stay under the size limit.');
+  assert.equal(rows[0]?.cells[0], `${'x'.repeat(300)}…`);
+});
