@@ -8,6 +8,16 @@ export interface HttpRequest {
   readonly body?: readonly Buffer[] | undefined;
   /** Ends the request, and its answer too while that is being read. */
   readonly signal: AbortSignal;
+  /** Absent: the process's own connections, which are kept for five idle seconds. */
+  readonly connections?: Connections | undefined;
+}
+
+/** Connections that are used again, by the protocol of the address. */
+export type Connections = Readonly<Record<'http:' | 'https:', http.Agent>>;
+
+export function createConnections(options: { readonly idleMs: number }): Connections {
+  const kept = { keepAlive: true, timeout: options.idleMs };
+  return { 'http:': new http.Agent(kept), 'https:': new https.Agent(kept) };
 }
 
 /**
@@ -18,11 +28,13 @@ export type SendHttpRequest = (url: string, request: HttpRequest) => Promise<Inc
 
 /** Uses no proxy, and follows no redirect. */
 export const sendHttpRequest: SendHttpRequest = (url, request) => {
-  const { method, headers, body = [], signal } = request;
+  const { method, headers, body = [], signal, connections } = request;
   return new Promise((resolve, reject) => {
     const address = new URL(url);
-    const client = address.protocol === 'https:' ? https : http;
-    const outgoing = client.request(address, { method, headers, signal });
+    const protocol = address.protocol === 'https:' ? 'https:' : 'http:';
+    const client = protocol === 'https:' ? https : http;
+    const agent = connections?.[protocol];
+    const outgoing = client.request(address, { method, headers, signal, agent });
     outgoing.on('response', (answer) => resolve(addAbortSignal(signal, answer)));
     // A connection that breaks later breaks the answer, and is told here as well.
     outgoing.on('error', reject);

@@ -141,6 +141,19 @@ test('a server out of reach, and one that never ends its answer, are failures wi
   assert.deepEqual(networkErrorCodes(failure), ['EFIRST', 'ETIMEDOUT']);
 });
 
+test('an idle connection is let go before a server drops it', async (t) => {
+  const closed = Promise.withResolvers<void>();
+  const { ask } = await start(t, (request, response) => {
+    request.socket.on('close', closed.resolve);
+    request.pipe(response);
+  });
+  await ask();
+  const began = performance.now();
+  await closed.promise;
+  // This one would wait five seconds, and other clients four.
+  assert.ok(performance.now() - began < 3000);
+});
+
 test('the message of an answer is the one that ends the request', () => {
   const other = RESULT.replace('7', '8');
   const cases: readonly (readonly [body: string, message: string | null])[] = [

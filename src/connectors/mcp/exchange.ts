@@ -1,7 +1,11 @@
 import type { IncomingMessage, OutgoingHttpHeaders } from 'node:http';
 import { BRAND_SHORT_NAME } from '../../common/brand.ts';
 import { describeError } from '../../common/errors.ts';
-import { type SendHttpRequest, sendHttpRequest } from '../../common/http-request.ts';
+import {
+  createConnections,
+  type SendHttpRequest,
+  sendHttpRequest,
+} from '../../common/http-request.ts';
 import { limited } from '../../common/limited.ts';
 import { createRequestTrace, networkErrorCodes, type RequestDiagnostics } from './request-trace.ts';
 
@@ -41,6 +45,12 @@ export type McpFetchOutcome =
 export function isSuccess(status: number): boolean {
   return status >= 200 && status < 300;
 }
+
+/**
+ * Many servers close a connection after two idle seconds or five without a word, and a call that is on
+ * its way by then is lost. Who calls again that late gets a new one.
+ */
+const CONNECTIONS = createConnections({ idleMs: 1000 });
 
 const MAX_REDIRECTS = 5;
 const REPEATING_REDIRECTS = [301, 302, 307, 308];
@@ -96,7 +106,7 @@ async function ask(exchange: Exchange, signal: AbortSignal): Promise<IncomingMes
   };
   let url = exchange.url;
   for (let followed = 0; ; followed += 1) {
-    const answer = await request(url, { method, headers, body, signal });
+    const answer = await request(url, { method, headers, body, signal, connections: CONNECTIONS });
     const next = redirects === 'same-origin' && sameOriginTarget(url, answer);
     if (!next || followed === MAX_REDIRECTS) return answer;
     answer.destroy();
