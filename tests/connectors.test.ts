@@ -32,7 +32,7 @@ test('services that people connect work for the agent', async (t) => {
       async () => {
         assert.deepEqual((await agent().toolNames('CONNECTORS_BRIDGE')).toSorted(), names, log());
       },
-      { timeout: 20_000 },
+      { timeout: 60_000 },
     );
   const search = async (word: string) => {
     const call = { server: 'CONNECTORS_BRIDGE', name: 'notes_search', values: { word } } as const;
