@@ -91,14 +91,15 @@ export function createPageOperations(options: PageOperationsOptions): PageOperat
       showSignIn(connector.storageKey);
       return running;
     }
-    // A second click may come when the first has done its work.
-    if (!reconnect && controller.status.kind === 'connected') return list();
+    const isManaged = usesManagedAccess(connector);
+    // A second click may come when the first has done its work. It must not open the browser again.
+    if (!isManaged && !reconnect && controller.status.kind === 'connected') return list();
 
     const isLive = () => connecting.get(controller) === promise && roster.has(controller);
     async function run(): Promise<List> {
       if (reconnect) await controller.disconnect({ awaitServerRevoke: true });
       if (!isLive()) return list();
-      if (usesManagedAccess(connector)) disconnectChoices.save(connector, false);
+      if (isManaged) disconnectChoices.save(connector, false);
       roster.setConnectFailure(id, undefined);
       let failure: ConnectFailure | undefined = 'failed';
       try {
