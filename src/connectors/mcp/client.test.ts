@@ -27,11 +27,12 @@ test('a server built with the official kit is used in one session, and in a new 
     await server.connect(transport as Parameters<typeof server.connect>[0]);
     return transport;
   };
+  let unknownSession = 404;
   const { origin } = await serve(t, async (request, response) => {
     const id = request.headers['mcp-session-id'];
     const transport = id === undefined ? await open() : sessions.get(id);
     if (transport) await transport.handleRequest(request, response);
-    else response.writeHead(404).end();
+    else response.writeHead(unknownSession).end();
   });
 
   const client = clientOf(`${origin}/mcp`);
@@ -41,8 +42,11 @@ test('a server built with the official kit is used in one session, and in a new 
     assert.deepEqual(outcome.kind === 'ok' && outcome.result, greeting);
   }
   assert.equal(sessions.size, 1);
-  sessions.clear();
-  assert.equal((await greet()).kind, 'ok');
+  for (const status of [404, 400]) {
+    unknownSession = status;
+    sessions.clear();
+    assert.equal((await greet()).kind, 'ok');
+  }
   const probe = await client.probeUpstream();
   assert.ok(probe.kind === 'anonymous' && sessions.has(probe.session.id));
 });

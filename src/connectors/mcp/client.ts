@@ -64,6 +64,12 @@ export interface McpClientOptions {
 
 const DEFAULT_MCP_REQUEST_TIMEOUT_MS = 60_000;
 
+/**
+ * The protocol has the first. Many servers say the second to whoever comes from before their last start,
+ * and have done nothing for a request that they answer so.
+ */
+const FORGOTTEN_SESSION_STATUSES = [404, 400];
+
 type Opening =
   | { readonly kind: 'ready'; readonly session: McpSession }
   | Exclude<RpcOutcome, { readonly kind: 'ok' }>;
@@ -164,10 +170,11 @@ export function createMcpClient(options: McpClientOptions): McpClient {
       const first = await ensureSession(accessToken);
       if (first.kind !== 'ready') return first;
       const outcome = await postJsonRpc(method, params, { accessToken, session: first.session });
-      const isForgotten = outcome.kind === 'http_error' && outcome.status === 404;
+      const status = outcome.kind === 'http_error' ? outcome.status : undefined;
+      const isForgotten = status !== undefined && FORGOTTEN_SESSION_STATUSES.includes(status);
       if (!isForgotten || first.session.id === undefined) return outcome;
       log(
-        `upstream: 404 for the current session — initializing a new one and retrying ${method} once`,
+        `upstream: ${status} for the current session — initializing a new one and retrying ${method} once`,
       );
       if (session === first.session) replaceSession();
       const second = await ensureSession(accessToken);
