@@ -45,8 +45,11 @@ export async function startDesktop(
   const failures = new Map<string, string>();
   const take = (operation: DesktopCall['operation'], { body }: StandInRequest): Answer => {
     const call = { operation, values: Array.isArray(body.values) ? body.values.map(String) : [] };
-    calls.push(call);
-    onCall(call);
+    // Of those a person sees nothing.
+    if (!operation.endsWith('-tool')) {
+      calls.push(call);
+      onCall(call);
+    }
     const failure = failures.get(operation);
     if (failure !== undefined) return { status: 500, body: failure };
     // The app names what it wants to find between two paths.

@@ -5,8 +5,10 @@ import { createApplication } from './desktop/application.ts';
 import { installedBrowsers } from './desktop/browsers.mjs';
 import { createIdentity, systemCaches } from './desktop/identity.ts';
 import { createFileKeys, createKeyringKeys, systemKeyringEntry } from './desktop/key-stores.ts';
+import { registerLinkScheme } from './desktop/link-scheme.ts';
 import { createNetworkFetch } from './desktop/network-fetch.ts';
 import { createNetworkRequest } from './desktop/network-request.ts';
+import { createBusNotifications, sessionBusAddress } from './desktop/notifications.ts';
 import { createSecretStore } from './desktop/secret-store.ts';
 import { createSystemProxy } from './desktop/system-proxy.ts';
 import { describeThisRun } from './desktop/this-run.ts';
@@ -51,6 +53,7 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
   }
 
   const tools = createTools({ system: realSystem, standIn: settings.desktopTools });
+  const systemTools = createSystemTools(settings.desktopTools);
   const keys =
     settings.secretStore === 'data-directory'
       ? createFileKeys(() => join(identity.path('userData'), 'secret-key'))
@@ -81,6 +84,14 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
       pickSavePath: tools.pickSavePath,
     },
     secretStore: createSecretStore(keys),
+    notifications:
+      realSystem === 'linux'
+        ? createBusNotifications({
+            address: () => sessionBusAddress(process.env),
+            name: () => identity.name,
+            icon: () => identity.icon,
+          })
+        : { supported: true, show: (text) => browser().showNotification(text) },
     request: createNetworkRequest(fetch),
     fetch,
     updater: createUpdater({
@@ -94,13 +105,15 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
       executablePath: process.execPath,
       pace: settings.updatePace,
       fetch,
-      tools: createSystemTools(settings.desktopTools),
+      tools: systemTools,
       quit: application.quit,
     }),
     openExternal: tools.openExternal,
     openPath: tools.openPath,
     revealPath: tools.revealPath,
     trashPath: tools.trashPath,
+    registerLinkScheme: (scheme) =>
+      registerLinkScheme({ system: realSystem, scheme, identity, tools: systemTools }),
     workAreas: () => browser().workAreas(),
     createWindow: (options) => browser().createWindow(options),
     partition: (name) => browser().partition(name),

@@ -18,6 +18,7 @@ export interface Platform {
   readonly dialogs: Dialogs;
   readonly clipboard: { writeText(text: string): Promise<void> };
   readonly secretStore: SecretStore;
+  readonly notifications: Notifications;
   readonly pageRequests: PageRequests;
   /** Requests that follow the system's proxy, without cookies and without a cache. */
   readonly request: NetworkRequest;
@@ -33,6 +34,11 @@ export interface Platform {
   revealPath(path: string): Promise<string>;
   /** Moves a file or folder to the system's trash; answers as `openPath`. */
   trashPath(path: string): Promise<string>;
+  /**
+   * From now on a link of the scheme starts the app, and is the last word of that start's command
+   * line; answers as `openPath`.
+   */
+  registerLinkScheme(scheme: string): Promise<string>;
 
   /** The displays' work areas. Known once the browser has started. */
   workAreas(): readonly Bounds[];
@@ -537,6 +543,23 @@ export interface MessageOptions {
   readonly defaultIndex: number;
   /** The answer when the dialog is closed. */
   readonly cancelIndex: number;
+}
+
+/** What the system shows of the app outside of its windows. */
+export interface Notifications {
+  /** Whether there are any. */
+  readonly supported: boolean;
+  /** Settles when it is shown; rejects with the system's reason when it is not. */
+  show(text: NotificationText): Promise<ShownNotification>;
+}
+
+export interface NotificationText {
+  readonly title: string;
+  readonly body: string;
+}
+
+export interface ShownNotification {
+  readonly ended: Promise<'clicked' | 'closed'>;
 }
 
 /** The system's keyring. Synchronous, and usable once the application has started. */

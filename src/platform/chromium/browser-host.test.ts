@@ -94,6 +94,11 @@ test('closing can be held back again and again, and is final when it is not', as
   site.close();
 });
 
+test('a notification is shown also when no window is open', async () => {
+  const { ended } = await host.showNotification({ title: '"Title"', body: '</script>' });
+  assert.ok(ended);
+});
+
 const QUESTION = {
   title: 'Test',
   message: '要退出登录吗？',

@@ -12,6 +12,8 @@ import type {
   GraphicsLevel,
   LostProcess,
   MessageOptions,
+  Notifications,
+  NotificationText,
   PageRequestHandler,
   PageRequests,
   Platform,
@@ -21,7 +23,9 @@ import type {
 } from '../platform.ts';
 import { type BrowserProcess, startBrowserProcess } from './browser-process.ts';
 import { type BrowserRun, beginRun } from './browser-run.ts';
+import type { BrowserWindow } from './browser-window.ts';
 import { showMessage } from './messages.ts';
+import { showNotification } from './notifications.ts';
 import type { WindowLook } from './outer-channel.ts';
 import { type OuterServer, startOuterServer } from './outer-server.ts';
 import { createPartitionFolders } from './partition-folders.ts';
@@ -72,6 +76,7 @@ export interface BrowserHost {
   readonly theme: Theme;
   readonly pageRequests: PageRequests;
   readonly clipboard: Platform['clipboard'];
+  readonly showNotification: Notifications['show'];
   readonly partition: Platform['partition'];
   /** Answers the chosen button's index. */
   showMessage(options: MessageOptions, owner?: DesktopWindow): Promise<number>;
@@ -173,13 +178,17 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     throw new Error('The browser is not running.');
   }
 
+  /** A hidden one when there is no other. */
+  function anyWindow(): Promise<BrowserWindow> {
+    const [owned] = windows;
+    return owned?.opening ?? requireRun().spareWindow();
+  }
+
   const partition = (name: string) =>
     createPartition(async (work) => {
-      const { viewIn, spareWindow } = requireRun();
-      const present = viewIn(name);
+      const present = requireRun().viewIn(name);
       if (present) return work(present.session);
-      const [owned] = windows;
-      const { openView } = await (owned?.opening ?? spareWindow());
+      const { openView } = await anyWindow();
       const view = await openView({ partition: name, place: { layer: 'behind' } });
       return work(view.session).finally(() => view.close());
     });
@@ -242,6 +251,11 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
         await requireRun().runScript(`navigator.clipboard.writeText(${JSON.stringify(text)})`);
       },
     }),
+    async showNotification(text: NotificationText) {
+      // The browser has no page without a window before it has a window.
+      await anyWindow();
+      return showNotification(text, requireRun().runScript);
+    },
     partition,
     showMessage: (message: MessageOptions, owner?: DesktopWindow) =>
       showMessage(message, { owner, windows, run: requireRun, look: ownLook(theme.dark) }),

@@ -3,7 +3,7 @@ import { VIEW_ADDRESS } from './outer-server.ts';
 import { OWN_PAGE_ORIGIN } from './own-pages.ts';
 import type { ProtocolConnection, ProtocolSession } from './protocol.ts';
 
-const PERMISSIONS = ['clipboard-write'];
+const PERMISSIONS = ['clipboard-write', 'notifications'];
 
 /** An empty page without a window, for what only pages can do. It is made when it is first needed. */
 export function createServicePage(connection: ProtocolConnection) {

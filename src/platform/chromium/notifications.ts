@@ -1,0 +1,31 @@
+import { randomUUID } from 'node:crypto';
+import type { NotificationText, ShownNotification } from '../platform.ts';
+
+/**
+ * By way of the browser, which knows how on every system. People see its name on the notification,
+ * and a button for its settings.
+ */
+export async function showNotification(
+  { title, body }: NotificationText,
+  /** In a page that may show them. */
+  runScript: (expression: string) => Promise<unknown>,
+): Promise<ShownNotification> {
+  // The page keeps it, or would forget it before it is clicked.
+  const kept = `globalThis[${JSON.stringify(randomUUID())}]`;
+  const first = (...events: readonly string[]) =>
+    `new Promise((resolve) => {
+      for (const event of ${JSON.stringify(events)}) {
+        ${kept}.addEventListener(event, () => resolve(event));
+      }
+    })`;
+  const event = await runScript(`
+    ${kept} = new Notification(${JSON.stringify(title)}, { body: ${JSON.stringify(body)} });
+    ${kept}.ended = ${first('click', 'close')};
+    ${first('show', 'error')}`);
+  if (event !== 'show') throw new Error('The system shows no notifications of the browser.');
+  const ended = runScript(`${kept}.ended.finally(() => delete ${kept})`).then(
+    (last) => (last === 'click' ? 'clicked' : 'closed'),
+    () => 'closed' as const,
+  );
+  return { ended };
+}

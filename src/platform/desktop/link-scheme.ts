@@ -1,0 +1,82 @@
+import { mkdir } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { join, win32 } from 'node:path';
+import { atomicText } from '../../common/atomic.ts';
+import { describeError } from '../../common/errors.ts';
+import type { SystemName } from '../platform.ts';
+import { appBundlePath } from '../updater/macos.ts';
+import type { SystemTools, Tool } from '../updater/system-tools.ts';
+import type { Identity } from './identity.ts';
+
+interface LinkScheme {
+  readonly scheme: string;
+  readonly identity: Pick<Identity, 'name' | 'icon' | 'directory'>;
+}
+
+/** Answers why the system refuses; empty when links of the scheme start the app from now on. */
+export async function registerLinkScheme({
+  system,
+  tools,
+  ...link
+}: LinkScheme & { readonly system: SystemName; readonly tools: SystemTools }): Promise<string> {
+  try {
+    for (const step of await STEPS[system](link)) await tools.run(step);
+    return '';
+  } catch (error) {
+    return describeError(error);
+  }
+}
+
+/** The program is Node, so the app's own directory stands before the link. */
+const STEPS: Readonly<Record<SystemName, (link: LinkScheme) => Promise<readonly Tool[]>>> = {
+  async linux({ scheme, identity }) {
+    const entry = `${scheme}.desktop`;
+    const data = process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share');
+    const folder = join(data, 'applications');
+    await mkdir(folder, { recursive: true });
+    atomicText(join(folder, entry), desktopEntry(scheme, identity));
+    return [{ program: 'xdg-mime', arguments: ['default', entry, `x-scheme-handler/${scheme}`] }];
+  },
+  /** The bundle's own description names the schemes; the system is told to read it. */
+  async darwin({ identity }) {
+    const bundle = appBundlePath(identity.directory);
+    if (!bundle) throw new Error('Only an application bundle can have links of its own.');
+    return [{ program: LAUNCH_SERVICES, arguments: ['-f', bundle] }];
+  },
+  async win32({ scheme, identity }) {
+    const key = `HKCU\\Software\\Classes\\${scheme}`;
+    const command = `"${process.execPath}" "${identity.directory}" "--" "%1"`;
+    return [
+      addToRegistry(key, ['/ve'], `URL:${scheme}`),
+      addToRegistry(key, ['/v', 'URL Protocol'], ''),
+      addToRegistry(`${key}\\shell\\open\\command`, ['/ve'], command),
+    ];
+  },
+};
+
+const LAUNCH_SERVICES =
+  '/System/Library/Frameworks/CoreServices.framework/Frameworks/LaunchServices.framework/Support/lsregister';
+
+function addToRegistry(key: string, value: readonly string[], data: string): Tool {
+  const program = win32.join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'reg.exe');
+  return { program, arguments: ['add', key, ...value, '/d', data, '/f'] };
+}
+
+function desktopEntry(scheme: string, { name, icon, directory }: LinkScheme['identity']): string {
+  return `[Desktop Entry]
+Type=Application
+Name=${name}
+Icon=${icon}
+Exec=${[process.execPath, directory].map(asWord).join(' ')} %u
+MimeType=x-scheme-handler/${scheme};
+NoDisplay=true
+`;
+}
+
+/** Some desktops know nothing of quotation marks, so only a path that needs them has any. */
+function asWord(path: string): string {
+  const word = path.replaceAll('%', '%%');
+  if (!/[^\w@%+=:,./-]/.test(word)) return word;
+  // Once for the word, and once more for the file.
+  return `"${word.replace(/["`$\\]/g, '\\$&').replaceAll('\\', '\\\\')}"`;
+}

@@ -1,0 +1,42 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { startNotificationCentre } from '../../../peers/desktop-tools/notification-centre.ts';
+import { createBusNotifications, sessionBusAddress } from './notifications.ts';
+
+function notificationsAt(address: string | undefined) {
+  const name = () => 'Orvane AI';
+  return createBusNotifications({ address: () => address, name, icon: () => '/icon.png' });
+}
+
+test('a notification is shown as it was written, and tells how it left', async (t) => {
+  const centre = await startNotificationCentre();
+  t.after(centre.stop);
+  const { supported, show } = notificationsAt(sessionBusAddress(centre.environment));
+  assert.equal(supported, true);
+
+  const first = await show({ title: 'Task <1>', body: '<b>a & b</b>' });
+  const second = await show({ title: '二', body: '' });
+  const [task, other] = centre.notifications;
+  assert.deepEqual(
+    [task?.app, task?.title, task?.body],
+    ['Orvane AI', 'Task <1>', '&lt;b&gt;a &amp; b&lt;/b&gt;'],
+  );
+  other?.close();
+  assert.equal(await second.ended, 'closed');
+  task?.click();
+  assert.equal(await first.ended, 'clicked');
+
+  const third = await show({ title: 'Three', body: '' });
+  centre.refuse('Too many notifications');
+  await assert.rejects(show({ title: 'Four', body: '' }), /Too many notifications/);
+  await centre.stop();
+  assert.equal(await third.ended, 'closed');
+});
+
+test('a desktop without a bus, or without anybody on it, shows none and says why', async () => {
+  assert.equal(notificationsAt(sessionBusAddress({})).supported, false);
+  const { supported, show } = notificationsAt('unix:path=/nowhere/bus');
+  assert.equal(supported, true);
+  await assert.rejects(show({ title: 'One', body: '' }), /closed/);
+  await assert.rejects(notificationsAt('strange:').show({ title: 'One', body: '' }), /strange/);
+});
