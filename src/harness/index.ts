@@ -34,6 +34,13 @@ export {
 } from './launch-agents/launch-agents.ts';
 export { appBundlePathFromExecutable } from './launch-agents/record.ts';
 export {
+  type AutomationNotification,
+  type AutomationOutcome,
+  type AutomationSkipReason,
+  isTaskSession,
+  type QuestionNotification,
+} from './notify-lines.ts';
+export {
   readHarnessPreference,
   resolveHarnessLocale,
   resolveHarnessThemePreference,

@@ -23,6 +23,12 @@ import { extractLaunchToken } from './launch-line.ts';
 import { endHarnessLeftBehind, noteHarnessProcess } from './left-behind.ts';
 import { createLineReader } from './line-reader.ts';
 import { createHarnessLog, type HarnessLog } from './log.ts';
+import {
+  type AutomationNotification,
+  parseAutomationNotifyLine,
+  parseQuestionNotifyLine,
+  type QuestionNotification,
+} from './notify-lines.ts';
 import { parsePluginStartupFailures } from './plugin-failures.ts';
 import { endProgram, programsStartedBy } from './programs.ts';
 import { waitUntilReady } from './readiness.ts';
@@ -75,6 +81,8 @@ export interface HarnessRuntimeOptions extends Readonly<Partial<typeof LIMITS>> 
     options: HarnessSpawnOptions,
   ) => HarnessProcess;
   readonly onChanged: (snapshot: HarnessSnapshot) => void;
+  readonly onAutomationNotification?: (notification: AutomationNotification) => void;
+  readonly onQuestionNotification?: (notification: QuestionNotification) => void;
 }
 
 interface Child {
@@ -361,6 +369,8 @@ export class HarnessRuntime {
     if (stream === 'stderr') {
       const failures = parsePluginStartupFailures(line) ?? [];
       this.#pluginFailures = [...this.#pluginFailures, ...failures];
+    } else if (this.#passNotificationOn(line)) {
+      return;
     }
     // Before the line is logged, so that the log can hide the token.
     const token = this.#launchToken === undefined ? extractLaunchToken(line) : undefined;
@@ -369,6 +379,25 @@ export class HarnessRuntime {
     if (token === undefined) return;
     this.#launchToken = token;
     this.note('[desktop] Harness announced its endpoint; probing until it answers');
+  }
+
+  /** Answers whether the line asks for a notification. What it says is none of the log's. */
+  #passNotificationOn(line: string): boolean {
+    const { onQuestionNotification, onAutomationNotification } = this.#options;
+    const passOn = <Notification extends object>(
+      kind: string,
+      notification: Notification | 'malformed' | undefined,
+      receive: ((notification: Notification) => void) | undefined,
+    ): boolean => {
+      if (notification === 'malformed') {
+        this.note(`[desktop] ignored a malformed ${kind} notification request`);
+      } else if (notification) receive?.(notification);
+      return notification !== undefined;
+    };
+    return (
+      passOn('question', parseQuestionNotifyLine(line), onQuestionNotification) ||
+      passOn('automation', parseAutomationNotifyLine(line), onAutomationNotification)
+    );
   }
 
   /** A harness that could not start may still stay alive, and would keep the person waiting. */

@@ -15,7 +15,11 @@ import { type PageChannel, type PagePush, requestsOf } from '../common/page-chan
 import { createConnectorsBridge } from '../connectors/page.ts';
 import type { PageBridgeHost } from '../platform/platform.ts';
 import {
+  automationRequests,
   desktopRequests,
+  openAutomationSession,
+  openQuestionSession,
+  questionRequests,
   settingsToggled,
   sidebarToggled,
   webImportProgress,
@@ -67,6 +71,14 @@ export function createPageGlobals(
     ravkConnectors: createConnectorsBridge(channel),
     ravkCreditUsage: createCreditUsageBridge(channel),
     ravkGatewayStatus: createGatewayStatusBridge(channel),
+    ravkAutomation: Object.freeze({
+      ...requestsOf(channel, automationRequests),
+      onOpenSession: (listener: () => void) => channel.subscribe(openAutomationSession, listener),
+    }),
+    ravkQuestionNotifications: Object.freeze({
+      ...requestsOf(channel, questionRequests),
+      onOpenSession: (listener: () => void) => channel.subscribe(openQuestionSession, listener),
+    }),
     ravkWhatsNew: Object.freeze(requestsOf(channel, whatsNewRequests)),
     ravkDesktopMode: Object.freeze({ development: argv.includes(DEVELOPMENT_MODE_ARGUMENT) }),
     ravkUpdates: createUpdatesBridge(channel, updateDisplay),

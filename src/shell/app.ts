@@ -9,6 +9,7 @@ import { createDiagnostics } from './diagnostics/diagnostics.ts';
 import { showUnexpectedError } from './errors.ts';
 import { createHarnessLaunch } from './harness-launch.ts';
 import { createMainWindow } from './main-window.ts';
+import { createAgentNotifications } from './notifications/notifications.ts';
 import { DesktopStorageManager } from './page-storage.ts';
 import { harnessLocale, ravkHomePath } from './preferences.ts';
 import { createRecovery } from './recovery/recovery.ts';
@@ -49,6 +50,9 @@ export function createApp(platform: Platform, environment: Environment): AppCont
     get diagnostics() {
       return diagnostics;
     },
+    get notifications() {
+      return notifications;
+    },
     desktopStorageManager: new DesktopStorageManager(webProfilePath(ravkHomePath({ platform })), {
       onError: (error, context) =>
         console.error(`[desktop-storage] error during ${context}:`, error),
@@ -64,6 +68,7 @@ export function createApp(platform: Platform, environment: Environment): AppCont
   const webImport = createImportPrompt(app);
   const account = createAccount(app);
   const updates = createUpdates(app);
+  const notifications = createAgentNotifications(app);
   return app;
 }
 

@@ -41,6 +41,7 @@ export async function bootstrap(app: AppContext): Promise<void> {
   await startWhatsNew(app, basics, freshInstall);
   await account.start(basics);
   startAgentBrowser(app, basics);
+  app.notifications.register(basics);
   await startHarnessBridges(app, basics);
   await startConnectors(app, basics);
   startMenus(app, basics);

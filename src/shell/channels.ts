@@ -144,6 +144,24 @@ export const startupFailureRequests = {
   ),
 } as const;
 
+/** What people want to see after a click on a notification, or null. */
+export const automationRequests = {
+  takePendingSession: pageRequest<[], string | null>(
+    'automation:take-pending-session',
+    'main-window',
+  ),
+} as const;
+export const questionRequests = {
+  takePendingSession: pageRequest<[], string | null>(
+    'question:take-pending-session',
+    'main-window',
+  ),
+} as const;
+
+/** The page has a session to ask for. */
+export const openAutomationSession = pagePush('automation:open-session');
+export const openQuestionSession = pagePush('question:open-session');
+
 /** What the app's version brings, as Markdown; at least one of the texts is there. */
 export interface WhatsNewNotice {
   readonly version: string;

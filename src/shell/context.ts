@@ -6,6 +6,7 @@ import type { CrashCapture } from './crash/crash-capture.ts';
 import type { Diagnostics } from './diagnostics/diagnostics.ts';
 import type { HarnessLaunch } from './harness-launch.ts';
 import type { MainWindow } from './main-window.ts';
+import type { AgentNotifications } from './notifications/notifications.ts';
 import type { DesktopStorageManager } from './page-storage.ts';
 import type { QuitSteps } from './quit.ts';
 import type { Recovery } from './recovery/recovery.ts';
@@ -30,6 +31,7 @@ export interface AppContext {
   readonly desktopStorageManager: DesktopStorageManager;
   readonly updates: Updates;
   readonly diagnostics: Diagnostics;
+  readonly notifications: AgentNotifications;
   readonly quitSteps: QuitSteps;
   /** Never reset. */
   quitting: boolean;

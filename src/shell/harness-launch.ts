@@ -189,6 +189,8 @@ function createRuntime(app: AppContext, services: () => HarnessServices): Harnes
       app.crashCapture?.runtimeChanged(snapshot, () => runtime.flushLog(), launchAttemptId);
       void follow(app, snapshot).catch((error) => showUnexpectedError(app, error));
     },
+    onAutomationNotification: (notification) => app.notifications.automation.notify(notification),
+    onQuestionNotification: (notification) => app.notifications.question.notify(notification),
   });
   return runtime;
 }

@@ -71,10 +71,13 @@ function listenToTheApp(): void {
     else location.hash = '/settings';
   });
   for (const pending of [globalThis.ravkAutomation, globalThis.ravkQuestionNotifications]) {
-    pending?.onOpenSession(async () => {
-      const id = await pending.takePendingSession();
-      if (id !== null) location.hash = `/session/${id}`;
-    });
+    const open = async () => {
+      const id = await pending?.takePendingSession();
+      if (id) location.hash = `/session/${id}`;
+    };
+    pending?.onOpenSession(open);
+    // What was clicked while there was no page.
+    void open();
   }
 }
 

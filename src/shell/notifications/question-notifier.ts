@@ -1,0 +1,58 @@
+import type { QuestionNotification } from '../../harness/index.ts';
+import type { NotifierOptions } from './automation-notifier.ts';
+import { questionNotificationContent } from './texts.ts';
+
+/** Tells a person that a session waits for them, or has answered. */
+export interface QuestionNotifier {
+  notify(notification: QuestionNotification): void;
+  /** Brings a session up without having asked. */
+  openSession(sessionId: string): void;
+  /** The sessions to open, one at a time, in the order in which they were asked for. */
+  takePendingSession(): string | null;
+}
+
+const MOST_KEYS = 1024;
+
+export function createQuestionNotifier(
+  options: NotifierOptions & {
+    readonly shouldNotify: (notification: QuestionNotification) => boolean;
+  },
+): QuestionNotifier {
+  const { show, locale, shouldNotify, reveal, log } = options;
+  const pending: string[] = [];
+  const seen = new Set<string>();
+
+  /** The harness may ask for the same notification again. */
+  function isRepeated({ sessionId, requestId, kind = 'question' }: QuestionNotification): boolean {
+    if (requestId === undefined) return false;
+    const key = `${sessionId}:${kind}:${requestId}`;
+    if (seen.has(key)) return true;
+    seen.add(key);
+    const [oldest = ''] = seen;
+    if (seen.size > MOST_KEYS) seen.delete(oldest);
+    return false;
+  }
+
+  function openSession(sessionId: string): void {
+    pending.push(sessionId);
+    reveal();
+  }
+
+  return Object.freeze<QuestionNotifier>({
+    notify(notification) {
+      if (isRepeated(notification) || !shouldNotify(notification)) return;
+      const say = (what: string) => log(`[desktop] question notification ${what}`);
+      const supported = show(
+        questionNotificationContent(notification, locale()),
+        () => openSession(notification.sessionId),
+        (result) =>
+          result.shown
+            ? say('show event received; display depends on system settings')
+            : say(`not shown by the system: ${result.error}`),
+      );
+      if (!supported) say('not supported on this system');
+    },
+    openSession,
+    takePendingSession: () => pending.shift() ?? null,
+  });
+}
