@@ -18,12 +18,12 @@ suite('from the first day to the next', { concurrency: true }, () => {
     await comesBackTheNextDay(app);
   });
 
-  test('on Windows the app goes on behind a closed window, and shows it at the next start or sign-in', async (t) => {
+  test('on Windows the app goes on behind a closed window, and shows it at the next link, start or sign-in', async (t) => {
     const app = await prepareApp(t, { ORVANE_PRESENTED_SYSTEM: 'win32' });
     const { person } = app;
     app.start();
     await person.sees('登录');
-    await closeAndStartAgain(app, '登录');
+    await closeAndStartAgain(app, '登录', 'ORVANEAI-DEV://x/y?z=1');
     await signIn(app, async () => {
       await person.closesWindow();
       await person.seesNothing();
@@ -62,9 +62,13 @@ async function comesBackTheNextDay(app: TestedApp): Promise<void> {
   assert.equal(signIns.length, 1);
 }
 
-async function closeAndStartAgain({ person, startAgain }: TestedApp, page: string): Promise<void> {
+async function closeAndStartAgain(
+  { person, startAgain }: TestedApp,
+  page: string,
+  link?: string,
+): Promise<void> {
   await person.closesWindow();
   await person.seesNothing();
-  await startAgain();
+  await startAgain(link);
   await person.sees(page);
 }

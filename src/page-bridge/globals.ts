@@ -38,8 +38,8 @@ export function createPageGlobals(
   channel: PageChannel,
   updateDisplay: Omit<UpdateDisplay, 'mount'>,
 ) {
-  const shortcut = (toggled: PagePush<[]>) =>
-    Object.freeze({ onToggle: (listener: () => void) => channel.subscribe(toggled, listener) });
+  const hearsOf = (push: PagePush<[]>) => (listener: () => void) =>
+    channel.subscribe(push, listener);
   return {
     __RAVK_DIRECTORY_PICKER__: Object.freeze({
       pick: () => channel.request(desktopRequests.pickDirectory),
@@ -65,19 +65,19 @@ export function createPageGlobals(
     __RAVK_LOCALE__: createLocaleBridge(channel, updateDisplay.setLocale),
     ravkSession: createSessionBridge(channel),
     ...(isHarnessUrl(address) && {
-      ravkSettingsShortcut: shortcut(settingsToggled),
-      ravkSidebarShortcut: shortcut(sidebarToggled),
+      ravkSettingsShortcut: Object.freeze({ onToggle: hearsOf(settingsToggled) }),
+      ravkSidebarShortcut: Object.freeze({ onToggle: hearsOf(sidebarToggled) }),
     }),
     ravkConnectors: createConnectorsBridge(channel),
     ravkCreditUsage: createCreditUsageBridge(channel),
     ravkGatewayStatus: createGatewayStatusBridge(channel),
     ravkAutomation: Object.freeze({
       ...requestsOf(channel, automationRequests),
-      onOpenSession: (listener: () => void) => channel.subscribe(openAutomationSession, listener),
+      onOpenSession: hearsOf(openAutomationSession),
     }),
     ravkQuestionNotifications: Object.freeze({
       ...requestsOf(channel, questionRequests),
-      onOpenSession: (listener: () => void) => channel.subscribe(openQuestionSession, listener),
+      onOpenSession: hearsOf(openQuestionSession),
     }),
     ravkWhatsNew: Object.freeze(requestsOf(channel, whatsNewRequests)),
     ravkDesktopMode: Object.freeze({ development: argv.includes(DEVELOPMENT_MODE_ARGUMENT) }),

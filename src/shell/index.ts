@@ -4,9 +4,10 @@ import type { Platform } from '../platform/index.ts';
 import { createApp } from './app.ts';
 import { bootstrap } from './bootstrap.ts';
 import type { AppContext } from './context.ts';
-import { failUnexpectedly, showUnexpectedError } from './errors.ts';
+import { failUnexpectedly } from './errors.ts';
 import { chooseEnvironment, configureAppIdentity } from './identity.ts';
 import { iconName } from './installation.ts';
+import { followSecondInstances, installLaunchProtocol, isDaemonLaunch } from './launch-links.ts';
 import { configureApplicationLocale, harnessLocale } from './preferences.ts';
 import { installQuitSequence } from './quit.ts';
 import { browserEndsAgain } from './texts.ts';
@@ -17,6 +18,10 @@ const LOSSES_APART_MS = 60_000;
 /** The whole life of the process. */
 export function runApp(platform: Platform): void {
   const { application } = platform;
+  if (isDaemonLaunch(process.env, platform.realSystem)) {
+    application.exit(0);
+    return;
+  }
   const environment = chooseEnvironment(application, process.env);
   configureAppIdentity(application, environment);
   configureApplicationLocale({ platform });
@@ -38,6 +43,8 @@ export function runApp(platform: Platform): void {
   gpuFallback.installGpuFallbackWatch();
   installQuitSequence(app);
   followApplication(app);
+  followSecondInstances(app);
+  void installLaunchProtocol(app);
   application
     .start()
     .then(() => bootstrap(app))
@@ -52,9 +59,7 @@ export function runApp(platform: Platform): void {
 function followApplication(app: AppContext): void {
   const { application, presentedSystem } = app.platform;
   const { window } = app;
-  const reportError = (error: unknown) => showUnexpectedError(app, error);
 
-  application.onSecondInstance(() => void window.showAgain().catch(reportError));
   application.onAllWindowsClosed(() => {
     if (presentedSystem !== 'darwin') application.quit();
   });

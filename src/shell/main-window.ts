@@ -67,6 +67,8 @@ export interface MainWindow {
   showCurrent(intent: FocusIntent): Promise<void>;
   /** For a person who starts the app again, and wants to see it. */
   showAgain(): Promise<void>;
+  /** Brings the window forward with the page that it has, or opens one with what belongs there. */
+  restoreMainWindow(): Promise<void>;
 
   /** The browser under the window has ended. Nothing is drawn before `resume`. */
   suspend(): void;
@@ -81,7 +83,8 @@ export function createMainWindow(app: AppContext): MainWindow {
   const sideWindows = createSideWindows(app, secure);
   let current: DesktopWindow | undefined;
   let windowsMenu: WindowsMenu | undefined;
-  let suspended = false;
+  /** No browser is there to show a window: it has not started yet, or has ended. */
+  let suspended = true;
   /** The person closed the window, and nothing has brought it up since. */
   let putAway = false;
   /** Raised by every draw: an overtaken draw finds it changed and gives up. */
@@ -222,6 +225,18 @@ export function createMainWindow(app: AppContext): MainWindow {
     else await startupFailurePage.show(classifyRuntimeFailure(snapshot));
   }
 
+  async function restoreMainWindow(): Promise<void> {
+    // It comes up with the browser.
+    if (suspended) return;
+    if (current) {
+      // The first page brings it up; without one there is nothing to see.
+      if (current.page.address !== '') raise('user');
+      return;
+    }
+    await showCurrent('user');
+    if (app.harness.snapshot().phase === 'idle') await app.harness.launch();
+  }
+
   return Object.freeze<MainWindow>({
     get current() {
       return current;
@@ -234,7 +249,10 @@ export function createMainWindow(app: AppContext): MainWindow {
       current?.page.setZoomLevel(level);
       state.setZoomLevel(level);
     },
-    create,
+    create() {
+      suspended = false;
+      create();
+    },
     raise,
     showSplash,
     drawLoginPage: (model) => drawModel('login', model),
@@ -248,10 +266,10 @@ export function createMainWindow(app: AppContext): MainWindow {
     showCurrent,
     async showAgain() {
       if (app.harness.url && app.account.wall.admitted) await openHarness('user');
-      else if (!current) await showCurrent('user');
-      // Closed on Windows, and so hidden. Otherwise the page stands before them already.
-      else if (!current.visible && current.page.address !== '') raise('user');
+      // Otherwise the page stands before them already.
+      else if (!current?.visible || current.minimized) await restoreMainWindow();
     },
+    restoreMainWindow,
     suspend() {
       suspended = true;
       forgetWindow();

@@ -43,8 +43,8 @@ export interface TestedApp {
 
   /** Starts it, for the first time or again with the same folders. */
   start(): void;
-  /** Starts it a second time while it runs; answers that start's exit code. */
-  startAgain(): Promise<number | null>;
+  /** Starts it a second time while it runs, as for a link; answers that start's exit code. */
+  startAgain(link?: string): Promise<number | null>;
   /** Answers the exit code, once the app has ended. */
   ended(): Promise<number | null>;
   /** Ends it by a signal; fails when anything that it started is still there. */
@@ -114,8 +114,8 @@ export async function prepareApp(
   let complaints = '';
   let callsSeen = 0;
 
-  function launch(): ChildProcess {
-    const launched = spawn(process.execPath, [ROOT], {
+  function launch(...words: readonly string[]): ChildProcess {
+    const launched = spawn(process.execPath, [ROOT, ...words], {
       env: {
         ...process.env,
         HOME: home,
@@ -142,8 +142,8 @@ export async function prepareApp(
     return launched;
   }
 
-  async function startAgain(): Promise<number | null> {
-    const second = launch();
+  async function startAgain(link?: string): Promise<number | null> {
+    const second = launch(...(link === undefined ? [] : [link]));
     await once(second, 'exit');
     return second.exitCode;
   }

@@ -1,0 +1,25 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { findLaunchProtocolLink, isDaemonLaunch, isUserInitiatedInstance } from './launch-links.ts';
+
+test('a link is known by its scheme alone', () => {
+  const link = 'ORVANEAI-DEV://x/y?z=1';
+  const find = (...words: string[]) => findLaunchProtocolLink(words, 'orvaneai-dev');
+  assert.equal(find('/bin/node', '/app', '--', link), link);
+  assert.equal(find('/bin/node', 'C:\\app', 'orvaneai://x', '://x', 'orvaneai-dev'), undefined);
+});
+
+test('only a person brings the window forward by starting the app', () => {
+  assert.ok(isUserInitiatedInstance([]));
+  assert.ok(isUserInitiatedInstance(['/bin/node', '/app.js']));
+  assert.ok(isUserInitiatedInstance(['/bin/node', '/app', '--verbose']));
+  assert.ok(!isUserInitiatedInstance(['/bin/node', '/app', '/tools/server.MJS']));
+  assert.ok(!isUserInitiatedInstance(['/A.app/Contents/Frameworks/Helper', '/app']));
+});
+
+test('macOS says what it has started in the background', () => {
+  const started = (service?: string) => isDaemonLaunch({ XPC_SERVICE_NAME: service }, 'darwin');
+  assert.deepEqual([undefined, '', '0', 'application.com.zavro.desk.1'].filter(started), []);
+  assert.ok(started('com.example.agent') && started('01'));
+  assert.ok(!isDaemonLaunch({ XPC_SERVICE_NAME: 'com.example.agent' }, 'linux'));
+});
