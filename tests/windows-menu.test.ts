@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { openPage } from '../peers/person/page-connection.ts';
 import { eventually } from './support/until.ts';
 import { startWork } from './support/work.ts';
 
@@ -45,5 +46,16 @@ test('on Windows the app has its menu in the window', async (t) => {
     await eventually(async () => !(await person.text()).includes('Harness'));
     await menuIs(44, 36);
     assert.equal(await person.evaluate('document.hasFocus()'), true);
+  });
+
+  await t.test('which comes back after a crash', async () => {
+    const port = readFileSync(join(app.directory, 'browser', 'DevToolsActivePort'), 'utf8');
+    const ofMenu = (address: string) => address.includes('windows-menu');
+    const page = await openPage(Number.parseInt(port, 10), 'webview', ofMenu);
+    await page.send('Page.crash', {}).catch(() => {});
+    page.close();
+    await eventually(() => app.log().includes('windows menu view render-process-gone'));
+    await menu.clicks('打开应用菜单');
+    await menuIs(304, 700);
   });
 });

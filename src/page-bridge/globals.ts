@@ -62,13 +62,13 @@ export function createPageGlobals(
         channel.subscribe(webImportProgress, listener),
     }),
     ravkLogin: createLoginBridge(channel),
+    ravkConnectors: createConnectorsBridge(channel),
     __RAVK_LOCALE__: createLocaleBridge(channel, updateDisplay.setLocale),
     ravkSession: createSessionBridge(channel),
     ...(isHarnessUrl(address) && {
       ravkSettingsShortcut: Object.freeze({ onToggle: hearsOf(settingsToggled) }),
       ravkSidebarShortcut: Object.freeze({ onToggle: hearsOf(sidebarToggled) }),
     }),
-    ravkConnectors: createConnectorsBridge(channel),
     ravkCreditUsage: createCreditUsageBridge(channel),
     ravkGatewayStatus: createGatewayStatusBridge(channel),
     ravkAutomation: Object.freeze({

@@ -42,6 +42,8 @@ export function createModal(options: {
   // Over a modal dialog of the page there is only room for another one.
   const dialog = create('dialog', { className: 'overlay dialog', tabIndex: -1 }, backdrop, box);
   const tree = closedTree(id, `${modalCss}${css}`, dialog);
+  // Also on its top the window is not moved, but the modal pressed.
+  tree.host.dataset.ravkNoDrag = '';
   let shown = false;
   let first: HTMLElement = dialog;
   let last: HTMLElement = dialog;

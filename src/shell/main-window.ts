@@ -123,7 +123,13 @@ export function createMainWindow(app: AppContext): MainWindow {
     });
     window.onFocus(app.account.revalidate);
     current = window;
-    if (platform.presentedSystem === 'win32') windowsMenu = attachWindowsMenuView(app, window);
+    if (platform.presentedSystem === 'win32') {
+      // What a person waits for comes first.
+      const stop = window.page.onLoadFinished(() => {
+        stop();
+        if (current === window) windowsMenu = attachWindowsMenuView(app, window);
+      });
+    }
     return window;
   }
 

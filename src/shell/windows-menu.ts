@@ -14,7 +14,7 @@ import { showUnexpectedError } from './errors.ts';
 import { WINDOWS_TITLEBAR_HEIGHT } from './harness-page.ts';
 import { ownPageAddress } from './installation.ts';
 import { harnessLocale } from './preferences.ts';
-import { keepLoaded } from './recovery/reload-budget.ts';
+import { createRendererReloadBudget } from './recovery/reload-budget.ts';
 
 /** What the system's buttons take of the window's top right. */
 const WINDOWS_CAPTION_CONTROLS_WIDTH = 140;
@@ -54,17 +54,27 @@ export function attachWindowsMenuView(app: AppContext, window: DesktopWindow): W
 
   const tellTheme = () => view.page.push(windowsMenuThemeChanged, windowsMenuDark);
   view.page.onLoadFinished(tellTheme);
-  // Its panel is closed in the page that comes back.
-  view.page.onCrashed(() => setWindowsMenuOpen(false, { notifyRenderer: false }));
-  keepLoaded(view.page);
   window.onBoundsChanged(() => view.setBounds(bounds()));
   window.onBlur(() => setWindowsMenuOpen(false, { notifyRenderer: true }));
 
-  const query = { locale: harnessLocale(app), theme: windowsMenuDark ? 'dark' : 'light' };
-  view.page.load(ownPageAddress(application, 'windows-menu', query)).catch((error) => {
-    // The window can be closed before its menu is there.
-    if (!window.destroyed) showUnexpectedError(app, error);
+  function load(): void {
+    const query = { locale: harnessLocale(app), theme: windowsMenuDark ? 'dark' : 'light' };
+    view.page.load(ownPageAddress(application, 'windows-menu', query)).catch((error) => {
+      // The window can be closed before its menu is there.
+      if (!window.destroyed) showUnexpectedError(app, error);
+    });
+  }
+  const budget = createRendererReloadBudget();
+  view.page.onCrashed(({ reason, exitCode }) => {
+    if (['clean-exit', 'killed'].includes(reason)) return;
+    app.log(
+      `[desktop] windows menu view render-process-gone: reason=${reason} exitCode=${exitCode}`,
+    );
+    // Its panel is closed in the page that comes back.
+    setWindowsMenuOpen(false, { notifyRenderer: false });
+    if (budget.take(performance.now())) load();
   });
+  load();
 
   return Object.freeze<WindowsMenu>({
     setWindowsMenuOpen,

@@ -30,6 +30,8 @@ export function followControls(tell: (boxes: readonly Bounds[]) => void): void {
   addEventListener('load', soon);
   addEventListener('resize', soon);
   addEventListener('click', soon);
+  // What opens by itself mostly takes the keyboard.
+  addEventListener('focusin', soon);
   addEventListener(
     'pointermove',
     ({ clientY }) => {
