@@ -28,8 +28,10 @@ test('only a well-formed version counts as one', () => {
     ['1.2.3+build-7', true, false],
     ['v1.2.3', false, false],
     ['01.2.3', false, false],
-    ['1.2.3-01', false, false],
-    [`1.2.3-${'a'.repeat(80)}`, false, false],
+    ['1.2.3-01', false, true],
+    ['1.2.3-0a+001', true, true],
+    ['1.2.3-a..b', false, false],
+    [`1.2.3-${'a'.repeat(80)}`, false, true],
     [123, false, false],
   ];
   for (const [value, version, prerelease] of cases) {

@@ -6,20 +6,26 @@ export interface Version {
 }
 
 const LENIENT = /^v?(\d+)\.(\d+)\.(\d+)(?:-([0-9A-Za-z.-]+))?(?:\+[0-9A-Za-z.-]+)?$/;
-const NUMBER = '(?:0|[1-9]\\d*)';
-const PRERELEASE_PART = `(?:${NUMBER}|\\d*[A-Za-z-][0-9A-Za-z-]*)`;
-const STRICT = new RegExp(
-  `^${NUMBER}\\.${NUMBER}\\.${NUMBER}(-${PRERELEASE_PART}(?:\\.${PRERELEASE_PART})*)?(?:\\+[0-9A-Za-z-]+(?:\\.[0-9A-Za-z-]+)*)?$`,
-);
+const IDENTIFIERS = '[0-9A-Za-z-]+(?:\\.[0-9A-Za-z-]+)*';
+const PATTERN = new RegExp(`^(\\d+\\.\\d+\\.\\d+)(?:-(${IDENTIFIERS}))?(?:\\+${IDENTIFIERS})?$`);
+const PADDED_NUMBER = /^0\d+$/;
 const LONGEST_VERSION = 80;
 
 /** A version of Semantic Versioning 2.0.0, without a leading "v". */
 export function isSemver(value: unknown): value is string {
-  return typeof value === 'string' && value.length <= LONGEST_VERSION && STRICT.test(value);
+  if (typeof value !== 'string' || value.length > LONGEST_VERSION) return false;
+  const match = PATTERN.exec(value);
+  if (!match) return false;
+  const [, numbers, prerelease] = match;
+  return ![numbers, prerelease]
+    .join('.')
+    .split('.')
+    .some((part) => PADDED_NUMBER.test(part));
 }
 
+/** Less strict: a version that nobody would offer may still be the one that runs. */
 export function isPrereleaseVersion(text: string): boolean {
-  return isSemver(text) && STRICT.exec(text)?.[1] !== undefined;
+  return PATTERN.exec(text)?.[2] !== undefined;
 }
 
 /** Reads more than it should have to: old feeds write "v1.2.3" and numbers with leading zeros. */
