@@ -105,7 +105,12 @@ function launch(options: BrowserProcessOptions) {
     if (loss) graphicsLost.emit(loss);
   });
   const end = new AbortController();
-  const kill = () => killGroup(child);
+  /** Somebody here wants it to end. */
+  let ending = false;
+  const kill = () => {
+    ending = true;
+    killGroup(child);
+  };
   options.cancel.addEventListener('abort', kill);
   const finish = () => {
     options.cancel.removeEventListener('abort', kill);
@@ -113,7 +118,13 @@ function launch(options: BrowserProcessOptions) {
     end.abort(new Error('The browser is gone.'));
     connection.close();
   };
-  child.once('exit', finish);
+  child.once('exit', (code, signal) => {
+    if (!ending) {
+      const [last = ''] = lastWords.trim().split('\n').slice(-1);
+      options.log(`[platform] the browser ended by itself (${signal ?? `code ${code}`}) ${last}`);
+    }
+    finish();
+  });
   child.once('error', (error) => {
     lastWords = error.message;
     finish();
@@ -127,6 +138,7 @@ function launch(options: BrowserProcessOptions) {
     lastWords: () => lastWords.trim(),
     async stop() {
       if (end.signal.aborted) return;
+      ending = true;
       const ended = once(end.signal, 'abort');
       connection.browser.tell('Browser.close');
       const limit = setTimeout(kill, STOP_LIMIT);

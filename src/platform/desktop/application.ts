@@ -6,6 +6,7 @@ import { createSignal } from '../../common/signal.ts';
 import type { BrowserHost } from '../chromium/index.ts';
 import type { Application, Cancellable, Dialogs, LostProcess } from '../platform.ts';
 import { dataFolderUnusable, StartProblem } from '../start-problem.ts';
+import { trustSystemCertificates } from './certificates.ts';
 import type { Identity } from './identity.ts';
 import { createSingleInstance } from './single-instance.ts';
 import { watchSleep } from './sleep.ts';
@@ -52,7 +53,10 @@ export function createApplication(options: {
       browser.onProcessLost(processLost.emit);
       browser.onAllWindowsClosed(allWindowsClosed.emit);
     }
-    await browser.start();
+    const starting = browser.start();
+    // Takes a moment, in which there is nothing to do but wait for the browser.
+    trustSystemCertificates();
+    await starting;
   }
 
   function quit(): void {
