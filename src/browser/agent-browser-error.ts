@@ -36,8 +36,3 @@ export class AgentBrowserError extends Error {
     this.code = code;
   }
 }
-
-/** An argument of the agent's that the action cannot take. */
-export function badRequest(message: string): AgentBrowserError {
-  return new AgentBrowserError('bad-request', message);
-}

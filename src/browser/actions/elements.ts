@@ -1,7 +1,8 @@
 import { describeError } from '../../common/errors.ts';
 import { isFiniteNumber, isRecord, nonEmptyText } from '../../common/records.ts';
-import { AgentBrowserError, badRequest } from '../agent-browser-error.ts';
+import { AgentBrowserError } from '../agent-browser-error.ts';
 import type { ActionArguments, PageHost, PageTab } from './host.ts';
+import { badRequest } from './refusals.ts';
 
 /** An element that the agent names, and the browser's own id of it. */
 export interface ElementRef {

@@ -1,8 +1,9 @@
 import { isOneOf } from '../../common/records.ts';
 import { urlHost } from '../addresses/guest-addresses.ts';
-import { AgentBrowserError, badRequest } from '../agent-browser-error.ts';
+import { AgentBrowserError } from '../agent-browser-error.ts';
 import type { GuestTab } from './guest-host.ts';
 import type { ActionArguments } from './host.ts';
+import { badRequest } from './refusals.ts';
 
 /** What changes something on a page. Every other action only reads. */
 export const AGENT_WRITE_ACTIONS = [

@@ -66,10 +66,10 @@ export function formatAgentSnapshot(nodes: readonly unknown[], scope?: number): 
     const role = wordOf(node.role);
     const name = isNeverListed(node, role) ? undefined : textOf(node.name);
     if (name !== undefined && !isSkipped(role, name, parentName)) {
-      const id = role !== 'StaticText' && node.backendDOMNodeId;
+      const id = role === 'StaticText' ? undefined : node.backendDOMNodeId;
       const ref = typeof id === 'number' ? `e${refs.size + 1}` : undefined;
       if (ref && typeof id === 'number') refs.set(ref, id);
-      if (!found && ref && id === scope) {
+      if (!found && id === scope) {
         found = true;
         inScope = true;
         scopeDepth = depth;

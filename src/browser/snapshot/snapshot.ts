@@ -1,6 +1,7 @@
 import { staleRef } from '../actions/elements.ts';
 import type { ActionArguments, PageHost, PageInfo, PageTab } from '../actions/host.ts';
-import { AgentBrowserError, badRequest } from '../agent-browser-error.ts';
+import { badRequest } from '../actions/refusals.ts';
+import { AgentBrowserError } from '../agent-browser-error.ts';
 import { formatAgentSnapshot } from './outline.ts';
 import {
   formatSnapshotCursor,

@@ -9,7 +9,7 @@ export interface TableGrid {
   readonly body: readonly (readonly string[])[];
 }
 
-export const MAX_COLUMNS = 200;
+const MAX_COLUMNS = 200;
 
 interface Covered {
   readonly text: string;

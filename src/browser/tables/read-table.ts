@@ -1,5 +1,6 @@
 import type { ActionArguments, PageHost, PageInfo, PageTab } from '../actions/host.ts';
-import { AgentBrowserError, badRequest } from '../agent-browser-error.ts';
+import { badRequest } from '../actions/refusals.ts';
+import { AgentBrowserError } from '../agent-browser-error.ts';
 import { layoutTable } from './grid.ts';
 import { MAX_SCAN_ROWS, parseTable, type ScannedTable, scanElement, scanPage } from './scan.ts';
 import type { TableKind } from './table-scan.ts';

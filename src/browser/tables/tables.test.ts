@@ -77,7 +77,7 @@ Read one with browser_read_table and its ref.`,
 test('a cell says what a person sees in it, in every place that it covers', async () => {
   const page = await pages.open(`<table>
     <tr><th>Item</th><th>State</th><th></th></tr>
-    <tbody><tr><td rowspan="0">Tea <i hidden>secret</i></td><td><input type="checkbox" checked></td>
+    <tbody><tr><td rowspan="0">Tea <i hidden>secret</i></td><td><i hidden>no</i><input type="checkbox" checked></td>
         <td><input type="password" value="word"><input type="hidden" value="no"></td></tr>
       <tr><td colspan="2"><select><option>a<option selected>b</select> </td></tr>
       <tr hidden><td>nothing</td></tr></tbody>

@@ -240,12 +240,13 @@ export function scanTables(this: Window | Element, request: TableScanRequest): T
   }
 
   function shownIn(cell: Element): string {
-    // biome-ignore lint/performance/useDomNodeTextContent: what an element hides is not to be read.
-    const read = (element: Element) => ('innerText' in element ? `${element.innerText}` : '');
-    let text = read(cell) || (cell.textContent ?? '');
+    const read = (element: Element) =>
+      // biome-ignore lint/performance/useDomNodeTextContent: what an element hides is not to be read.
+      'innerText' in element ? String(element.innerText) : (element.textContent ?? '');
+    let text = read(cell);
     // The browser counts all that could be chosen as shown.
     for (const select of cell.querySelectorAll('select')) {
-      text = text.replace(read(select), () => chosenIn(select));
+      if (!isHidden(select)) text = text.replace(read(select), () => chosenIn(select));
     }
     return text;
   }
