@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import { ORDERS } from '../../../peers/web-sites/pages.ts';
+import { AGENT_SNAPSHOT_ACTIONS } from '../snapshot/snapshot.ts';
 import { createTestPages } from '../test-pages.ts';
 import { AGENT_TABLE_ACTIONS } from './table-actions.ts';
 
@@ -140,6 +141,23 @@ test('a listed table is found again where it has moved to, but not on another pa
   await page.show('<p>no table</p>');
   assert.match((await page.run(listTables)).text, /^No tables on this page/);
   await assert.rejects(page.run(readTable), { code: 'bad-request', message: /^there is no table/ });
+});
+
+test('the table around an element of the outline is read, or else the one inside it', async () => {
+  const page = await pages.open(`<h1>Text</h1><table>${table('1')}</table>
+    <section aria-label="Second"><table title="B">${table('2')}</table></section>`);
+  const { snapshot } = await page.run(AGENT_SNAPSHOT_ACTIONS.snapshot);
+  const refOf = (what: string) =>
+    new RegExp(`${what}.*\\[ref=(e\\d+)\\]`).exec(snapshot)?.[1] ?? snapshot;
+  const [cell, second, heading] = ['Cell "1"', 'region "Second"', 'heading'].map(refOf);
+  assert.deepEqual((await page.run(readTable, { ref: cell })).rows[0]?.cells, ['1']);
+  assert.equal((await page.run(readTable, { ref: second })).name, 'B');
+  await assert.rejects(page.run(readTable, { ref: heading }), {
+    code: 'bad-request',
+    message: /is not a table and holds none/,
+  });
+  await page.evaluate('kept = document.querySelector("section"); kept.remove()');
+  await assert.rejects(page.run(readTable, { ref: second }), { code: 'stale-ref' });
 });
 
 test('a page of wide rows ends early, but never before its first row', async () => {
