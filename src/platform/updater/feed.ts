@@ -11,7 +11,8 @@ export const FEEDS: Readonly<
   win32: { file: 'latest.yml', ending: '.exe' },
 };
 
-const LONGEST_FEED = 256 * 1024;
+/** Ten times a real one. Reading a long text that only opens brackets takes minutes. */
+const LONGEST_FEED = 16 * 1024;
 /** It becomes a file's name here, too. */
 const FILE_NAME = /^\w[\w .+()-]{0,150}$/;
 const SHA512 = /^[\w+/]{86}==$/;
