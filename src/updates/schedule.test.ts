@@ -36,8 +36,11 @@ test('the first check comes within half a minute, then one every six hours, also
   lastCheckedAt -= 7 * HOUR;
   wake();
   after(0, 3);
+  lastCheckedAt += 24 * HOUR;
+  wake();
+  after(0, 4);
   stop();
   lastCheckedAt = 0;
   wake();
-  after(24 * HOUR, 3);
+  after(24 * HOUR, 4);
 });

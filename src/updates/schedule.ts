@@ -19,7 +19,9 @@ export function scheduleUpdateChecks(options: {
   const first = setTimeout(check, delay * pace);
   const next = setInterval(check, apart);
   const stopListening = options.onResume(() => {
-    if (Date.now() - lastCheckedAt() >= apart) check();
+    const since = Date.now() - lastCheckedAt();
+    // A clock that ran ahead and was set right again would hold the checks back until then.
+    if (since < 0 || since >= apart) check();
   });
   return () => {
     clearTimeout(first);
