@@ -65,7 +65,12 @@ export function createUpdateInstall(options: UpdateInstallOptions): UpdateInstal
     installing = { version, startedAt: Date.now(), recovering: false, watch: undefined };
     options.endChecks();
 
-    const staged = await makeReady(installing, update);
+    const quit = new AbortController();
+    const stopListening = options.onQuitRequested(() => quit.abort(new Error('The app quits')));
+    const staged = await makeReady(installing, update, quit.signal);
+    stopListening();
+    // The person has left. The version waits for their next start, which has no failure to tell of.
+    if (quit.signal.aborted) return;
     if (typeof staged === 'string') {
       installing = undefined;
       standing.transition({ type: 'error', code: staged }, true);
@@ -78,6 +83,7 @@ export function createUpdateInstall(options: UpdateInstallOptions): UpdateInstal
   async function makeReady(
     { version, startedAt }: InstallAttempt,
     update: DownloadedUpdate,
+    signal: AbortSignal,
   ): Promise<StagedUpdate | UpdateAttentionCode> {
     const refuse = (code: UpdateAttentionCode, why: string, outcome = 'refused') => {
       log(`install ${outcome}: version=${version} code=${code} ${why}; nothing was stopped`);
@@ -110,8 +116,9 @@ export function createUpdateInstall(options: UpdateInstallOptions): UpdateInstal
       const limit = {
         milliseconds: UPDATE_STAGE_TIMEOUT_MS,
         exceeded: `The update was not staged within ${UPDATE_STAGE_TIMEOUT_MS / 1000} s`,
+        signal,
       };
-      staged = await withLimit(limit, (signal) => updater.stage(update, signal));
+      staged = await withLimit(limit, (ended) => updater.stage(update, ended));
     } catch (error) {
       return refuse('install-failed', `stage=stage error=${errorSummary(error)}`, 'failed');
     }

@@ -313,6 +313,31 @@ test('an install that is refused has stopped nothing', async (t) => {
   }
 });
 
+test('a person who quits while the new version is made ready is let go, and told of no failure', async (t) => {
+  let quit = () => {};
+  const app = startManager(t, {
+    onQuitRequested(listener) {
+      quit = listener;
+      return () => {};
+    },
+  });
+  await app.makeReady('1.4.0');
+  const staging = Promise.withResolvers<AbortSignal>();
+  app.scripted.replace({
+    stage(_update, signal) {
+      staging.resolve(signal);
+      return new Promise(() => {});
+    },
+  });
+  const install = app.manager.installDownloadedUpdate();
+  const signal = await staging.promise;
+  quit();
+  await install;
+  assert.equal(signal.aborted, true);
+  assert.deepEqual([...app.done, ...app.shown], []);
+  assert.equal(existsSync(app.recordPath), false);
+});
+
 test('an install that comes to nothing brings the app back, which says why', async (t) => {
   const broken = () => Promise.reject(new Error('broken'));
   for (const { what, prepare, quitAndInstall = async () => {}, code } of [
