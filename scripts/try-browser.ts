@@ -27,6 +27,7 @@ const browser = createBrowserHost({
   name: 'Orvane AI Dev',
   iconPath: join(resources, 'app-icon.png'),
   ownPagesDirectory: resources,
+  quit() {},
   log: console.error,
 });
 process.once('exit', () => {

@@ -17,9 +17,13 @@ export interface Person {
   seesNothing(): Promise<void>;
   /** A real mouse click on the middle of the control with this text or label. */
   clicks(label: string): Promise<void>;
+  /** The same with the other button of the mouse. */
+  rightClicks(label: string): Promise<void>;
   /** Into whatever has the focus. */
   types(text: string): Promise<void>;
-  presses(key: keyof typeof KEYS): Promise<void>;
+  presses(key: keyof typeof KEYS, ...held: readonly (keyof typeof HELD_KEYS)[]): Promise<void>;
+  /** The application's, by the button for it in the window. */
+  opensMenu(): Promise<void>;
   /** With the window's own button. */
   closesWindow(): Promise<void>;
   /** Drags it there and to that size, or changes its state. */
@@ -35,7 +39,8 @@ export interface Person {
   evaluate(expression: string): Promise<unknown>;
 }
 
-const KEYS = { Enter: 13, Escape: 27, Tab: 9 } as const;
+const KEYS = { Enter: 13, Escape: 27, Tab: 9, F10: 121, ',': 188, b: 66, R: 82, u: 85 } as const;
+const HELD_KEYS = { control: 2, shift: 8 } as const;
 const PATIENCE_MS = 120_000;
 
 /** Asked in the window: whether a dialog is open, and what its views show beside the main page. */
@@ -100,23 +105,24 @@ export function createPerson(profileDirectory: string, view?: string): Person {
       patiently(`see "${wanted}"`, async () => (await text()).includes(wanted)),
     seesNothing: () => patiently('see nothing', async () => (await text().catch(() => '')) === ''),
     clicks: (label: string) =>
-      patiently(`click "${label}"`, () =>
-        inFront(async (page) => {
-          await openClosedTrees(page);
-          const middle = await page.evaluate(middleOf(label));
-          if (typeof middle !== 'object' || middle === null) return false;
-          const mouse = { ...middle, button: 'left', clickCount: 1 };
-          await page.send('Input.dispatchMouseEvent', { ...mouse, type: 'mousePressed' });
-          await page.send('Input.dispatchMouseEvent', { ...mouse, type: 'mouseReleased' });
-          // A window that is just coming up may change its size under the mouse, or drop the click.
-          return (await page.evaluate('globalThis[Symbol.for("click")]?.hit')) !== false;
-        }),
-      ),
+      patiently(`click "${label}"`, () => inFront((page) => click(page, label, 'left'))),
+    rightClicks: (label: string) =>
+      patiently(`right-click "${label}"`, () => inFront((page) => click(page, label, 'right'))),
+    opensMenu: () =>
+      patiently('open the menu', async () => {
+        const window = await open('app');
+        try {
+          return await click(window, String(await window.evaluate('document.title')), 'left');
+        } finally {
+          window.close();
+        }
+      }),
     types: (value: string) =>
       inFront(async (page) => void (await page.send('Input.insertText', { text: value }))),
-    presses: (key: keyof typeof KEYS) =>
+    presses: (key: keyof typeof KEYS, ...held: readonly (keyof typeof HELD_KEYS)[]) =>
       inFront(async (page) => {
-        const event = { key, code: key, windowsVirtualKeyCode: KEYS[key] };
+        const modifiers = held.reduce((sum, name) => sum | HELD_KEYS[name], 0);
+        const event = { key, code: key, windowsVirtualKeyCode: KEYS[key], modifiers };
         const character = key === 'Enter' ? { text: '\r' } : {};
         await page.send('Input.dispatchKeyEvent', { ...event, ...character, type: 'keyDown' });
         await page.send('Input.dispatchKeyEvent', { ...event, type: 'keyUp' });
@@ -153,6 +159,23 @@ export function createPerson(profileDirectory: string, view?: string): Person {
   });
 }
 
+/** Answers whether it has arrived. */
+async function click(
+  page: PageConnection,
+  label: string,
+  button: 'left' | 'right',
+): Promise<boolean> {
+  await openClosedTrees(page);
+  const event = button === 'left' ? 'click' : 'contextmenu';
+  const middle = await page.evaluate(middleOf(label, event));
+  if (typeof middle !== 'object' || middle === null) return false;
+  const mouse = { ...middle, button, clickCount: 1 };
+  await page.send('Input.dispatchMouseEvent', { ...mouse, type: 'mousePressed' });
+  await page.send('Input.dispatchMouseEvent', { ...mouse, type: 'mouseReleased' });
+  // A window that is just coming up may change its size under the mouse, or drop the click.
+  return (await page.evaluate('globalThis[Symbol.for("click")]?.hit')) !== false;
+}
+
 const TEXT_IN_FRONT = `(() => {
   if (document.visibilityState === 'hidden') return '';
   const trees = [...${CLOSED_TREES}, document];
@@ -163,7 +186,7 @@ const TEXT_IN_FRONT = `(() => {
 })()`;
 
 /** Where a click on the control with this label lands, when it stands still and nothing covers it. */
-function middleOf(label: string): string {
+function middleOf(label: string, event: string): string {
   return `(async () => {
     const labelled = (element) => [element.ariaLabel, element.innerText, element.title]
       .some((text) => text?.trim() === ${JSON.stringify(label)});
@@ -180,7 +203,7 @@ function middleOf(label: string): string {
     const tree = element.getRootNode();
     if (!element.contains(tree.elementFromPoint(middle.x, middle.y))) return undefined;
     const click = globalThis[Symbol.for('click')] = { hit: false };
-    tree.addEventListener('click', ({ target }) => {
+    tree.addEventListener('${event}', ({ target }) => {
       click.hit = element.contains(target);
     }, { once: true, capture: true });
     return middle;

@@ -13,6 +13,7 @@ import { createSecretStore } from './desktop/secret-store.ts';
 import { createSystemProxy } from './desktop/system-proxy.ts';
 import { describeThisRun } from './desktop/this-run.ts';
 import { createTools } from './desktop/tools.ts';
+import { showTray } from './desktop/tray.ts';
 import { PARTITIONS_FOLDER, type Platform } from './platform.ts';
 import { browserMissing, StartProblem } from './start-problem.ts';
 import { createSystemTools } from './updater/system-tools.ts';
@@ -47,6 +48,7 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
       graphicsLevel: () => identity.graphicsLevel,
       iconPath: identity.icon,
       ownPagesDirectory: identity.resourcesDirectory,
+      quit: () => application.quit(),
       log,
     });
     return host;
@@ -114,6 +116,8 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
     trashPath: tools.trashPath,
     registerLinkScheme: (scheme) =>
       registerLinkScheme({ system: realSystem, scheme, identity, tools: systemTools }),
+    showTray: (options) => showTray(options, { system: realSystem, log }),
+    setApplicationMenu: (menus) => browser().setApplicationMenu(menus),
     workAreas: () => browser().workAreas(),
     createWindow: (options) => browser().createWindow(options),
     partition: (name) => browser().partition(name),

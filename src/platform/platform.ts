@@ -40,6 +40,15 @@ export interface Platform {
    */
   registerLinkScheme(scheme: string): Promise<string>;
 
+  /**
+   * Of the whole application, in the place of the earlier one. Where the system has no place for it, a
+   * button in each window opens it; on Windows only its keys count, since the app has a menu of its own.
+   */
+  setApplicationMenu(menus: readonly Menu[]): void;
+
+  /** An icon beside the clock, for as long as the app runs. Systems without a place for it show none. */
+  showTray(options: TrayOptions): void;
+
   /** The displays' work areas. Known once the browser has started. */
   workAreas(): readonly Bounds[];
   createWindow(options: WindowOptions): DesktopWindow;
@@ -229,6 +238,11 @@ export interface WindowOptions {
   readonly minimumHeight: number;
   readonly backgroundColor: string;
   readonly bridge: PageBridgeOptions;
+  /**
+   * By their key: what the command key does with it and with no other. The page never hears of them,
+   * and neither does a menu.
+   */
+  readonly shortcuts?: Readonly<Record<string, () => void>>;
 }
 
 /** What every page of the window runs before its own scripts. */
@@ -239,6 +253,74 @@ export interface PageBridgeOptions {
   readonly arguments: readonly string[];
   /** Asked at every page load, while the page waits. Plain data, for the script alone. */
   initialData(page: Page): unknown;
+}
+
+export interface Menu {
+  readonly label: string;
+  readonly items: readonly MenuItem[];
+}
+
+export type MenuItem = 'separator' | StandardMenuItem | CommandMenuItem;
+
+/** What every application has. Its key, and what it does to the window in front, are the platform's. */
+export interface StandardMenuItem {
+  readonly standard: StandardCommand;
+  /** Absent: the platform's own, which is English. */
+  readonly label?: string | undefined;
+  /** Absent: it can be chosen. */
+  readonly enabled?: boolean;
+}
+
+export type StandardCommand =
+  | EditAction
+  | 'reload'
+  | 'toggleDevTools'
+  | 'resetZoom'
+  | 'zoomIn'
+  | 'zoomOut'
+  | 'togglefullscreen'
+  | 'minimize'
+  | 'close'
+  | 'hide'
+  | 'hideOthers'
+  | 'unhide'
+  | 'quit';
+
+export interface CommandMenuItem {
+  readonly label: string;
+  readonly key?: KeyEquivalent;
+  run(): void;
+}
+
+export interface TrayOptions {
+  readonly iconPath: string;
+  /** What the icon says of itself. */
+  readonly tooltip: string;
+  readonly items: readonly ('separator' | CommandMenuItem)[];
+  readonly onClick: () => void;
+}
+
+/** A key that does the same as an item, wherever the page in front has no use for it. */
+export interface KeyEquivalent {
+  /** What it types, or its name, such as "R", "+" or "F11". */
+  readonly key: string;
+  /** "primary" is the command key: Control, and on macOS Command. */
+  readonly modifiers: readonly (KeyModifier | 'primary')[];
+}
+
+/** What a person has clicked on with the right button, where the page has no menu of its own. */
+export interface ContextMenuRequest {
+  /** The address of the link under the pointer. */
+  readonly link: string | undefined;
+  /** Something is selected that is more than blanks, and no secret. */
+  readonly hasSelection: boolean;
+  readonly hasImage: boolean;
+  readonly editable: boolean;
+  readonly can: Readonly<Record<EditAction, boolean>>;
+  /** Puts the picture that is there on the clipboard. */
+  copyImage(): Promise<void>;
+  /** Shows the menu at the pointer. */
+  popUp(items: readonly MenuItem[]): void;
 }
 
 /** Created hidden; the first `show` brings it up. */
@@ -258,9 +340,11 @@ export interface DesktopWindow {
   show(): void;
   showInactive(): void;
   hide(): void;
+  minimize(): void;
   restore(): void;
   maximize(): void;
   setFullScreen(fullScreen: boolean): void;
+  setLook(look: WindowLook): void;
   /** As if the person had closed it: the listeners of `onClose` are asked. */
   close(): void;
 
@@ -273,8 +357,16 @@ export interface DesktopWindow {
   onClosed(listener: () => void): Unsubscribe;
   onFocus(listener: () => void): Unsubscribe;
   onBlur(listener: () => void): Unsubscribe;
+  onContextMenu(listener: (request: ContextMenuRequest) => void): Unsubscribe;
   /** Moved, resized, maximised, in full screen, or back from that. */
   onBoundsChanged(listener: () => void): Unsubscribe;
+}
+
+/** What lies around the window's page: its title bar and buttons, and the menus and messages above it. */
+export interface WindowLook {
+  readonly dark: boolean;
+  /** As "#rrggbb". */
+  readonly background: string;
 }
 
 export interface OverlayOptions {
@@ -435,7 +527,9 @@ export interface Page {
   /** 1 is 100 %. */
   readonly zoomFactor: number;
   setZoomLevel(level: number): void;
-  /** By the person, with the mouse wheel. */
+  /** For a person who asks for it: by half a step, and three either way at most. */
+  zoom(change: 'in' | 'out' | 'reset'): void;
+  /** By the person: from a menu, or with the mouse wheel. */
   onZoomChanged(listener: () => void): Unsubscribe;
   onLoadFinished(listener: () => void): Unsubscribe;
   /** Its process has ended. A load that was on its way waits for `recover`, `stop` or another load. */

@@ -1,4 +1,5 @@
-import type { Bounds } from '../platform.ts';
+import type { PressedKey } from '../menu/keys.ts';
+import type { Bounds, EditAction, SystemName } from '../platform.ts';
 
 /**
  * What the process and the private world of a page say to each other, as plain data. The private
@@ -21,7 +22,26 @@ export type PageMessage =
   | { readonly type: 'wheel-zoom'; readonly larger: boolean }
   /** Thrown by a script of the page, and caught by nobody. */
   | { readonly type: 'error'; readonly text: string; readonly source: string }
-  | { readonly type: 'controls'; readonly boxes: readonly Bounds[] };
+  | { readonly type: 'controls'; readonly boxes: readonly Bounds[] }
+  /** A command by the keyboard that the page has no use for. */
+  | { readonly type: 'key'; readonly pressed: PressedKey }
+  /** One that is the app's before it is the page's. */
+  | { readonly type: 'shortcut'; readonly key: string }
+  | { readonly type: 'context-menu'; readonly target: ContextTarget };
+
+/** Under the pointer, when the page has no menu of its own for it. */
+export interface ContextTarget {
+  readonly link: string | undefined;
+  /** More than blanks, and no secret. */
+  readonly hasSelection: boolean;
+  /** Where in the page there is a picture. */
+  readonly image: { readonly x: number; readonly y: number } | undefined;
+  readonly editable: boolean;
+  readonly can: Readonly<Record<EditAction, boolean>>;
+  /** Of the pointer, from the top left of the page, in device pixels. */
+  readonly x: number;
+  readonly y: number;
+}
 
 export type ProcessMessage =
   | { readonly type: 'answer'; readonly id: number; readonly value: unknown }
@@ -41,6 +61,14 @@ export interface PrivateWorldOptions {
   readonly bridge: PageBridgeWords | undefined;
   /** The window has no title bar, and is moved by the top of this page. */
   readonly movesWindow: boolean;
+  readonly shortcuts: Shortcuts | undefined;
+}
+
+/** Keys that never reach the page while the command key is held, and no other with it. */
+export interface Shortcuts {
+  /** Whose command key. */
+  readonly system: SystemName;
+  readonly keys: readonly string[];
 }
 
 /** Words that only our two scripts know, and the page's own world only until the page begins. */

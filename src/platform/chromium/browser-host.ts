@@ -5,6 +5,7 @@ import { windowGround } from '../../common/brand.ts';
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
+import { createMenus } from '../menu/menus.ts';
 import type {
   Application,
   Bounds,
@@ -19,6 +20,7 @@ import type {
   Platform,
   SystemName,
   Theme,
+  WindowLook,
   WindowOptions,
 } from '../platform.ts';
 import { type BrowserProcess, startBrowserProcess } from './browser-process.ts';
@@ -26,7 +28,6 @@ import { type BrowserRun, beginRun } from './browser-run.ts';
 import type { BrowserWindow } from './browser-window.ts';
 import { showMessage } from './messages.ts';
 import { showNotification } from './notifications.ts';
-import type { WindowLook } from './outer-channel.ts';
 import { type OuterServer, startOuterServer } from './outer-server.ts';
 import { createPartitionFolders } from './partition-folders.ts';
 import { createPartition } from './partitions.ts';
@@ -51,6 +52,8 @@ export interface BrowserHostOptions {
   readonly partitionsDirectory: string;
   /** The files that "file:" addresses may name. */
   readonly ownPagesDirectory: string;
+  /** For a person who has had enough. */
+  readonly quit: () => void;
   readonly log: Log;
 }
 
@@ -78,6 +81,7 @@ export interface BrowserHost {
   readonly clipboard: Platform['clipboard'];
   readonly showNotification: Notifications['show'];
   readonly partition: Platform['partition'];
+  readonly setApplicationMenu: Platform['setApplicationMenu'];
   /** Answers the chosen button's index. */
   showMessage(options: MessageOptions, owner?: DesktopWindow): Promise<number>;
 }
@@ -101,6 +105,8 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   const handlers = new Map<string, PageRequestHandler>();
   const windows = new Set<OwnedWindow>();
   const titleBar = options.presentedSystem === 'linux';
+  const menuButton = options.presentedSystem !== 'win32';
+  const menus = createMenus({ ...options, system: options.presentedSystem });
   const script = (name: string) =>
     readFileSync(join(options.ownPagesDirectory, 'platform', `${name}.js`), 'utf8');
   const scripts = { privateWorld: script('private-world'), pageWorld: script('page-world') };
@@ -143,8 +149,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     process.onGraphicsLost((loss) => processLost.emit({ type: 'graphics', ...loss }));
     return beginRun(process, {
       outerScript,
-      name: options.name,
-      titleBar,
+      outerOptions: { name: options.name, titleBar, menuButton },
       partitionFolders,
       downloadsFolder: join(options.profileDirectory, 'downloads'),
       onBroken: lose,
@@ -224,6 +229,10 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
         options: windowOptions,
         scripts,
         movedByPage: !titleBar,
+        system: options.presentedSystem,
+        menus,
+        menuButton,
+        runScript: (expression) => requireRun().runScript(expression),
         ownPagesDirectory: options.ownPagesDirectory,
         handlerOf: (channel) => handlers.get(channel),
         files,
@@ -241,6 +250,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     windows: () => [...windows].map(({ window }) => window),
     onAllWindowsClosed: allClosed.subscribe,
 
+    setApplicationMenu: menus.setApplicationMenu,
     workAreas: () => workAreas,
     theme,
     pageRequests: Object.freeze({

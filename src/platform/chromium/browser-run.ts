@@ -29,7 +29,7 @@ export interface BrowserRun {
 /** Settles when the first window stands, which is opened ahead. */
 export async function beginRun(
   process: BrowserProcess,
-  options: Pick<BrowserWindowsOptions, 'outerScript' | 'name' | 'titleBar' | 'partitionFolders'> & {
+  options: Pick<BrowserWindowsOptions, 'outerScript' | 'outerOptions' | 'partitionFolders'> & {
     readonly onEvent: (event: OuterEvent) => void;
     /** For files that are still being loaded. */
     readonly downloadsFolder: string;

@@ -37,8 +37,7 @@ export interface BrowserWindowsOptions {
   readonly process: BrowserProcess;
   readonly targets: Targets;
   readonly outerScript: string;
-  readonly name: string;
-  readonly titleBar: boolean;
+  readonly outerOptions: OuterPageOptions;
   readonly partitionFolders: PartitionFolders;
 }
 
@@ -58,8 +57,6 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
   async function open(): Promise<BrowserWindow> {
     const targetId = await launch(AbortSignal.any([ended, AbortSignal.timeout(OPEN_LIMIT)]));
     const outerPage = await connection.attach(targetId);
-    const { name, titleBar } = options;
-    const outerOptions: OuterPageOptions = { name, titleBar };
 
     const events = createSignal<[OuterEvent]>(() => {});
     const stands = Promise.withResolvers<void>();
@@ -76,7 +73,7 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
     outerPage.tell('Runtime.enable');
     outerPage.tell('Runtime.addBinding', { name: 'tellProcess' });
     outerPage.tell('Page.addScriptToEvaluateOnNewDocument', {
-      source: whenOuterPageStands(options.outerScript, outerOptions),
+      source: whenOuterPageStands(options.outerScript, options.outerOptions),
       runImmediately: true,
     });
 

@@ -139,7 +139,7 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     followDocuments({
       view,
       script: parts.privateWorld,
-      options: { bridge: undefined, movesWindow: false },
+      options: { bridge: undefined, movesWindow: false, shortcuts: undefined },
       onMessage(message) {
         if (message.type === 'title') {
           title = message.title;

@@ -1,6 +1,5 @@
-import type { DesktopWindow, MessageOptions } from '../platform.ts';
+import type { DesktopWindow, MessageOptions, WindowLook } from '../platform.ts';
 import type { BrowserRun } from './browser-run.ts';
-import type { WindowLook } from './outer-channel.ts';
 import type { OwnedWindow } from './window.ts';
 
 /** Asks the person in a window of the app, or in one of the message's own. */

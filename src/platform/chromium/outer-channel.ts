@@ -1,4 +1,5 @@
-import type { Bounds, MessageOptions, Size } from '../platform.ts';
+import type { MenuRow } from '../menu/menus.ts';
+import type { Bounds, MessageOptions, Size, WindowLook } from '../platform.ts';
 
 /**
  * What the process and the outer page say to each other. The outer page fills the window: it holds
@@ -9,6 +10,8 @@ export interface OuterPageOptions {
   readonly name: string;
   /** A title bar of its own above the page; without one the page fills the window. */
   readonly titleBar: boolean;
+  /** Opens the application's menu. */
+  readonly menuButton: boolean;
 }
 
 export interface Placement {
@@ -17,11 +20,6 @@ export interface Placement {
   readonly position: { readonly x: number; readonly y: number } | undefined;
   readonly minimumWidth: number;
   readonly minimumHeight: number;
-}
-
-export interface WindowLook {
-  readonly dark: boolean;
-  readonly background: string;
 }
 
 export interface NewView {
@@ -52,10 +50,15 @@ export interface OuterOperations {
   /** Where the page has controls, which the window is not moved by; in device pixels. */
   setPageControls(boxes: readonly Bounds[]): void;
   showMessage(options: MessageOptions): Promise<number>;
+  /** Answers the row that was chosen, and null when the menu was closed. */
+  showMenu(rows: readonly MenuRow[], place: MenuPlace): Promise<number | null>;
   /** In a window that is there for the message and nothing else. */
   showMessageAlone(options: MessageOptions, look: WindowLook): Promise<number>;
   workAreas(): Promise<readonly Bounds[]>;
 }
+
+/** Below the menu's button, or at a place of the page in device pixels. */
+export type MenuPlace = 'button' | { readonly x: number; readonly y: number };
 
 /** What the outer page does with one of its views. */
 export interface ViewOperations {
@@ -92,6 +95,8 @@ export type OuterEvent =
   | { readonly type: 'focus'; readonly focused: boolean }
   /** Told first of all, when the outer page stands. */
   | { readonly type: 'system-theme'; readonly dark: boolean }
+  /** The person wants the application's menu. */
+  | { readonly type: 'menu' }
   | { readonly type: 'work-areas'; readonly areas: readonly Bounds[] }
   | { readonly type: 'view'; readonly id: string; readonly event: ViewEvent };
 

@@ -2,8 +2,8 @@ import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import type { WindowLook } from '../platform.ts';
 import { createLentFiles, type LentFiles } from './lent-files.ts';
-import type { WindowLook } from './outer-channel.ts';
 
 /**
  * The browser resolves these names to the server's port of this run, so the addresses stay. Profiles

@@ -3,7 +3,7 @@ import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import type { PagePush } from '../../common/page-channel.ts';
 import type { Page, PageBridgeOptions, PageRequestHandler, PageSender } from '../platform.ts';
-import type { PageBeginning, PageBridgeWords, PageMessage } from './bridge-channel.ts';
+import type { PageBeginning, PageBridgeWords, PageMessage, Shortcuts } from './bridge-channel.ts';
 import { type Documents, followDocuments, type PageDocument } from './documents.ts';
 import type { LentFiles } from './lent-files.ts';
 import { encodePlainData } from './plain-data.ts';
@@ -16,6 +16,7 @@ export interface PageBridgeParts {
   readonly scripts: { readonly privateWorld: string; readonly pageWorld: string };
   /** The window is moved by the top of this page. */
   readonly movesWindow: boolean;
+  readonly shortcuts: Shortcuts | undefined;
   readonly handlerOf: (channel: string) => PageRequestHandler | undefined;
   readonly onMessage: (message: Exclude<PageMessage, { readonly type: 'request' }>) => void;
   readonly lend: LentFiles['lend'];
@@ -41,7 +42,7 @@ export function installPageBridge(parts: PageBridgeParts): PageBridge {
   const documents: Documents = followDocuments({
     view,
     script: scripts.privateWorld,
-    options: { bridge: words, movesWindow: parts.movesWindow },
+    options: { bridge: words, movesWindow: parts.movesWindow, shortcuts: parts.shortcuts },
     onMessage(message, document) {
       if (message.type === 'request') {
         void answer(message.id, document, async () => {

@@ -2,12 +2,14 @@ import assert from 'node:assert/strict';
 import { readFile } from 'node:fs/promises';
 import { after, before, test } from 'node:test';
 import { pathToFileURL } from 'node:url';
+import { createPerson } from '../../../peers/person/person.ts';
 import { build } from '../../../scripts/build.ts';
 import { eventually } from '../../../tests/support/until.ts';
 import { createTestBrowser, openSite } from './test-browser.ts';
 
 await build();
-const browser = createTestBrowser();
+const browser = createTestBrowser({ presentedSystem: 'linux' });
+const person = createPerson(browser.profileDirectory);
 before(() => browser.host.start());
 after(() => browser.end());
 
@@ -80,4 +82,57 @@ test('a window fills the screen, and is then as it was before', async (t) => {
   await eventually(() => window.fullScreen);
   window.setFullScreen(false);
   await eventually(() => !window.fullScreen && window.maximized);
+});
+
+test('menus open by their button, by their key and at the pointer, and do what was chosen', async (t) => {
+  const ran: string[] = [];
+  const run = (name: string) => () => void ran.push(name);
+  browser.host.setApplicationMenu([
+    {
+      label: 'Agent',
+      items: [
+        {
+          label: 'Restart',
+          key: { key: 'R', modifiers: ['primary', 'shift'] },
+          run: run('restart'),
+        },
+        // Only a system's own menu bar can do that.
+        { standard: 'hideOthers' },
+      ],
+    },
+  ]);
+  const window = browser.openFor(t, { shortcuts: { u: run('shortcut') } });
+  const site = await openSite((path, response) => {
+    if (path !== '/page') return false;
+    response.end(
+      `<button>Text</button><script>keys = []; onkeydown = ({ key }) => keys.push(key)</script>`,
+    );
+    return true;
+  });
+  t.after(site.close);
+  await window.page.load(`${site.origin}/page`);
+  window.show();
+
+  await person.opensMenu();
+  await person.sees('Agent\nRestart\nCtrl+Shift+R');
+  assert.doesNotMatch(await person.text(), /Hide/);
+  await person.clicks('Restart');
+  await eventually(() => ran.join() === 'restart');
+
+  window.onContextMenu(({ editable, popUp }) =>
+    popUp([{ label: `Editable: ${editable}`, run: run('context') }]),
+  );
+  await person.rightClicks('Text');
+  await person.clicks('Editable: false');
+  await eventually(() => ran.length === 2);
+
+  // The keyboard is the page's again.
+  await person.presses('F10');
+  await person.sees('Restart');
+  await person.presses('Escape');
+  await person.sees('Text');
+  await person.presses('u', 'control');
+  await person.presses('R', 'control', 'shift');
+  await eventually(() => ran.join() === 'restart,context,shortcut,restart');
+  assert.deepEqual(await person.evaluate('keys'), ['F10', 'R']);
 });

@@ -7,6 +7,13 @@ import type { View } from './view.ts';
 /** After this a page that hangs has no answer any more. */
 const ANSWER_LIMIT = 10_000;
 
+/** A window behind another one has the keyboard nowhere. */
+const UNTIL_FOCUSED = `(async () => {
+  for (let turn = 0; turn < 50 && !document.hasFocus(); turn += 1) {
+    await new Promise((resolve) => setTimeout(resolve, 10));
+  }
+})()`;
+
 type PageCommands = Pick<Page, 'edit' | 'toggleDevTools' | 'evaluate'>;
 
 /** What a person has a page do from outside of it, as by a menu. */
@@ -31,6 +38,8 @@ export function createPageCommands(
     async edit(action: EditAction) {
       const { call, session } = await opening;
       await call('focus');
+      // The key would go to whatever has the keyboard, and that takes a moment to pass from a menu.
+      await evaluate(session, UNTIL_FOCUSED);
       // The page sees a key without a name, and what the key does is all that counts.
       const key = { commands: [action] };
       await session.send('Input.dispatchKeyEvent', { ...key, type: 'rawKeyDown' });

@@ -13,7 +13,7 @@ import {
   type PermissionQuestion,
   type ProcessLoss,
 } from '../platform.ts';
-import type { PageMessage } from './bridge-channel.ts';
+import type { PageMessage, Shortcuts } from './bridge-channel.ts';
 import type { Downloads } from './downloads.ts';
 import { followFrames } from './frames.ts';
 import type { LentFiles } from './lent-files.ts';
@@ -27,8 +27,8 @@ import type { ProtocolConnection, ProtocolSession } from './protocol.ts';
 import type { View } from './view.ts';
 
 const ZOOM_STEP = 1.2;
-/** What one notch of the wheel changes, and how far it goes. */
-const WHEEL_ZOOM = { levels: 0.5, limit: 3 };
+/** What a person changes at once, from a menu or by one notch of the wheel, and how far it goes. */
+const ZOOM = { levels: 0.5, limit: 3 };
 
 /** What all pages of the app have in common. */
 export interface PageSurroundings {
@@ -46,6 +46,7 @@ export interface PageOptions extends PageSurroundings {
   readonly view: Promise<View>;
   readonly bridge: PageBridgeOptions;
   readonly movesWindow: boolean;
+  readonly shortcuts: Shortcuts | undefined;
   readonly onMessage: (message: Exclude<PageMessage, { readonly type: 'request' }>) => void;
 }
 
@@ -119,6 +120,12 @@ export function createPage(options: PageOptions): OwnedPage {
     push(declaration: PagePush<readonly unknown[]>, ...values: readonly unknown[]) {
       bridge?.document()?.push(declaration, ...values);
     },
+    zoom(change: 'in' | 'out' | 'reset') {
+      const { levels, limit } = ZOOM;
+      const wanted = zoomLevel + { in: levels, out: -levels, reset: -zoomLevel }[change];
+      page.setZoomLevel(Math.min(Math.max(wanted, -limit), limit));
+      zoomChanged.emit();
+    },
     setZoomLevel(level: number) {
       zoomLevel = level;
       withView(opening, (view) => view.tell('setZoom', page.zoomFactor));
@@ -180,7 +187,7 @@ export function createPage(options: PageOptions): OwnedPage {
       options: options.bridge,
       lend: options.files.lend,
       onMessage(message) {
-        if (message.type === 'wheel-zoom') zoomByWheel(message.larger);
+        if (message.type === 'wheel-zoom') page.zoom(message.larger ? 'in' : 'out');
         else if (message.type === 'error') hearError('error', message.text, message.source);
         else options.onMessage(message);
       },
@@ -221,13 +228,6 @@ export function createPage(options: PageOptions): OwnedPage {
       },
       () => {},
     );
-  }
-
-  function zoomByWheel(larger: boolean): void {
-    const { levels, limit } = WHEEL_ZOOM;
-    const wanted = zoomLevel + (larger ? levels : -levels);
-    page.setZoomLevel(Math.min(Math.max(wanted, -limit), limit));
-    zoomChanged.emit();
   }
 
   /** The browser names the asking origin, not the frame. */

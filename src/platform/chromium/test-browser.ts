@@ -18,7 +18,7 @@ export interface TestBrowser {
   readonly ownPagesDirectory: string;
   open(options?: Partial<WindowOptions>): DesktopWindow;
   /** One that is gone when the test is over. */
-  openFor(test: TestContext): DesktopWindow;
+  openFor(test: TestContext, options?: Partial<WindowOptions>): DesktopWindow;
   end(): Promise<void>;
 }
 
@@ -45,6 +45,7 @@ export function createTestBrowser(options: Partial<BrowserHostOptions> = {}): Te
     name: 'Orvane AI Test',
     iconPath: join(ownPagesDirectory, 'app-icon.png'),
     ownPagesDirectory,
+    quit() {},
     log: () => {},
     ...options,
   });
@@ -65,8 +66,8 @@ export function createTestBrowser(options: Partial<BrowserHostOptions> = {}): Te
     partitionsDirectory,
     ownPagesDirectory,
     open,
-    openFor(test) {
-      const window = open();
+    openFor(test, windowOptions) {
+      const window = open(windowOptions);
       test.after(async () => {
         window.close();
         await eventually(() => window.destroyed);

@@ -13,6 +13,7 @@ type Place = Pick<
   | 'bounds'
   | 'contentSize'
   | 'hide'
+  | 'minimize'
   | 'restore'
   | 'maximize'
   | 'setFullScreen'
@@ -87,6 +88,12 @@ export function createWindowPlace({
     await call('appear');
   }
 
+  function minimize(): void {
+    // The browser does one after the other, or nothing.
+    if (state === 'fullscreen') setState('normal');
+    setState('minimized');
+  }
+
   function fillScreen(): void {
     attempts = MAXIMISING_ATTEMPTS;
     setState('maximized');
@@ -121,8 +128,9 @@ export function createWindowPlace({
     },
     hide() {
       shown = false;
-      if (appeared) setState('minimized');
+      if (appeared) minimize();
     },
+    minimize,
     restore() {
       if (state === 'minimized') setState('normal');
     },

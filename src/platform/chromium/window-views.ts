@@ -49,6 +49,7 @@ export function createWindowViews(options: WindowViewsOptions): WindowViews {
         view,
         bridge,
         movesWindow: false,
+        shortcuts: undefined,
         onMessage: (message) => change((opened) => hear(opened, message)),
       });
       ends.add(end);

@@ -1,9 +1,20 @@
 import { describeError } from '../../common/errors.ts';
 import { createSignal } from '../../common/signal.ts';
-import type { Cancellable, DesktopWindow, WindowOptions } from '../platform.ts';
-import type { PageMessage } from './bridge-channel.ts';
+import type { PressedKey } from '../menu/keys.ts';
+import type { Menus, OpenMenu } from '../menu/menus.ts';
+import type {
+  Cancellable,
+  ContextMenuRequest,
+  DesktopWindow,
+  SystemName,
+  WindowLook,
+  WindowOptions,
+} from '../platform.ts';
+import type { ContextTarget, PageMessage } from './bridge-channel.ts';
 import type { BrowserWindow } from './browser-window.ts';
+import type { MenuPlace } from './outer-channel.ts';
 import { createPage, type PageSurroundings } from './page.ts';
+import { copyPictureAt } from './pictures.ts';
 import { type AppLook, dressView } from './view-look.ts';
 import { createWindowFocus } from './window-focus.ts';
 import { createWindowInput } from './window-input.ts';
@@ -15,6 +26,13 @@ export interface WindowParts extends PageSurroundings, AppLook {
   readonly options: WindowOptions;
   /** There is no title bar, and the window is moved by the top of its page. */
   readonly movedByPage: boolean;
+  /** Whose keys count. */
+  readonly system: SystemName;
+  readonly menus: Menus;
+  /** The window has a button for the application's menu. */
+  readonly menuButton: boolean;
+  /** In a page that may use the clipboard. */
+  readonly runScript: (expression: string) => Promise<unknown>;
   readonly onClosed: () => void;
 }
 
@@ -25,14 +43,18 @@ export interface OwnedWindow {
   end(): void;
 }
 
+/** Opens it too. */
+const MENU_KEY = 'F10';
+
 /** A window with its page, and whatever else is opened in it. */
 export function createWindow(parts: WindowParts): OwnedWindow {
-  const { opening, connection, theme, options, log } = parts;
+  const { opening, connection, theme, menus, options, log } = parts;
   const { browser } = connection;
   const onListenerError = (error: unknown) =>
     log(`[platform] a window listener failed: ${describeError(error)}`);
   const closeRequests = createSignal<[Cancellable]>(onListenerError);
   const closed = createSignal<[]>(onListenerError);
+  const contextMenus = createSignal<[ContextMenuRequest]>(onListenerError);
   const place = createWindowPlace({ opening, browser, options, onListenerError });
   const focus = createWindowFocus(onListenerError);
   const input = createWindowInput();
@@ -46,14 +68,14 @@ export function createWindow(parts: WindowParts): OwnedWindow {
       },
       () => {},
     );
-  const stopFollowingTheme = theme.onChanged(applyTheme);
-  applyTheme();
+  setLook({ dark: theme.dark, background: options.backgroundColor });
 
   const { page, end: endPage } = createPage({
     ...parts,
     view: opening.then(({ mainView }) => dressView(mainView, parts, options.backgroundColor)),
     bridge: options.bridge,
     movesWindow: parts.movedByPage,
+    shortcuts: { system: parts.system, keys: Object.keys(options.shortcuts ?? {}) },
     onMessage: (message) => hear(page, message),
   });
   const pageZoom = () => page.zoomFactor;
@@ -75,6 +97,7 @@ export function createWindow(parts: WindowParts): OwnedWindow {
     window.onEvent((event) => {
       if (event.type === 'focus') focus.tell(window, event.focused);
       else if (event.type === 'window') place.hear(event);
+      else if (event.type === 'menu') openMenu(menus.applicationMenu(), 'button');
     });
     const { width, height, position, minimumWidth, minimumHeight } = options;
     void window
@@ -86,11 +109,8 @@ export function createWindow(parts: WindowParts): OwnedWindow {
     finish(true);
   });
 
-  function applyTheme(): void {
-    withWindow(({ call }) => {
-      const look = { dark: theme.dark, background: options.backgroundColor };
-      void call('setLook', look).catch(() => {});
-    });
+  function setLook(look: WindowLook): void {
+    withWindow(({ call }) => void call('setLook', look).catch(() => {}));
   }
 
   /** What the page in any of the window's views tells of the person in front of it. */
@@ -99,7 +119,41 @@ export function createWindow(parts: WindowParts): OwnedWindow {
     else if (message.type === 'typing') input.tellTyping(sender, message.typing);
     else if (message.type === 'controls') {
       withWindow(({ call }) => void call('setPageControls', message.boxes).catch(() => {}));
+    } else if (message.type === 'shortcut') options.shortcuts?.[message.key]?.();
+    else if (message.type === 'key') press(message.pressed);
+    else if (message.type === 'context-menu' && sender === page) {
+      contextMenus.emit(contextMenuRequest(message.target));
     }
+  }
+
+  function press(pressed: PressedKey): void {
+    if (pressed.key === MENU_KEY && parts.menuButton) openMenu(menus.applicationMenu(), 'button');
+    else menus.press(pressed, window);
+  }
+
+  function openMenu({ rows, choose }: OpenMenu, place: MenuPlace): void {
+    // The app has none yet.
+    if (rows.length === 0) return;
+    withWindow(({ call }) => {
+      call('showMenu', rows, place).then(
+        (row) => {
+          if (row !== null) choose(row, window);
+        },
+        () => {},
+      );
+    });
+  }
+
+  function contextMenuRequest({ image, x, y, ...target }: ContextTarget): ContextMenuRequest {
+    return {
+      ...target,
+      hasImage: image !== undefined,
+      async copyImage() {
+        const { mainView } = await opening;
+        if (image) await copyPictureAt(mainView, image, parts.runScript);
+      },
+      popUp: (items) => openMenu(menus.contextMenu(items), { x, y }),
+    };
   }
 
   function requestClose(): void {
@@ -118,7 +172,6 @@ export function createWindow(parts: WindowParts): OwnedWindow {
   function finish(byClosing: boolean): void {
     if (destroyed) return;
     destroyed = true;
-    stopFollowingTheme();
     place.end();
     focus.end();
     views.end();
@@ -163,9 +216,11 @@ export function createWindow(parts: WindowParts): OwnedWindow {
     },
     showInactive: place.show,
     hide: place.hide,
+    minimize: place.minimize,
     restore: place.restore,
     maximize: place.maximize,
     setFullScreen: place.setFullScreen,
+    setLook,
     close: requestClose,
     openOverlay: views.openOverlay,
     openGuest: views.openGuest,
@@ -173,6 +228,7 @@ export function createWindow(parts: WindowParts): OwnedWindow {
     onClosed: closed.subscribe,
     onFocus: focus.onGained,
     onBlur: focus.onLost,
+    onContextMenu: contextMenus.subscribe,
     onBoundsChanged: place.onBoundsChanged,
   });
   return { window, opening, end: () => finish(false) };

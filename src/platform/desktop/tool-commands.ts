@@ -204,7 +204,7 @@ function applePick(kind: 'file' | 'folder', several = ''): Commands['pick-file']
 const OPEN =
   '[void][Diagnostics.Process]::Start((New-Object Diagnostics.ProcessStartInfo $env:VALUE_1))';
 
-function powerShell(script: string, ...values: readonly string[]): Command {
+export function powerShell(script: string, ...values: readonly string[]): Command {
   return {
     program: 'powershell.exe',
     arguments: [

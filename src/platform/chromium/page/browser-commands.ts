@@ -10,10 +10,15 @@ const COMMANDS_WITH_ALT = 'arrowleft arrowright home d e f';
 /** As far as one notch of a mouse wheel turns the page, in pixels; touchpads tell of every few. */
 const WHEEL_NOTCH = 50;
 
-/** Keeps the browser's own shortcuts and its context menu out of our window. */
-export function refuseBrowserCommands(): void {
-  haveTheLastWord('keydown', isBrowserShortcut);
-  haveTheLastWord('contextmenu', () => true);
+/**
+ * Keeps the browser's own shortcuts and its context menu out of our window, and tells of what a
+ * person wanted with them.
+ */
+export function refuseBrowserCommands(
+  refused: (event: KeyboardEvent | PointerEvent) => void,
+): void {
+  haveTheLastWord('keydown', isBrowserShortcut, refused);
+  haveTheLastWord('contextmenu', () => true, refused);
 }
 
 /**
@@ -51,12 +56,16 @@ export function takeWheelZoom(zoom: (larger: boolean) => void): void {
 function haveTheLastWord<Name extends 'keydown' | 'contextmenu'>(
   name: Name,
   refuses: (event: WindowEventMap[Name]) => boolean,
+  refused: (event: WindowEventMap[Name]) => void,
 ): void {
   const begin = (event: WindowEventMap[Name]) => {
     if (!refuses(event)) return;
     const over = new AbortController();
     const refuseAtEnd = (passing: Event) => {
-      if (passing.currentTarget === window || passing.cancelBubble) passing.preventDefault();
+      if (passing.currentTarget !== window && !passing.cancelBubble) return;
+      // What the page has used, or made up itself, is nobody else's matter.
+      if (!event.defaultPrevented && event.isTrusted) refused(event);
+      event.preventDefault();
     };
     for (const target of event.composedPath()) {
       target.addEventListener(name, refuseAtEnd, { signal: over.signal });
@@ -71,7 +80,8 @@ function isBrowserShortcut(event: KeyboardEvent): boolean {
   if (event.isComposing || event.getModifierState('AltGraph')) return false;
   const key = event.key.toLowerCase();
   const among = (keys: string) => keys.split(' ').includes(key);
-  if (MAC ? event.metaKey : event.ctrlKey) {
+  // The other command key does nothing here; an app that passes for one of a Mac's has uses for it.
+  if (event.metaKey || (event.ctrlKey && !MAC)) {
     const { target } = event;
     if (target instanceof HTMLElement && target.isContentEditable && among(FORMATTING))
       return false;

@@ -35,6 +35,32 @@ controlledframe[data-layer="behind"] { z-index: -1; }
 }
 .page-control { position: absolute; app-region: no-drag; }
 
+.menu-button {
+  position: absolute;
+  inset: 0 auto auto 0;
+  z-index: 1;
+  width: 40px;
+  height: 28px;
+  padding: 0;
+  border: 0;
+  background: none;
+  color: light-dark(#5d615c, #a8a9a4);
+  app-region: no-drag;
+}
+.menu-button::before {
+  content: "";
+  display: block;
+  width: 14px;
+  height: 9px;
+  margin: auto;
+  background: linear-gradient(currentColor 1.5px, #0000 0) 0 0 / 100% 3.75px;
+}
+/* Over the page, in the corner that a Mac has for the window's buttons. */
+.over-page .menu-button { inset: 7px auto auto 12px; height: 34px; border-radius: 10px; }
+.over-page.real-mac .menu-button { left: 76px; }
+.menu-button:hover, .menu-button:has(~ .menu[open]) { background: light-dark(#00000010, #ffffff16); }
+.menu-button:focus-visible { outline: 2px solid light-dark(#1f5c4e, #9bd6c5); outline-offset: -3px; }
+
 dialog {
   box-sizing: border-box;
   width: min(440px, calc(100vw - 48px));
@@ -81,7 +107,48 @@ dialog button.default {
 dialog button.default:hover { background: light-dark(#184a3f, #b0e2d3); }
 dialog button:focus-visible { outline: 2px solid light-dark(#1f5c4e, #9bd6c5); outline-offset: 2px; }
 
-.alone controlledframe { display: none; }
+dialog.menu {
+  width: max-content;
+  min-width: 200px;
+  max-width: calc(100vw - 12px);
+  max-height: calc(100vh - 12px);
+  margin: 0;
+  padding: 5px;
+  outline: 0;
+  border-radius: 10px;
+  box-shadow: 0 8px 30px rgb(0 0 0 / 22%);
+  font-size: 13px;
+  line-height: 18px;
+}
+.menu::backdrop { background: none; }
+.menu hr { margin: 4px 12px; border: 0; border-top: 1px solid light-dark(#e6e6e0, #37373c); }
+.menu h2 {
+  margin: 0;
+  padding: 6px 12px 2px;
+  font-size: 11.5px;
+  font-weight: 600;
+  color: light-dark(#5d615c, #a8a9a4);
+}
+.menu h2:not(:first-child) { margin-top: 5px; border-top: 1px solid light-dark(#e6e6e0, #37373c); }
+dialog.menu button {
+  display: flex;
+  justify-content: space-between;
+  gap: 36px;
+  width: 100%;
+  min-height: 0;
+  padding: 3px 12px;
+  border: 0;
+  border-radius: 6px;
+  background: none;
+  font-weight: 400;
+  text-align: start;
+}
+.menu kbd { font: inherit; color: light-dark(#74786f, #8f908b); white-space: nowrap; }
+dialog.menu button:focus { outline: 0; background: light-dark(#1f5c4e, #2f6f60); color: #ffffff; }
+.menu button:is(:focus, :disabled) kbd { color: inherit; }
+.menu button:disabled { color: light-dark(#a3a69e, #6b6c69); }
+
+.alone controlledframe, .alone .menu-button { display: none; }
 .alone dialog {
   width: 100%;
   /* Nearly the window's, which is a speck when the height of the text is asked for. */

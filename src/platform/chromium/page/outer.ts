@@ -1,7 +1,9 @@
-import type { Bounds } from '../../platform.ts';
-import type { OuterOperations, OuterPageOptions, WindowLook } from '../outer-channel.ts';
+import type { Bounds, WindowLook } from '../../platform.ts';
+import type { OuterOperations, OuterPageOptions } from '../outer-channel.ts';
+import { createMenuButton, showMenu } from './menu.ts';
 import { createMessageDialog } from './message-dialog.ts';
 import { outerStyle } from './outer-style.ts';
+import { tell } from './tell-process.ts';
 import { findView, focusPage, openView } from './views.ts';
 import { followWorkAreas, windowOperations } from './window-state.ts';
 
@@ -27,7 +29,10 @@ if (options.titleBar) {
   dragStrip.textContent = options.name;
   document.body.style.setProperty('--page-top', `${TITLE_BAR_HEIGHT}px`);
 }
+document.body.classList.toggle('over-page', !options.titleBar);
+document.body.classList.toggle('real-mac', navigator.platform.startsWith('Mac'));
 document.body.replaceChildren(dragStrip, pageControls);
+if (options.menuButton) document.body.append(createMenuButton(() => tell({ type: 'menu' })));
 
 // Also when the window comes forward.
 addEventListener('focus', () => {
@@ -83,6 +88,11 @@ const operations: OuterOperations = {
         return control;
       }),
     );
+  },
+  async showMenu(rows, place) {
+    const chosen = await showMenu(rows, place);
+    focusPage();
+    return chosen;
   },
   async showMessage(message) {
     const dialog = createMessageDialog(message);

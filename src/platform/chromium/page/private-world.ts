@@ -7,7 +7,9 @@ import type {
 } from '../bridge-channel.ts';
 import { decodePlainData, encodePlainData } from '../plain-data.ts';
 import { refuseBrowserCommands, takeWheelZoom } from './browser-commands.ts';
+import { describeTarget } from './context-menu.ts';
 import { followControls } from './page-controls.ts';
+import { pressedKey, takeShortcuts } from './shortcuts.ts';
 import { refuseStrangeMoves, refuseStrayForms } from './strange-moves.ts';
 
 /** Given by the process, as this script's surroundings. */
@@ -52,8 +54,16 @@ if (window === window.top) {
   followTyping();
   takeWheelZoom((larger) => tell({ type: 'wheel-zoom', larger }));
   if (options.movesWindow) followControls((boxes) => tell({ type: 'controls', boxes }));
+  if (options.shortcuts) {
+    takeShortcuts(options.shortcuts, (key) => tell({ type: 'shortcut', key }));
+  }
 }
-refuseBrowserCommands();
+refuseBrowserCommands((event) => {
+  // In a stranger's page the program presses keys too, and must not command the app.
+  if (!options.bridge || window !== window.top) return;
+  if (event instanceof KeyboardEvent) tell({ type: 'key', pressed: pressedKey(event) });
+  else tell({ type: 'context-menu', target: describeTarget(event) });
+});
 
 function connectPageWorld(words: PageBridgeWords): void {
   const answer = prompt(words.beginning);

@@ -112,7 +112,16 @@ export function findView(id: string): ShownView {
 
 /** The keyboard belongs to the page. */
 export function focusPage(): void {
-  for (const { element } of views.values()) if (element.dataset.layer === 'page') element.focus();
+  pageElement()?.focus();
+}
+
+/** Where the page lies in the window. */
+export function pageBounds(): DOMRect {
+  return pageElement()?.getBoundingClientRect() ?? new DOMRect();
+}
+
+function pageElement(): HTMLElement | undefined {
+  return [...views.values()].find(({ element }) => element.dataset.layer === 'page')?.element;
 }
 
 function placeElement(element: HTMLElement, place: ViewPlace): void {

@@ -1,0 +1,40 @@
+import assert from 'node:assert/strict';
+import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { eventually } from '../../../tests/support/until.ts';
+import { showTray } from './tray.ts';
+
+test('the tray icon tells what a person chose of it', {
+  skip: process.platform === 'win32',
+}, async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvane-tray-'));
+  const program = join(folder, 'powershell.exe');
+  writeFileSync(
+    program,
+    '#!/bin/sh\necho "$VALUE_3|$VALUE_4" > "$0.shown"\nprintf "icon\\r\\n2\\r\\n1\\r\\n0\\r\\n"\n',
+  );
+  chmodSync(program, 0o755);
+  const { PATH } = process.env;
+  process.env.PATH = `${folder}:${PATH}`;
+  t.after(() => {
+    process.env.PATH = PATH;
+    rmSync(folder, { recursive: true });
+  });
+
+  const chosen: string[] = [];
+  const item = (label: string) => ({ label, run: () => void chosen.push(label) });
+  showTray(
+    {
+      iconPath: '/icon.png',
+      tooltip: 'Orvane AI',
+      items: [item('Show'), 'separator', item('Exit')],
+      onClick: () => void chosen.push('icon'),
+    },
+    { system: 'win32', log: assert.fail },
+  );
+  await eventually(() => chosen.length === 3);
+  assert.deepEqual(chosen, ['icon', 'Exit', 'Show']);
+  assert.equal(readFileSync(`${program}.shown`, 'utf8'), 'Orvane AI|Show\n-\nExit\n');
+});

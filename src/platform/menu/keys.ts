@@ -1,0 +1,59 @@
+import type { KeyEquivalent, KeyModifier, SystemName } from '../platform.ts';
+
+/** A key that a person has pressed, by what it types, with the others that they held. */
+export interface PressedKey extends Readonly<Record<KeyModifier, boolean>> {
+  readonly key: string;
+}
+
+/** As a page hears of a key. */
+export interface KeyInput {
+  readonly key: string;
+  readonly isComposing: boolean;
+  readonly altKey: boolean;
+  readonly ctrlKey: boolean;
+  readonly metaKey: boolean;
+  readonly shiftKey: boolean;
+}
+
+/** In the order in which each system writes them. */
+const MAC_SIGNS = { control: '⌃', alt: '⌥', shift: '⇧', meta: '⌘' } as const;
+const NAMES = { control: 'Ctrl+', meta: 'Super+', alt: 'Alt+', shift: 'Shift+' } as const;
+
+/** Whether the command key is held with that key, and nothing else. */
+export function isPrimaryKeyShortcut(input: KeyInput, system: SystemName, key: string): boolean {
+  if (input.isComposing || input.shiftKey || input.altKey) return false;
+  const [held, other] =
+    system === 'darwin' ? [input.metaKey, input.ctrlKey] : [input.ctrlKey, input.metaKey];
+  return held && !other && input.key.toLowerCase() === key.toLowerCase();
+}
+
+/** As menus show it, such as "Ctrl+Shift+R". */
+export function describeKeyEquivalent(wanted: KeyEquivalent, system: SystemName): string {
+  const modifiers = modifiersOf(wanted, system);
+  const signs = Object.entries(system === 'darwin' ? MAC_SIGNS : NAMES)
+    .filter(([name]) => modifiers.some((modifier) => modifier === name))
+    .map(([, sign]) => sign);
+  return signs.join('') + wanted.key;
+}
+
+export function isKeyEquivalent(
+  wanted: KeyEquivalent,
+  pressed: PressedKey,
+  system: SystemName,
+): boolean {
+  const modifiers = modifiersOf(wanted, system);
+  // Whether a sign takes Shift is the keyboard's matter; and the plus is often above the equals sign.
+  const sign = /^\W$/.test(wanted.key);
+  const key = sign && pressed.key === '=' ? '+' : pressed.key;
+  return (
+    key.toLowerCase() === wanted.key.toLowerCase() &&
+    (['alt', 'control', 'meta', 'shift'] as const).every(
+      (name) => (sign && name === 'shift') || pressed[name] === modifiers.includes(name),
+    )
+  );
+}
+
+function modifiersOf({ modifiers }: KeyEquivalent, system: SystemName): readonly KeyModifier[] {
+  const primary = system === 'darwin' ? 'meta' : 'control';
+  return modifiers.map((name) => (name === 'primary' ? primary : name));
+}

@@ -1,0 +1,102 @@
+import { describeError } from '../../common/errors.ts';
+import type { Log } from '../../common/log.ts';
+import type { DesktopWindow, KeyEquivalent, Menu, MenuItem, SystemName } from '../platform.ts';
+import { describeKeyEquivalent, isKeyEquivalent, type PressedKey } from './keys.ts';
+import { standardCommands } from './standard-commands.ts';
+
+/** One line of a menu, as it is drawn. */
+export type MenuRow =
+  | { readonly type: 'separator' }
+  | { readonly type: 'title'; readonly text: string }
+  | {
+      readonly type: 'item';
+      readonly text: string;
+      /** The key that does the same; empty without one. */
+      readonly key: string;
+      readonly enabled: boolean;
+    };
+
+/** A menu that can be drawn, and does what the chosen row says. */
+export interface OpenMenu {
+  readonly rows: readonly MenuRow[];
+  choose(row: number, window: DesktopWindow): void;
+}
+
+/** The application's menu, and whatever opens at the pointer. */
+export interface Menus {
+  setApplicationMenu(menus: readonly Menu[]): void;
+  /** All of its menus, one below the other. */
+  applicationMenu(): OpenMenu;
+  contextMenu(items: readonly MenuItem[]): OpenMenu;
+  /** Does what the application's menu has for that key. */
+  press(key: PressedKey, window: DesktopWindow): void;
+}
+
+interface Entry {
+  readonly row: MenuRow;
+  readonly key?: KeyEquivalent | undefined;
+  readonly run?: (window: DesktopWindow) => unknown;
+}
+
+const SEPARATOR: Entry = { row: { type: 'separator' } };
+
+export function createMenus(options: {
+  readonly system: SystemName;
+  /** Of the application. */
+  readonly name: string;
+  readonly quit: () => void;
+  readonly log: Log;
+}): Menus {
+  const { system, name, quit, log } = options;
+  let application: readonly Entry[] = [];
+
+  function entriesOf(items: readonly MenuItem[]): readonly Entry[] {
+    const standard = standardCommands(system, { name, quit });
+    const entries = items.flatMap((item): readonly Entry[] => {
+      if (item === 'separator') return [SEPARATOR];
+      const { label, key, run } =
+        'standard' in item
+          ? { ...standard[item.standard], ...(item.label !== undefined && { label: item.label }) }
+          : { key: undefined, ...item };
+      // Nothing can be drawn for it that would do anything.
+      if (!run) return [];
+      const enabled = !('standard' in item) || item.enabled !== false;
+      const hint = key ? describeKeyEquivalent(key, system) : '';
+      return [{ row: { type: 'item', text: label, key: hint, enabled }, key, run }];
+    });
+    // What was left out may have stood alone.
+    return entries.filter(
+      (entry, index) => entry !== SEPARATOR || entries[index + 1] !== SEPARATOR,
+    );
+  }
+
+  function run(entry: Entry | undefined, window: DesktopWindow): void {
+    Promise.resolve(window)
+      .then(entry?.run)
+      .catch((error) => log(`[platform] a menu command failed: ${describeError(error)}`));
+  }
+
+  function open(entries: readonly Entry[]): OpenMenu {
+    return {
+      rows: entries.map(({ row }) => row),
+      choose: (row, window) => run(entries[row], window),
+    };
+  }
+
+  return {
+    setApplicationMenu(menus) {
+      application = menus.flatMap(({ label, items }) => [
+        { row: { type: 'title', text: label } },
+        ...entriesOf(items),
+      ]);
+    },
+    applicationMenu: () => open(application),
+    contextMenu: (items) => open(entriesOf(items)),
+    press(pressed, window) {
+      run(
+        application.find(({ key }) => key && isKeyEquivalent(key, pressed, system)),
+        window,
+      );
+    },
+  };
+}
