@@ -1,5 +1,13 @@
+import { isText } from './records.ts';
+
 /** The languages of the interface. Chinese is the default. */
 export type Language = 'zh' | 'en';
+
+/** The language of a tag such as "zh-Hant-TW", if the app speaks it. */
+export function menuLocaleOf(value: unknown): Language | null {
+  const language = isText(value) ? /^[^-_]*/.exec(value.trim().toLowerCase())?.[0] : undefined;
+  return language === 'zh' || language === 'en' ? language : null;
+}
 
 /** One text that a person reads, in both languages side by side. */
 export type Bilingual = Readonly<Record<Language, string>>;

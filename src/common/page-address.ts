@@ -71,6 +71,12 @@ function isOwnPage(raw: string, name: string): boolean {
   return address?.protocol === 'file:' && address.pathname.endsWith(`/${name}.html`);
 }
 
+/** Of the web, and not of this machine. */
+export function isExternalWebUrl(raw: string): boolean {
+  const address = URL.parse(raw);
+  return isWebAddress(address?.href ?? '') && !HARNESS_HOSTS.includes(address?.hostname ?? '');
+}
+
 export function isWebAddress(raw: string): boolean {
   return /^https?:\/\//i.test(raw);
 }

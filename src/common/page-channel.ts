@@ -11,8 +11,9 @@ export type PageSenderRule =
   | 'main-window-any-frame'
   /** The top frame of any page of the app's own, or of the harness. */
   | 'own-page'
-  /** As 'main-window', refused in the directory picker's own words. */
+  /** As 'main-window', refused in words of their own. */
   | 'directory-picker'
+  | 'locale'
   /** As 'main-window', while it shows the page of the running harness. */
   | 'harness-page'
   /** The in-window menu's page on Windows, from its top frame. */

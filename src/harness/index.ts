@@ -45,6 +45,7 @@ export {
   resolveHarnessLocale,
   resolveHarnessThemePreference,
   type ThemePreference,
+  watchHarnessPreferences,
 } from './preferences.ts';
 export { HarnessRuntime } from './runtime.ts';
 export type { HarnessServices } from './services.ts';

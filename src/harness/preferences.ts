@@ -1,8 +1,13 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, watch } from 'node:fs';
 import { join } from 'node:path';
 import { parse } from 'yaml';
 import type { Language } from '../common/language.ts';
 import { isOneOf, isRecord } from '../common/records.ts';
+
+const PATCH = 'cordis.patch.yml';
+const SETTINGS = 'settings.yaml';
+/** A file that is being written says nothing yet. */
+const WRITING_PAUSE = 100;
 
 const THEMES = ['light', 'dark', 'system'] as const;
 export type ThemePreference = (typeof THEMES)[number];
@@ -20,16 +25,40 @@ export function resolveHarnessThemePreference(preference: unknown): ThemePrefere
  * decides, even when it says nothing of the preference.
  */
 export function readHarnessPreference(ravkHome: string, entry: string, profile = 'web'): unknown {
-  const profilePatch = join(ravkHome, 'profiles', profile, 'cordis.patch.yml');
+  const profilePatch = join(ravkHome, 'profiles', profile, PATCH);
   const config =
-    configInPatch(join(ravkHome, 'cordis.patch.yml'), entry) ??
+    configInPatch(join(ravkHome, PATCH), entry) ??
     configInPatch(profilePatch, entry) ??
-    configInSettings(join(ravkHome, 'settings.yaml'), entry) ??
+    configInSettings(join(ravkHome, SETTINGS), entry) ??
     // Left behind by an import, and out of date as soon as the profile has a patch of its own.
     (existsSync(profilePatch)
       ? undefined
       : configInSettings(join(ravkHome, 'settings.yaml.imported'), entry));
   return config?.preference;
+}
+
+/** Calls back whenever a preference may have changed, until the answer is called. */
+export function watchHarnessPreferences(
+  ravkHome: string,
+  changed: () => void,
+  profile = 'web',
+): () => void {
+  let timer: NodeJS.Timeout | undefined;
+  const watchers = [ravkHome, join(ravkHome, 'profiles', profile)]
+    .filter((folder) => existsSync(folder))
+    .map((folder) =>
+      watch(folder, { persistent: false }, (_event, name) => {
+        if (name !== PATCH && name !== SETTINGS) return;
+        clearTimeout(timer);
+        timer = setTimeout(changed, WRITING_PAUSE).unref();
+      }),
+    );
+  // The folder has gone; who makes a new one starts the harness again, too.
+  for (const watcher of watchers) watcher.on('error', () => watcher.close());
+  return () => {
+    clearTimeout(timer);
+    for (const watcher of watchers) watcher.close();
+  };
 }
 
 type Config = Readonly<Record<string, unknown>>;

@@ -1,6 +1,6 @@
-import type { Language } from '../common/language.ts';
+import { type Language, menuLocaleOf } from '../common/language.ts';
 import type { PageChannel } from '../common/page-channel.ts';
-import { isRecord, isText } from '../common/records.ts';
+import { isRecord } from '../common/records.ts';
 import { desktopRequests } from '../shell/channels.ts';
 
 /** The page global `__RAVK_LOCALE__`. What the app draws over the page speaks its language too. */
@@ -15,12 +15,10 @@ export function createLocaleBridge(channel: PageChannel, observe: (locale: Langu
       if (isRecord(bootstrap) && Array.isArray(bootstrap.languages)) tell(bootstrap.languages[0]);
       return bootstrap;
     },
-    onChange: tell,
+    /** The person has chosen another language: the app's menu speaks it too. */
+    onChange(locale: unknown) {
+      tell(locale);
+      channel.request(desktopRequests.changeLocale, locale).catch(() => {});
+    },
   });
-}
-
-/** The language of a tag such as "zh-Hant-TW", if the app speaks it. */
-export function menuLocaleOf(value: unknown): Language | null {
-  const language = isText(value) ? /^[^-_]*/.exec(value.trim().toLowerCase())?.[0] : undefined;
-  return language === 'zh' || language === 'en' ? language : null;
 }

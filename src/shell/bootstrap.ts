@@ -11,6 +11,7 @@ import { showUnexpectedError } from './errors.ts';
 import { startHarnessBridges } from './harness-bridges.ts';
 import { launchRootPath } from './harness-launch.ts';
 import { startMenus } from './menus/menus.ts';
+import { ensureTray } from './menus/tray.ts';
 import { harnessThemePreference, ravkHomePath } from './preferences.ts';
 import { registerShellRequests } from './shell-requests.ts';
 import { createWhatsNewService } from './whats-new.ts';
@@ -25,6 +26,7 @@ export async function bootstrap(app: AppContext): Promise<void> {
   const freshInstall = !(await exists(ravkHomePath(app)));
   await mkdir(launchRootPath(app), { recursive: true });
   platform.theme.setSource(harnessThemePreference(app));
+  ensureTray(app);
   quitSteps.atOnce.push(() => app.desktopStorageManager.flushSync());
   // Before the harness: a launch that ends leaves the question open.
   quitSteps.together.push(app.webImport.stop, harness.stop);

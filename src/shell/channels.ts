@@ -106,7 +106,9 @@ export const desktopRequests = {
     'harness:change-storage',
     'main-window',
   ),
-  readLocale: pageRequest<[], LocaleBootstrap>('locale:read', 'main-window'),
+  readLocale: pageRequest<[], LocaleBootstrap>('locale:read', 'locale'),
+  /** The language that the person has chosen in the page. */
+  changeLocale: pageRequest<[locale: unknown], void>('locale:change', 'main-window'),
   restartHarness: pageRequest<[], Acknowledgement>('harness:restart', 'main-window-any-frame'),
   openPath: pageRequest<[path: string], Acknowledgement>('harness:open-path', 'main-window'),
   /** Null when the person cancelled. */

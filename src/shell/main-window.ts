@@ -17,9 +17,10 @@ import {
   type Page,
   type Partition,
 } from '../platform/index.ts';
-import type { WebImportViewModel } from './channels.ts';
+import { settingsToggled, sidebarToggled, type WebImportViewModel } from './channels.ts';
 import type { AppContext } from './context.ts';
 import { saveDownload } from './downloads.ts';
+import { showUnexpectedError } from './errors.ts';
 import {
   clearStaleHarnessAuthCookies,
   clearStaleLoopbackHttpCache,
@@ -28,9 +29,11 @@ import {
   shouldLoadHarnessUrl,
 } from './harness-page.ts';
 import { iconName, ownPageAddress } from './installation.ts';
+import { installContextMenu } from './menus/context-menu.ts';
 import { harnessLocale, harnessThemePreference } from './preferences.ts';
 import { createSideWindows } from './side-windows.ts';
 import { classifyRuntimeFailure, type StartupFailureViewModel } from './startup-failure.ts';
+import { applyOwnLook, createThemeKeeper, followTheme, syncNativeTheme } from './window-chrome.ts';
 import { MIN_WINDOW_HEIGHT, MIN_WINDOW_WIDTH, WindowStateManager } from './window-state.ts';
 import { attachWindowsMenuView, type WindowsMenu } from './windows-menu.ts';
 
@@ -47,8 +50,6 @@ export interface MainWindow {
   readonly push: SendPush;
   /** On Windows alone, while a window is open. */
   readonly windowsMenu: WindowsMenu | undefined;
-  /** Keeps it for the next start too. */
-  setZoomLevel(level: number): void;
 
   /** Makes it, hidden. The first page that is drawn into it shows it. */
   create(): void;
@@ -81,6 +82,7 @@ export function createMainWindow(app: AppContext): MainWindow {
   const { application } = platform;
   const state = new WindowStateManager(application.path('userData'), platform.workAreas);
   const sideWindows = createSideWindows(app, secure);
+  const keepTheme = createThemeKeeper(app);
   let current: DesktopWindow | undefined;
   let windowsMenu: WindowsMenu | undefined;
   /** No browser is there to show a window: it has not started yet, or has ended. */
@@ -103,6 +105,8 @@ export function createMainWindow(app: AppContext): MainWindow {
   function create(): DesktopWindow {
     const window = openWindow(app, state);
     secure(window);
+    installContextMenu(app, window);
+    followTheme(app, window);
     app.recovery.installMainWindowRendererRecovery(window);
     window.onClose((event) => {
       app.desktopStorageManager.flushSync();
@@ -168,6 +172,7 @@ export function createMainWindow(app: AppContext): MainWindow {
     const closed = closedSinceNow(window);
     const overtaken = beginDraw(window);
     const address = ownPageAddress(application, name, query);
+    applyOwnLook(app, window);
 
     if (!unchanging || page.address !== address) {
       try {
@@ -190,6 +195,8 @@ export function createMainWindow(app: AppContext): MainWindow {
       const shown = await loadHarnessPage(app, window.page, url, beginDraw(window));
       if (!shown) return;
       app.startupFailurePage.dismiss();
+      keepTheme();
+      void syncNativeTheme(app, window);
     }
     app.recovery.gpuFallback.markHarnessRendered();
     if (!closed() && app.harness.snapshot().url === url) raise(intent);
@@ -251,10 +258,6 @@ export function createMainWindow(app: AppContext): MainWindow {
       return windowsMenu;
     },
     push: (declaration, ...values) => current?.page.push(declaration, ...values),
-    setZoomLevel(level) {
-      current?.page.setZoomLevel(level);
-      state.setZoomLevel(level);
-    },
     create() {
       suspended = false;
       create();
@@ -315,6 +318,14 @@ function openWindow(app: AppContext, windowState: WindowStateManager): DesktopWi
         ...(platform.presentedSystem === 'win32' ? [WINDOWS_TITLEBAR_ARGUMENT] : []),
       ],
       initialData: () => app.desktopStorageManager.entries(),
+    },
+    shortcuts: {
+      u: () =>
+        void app.updates
+          .checkForUpdatesFromMenu()
+          .catch((error) => showUnexpectedError(app, error)),
+      ',': () => app.window.push(settingsToggled),
+      b: () => app.window.push(sidebarToggled),
     },
   });
   windowState.track(window);

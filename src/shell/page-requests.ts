@@ -44,6 +44,10 @@ const SENDER_TESTS: Readonly<Record<PageSenderRule, SenderTest>> = {
     ...mainWindow,
     refusal: 'Directory picker requests are only allowed from the main Harness window',
   },
+  locale: {
+    ...mainWindow,
+    refusal: 'Locale bootstrap is only available to the main window',
+  },
   'harness-page': {
     passes: (app, sender) =>
       mainWindow.passes(app, sender) && isRunningHarness(app, sender.address),

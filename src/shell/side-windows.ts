@@ -3,6 +3,7 @@ import { describeError } from '../common/errors.ts';
 import type { DesktopWindow } from '../platform/index.ts';
 import type { AppContext } from './context.ts';
 import { keepLoaded } from './recovery/reload-budget.ts';
+import { followTheme } from './window-chrome.ts';
 import { MIN_WINDOW_HEIGHT, MIN_WINDOW_WIDTH } from './window-state.ts';
 
 /** Plain windows for pages of the agent's own, which have no way into the app. */
@@ -35,6 +36,7 @@ export function createSideWindows(
     windows.add(window);
     window.onClosed(() => windows.delete(window));
     secure(window);
+    followTheme(app, window);
     // It would stay as an empty one; the page that opened it is still there.
     keepLoaded(window.page, window.close);
     window.page.load(address).then(window.show, (error) => {

@@ -15,6 +15,7 @@ import { WINDOWS_TITLEBAR_HEIGHT } from './harness-page.ts';
 import { ownPageAddress } from './installation.ts';
 import { harnessLocale } from './preferences.ts';
 import { createRendererReloadBudget } from './recovery/reload-budget.ts';
+import { applyWindowChromeTheme } from './window-chrome.ts';
 
 /** What the system's buttons take of the window's top right. */
 const WINDOWS_CAPTION_CONTROLS_WIDTH = 140;
@@ -121,7 +122,9 @@ export function registerWindowsMenuRequests(app: AppContext, requests: PageReque
     if (typeof dark !== 'boolean') {
       throw new Error(`The ${productName} titlebar theme must be a boolean.`);
     }
-    app.window.windowsMenu?.setDark(dark);
+    const { current, windowsMenu } = app.window;
+    // Other systems have nothing there that would have to look like the page.
+    if (current && windowsMenu) applyWindowChromeTheme(app, current, dark);
     return { ok: true };
   });
 }

@@ -6,22 +6,34 @@ import { showUnexpectedError } from '../errors.ts';
 import { deskLogFilePath } from '../harness-launch.ts';
 import { openSessionExport } from './session-export.ts';
 
-/** From the level of now to the next. */
-const ZOOM = {
-  'zoom-reset': () => 0,
-  'zoom-in': (level: number) => Math.min(level + 0.5, 3),
-  'zoom-out': (level: number) => Math.max(level - 0.5, -3),
-} as const;
-type ZoomCommand = keyof typeof ZOOM;
+/** What menus do to the main window. */
+const WINDOW_COMMANDS = {
+  undo: ({ page }) => page.edit('undo'),
+  redo: ({ page }) => page.edit('redo'),
+  cut: ({ page }) => page.edit('cut'),
+  copy: ({ page }) => page.edit('copy'),
+  paste: ({ page }) => page.edit('paste'),
+  'select-all': ({ page }) => page.edit('selectAll'),
+  reload: ({ page }) => page.reload(),
+  'toggle-devtools': ({ page }) => page.toggleDevTools(),
+  'toggle-fullscreen': (window) => window.setFullScreen(!window.fullScreen),
+  'zoom-reset': ({ page }) => page.zoom('reset'),
+  'zoom-in': ({ page }) => page.zoom('in'),
+  'zoom-out': ({ page }) => page.zoom('out'),
+} as const satisfies Partial<
+  Readonly<Record<DesktopMenuCommand, (window: DesktopWindow) => unknown>>
+>;
+type WindowCommand = keyof typeof WINDOW_COMMANDS;
 
-export interface MenuCommandsOptions {
-  readonly showAbout: () => Promise<void>;
-}
+/** The rest is the app's, whatever its window shows. */
+export type AppCommand = Exclude<DesktopMenuCommand, WindowCommand>;
 
 export interface MenuCommands {
+  /** Settles when what the person waits for is done. */
+  run(command: AppCommand): Promise<void>;
   /**
-   * Does it on the main window, and nothing without one. Settles when what the person waits for is
-   * done, with the page's zoom factor after a command that zooms.
+   * Any command, on the main window; without one it does nothing. Answers the page's zoom factor after
+   * a command that zooms.
    */
   executeDesktopMenuCommand(command: DesktopMenuCommand): Promise<number | undefined>;
 }
@@ -30,50 +42,44 @@ export function isDesktopMenuCommand(value: unknown): value is DesktopMenuComman
   return isOneOf(desktopMenuCommands, value);
 }
 
-export function isZoomMenuCommand(command: DesktopMenuCommand): command is ZoomCommand {
-  return command in ZOOM;
+export function isZoomMenuCommand(command: DesktopMenuCommand): boolean {
+  return command.startsWith('zoom-');
+}
+
+function isWindowCommand(command: DesktopMenuCommand): command is WindowCommand {
+  return command in WINDOW_COMMANDS;
 }
 
 export function createMenuCommands(
   app: AppContext,
-  { showAbout }: MenuCommandsOptions,
+  { showAbout }: { readonly showAbout: () => Promise<void> },
 ): MenuCommands {
-  const reportError = (error: unknown) => showUnexpectedError(app, error);
-
-  const actions: Readonly<
-    Record<Exclude<DesktopMenuCommand, ZoomCommand>, (window: DesktopWindow) => unknown>
-  > = {
+  const appCommands: Readonly<Record<AppCommand, () => unknown>> = {
     'restart-harness': () => app.harness.restart(),
     'show-harness-log': () => showDeskLog(app),
     'check-for-updates': () => app.updates.checkForUpdatesFromMenu(),
-    'toggle-settings': ({ page }) => page.push(settingsToggled),
+    'toggle-settings': () => app.window.push(settingsToggled),
     'export-session': () => openSessionExport(app),
     // They ask the person something, who may take their time.
     'sign-out': () => void app.account.signOutAndReturnToGate(),
-    'export-diagnostics': () => void app.diagnostics.exportDiagnosticsFromMenu().catch(reportError),
-    undo: ({ page }) => page.edit('undo'),
-    redo: ({ page }) => page.edit('redo'),
-    cut: ({ page }) => page.edit('cut'),
-    copy: ({ page }) => page.edit('copy'),
-    paste: ({ page }) => page.edit('paste'),
-    'select-all': ({ page }) => page.edit('selectAll'),
-    reload: ({ page }) => page.reload(),
-    'toggle-devtools': ({ page }) => page.toggleDevTools(),
-    'toggle-fullscreen': (window) => window.setFullScreen(!window.fullScreen),
+    'export-diagnostics': () =>
+      void app.diagnostics
+        .exportDiagnosticsFromMenu()
+        .catch((error) => showUnexpectedError(app, error)),
     about: showAbout,
     quit: () => app.platform.application.quit(),
   };
 
-  return Object.freeze({
-    async executeDesktopMenuCommand(command: DesktopMenuCommand) {
+  return Object.freeze<MenuCommands>({
+    async run(command) {
+      await appCommands[command]();
+    },
+    async executeDesktopMenuCommand(command) {
       const window = app.window.current;
       if (!window) return undefined;
-      if (!isZoomMenuCommand(command)) {
-        await actions[command](window);
-        return undefined;
-      }
-      app.window.setZoomLevel(ZOOM[command](window.page.zoomLevel));
-      return window.page.zoomFactor;
+      if (isWindowCommand(command)) await WINDOW_COMMANDS[command](window);
+      else await appCommands[command]();
+      return isZoomMenuCommand(command) ? window.page.zoomFactor : undefined;
     },
   });
 }

@@ -1,0 +1,106 @@
+import type { Bilingual, Language } from '../../common/language.ts';
+import type {
+  KeyEquivalent,
+  Menu,
+  MenuItem,
+  StandardCommand,
+  SystemName,
+} from '../../platform/index.ts';
+import { menuCommandTexts } from '../texts.ts';
+import type { AppCommand } from './commands.ts';
+import { menuLabel, menuTitles } from './texts.ts';
+
+/** All menus of the application, in the order of a menu bar. */
+export function applicationMenus({
+  locale,
+  system,
+  productName,
+  run,
+}: {
+  readonly locale: Language;
+  readonly system: SystemName;
+  readonly productName: string;
+  readonly run: (command: AppCommand) => void;
+}): readonly Menu[] {
+  const command = (name: AppCommand, key?: KeyEquivalent): MenuItem => ({
+    label: menuCommandTexts[name][locale].replace('{product}', () => productName),
+    ...(key && { key }),
+    run: () => run(name),
+  });
+  const menu = (title: Bilingual, ...items: readonly (StandardCommand | MenuItem)[]): Menu => ({
+    label: title[locale],
+    items: items.map((item) =>
+      typeof item === 'string' && item !== 'separator'
+        ? { standard: item, label: menuLabel(item, locale, productName) }
+        : item,
+    ),
+  });
+
+  const about = command('about');
+  const checkForUpdates = command('check-for-updates', press('U'));
+  const settings = command('toggle-settings', press(','));
+  const agent = [
+    command('restart-harness', press('R', 'shift')),
+    command('show-harness-log'),
+  ] as const;
+  const others = [
+    menu(menuTitles.edit, 'undo', 'redo', 'separator', 'cut', 'copy', 'paste', 'selectAll'),
+    menu(
+      menuTitles.view,
+      'reload',
+      'toggleDevTools',
+      'separator',
+      'resetZoom',
+      'zoomIn',
+      'zoomOut',
+      'separator',
+      'togglefullscreen',
+    ),
+    menu(menuTitles.window, 'minimize', 'close'),
+  ];
+  const help = command('export-diagnostics');
+
+  if (system === 'darwin') {
+    return [
+      menu(
+        { zh: productName, en: productName },
+        about,
+        checkForUpdates,
+        'separator',
+        settings,
+        'separator',
+        'hide',
+        'hideOthers',
+        'unhide',
+        'separator',
+        'quit',
+      ),
+      menu(menuTitles.agent, ...agent, 'separator', command('sign-out')),
+      ...others,
+      menu(menuTitles.help, help),
+    ];
+  }
+  // On Windows the app draws a menu of its own besides, which has these two as well.
+  const linux = system === 'linux';
+  return [
+    menu(
+      menuTitles.agent,
+      ...agent,
+      ...(linux ? [command('export-session')] : []),
+      'separator',
+      command('sign-out'),
+      'separator',
+      checkForUpdates,
+      settings,
+      'separator',
+      'quit',
+    ),
+    ...others,
+    menu(menuTitles.help, help, ...(linux ? [about] : [])),
+  ];
+}
+
+/** With the command key. */
+function press(key: string, ...others: KeyEquivalent['modifiers']): KeyEquivalent {
+  return { key, modifiers: ['primary', ...others] };
+}

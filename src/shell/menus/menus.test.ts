@@ -1,0 +1,67 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { MenuItem } from '../../platform/index.ts';
+import { applicationMenus } from './application-menu.ts';
+import { buildContextMenuTemplate, type ContextMenuTarget as Target } from './context-menu.ts';
+
+/** In one line; what cannot be chosen stands in brackets, and the platform's own label as its name. */
+function read(items: readonly MenuItem[]): string {
+  const texts = items.map((item) => {
+    if (item === 'separator') return '|';
+    if (!('standard' in item)) return item.label;
+    const label = item.label ?? item.standard;
+    return item.enabled === false ? `(${label})` : label;
+  });
+  return texts.join(' ');
+}
+
+test('every system has the menus that its people look for', () => {
+  const menusOf = (system: 'darwin' | 'win32', locale: 'zh' | 'en') =>
+    applicationMenus({ system, locale, productName: 'Orvane AI', run() {} }).map(
+      ({ label, items }) => `${label}: ${read(items)}`,
+    );
+  assert.deepEqual(menusOf('darwin', 'zh'), [
+    'Orvane AI: 关于 Orvane AI 检查更新… | 设置… | 隐藏 Orvane AI 隐藏其他 全部显示 | 退出 Orvane AI',
+    '智能体: 重启智能体 查看智能体日志 | 退出登录…',
+    '编辑: 撤销 重做 | 剪切 拷贝 粘贴 全选',
+    '显示: 重新载入 开发者工具 | 实际大小 放大 缩小 | 进入全屏幕',
+    '窗口: 最小化 关闭窗口',
+    '帮助: 导出诊断信息…',
+  ]);
+  assert.deepEqual(menusOf('win32', 'en'), [
+    'Agent: Restart Agent Show Agent Log | Sign Out… | Check for Updates… Settings… | quit',
+    'Edit: undo redo | cut copy paste selectAll',
+    'View: reload toggleDevTools | resetZoom zoomIn zoomOut | togglefullscreen',
+    'Window: minimize close',
+    'Help: Export Diagnostics…',
+  ]);
+});
+
+test('the context menu offers what can be done with what is under the pointer', () => {
+  const plain: Target = {
+    link: undefined,
+    hasSelection: false,
+    hasImage: false,
+    editable: false,
+    can: { undo: false, redo: false, cut: false, copy: false, paste: true, selectAll: true },
+  };
+  const cases: readonly (readonly [target: Partial<Target>, expected: string])[] = [
+    [{}, 'Select All'],
+    [{ hasSelection: true }, 'Copy Select All'],
+    [{ link: 'http://127.0.0.1:43130/#/x' }, 'Copy Link Address | Select All'],
+    [{ link: 'https://localhost/' }, 'Copy Link Address | Select All'],
+    [{ link: 'mailto:mei@example.org' }, 'Copy Link Address | Select All'],
+    [
+      { link: 'https://example.org/', hasImage: true },
+      'Open Link in Browser Copy Link Address | Copy Image | Select All',
+    ],
+    [{ editable: true }, '(Undo) (Redo) | (Cut) (Copy) Paste | Select All'],
+    // The page does not always know that it can.
+    [{ editable: true, hasSelection: true }, '(Undo) (Redo) | (Cut) Copy Paste | Select All'],
+  ];
+  const actions = { openLink() {}, copyLink() {}, copyImage() {} };
+  for (const [target, expected] of cases) {
+    const template = buildContextMenuTemplate({ ...plain, ...target }, 'en', actions);
+    assert.equal(read(template), expected);
+  }
+});

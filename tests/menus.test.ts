@@ -1,0 +1,77 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { eventually } from './support/until.ts';
+import { startWork } from './support/work.ts';
+
+test('a person commands the app by its menus', async (t) => {
+  const { person, directory, desktop } = await startWork(t);
+  const choose = async (command: string) => {
+    await person.opensMenu();
+    await person.clicks(command);
+  };
+
+  await t.test('the menu speaks the language that they choose on the page', async () => {
+    await choose('设置…');
+    await person.clicks('English');
+    await person.sees('Appearance');
+    await choose('Settings…');
+    await person.sees('What would you like to work on?');
+  });
+
+  await t.test('its commands reach the app, the page and the system', async () => {
+    await choose('Show Agent Log');
+    await eventually(() =>
+      desktop.calls.some(
+        ({ operation, values }) =>
+          operation === 'reveal-path' && values[0] === join(directory, 'logs', 'harness.log'),
+      ),
+    );
+    await choose('Export Session Log…');
+    await person.clicks('Close');
+
+    await choose('Zoom In');
+    const zoomLevel = () =>
+      JSON.parse(readFileSync(join(directory, 'window-state.json'), 'utf8')).zoomLevel;
+    await eventually(() => zoomLevel() === 0.5);
+    await choose('Actual Size');
+    await eventually(() => zoomLevel() === 0);
+    await choose('About Orvane AI Dev');
+    await person.clicks('Close');
+  });
+
+  await t.test('a right click offers what can be done there', async () => {
+    const composer = 'Ask a question, or hand over a task';
+    const choose = async (command: string) => {
+      await person.rightClicks(composer);
+      await person.clicks(command);
+    };
+    const holds = (text: string) =>
+      eventually(
+        async () => (await person.evaluate('document.querySelector("textarea")?.value')) === text,
+      );
+    await person.clicks(composer);
+    await person.types('half a thought');
+    await choose('Select All');
+    await choose('Cut');
+    await holds('');
+    await choose('Paste');
+    await holds('half a thought');
+  });
+
+  await t.test('what is around the page follows the theme that they choose there', async () => {
+    const ground = async () => {
+      await person.opensMenu();
+      const color = await person.evaluate('document.documentElement.style.background');
+      await person.presses('Escape');
+      return color;
+    };
+    await person.presses(',', 'control');
+    await person.clicks('Dark');
+    await eventually(async () => (await ground()) === 'rgb(20, 20, 22)');
+    await person.clicks('Light');
+    await eventually(async () => (await ground()) === 'rgb(248, 248, 246)');
+    await person.presses(',', 'control');
+    await person.sees('What would you like to work on?');
+  });
+});
