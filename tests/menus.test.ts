@@ -4,6 +4,11 @@ import { test } from 'node:test';
 import { eventually } from './support/until.ts';
 import { startWork } from './support/work.ts';
 
+const TYPED_AND_SELECTED = `(() => {
+  const { value, selectionStart, selectionEnd } = document.querySelector('#composer textarea') ?? {};
+  return value + ', ' + (selectionEnd - selectionStart);
+})()`;
+
 test('a person commands the app by its menus', async (t) => {
   const { person, directory, desktop } = await startWork(t);
   const choose = async (command: string) => {
@@ -46,22 +51,23 @@ test('a person commands the app by its menus', async (t) => {
       await person.rightClicks(composer);
       await person.clicks(command);
     };
-    const holds = (text: string) =>
-      eventually(
-        async () => (await person.evaluate('document.querySelector("textarea")?.value')) === text,
-      );
+    // The menu tells what could be done when it was opened, so each step waits for the one before.
+    const becomes = (wanted: string) =>
+      eventually(async () => (await person.evaluate(TYPED_AND_SELECTED)) === wanted);
     await person.clicks(composer);
     await person.types('half a thought');
     await choose('Select All');
+    await becomes('half a thought, 14');
     await choose('Cut');
-    await holds('');
+    await becomes(', 0');
     await choose('Paste');
-    await holds('half a thought');
+    await becomes('half a thought, 0');
   });
 
   await t.test('what is around the page follows the theme that they choose there', async () => {
     const ground = async () => {
       await person.opensMenu();
+      await person.sees('F11');
       const color = await person.evaluate('document.documentElement.style.background');
       await person.presses('Escape');
       return color;

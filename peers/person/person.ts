@@ -196,7 +196,9 @@ function middleOf(label: string, event: string): string {
     if (!element) return undefined;
     element.scrollIntoView({ block: 'nearest', behavior: 'instant' });
     const before = element.getBoundingClientRect();
-    await new Promise((resolve) => setTimeout(resolve, 50));
+    // A click on what has only just come up over another page would still go to that page.
+    const pause = document.querySelector('controlledframe') ? 250 : 50;
+    await new Promise((resolve) => setTimeout(resolve, pause));
     const { x, y, width, height } = element.getBoundingClientRect();
     if (x !== before.x || y !== before.y) return undefined;
     const middle = { x: x + width / 2, y: y + height / 2 };
