@@ -46,7 +46,8 @@ export function renderMenu(
       return create('div', { className: 'zoom', role: 'group' }, label, ...zoomButtons);
     }
     const { command, hint } = entry;
-    const item = menuButton({ role: 'menuitem', className: command });
+    // Its name is without the key.
+    const item = menuButton({ role: 'menuitem', className: command, ariaLabel: entry.label });
     item.append(label, ...(hint ? [create('kbd', { textContent: hint })] : []));
     item.addEventListener('click', () => {
       close();
