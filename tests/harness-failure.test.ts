@@ -20,8 +20,8 @@ test('whatever happens to the harness, a person at work gets it back', async (t)
     await person.sees('后台服务意外退出了');
     const stubborn = launch().processId;
     assert.ok(isRunning(stubborn), 'the page came only after the end of the process');
-    // The first loss is made good by itself.
-    harnessPlays('page-lost=3');
+    // The app tries a few times by itself, and more often on a slow machine.
+    harnessPlays('page-lost=99');
     await person.clicks('重试');
     await person.sees('点「重试」会重新加载窗口');
     assert.equal(isRunning(stubborn), false);

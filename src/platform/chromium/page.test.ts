@@ -425,7 +425,8 @@ test('who listens is told how a process ended, and can have the page back', asyn
   const graphics = processesOf(browser.profileDirectory).find(({ commandLine }) =>
     commandLine.includes('--type=gpu-process'),
   );
-  process.kill(graphics?.id ?? 0, 'SIGSEGV');
+  assert.ok(graphics);
+  process.kill(graphics.id, 'SIGSEGV');
   await eventually(() => lost.length === 3);
   assert.ok(Object.keys(await browser.host.graphicsStatus()).length > 0);
   const crash = { reason: 'crashed', exitCode: 5 };
