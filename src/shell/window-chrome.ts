@@ -59,8 +59,13 @@ export function createThemeKeeper(app: AppContext): () => void {
   const take = () => app.platform.theme.setSource(harnessThemePreference(app));
   return () => {
     stop();
-    stop = watchHarnessPreferences(ravkHomePath(app), take);
     take();
+    try {
+      stop = watchHarnessPreferences(ravkHomePath(app), take);
+    } catch (error) {
+      // The system watches only so many folders. The next page that is shown has the theme.
+      app.log(`[desktop] a new theme is not heard of: ${describeError(error)}`);
+    }
   };
 }
 
