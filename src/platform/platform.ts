@@ -460,6 +460,8 @@ export interface GuestPlace {
   readonly bounds: Bounds;
   /** The parts of the bounds that the page does not cover. Without any, only the size counts. */
   readonly seen: readonly Bounds[];
+  /** What is clicked there is the page below, as while that waits for a click beside its menu. */
+  readonly untouched?: boolean;
 }
 
 export interface KeyPress {

@@ -24,7 +24,7 @@ export interface BrowserWindow {
   readonly outerPage: ProtocolSession;
   /** Of the page that the window is there for. */
   readonly mainView: View;
-  openView(options: Pick<NewView, 'partition' | 'place'>): Promise<View>;
+  openView(options: Omit<NewView, 'id'>): Promise<View>;
   systemDark(): boolean;
   onEvent(listener: (event: OuterEvent) => void): Unsubscribe;
   call<Name extends keyof OuterOperations>(
@@ -80,12 +80,13 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
     const call: BrowserWindow['call'] = (operation, ...values) =>
       evaluate(outerPage, `outer.${operation}(${written(values)})`);
 
-    async function openView({ partition, place }: Pick<NewView, 'partition' | 'place'>) {
+    async function openView(wanted: Omit<NewView, 'id'>): Promise<View> {
+      const { partition } = wanted;
       options.partitionFolders.prepare(partition);
       const id = VIEW_ADDRESS + randomUUID();
       const limit = AbortSignal.any([ended, AbortSignal.timeout(OPEN_LIMIT)]);
       const found = targets.find(({ url }) => url === id, limit);
-      await call('openView', { id, partition, place });
+      await call('openView', { id, ...wanted });
       const target = await Promise.race([found, outerPage.ended.then(() => undefined)]);
       if (!target) throw new Error('The window was closed while a view opened.');
       const session = await connection.attach(target.targetId);

@@ -273,6 +273,17 @@ test('a person sees of a guest what the page leaves free, and clicks the page el
   });
   await click(350, 130);
   await eventually(async () => (await page.evaluate('document.title')) === '350,130');
+  guest.place({ bounds, seen: [bounds], untouched: true });
+  await eventually(async () => {
+    await click(150, 130);
+    return (await page.evaluate('document.title')) === '150,130';
+  });
+  guest.place({ bounds, seen: [bounds] });
+  window.page.setZoomLevel(1);
+  await eventually(async () => {
+    await click(170, 130);
+    return guest.title === '50,10';
+  });
 });
 
 test('what a lasting guest leaves lies in a folder of its own name', async (t) => {

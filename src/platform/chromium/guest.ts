@@ -12,6 +12,7 @@ import {
   type KeyPress,
   type LostProcess,
   NavigationError,
+  type Page,
   type RequestFilter,
 } from '../platform.ts';
 import type { PageMessage } from './bridge-channel.ts';
@@ -35,8 +36,8 @@ export interface GuestParts {
   readonly input: WindowInput;
   readonly filter: RequestFilter;
   readonly privateWorld: string;
-  /** Of the window's page, as a factor. */
-  readonly pageZoom: () => number;
+  /** Around it, which says where it belongs. */
+  readonly page: Pick<Page, 'zoomFactor' | 'onZoomChanged'>;
   readonly onMessage: (message: PageMessage) => void;
   readonly onProcessLost: (loss: LostProcess) => void;
   readonly log: Log;
@@ -56,6 +57,7 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
   let title = '';
   let loading = false;
   let destroyed = false;
+  let place: GuestPlace | undefined;
 
   const navigation = createNavigation({
     withView: (work) => work(view),
@@ -130,8 +132,13 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     });
   }
 
+  function takePlace(): void {
+    view.tell('place', place ? viewPlace(place, parts.page.zoomFactor) : { layer: 'behind' });
+  }
+
   navigation.follow(view);
   follow();
+  void session.ended.then(parts.page.onZoomChanged(takePlace));
   await Promise.all([
     session.send('Page.enable'),
     session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
@@ -176,8 +183,10 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     reload: () => view.tell('reload'),
     back: () => go(-1),
     forward: () => go(1),
-    place: (place: GuestPlace | undefined) =>
-      view.tell('place', place ? viewPlace(place, parts.pageZoom()) : { layer: 'behind' }),
+    place(wanted: GuestPlace | undefined) {
+      place = wanted;
+      takePlace();
+    },
     focus: () => view.tell('focus'),
     close: () => view.close(),
 
@@ -216,7 +225,7 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
   });
 }
 
-function viewPlace({ bounds, seen }: GuestPlace, zoom: number): ViewPlace {
+function viewPlace({ bounds, seen, untouched = false }: GuestPlace, zoom: number): ViewPlace {
   const inWindow = ({ x, y, width, height }: Bounds): Bounds => ({
     x: x * zoom,
     y: y * zoom,
@@ -225,5 +234,5 @@ function viewPlace({ bounds, seen }: GuestPlace, zoom: number): ViewPlace {
   });
   return seen.length === 0
     ? { layer: 'behind', bounds: inWindow(bounds) }
-    : { layer: 'in', bounds: inWindow(bounds), seen: seen.map(inWindow) };
+    : { layer: 'in', bounds: inWindow(bounds), seen: seen.map(inWindow), untouched };
 }

@@ -1,5 +1,5 @@
 import type { MenuRow } from '../menu/menus.ts';
-import type { Bounds, MessageOptions, Size, WindowLook } from '../platform.ts';
+import type { Bounds, GuestPlace, MessageOptions, Size, WindowLook } from '../platform.ts';
 
 /**
  * What the process and the outer page say to each other. The outer page fills the window: it holds
@@ -27,6 +27,8 @@ export interface NewView {
   readonly id: string;
   readonly partition: string;
   readonly place: ViewPlace;
+  /** A stranger's page has the browser's own ground, where it draws none. */
+  readonly ofStranger?: boolean;
 }
 
 /** The page fills the window below its title bar, and bounds are measured from its top left. */
@@ -34,7 +36,7 @@ export type ViewPlace =
   | { readonly layer: 'page' }
   | { readonly layer: 'over'; readonly bounds: Bounds }
   /** Below whatever lies over the page, and seen in these parts of its bounds alone. */
-  | { readonly layer: 'in'; readonly bounds: Bounds; readonly seen: readonly Bounds[] }
+  | ({ readonly layer: 'in' } & GuestPlace)
   /** Unseen, yet as large as the page or as before: only so it is drawn, and can be pictured. */
   | { readonly layer: 'behind'; readonly bounds?: Bounds };
 

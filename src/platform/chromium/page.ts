@@ -124,11 +124,12 @@ export function createPage(options: PageOptions): OwnedPage {
       const { levels, limit } = ZOOM;
       const wanted = zoomLevel + { in: levels, out: -levels, reset: -zoomLevel }[change];
       page.setZoomLevel(Math.min(Math.max(wanted, -limit), limit));
-      zoomChanged.emit();
     },
     setZoomLevel(level: number) {
+      if (level === zoomLevel) return;
       zoomLevel = level;
       withView(opening, (view) => view.tell('setZoom', page.zoomFactor));
+      zoomChanged.emit();
     },
     onZoomChanged: zoomChanged.subscribe,
     onLoadFinished: navigation.onFinished,

@@ -6,16 +6,16 @@ export interface AppLook {
   readonly language: string | undefined;
 }
 
-/** Lets a page have the app's theme and language, and a ground until it draws its own. */
-export function dressView(
-  view: View,
-  { theme, language }: AppLook,
-  ground: string | undefined,
-): View {
+/**
+ * Lets a page have the app's theme and language, and a ground until it draws its own: a colour, "clear"
+ * for what lies behind the page, or else the browser's.
+ */
+export function dressView(view: View, { theme, language }: AppLook, ground?: string): View {
   const { session } = view;
-  // Without a ground what lies behind the page is seen.
-  const color = ground ? parseColor(ground) : { r: 0, g: 0, b: 0, a: 0 };
-  session.tell('Emulation.setDefaultBackgroundColorOverride', { color });
+  if (ground !== undefined) {
+    const color = ground === 'clear' ? { r: 0, g: 0, b: 0, a: 0 } : parseColor(ground);
+    session.tell('Emulation.setDefaultBackgroundColorOverride', { color });
+  }
   const applyTheme = () =>
     session.tell('Emulation.setEmulatedMedia', {
       features: [{ name: 'prefers-color-scheme', value: theme.dark ? 'dark' : 'light' }],

@@ -1,7 +1,7 @@
 import type { Bounds, Guest, GuestOptions, Overlay, OverlayOptions } from '../platform.ts';
 import type { PageMessage } from './bridge-channel.ts';
 import type { BrowserWindow } from './browser-window.ts';
-import { createGuest } from './guest.ts';
+import { createGuest, type GuestParts } from './guest.ts';
 import type { ViewPlace } from './outer-channel.ts';
 import { createPage, type PageSurroundings } from './page.ts';
 import type { View } from './view.ts';
@@ -23,8 +23,8 @@ export interface WindowViewsOptions extends PageSurroundings, AppLook {
   readonly input: WindowInput;
   /** What the page in a view tells of the person in front of it. */
   readonly hear: (view: object, message: PageMessage) => void;
-  /** Of the window's page, as a factor. */
-  readonly pageZoom: () => number;
+  /** The window's own. */
+  readonly page: GuestParts['page'];
 }
 
 export function createWindowViews(options: WindowViewsOptions): WindowViews {
@@ -41,7 +41,7 @@ export function createWindowViews(options: WindowViewsOptions): WindowViews {
       const view = opening.then(async ({ openView }) => {
         const opened = await openView({ partition: OVERLAYS, place: place() });
         forget(opened);
-        return dressView(opened, options, undefined);
+        return dressView(opened, options, 'clear');
       });
       const change = (work: (view: View) => void) => void view.then(work, () => {});
       const { page, end } = createPage({
@@ -77,15 +77,15 @@ export function createWindowViews(options: WindowViewsOptions): WindowViews {
 
     async openGuest({ partition, filter }) {
       const { openView } = await opening;
-      const view = await openView({ partition, place: { layer: 'behind' } });
+      const view = await openView({ partition, place: { layer: 'behind' }, ofStranger: true });
       forget(view);
       return createGuest({
-        view: dressView(view, options, '#ffffff'),
+        view: dressView(view, options),
         filter,
         connection: options.connection,
         input,
         privateWorld: options.scripts.privateWorld,
-        pageZoom: options.pageZoom,
+        page: options.page,
         onMessage: (message) => hear(view, message),
         onProcessLost: options.onProcessLost,
         log: options.log,

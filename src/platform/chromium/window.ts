@@ -78,8 +78,7 @@ export function createWindow(parts: WindowParts): OwnedWindow {
     shortcuts: { system: parts.system, keys: Object.keys(options.shortcuts ?? {}) },
     onMessage: (message) => hear(page, message),
   });
-  const pageZoom = () => page.zoomFactor;
-  const views = createWindowViews({ ...parts, input, hear, pageZoom });
+  const views = createWindowViews({ ...parts, input, hear, page });
 
   withWindow((window) => {
     const { outerPage } = window;

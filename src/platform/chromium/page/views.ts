@@ -1,4 +1,4 @@
-import type { RequestRule } from '../../platform.ts';
+import type { GuestPlace, RequestRule } from '../../platform.ts';
 import type { NewView, ViewEvent, ViewOperations, ViewPlace } from '../outer-channel.ts';
 import type { ControlledFrame } from './controlled-frame.ts';
 import { createCookieKeeper } from './local-cookies.ts';
@@ -39,11 +39,11 @@ const views = new Map<string, ShownView>();
 let lender: Element | null = null;
 
 /** What a page asks of its surroundings, the process answers. */
-export function openView({ id, partition, place }: NewView): void {
+export function openView({ id, partition, place, ofStranger = false }: NewView): void {
   const element = document.createElement('controlledframe') as ControlledFrame;
   element.setAttribute('partition', partition);
   // Only where the process gives a page no ground of its own does this show anything.
-  element.setAttribute('allowtransparency', '');
+  if (!ofStranger) element.setAttribute('allowtransparency', '');
   const report = (event: ViewEvent) => tell({ type: 'view', id, event });
   const answerPermission = answerRequests(element, report);
   let filterFacts: unknown;
@@ -132,11 +132,12 @@ function placeElement(element: HTMLElement, place: ViewPlace): void {
     width: bounds ? `${bounds.width}px` : '',
     height: bounds ? `${bounds.height}px` : '',
     clipPath: place.layer === 'in' ? pathOf(place) : '',
+    pointerEvents: place.layer === 'in' && place.untouched ? 'none' : '',
   });
 }
 
 /** A click beside it goes to the page below. */
-function pathOf({ bounds, seen }: Extract<ViewPlace, { readonly layer: 'in' }>): string {
+function pathOf({ bounds, seen }: GuestPlace): string {
   const parts = seen.map(
     ({ x, y, width, height }) => `M${x - bounds.x} ${y - bounds.y}h${width}v${height}h${-width}z`,
   );
