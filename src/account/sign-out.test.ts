@@ -9,8 +9,9 @@ import { createSignInWall } from './sign-in-wall.ts';
 import { createSignOut, runSignOut, type SignOutOptions } from './sign-out.ts';
 
 test('a step of the sign-out that fails keeps no later one from running', async () => {
-  const order = ['wall', 'stopHarness', 'endSession', 'eraseLocalData', 'returnToGate'];
-  for (const failing of [undefined, 'stopHarness', 'endSession', 'eraseLocalData']) {
+  const steps = ['stopHarness', 'endSession', 'forgetBrowserData', 'eraseLocalData'];
+  const order = ['wall', ...steps, 'returnToGate'];
+  for (const failing of [undefined, ...steps]) {
     const done: string[] = [];
     const step = (name: string) => async () => {
       done.push(name);
@@ -21,6 +22,7 @@ test('a step of the sign-out that fails keeps no later one from running', async 
       raiseWall: () => void done.push('wall'),
       stopHarness: step('stopHarness'),
       endSession: step('endSession'),
+      forgetBrowserData: step('forgetBrowserData'),
       eraseLocalData: step('eraseLocalData'),
       returnToGate: step('returnToGate'),
       log: () => {},
@@ -64,6 +66,7 @@ async function inside(t: TestContext, changes: Partial<SignOutOptions> = {}) {
     showUnexpectedError: (error) => done.push(String(error)),
     raiseSignInWall: wall.raise,
     stopHarnessBehindTheWall: async () => {},
+    forgetBrowserData: async () => {},
     clearConnectors: async () => void done.push(`connectors, ${session.getState().status}`),
     erasePageStorage: async () => void done.push('page storage'),
     openSignInGate: async () => void done.push(`gate, ${session.getState().status}`),

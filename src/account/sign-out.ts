@@ -34,6 +34,8 @@ export interface SignOutOptions {
   readonly stopHarnessBehindTheWall: () => Promise<void>;
   /** Forgets the grants of the services that people have connected, and has their servers told. */
   readonly clearConnectors: () => Promise<void>;
+  /** Forgets the logins and everything else of the web pages that were open beside the agent. */
+  readonly forgetBrowserData: () => Promise<void>;
   /**
    * Forgets what the pages stored, and refuses their further changes until the next launch:
    * nothing may write into the home that is being deleted.
@@ -72,6 +74,7 @@ export function createSignOut(options: SignOutOptions): SignOut {
       raiseWall: options.raiseSignInWall,
       stopHarness: options.stopHarnessBehindTheWall,
       endSession,
+      forgetBrowserData: options.forgetBrowserData,
       eraseLocalData,
       returnToGate: () => options.openSignInGate({ afterSignOut: true }),
       log: (line) => log(`[desktop] sign-out: ${line}`),
@@ -113,6 +116,7 @@ export interface SignOutSteps {
   readonly raiseWall: () => void;
   readonly stopHarness: () => Promise<void>;
   readonly endSession: () => Promise<void>;
+  readonly forgetBrowserData: () => Promise<void>;
   readonly eraseLocalData: () => Promise<void>;
   readonly returnToGate: () => Promise<void>;
   readonly log: Log;
@@ -129,6 +133,7 @@ export async function runSignOut(steps: SignOutSteps): Promise<SignOutResult> {
   steps.raiseWall();
   await attempt('stopping Harness', steps.stopHarness);
   await attempt('ending the session', steps.endSession);
+  await attempt('forgetting the sidebar browser data', steps.forgetBrowserData);
   const erased =
     request === 'erase' && (await attempt('erasing the local data', steps.eraseLocalData));
   if (request === 'erase' && !erased) {

@@ -1,3 +1,7 @@
+export type { BrowserGuests } from './guests/browser-guests.ts';
+export { registerBrowserIpcHandlers } from './guests/page-requests.ts';
+export { browserIdentityOf } from './guests/partition-names.ts';
+export { createSidebarBrowser } from './guests/sidebar-browser.ts';
 export { type AgentBrowserLog, createAgentBrowserLog } from './log.ts';
 export { createBrowserChoiceStore } from './settings/browser-choice-store.ts';
 export { createHighRiskSettingsStore } from './settings/high-risk-settings-store.ts';

@@ -48,6 +48,6 @@ export {
   watchHarnessPreferences,
 } from './preferences.ts';
 export { HarnessRuntime } from './runtime.ts';
-export type { HarnessServices } from './services.ts';
+export { type HarnessServices, serverUrls } from './services.ts';
 export { prewarmShellEnvironment } from './shell-environment.ts';
 export type { HarnessSnapshot } from './snapshot.ts';

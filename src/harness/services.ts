@@ -45,6 +45,12 @@ export function serverVariables(services: HarnessServices): Variables {
   );
 }
 
+/** Where those that are there listen. */
+export function serverUrls(services: HarnessServices): readonly string[] {
+  const ports = SERVER_NAMES.map((name) => services[name]?.port);
+  return ports.filter((port) => port !== undefined).map((port) => `http://127.0.0.1:${port}/`);
+}
+
 /** What no log line may say. */
 export function secretsOf(services: HarnessServices): readonly string[] {
   const tokens = SERVER_NAMES.map((name) => services[name]?.token);

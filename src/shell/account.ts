@@ -30,9 +30,11 @@ import { harnessLocale, ravkHomePath } from './preferences.ts';
 /** What belongs to the person who is signed in, and follows them in and out. */
 export interface Companion {
   /** Somebody was let in by the sign-in page. Not waited for. */
-  enter(): Promise<void>;
+  enter?(): Promise<void>;
   /** Somebody signs out, and can still be recognised by the servers. */
-  leave(): Promise<void>;
+  leave?(): Promise<void>;
+  /** They have signed out. */
+  forget?(): Promise<void>;
 }
 
 /** Who is signed in, and the ways in and out. */
@@ -121,7 +123,7 @@ export function createAccount(app: AppContext): Account {
     locale,
     quitting,
     onAdmitted() {
-      for (const { enter } of companions) enter().catch(reportError);
+      for (const { enter } of companions) enter?.().catch(reportError);
     },
     offerWebImport: () => app.webImport.maybeImportWebHome(),
     quit: () => platform.application.quit(),
@@ -140,7 +142,10 @@ export function createAccount(app: AppContext): Account {
     raiseSignInWall: leave,
     stopHarnessBehindTheWall: harness.stop,
     clearConnectors: async () => {
-      await Promise.all(companions.map(({ leave }) => leave()));
+      await Promise.all(companions.map(({ leave }) => leave?.()));
+    },
+    forgetBrowserData: async () => {
+      await Promise.all(companions.map(({ forget }) => forget?.()));
     },
     erasePageStorage: async () => {
       app.desktopStorageManager.erase();

@@ -6,6 +6,7 @@ import {
   type HarnessSnapshot,
   harnessHostExecutable,
   prewarmShellEnvironment,
+  serverUrls,
   webProfilePath,
 } from '../harness/index.ts';
 import type { AutomationMigrationNotice } from './channels.ts';
@@ -36,6 +37,8 @@ export interface HarnessLaunch {
   readonly automationMigration: AutomationMigrationNotice;
   /** Asked at every start for what the harness is told of the app. */
   provide(services: () => HarnessServices): void;
+  /** The harness and the app's own servers, as far as they run: nothing that a web page may reach. */
+  serviceUrls(): readonly string[];
 
   /** The only way to a running harness. One launch at a time: a later caller joins the one that runs. */
   launch(options?: LaunchOptions): Promise<void>;
@@ -63,7 +66,9 @@ export function deskLogFilePath({ platform }: Pick<AppContext, 'platform'>): str
 
 export function createHarnessLaunch(app: AppContext): HarnessLaunch {
   const providers: (() => HarnessServices)[] = [];
-  const runtime = createRuntime(app, () => Object.assign({}, ...providers.map((ask) => ask())));
+  const services = (): HarnessServices =>
+    Object.assign({}, ...providers.map((provided) => provided()));
+  const runtime = createRuntime(app, services);
   /** The one launch that runs, whoever asked for it. */
   let current: Promise<void> | undefined;
   /** The background launch of somebody who is not signed in yet. */
@@ -145,6 +150,10 @@ export function createHarnessLaunch(app: AppContext): HarnessLaunch {
       return automationMigration;
     },
     provide: (services) => void providers.push(services),
+    serviceUrls() {
+      const { url } = runtime.snapshot();
+      return [...(url ? [url] : []), ...serverUrls(services())];
+    },
     launch,
     async restart() {
       if (app.account.wall.admitted) app.startupFailurePage.dismiss();

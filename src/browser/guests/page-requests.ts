@@ -1,0 +1,19 @@
+import type { PageRequestRegistry } from '../../common/page-channel.ts';
+import type { BrowserGuests } from './browser-guests.ts';
+import { DESKTOP_BROWSER_IPC } from './channels.ts';
+import { registerWebViewRequests } from './web-views.ts';
+
+/** What the agent's page needs for tabs of its own. */
+export function registerBrowserIpcHandlers({
+  requests,
+  guests,
+}: {
+  readonly requests: PageRequestRegistry;
+  readonly guests: BrowserGuests;
+}): void {
+  requests.handle(DESKTOP_BROWSER_IPC.acquire, ([workspaceKey], sender) =>
+    guests.acquire(sender, workspaceKey),
+  );
+  requests.handle(DESKTOP_BROWSER_IPC.release, ([lease], sender) => guests.release(sender, lease));
+  registerWebViewRequests(requests, guests);
+}

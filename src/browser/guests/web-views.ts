@@ -1,0 +1,67 @@
+import type { PageRequestRegistry, RequestSender } from '../../common/page-channel.ts';
+import { isFiniteNumber, isOneOf, isRecord } from '../../common/records.ts';
+import type { Bounds, Guest, GuestPlace } from '../../platform/index.ts';
+import { leaseFromBootstrapUrl } from '../addresses/guest-addresses.ts';
+import type { BrowserGuests } from './browser-guests.ts';
+import { WEB_VIEW_STEPS, webViewChanged, webViewRequests } from './channels.ts';
+
+/** Lets the page's `<webview>` elements show, place and steer the guests of its leases. */
+export function registerWebViewRequests(
+  requests: PageRequestRegistry,
+  guests: Pick<BrowserGuests, 'attach' | 'guestIn'>,
+): void {
+  requests.handle(webViewRequests.attach, async ([source, partition], sender) => {
+    const lease = leaseFromBootstrapUrl(String(source)) ?? '';
+    const guest = await guests.attach(sender, lease, String(partition));
+    tellChanges(guest, lease, sender);
+  });
+  requests.handle(webViewRequests.place, ([lease, place], sender) =>
+    guestOf(sender, lease).place(parsePlace(place)),
+  );
+  requests.handle(webViewRequests.load, ([lease, address], sender) =>
+    guestOf(sender, lease).load(String(address)),
+  );
+  requests.handle(webViewRequests.step, async ([lease, step], sender) => {
+    if (isOneOf(WEB_VIEW_STEPS, step)) await guestOf(sender, lease)[step]();
+  });
+
+  function guestOf(sender: RequestSender, lease: unknown): Guest {
+    const guest = guests.guestIn(sender, String(lease));
+    if (guest) return guest;
+    throw new Error('desktop browser: the web view has no page');
+  }
+}
+
+function tellChanges(guest: Guest, lease: string, page: RequestSender): void {
+  let crashed = false;
+  const tell = () => {
+    const { address, title, loading } = guest;
+    page.push(webViewChanged, lease, { address, title, loading, crashed });
+  };
+  guest.onChanged(() => {
+    crashed &&= !guest.loading;
+    tell();
+  });
+  guest.onCrashed(() => {
+    crashed = true;
+    tell();
+  });
+}
+
+/** Without a place the guest stays as it is, unseen. */
+function parsePlace(value: unknown): GuestPlace | undefined {
+  if (!isRecord(value)) return undefined;
+  const bounds = parseBounds(value.bounds);
+  const { seen, untouched } = value;
+  if (!bounds || !Array.isArray(seen)) return undefined;
+  return {
+    bounds,
+    seen: seen.map(parseBounds).filter((part) => part !== undefined),
+    untouched: untouched === true,
+  };
+}
+
+function parseBounds(value: unknown): Bounds | undefined {
+  const { x, y, width, height } = Object(value);
+  return [x, y, width, height].every(isFiniteNumber) ? { x, y, width, height } : undefined;
+}
