@@ -4,6 +4,7 @@ import {
   createLoginBridge,
   createSessionBridge,
 } from '../account/page.ts';
+import { createDesktopBrowserBridge } from '../browser/guests/page.ts';
 import {
   createBrowserChoiceBridge,
   createHighRiskBridge,
@@ -49,6 +50,7 @@ export function createPageGlobals(
       openInFinder: (path: string) => channel.request(desktopRequests.openPath, path),
       ...(isHarnessUrl(address) && {
         protocolVersion: 1,
+        browser: createDesktopBrowserBridge(channel),
         automationMigration: createAutomationMigrationBridge(channel),
         siteRules: createSiteRulesBridge(channel),
         highRisk: createHighRiskBridge(channel),

@@ -1,4 +1,5 @@
 import { productNameFromArgv, WINDOWS_TITLEBAR_ARGUMENT } from '../common/brand.ts';
+import { isHarnessUrl } from '../common/page-address.ts';
 import type { PageBridgeHost } from '../platform/platform.ts';
 import { createAbout } from './about.ts';
 import { reportBootFailure } from './boot-failure.ts';
@@ -6,6 +7,7 @@ import { createPageGlobals } from './globals.ts';
 import { createPageChannel } from './page-channel.ts';
 import { setupDesktopStoragePersistence } from './page-storage.ts';
 import { createUpdateDisplay } from './updates/display.ts';
+import { installWebViews } from './web-view/element.ts';
 import { mountWindowsTitlebarLayout } from './windows-titlebar.ts';
 
 /** Given by the platform: this script runs as the body of a function, before those of the page. */
@@ -20,6 +22,7 @@ const about = createAbout(channel, {
   checkForUpdates: () => updateDisplay.route.open({ check: true }),
 });
 const bootFailure = reportBootFailure(channel);
+if (isHarnessUrl(host.address)) installWebViews(channel);
 const globals = createPageGlobals(host, channel, updateDisplay);
 for (const [name, value] of Object.entries(globals)) {
   Object.defineProperty(globalThis, name, { value, enumerable: true });
