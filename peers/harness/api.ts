@@ -30,6 +30,7 @@ export function createApi({ home, broker, scenarios }: ApiOptions): ReadonlyMap<
     if (exitCode !== undefined) response.on('finish', () => process.exit(exitCode));
     return {
       version: packageDescription.version,
+      folder: process.cwd(),
       models: broker?.models ?? [],
       sessions: home.sessions().map(({ id, title }) => ({ id, title })),
       failedPlugins: scenarios.has('boot-failure') ? ['quiet-notes', 'team-calendar'] : [],

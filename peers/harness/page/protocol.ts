@@ -1,6 +1,8 @@
 /** What the page and the program that serves it say to each other. */
 export interface Start {
   readonly version: string;
+  /** Where the agent works. */
+  readonly folder: string;
   readonly models: readonly Model[];
   /** The latest first. */
   readonly sessions: readonly SessionTitle[];

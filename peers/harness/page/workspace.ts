@@ -1,4 +1,5 @@
 import { showAccount } from './account.ts';
+import { showBrowser } from './browser.ts';
 import { createConversations } from './conversations.ts';
 import { showDesktop } from './desktop.ts';
 import { create, find } from './dom.ts';
@@ -56,6 +57,7 @@ export function openWorkspace(start: Start): void {
   }
 
   showSettings(start.version);
+  showBrowser(start.folder);
   showDesktop();
   showAccount();
   listenToTheApp();

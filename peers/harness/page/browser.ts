@@ -1,0 +1,163 @@
+import type { WebViewElement } from '../../../src/page-bridge/web-view/element.ts';
+import type { AgentBrowser, AgentTabLock } from './bridge.ts';
+import { create, find } from './dom.ts';
+import { speak, type TextKey } from './texts.ts';
+
+interface Tab {
+  readonly view: WebViewElement;
+  readonly entry: HTMLElement;
+  readonly title: HTMLElement;
+  /** What came of the last address. */
+  problem?: TextKey | undefined;
+  /** Who has the agent's tab now. */
+  lock?: AgentTabLock;
+}
+
+/** Web pages beside the conversation, the agent's too. Those of one folder share their logins. */
+export function showBrowser(folder: string): void {
+  const browser = globalThis.ravkDesktop?.browser;
+  const panel = find('#browser', HTMLElement);
+  const list = find('ul', HTMLElement, panel);
+  const form = find('form', HTMLFormElement, panel);
+  const field = find('input', HTMLInputElement, form);
+  const notice = find('.notice', HTMLElement, panel);
+  const holder = find('#holder', HTMLElement, panel);
+  const tabs = new Set<Tab>();
+  let shown: Tab | undefined;
+
+  async function open(address?: string): Promise<void> {
+    if (!browser) return;
+    const { lease, partition } = await browser.acquire(`cwd:${folder}`);
+    const tab = add(lease, partition);
+    browser.onOpenRequested(lease, open);
+    show(tab);
+    if (address !== undefined) await go(tab, address);
+    else field.focus();
+  }
+
+  /** The app gives the view its page by the lease, and takes it back when the view is removed. */
+  function add(lease: string, partition: string): Tab {
+    const view = create('webview', { partition, src: `about:blank#${lease}` });
+    const title = create('button', { type: 'button', className: 'one-line' });
+    const end = create('button', { type: 'button', className: 'icon', textContent: '×' });
+    const tab: Tab = { view, title, entry: create('li', {}, title, end) };
+    title.onclick = () => show(tab);
+    end.onclick = () => close(tab);
+    view.addEventListener('change', draw);
+    tabs.add(tab);
+    list.append(tab.entry);
+    find('.views', HTMLElement, panel).append(view);
+    return tab;
+  }
+
+  function close(tab: Tab): void {
+    tabs.delete(tab);
+    tab.entry.remove();
+    tab.view.remove();
+    if (shown === tab) show([...tabs].at(-1));
+  }
+
+  function show(tab: Tab | undefined): void {
+    shown = tab;
+    panel.hidden = tab === undefined;
+    field.value = tab?.view.address ?? '';
+    draw();
+  }
+
+  async function go(tab: Tab, address: string): Promise<void> {
+    tab.problem = undefined;
+    try {
+      await tab.view.load(/^[a-z]+:/i.test(address) ? address : `https://${address}`);
+    } catch (error) {
+      // The view itself tells why a site does not answer.
+      if (/BLOCKED|INVALID/.test(String(error))) tab.problem = 'notOpened';
+    }
+    draw();
+  }
+
+  /** The agent works in tabs of its own, which the person can take over. */
+  function hostAgentTabs(agent: AgentBrowser): void {
+    const ofAgent = new Map<string, Tab>();
+    agent.onOpen(({ lease, partition }) => {
+      const tab = add(lease, partition);
+      ofAgent.set(lease, tab);
+      tab.lock = { lease, holder: 'agent' };
+      if (panel.hidden) show(tab);
+      else draw();
+    });
+    agent.onClose(({ lease }) => {
+      const tab = ofAgent.get(lease);
+      if (tab && tabs.has(tab)) close(tab);
+      ofAgent.delete(lease);
+    });
+    agent.onLock((lock) => {
+      const tab = ofAgent.get(lock.lease);
+      if (!tab) return;
+      tab.lock = lock;
+      if (lock.handoff) show(tab);
+      else draw();
+    });
+    find('button', HTMLButtonElement, holder).onclick = () => {
+      const { lock } = shown ?? {};
+      if (lock?.holder === 'agent') void agent.takeOver(lock.lease);
+      else if (lock) void agent.giveBack(lock.lease);
+    };
+    void agent.host();
+  }
+
+  function drawLock({ lock }: Tab): void {
+    holder.hidden = lock === undefined;
+    form.inert = lock?.holder === 'agent';
+    if (!lock) return;
+    const withPerson = lock.holder === 'user';
+    speak(
+      find('span', HTMLElement, holder),
+      withPerson ? (lock.handoff?.reason ?? 'yours') : 'agents',
+    );
+    find('q', HTMLElement, holder).textContent = lock.handoff?.details ?? '';
+    speak(find('button', HTMLElement, holder), withPerson ? 'handBack' : 'takeOver');
+  }
+
+  function draw(): void {
+    for (const { view, title, entry } of tabs) {
+      const isShown = view === shown?.view;
+      for (const element of [view, entry]) element.ariaCurrent = isShown ? 'true' : null;
+      if (view.address === '') speak(title, 'newTab');
+      else {
+        delete title.dataset.text;
+        title.textContent = view.title || view.address;
+      }
+    }
+    if (!shown) return;
+    drawLock(shown);
+    const { view, problem } = shown;
+    if (document.activeElement !== field) field.value = view.address;
+    find('[data-step="reload"]', HTMLElement, form).hidden = view.loading;
+    find('[data-step="stop"]', HTMLElement, form).hidden = !view.loading;
+    const told = view.crashed ? 'pageStopped' : problem;
+    notice.hidden = told === undefined;
+    if (told) speak(notice, told);
+  }
+
+  field.onfocus = () => field.select();
+  form.onsubmit = (event) => {
+    event.preventDefault();
+    const address = field.value.trim();
+    field.blur();
+    if (shown && address !== '') void go(shown, address);
+  };
+  for (const step of ['back', 'forward', 'reload', 'stop'] as const) {
+    find(`[data-step="${step}"]`, HTMLElement, form).onclick = () => shown?.view[step]();
+  }
+  const { agentBrowser } = globalThis.ravkDesktop ?? {};
+  if (agentBrowser) hostAgentTabs(agentBrowser);
+  find('#new-tab', HTMLElement, panel).onclick = () => open();
+  for (const button of document.querySelectorAll<HTMLElement>('[data-toggle-browser]')) {
+    button.hidden = !browser;
+    button.onclick = () => {
+      if (!panel.hidden) panel.hidden = true;
+      else if (shown) show(shown);
+      else void open();
+    };
+  }
+}
