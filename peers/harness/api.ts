@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { ServerResponse } from 'node:http';
+import type { AgentBrowser } from './browser.ts';
 import { AnswerError, askModel, type GatewayBroker } from './gateway.ts';
 import type { Home } from './home.ts';
 import packageDescription from './package.json' with { type: 'json' };
@@ -16,6 +17,7 @@ export interface ApiOptions {
   readonly home: Home;
   readonly broker: GatewayBroker | undefined;
   readonly scenarios: Scenarios;
+  readonly browser: Promise<AgentBrowser | undefined>;
 }
 
 const PREFERENCES: Readonly<Record<string, readonly unknown[]>> = {
@@ -23,8 +25,16 @@ const PREFERENCES: Readonly<Record<string, readonly unknown[]>> = {
   'ui-theme': ['light', 'dark', 'system'],
 };
 
+/** In a question: the agent looks at it first. */
+const ADDRESS = /https?:\/\/\S+/;
+
 /** What the page asks of the agent, by path. */
-export function createApi({ home, broker, scenarios }: ApiOptions): ReadonlyMap<string, Handler> {
+export function createApi({
+  home,
+  broker,
+  scenarios,
+  browser,
+}: ApiOptions): ReadonlyMap<string, Handler> {
   function start(_: unknown, response: ServerResponse): Start {
     const exitCode = scenarios.get('exit-after-page');
     if (exitCode !== undefined) response.on('finish', () => process.exit(exitCode));
@@ -57,11 +67,15 @@ export function createApi({ home, broker, scenarios }: ApiOptions): ReadonlyMap<
     response.on('close', () => stopped.abort());
 
     let answer: Message = { role: 'assistant', content: '' };
+    const tell = (piece: string) => {
+      answer = { ...answer, content: answer.content + piece };
+      say({ kind: 'text', text: piece });
+    };
     try {
-      for await (const piece of askModel(broker, model, messages, stopped.signal)) {
-        answer = { ...answer, content: answer.content + piece };
-        say({ kind: 'text', text: piece });
-      }
+      const [address] = ADDRESS.exec(messages.at(-1)?.content ?? '') ?? [];
+      const pages = address && (await browser);
+      if (pages) tell(`🌐 ${await pages.open(session.id, address)}\n\n`);
+      for await (const piece of askModel(broker, model, messages, stopped.signal)) tell(piece);
     } catch (error) {
       if (!stopped.signal.aborted) {
         const failure = error instanceof AnswerError ? error.message : '';

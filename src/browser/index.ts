@@ -12,4 +12,8 @@ export {
   registerSiteRulesIpcHandlers,
 } from './settings/page-requests.ts';
 export { createSiteRuleStore } from './settings/site-rule-store.ts';
+export { answerSiteRulesRequest } from './settings/site-rules-request.ts';
+export { createDesktopAgentTabs } from './tabs/desktop-agent-tabs.ts';
+export { registerAgentBrowserIpcHandlers } from './tabs/page-requests.ts';
+export { createAgentBrowserRpcServer } from './tabs/rpc-server.ts';
 export { originOf, secureWindow } from './window-security.ts';

@@ -10,6 +10,7 @@ import {
   createHighRiskBridge,
   createSiteRulesBridge,
 } from '../browser/settings/page.ts';
+import { createAgentBrowserBridge } from '../browser/tabs/page.ts';
 import { DEVELOPMENT_MODE_ARGUMENT } from '../common/brand.ts';
 import { isHarnessUrl } from '../common/page-address.ts';
 import { type PageChannel, type PagePush, requestsOf } from '../common/page-channel.ts';
@@ -52,6 +53,7 @@ export function createPageGlobals(
         protocolVersion: 1,
         browser: createDesktopBrowserBridge(channel),
         automationMigration: createAutomationMigrationBridge(channel),
+        agentBrowser: createAgentBrowserBridge(channel),
         siteRules: createSiteRulesBridge(channel),
         highRisk: createHighRiskBridge(channel),
         browserChoice: createBrowserChoiceBridge(channel),

@@ -447,6 +447,8 @@ export interface Guest {
 
   /** Address, title or whether it loads. */
   onChanged(listener: () => void): Unsubscribe;
+  /** Another document has taken the place of the last. */
+  onNavigated(listener: () => void): Unsubscribe;
   onRefused(listener: (request: GuestRequest & { readonly reason: string }) => void): Unsubscribe;
   /** It asked for a new window, and never gets one. */
   onNewWindow(listener: (address: string) => void): Unsubscribe;

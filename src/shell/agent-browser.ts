@@ -2,13 +2,17 @@ import { join } from 'node:path';
 import { type SessionManager, signedInUserId } from '../account/index.ts';
 import {
   type AgentBrowserLog,
+  answerSiteRulesRequest,
   type BrowserGuests,
   browserIdentityOf,
   createAgentBrowserLog,
+  createAgentBrowserRpcServer,
   createBrowserChoiceStore,
+  createDesktopAgentTabs,
   createHighRiskSettingsStore,
   createSidebarBrowser,
   createSiteRuleStore,
+  registerAgentBrowserIpcHandlers,
   registerBrowserChoiceIpcHandlers,
   registerBrowserIpcHandlers,
   registerHighRiskIpcHandlers,
@@ -18,13 +22,16 @@ import {
 import { describeError } from '../common/errors.ts';
 import type { Basics } from './basics.ts';
 import type { AppContext } from './context.ts';
+import { createNotificationPresenter } from './notifications/presenter.ts';
+import { startOptionalServer } from './optional-server.ts';
 import { ravkHomePath } from './preferences.ts';
 
 /** The browser that the agent uses, and what the person lets it do there. */
-export function startAgentBrowser(app: AppContext, basics: Basics): void {
+export async function startAgentBrowser(app: AppContext, basics: Basics): Promise<void> {
   const log = createAgentBrowserLog((line) => basics.log(`[browser-use] ${line}`));
-  startBrowserSettings(app, basics, log);
-  startSidebarBrowser(app, basics);
+  const settings = startBrowserSettings(app, basics, log);
+  const guests = startSidebarBrowser(app, basics);
+  await startAgentTabs(app, basics, { ...settings, guests, log });
 }
 
 function startBrowserSettings(app: AppContext, basics: Basics, log: AgentBrowserLog) {
@@ -80,4 +87,50 @@ function startSidebarBrowser(app: AppContext, { session, requests, log }: Basics
   });
   adopt();
   return guests;
+}
+
+/** The tabs that the agent works in, and the server by which it does. */
+async function startAgentTabs(
+  { platform, harness, window, quitSteps }: AppContext,
+  { requests, locale }: Basics,
+  {
+    guests,
+    siteRules,
+    highRisk,
+    browserChoice,
+    log,
+  }: ReturnType<typeof startBrowserSettings> & {
+    readonly guests: BrowserGuests;
+    readonly log: AgentBrowserLog;
+  },
+): Promise<void> {
+  const agentTabs = createDesktopAgentTabs({
+    guests,
+    siteRules,
+    highRisk,
+    protectedUrls: harness.serviceUrls,
+    window: () => window.current,
+    locale,
+    showNotification: createNotificationPresenter(platform.notifications),
+    async openHarness() {
+      if (harness.url) await window.openHarness('user');
+    },
+    log,
+  });
+  registerAgentBrowserIpcHandlers({ requests, agentTabs });
+  harness.onPhase((phase) => void agentTabs.harnessChanged(phase));
+
+  const server = createAgentBrowserRpcServer({
+    handle: (request, signal) => agentTabs.handle(request, signal),
+    lifecycle: (event) => agentTabs.lifecycle(event),
+    siteRules: (request) => answerSiteRulesRequest(siteRules, request),
+    choice: browserChoice.get,
+    log,
+  });
+  harness.provide(() => ({ agentBrowser: server.info }));
+  quitSteps.together.push(async () => {
+    await agentTabs.closeAll();
+    await server.stop();
+  });
+  await startOptionalServer(server.start, 'the agent browser RPC did not start', log);
 }

@@ -42,7 +42,7 @@ export async function bootstrap(app: AppContext): Promise<void> {
   app.updates.register(basics);
   await startWhatsNew(app, basics, freshInstall);
   await account.start(basics);
-  startAgentBrowser(app, basics);
+  await startAgentBrowser(app, basics);
   app.notifications.register(basics);
   await startHarnessBridges(app, basics);
   await startConnectors(app, basics);

@@ -1,5 +1,7 @@
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
+import { describeError } from '../common/errors.ts';
+import { createSignal, type Unsubscribe } from '../common/signal.ts';
 import {
   HarnessRuntime,
   type HarnessServices,
@@ -35,6 +37,8 @@ export interface HarnessLaunch {
   secrets(): readonly string[];
   /** As the latest launch left it. */
   readonly automationMigration: AutomationMigrationNotice;
+  /** Told whenever the harness is in another phase of its life. */
+  onPhase(listener: (phase: HarnessSnapshot['phase']) => void): Unsubscribe;
   /** Asked at every start for what the harness is told of the app. */
   provide(services: () => HarnessServices): void;
   /** The harness and the app's own servers, as far as they run: nothing that a web page may reach. */
@@ -68,7 +72,10 @@ export function createHarnessLaunch(app: AppContext): HarnessLaunch {
   const providers: (() => HarnessServices)[] = [];
   const services = (): HarnessServices =>
     Object.assign({}, ...providers.map((provided) => provided()));
-  const runtime = createRuntime(app, services);
+  const phaseChanged = createSignal<[HarnessSnapshot['phase']]>((error) =>
+    app.log(`[desktop] a harness listener failed: ${describeError(error)}`),
+  );
+  const runtime = createRuntime(app, services, phaseChanged.emit);
   /** The one launch that runs, whoever asked for it. */
   let current: Promise<void> | undefined;
   /** The background launch of somebody who is not signed in yet. */
@@ -149,6 +156,7 @@ export function createHarnessLaunch(app: AppContext): HarnessLaunch {
     get automationMigration() {
       return automationMigration;
     },
+    onPhase: phaseChanged.subscribe,
     provide: (services) => void providers.push(services),
     serviceUrls() {
       const { url } = runtime.snapshot();
@@ -174,7 +182,11 @@ export function createHarnessLaunch(app: AppContext): HarnessLaunch {
   });
 }
 
-function createRuntime(app: AppContext, services: () => HarnessServices): HarnessRuntime {
+function createRuntime(
+  app: AppContext,
+  services: () => HarnessServices,
+  tellPhase: (phase: HarnessSnapshot['phase']) => void,
+): HarnessRuntime {
   const { platform, environment } = app;
   const { application, realSystem } = platform;
   const { nodeExecutablePath, ...installation } = locateInstallation(platform);
@@ -196,6 +208,7 @@ function createRuntime(app: AppContext, services: () => HarnessServices): Harnes
     onChanged(snapshot) {
       const { launchAttemptId } = runtime;
       app.crashCapture?.runtimeChanged(snapshot, () => runtime.flushLog(), launchAttemptId);
+      tellPhase(snapshot.phase);
       void follow(app, snapshot).catch((error) => showUnexpectedError(app, error));
     },
     onAutomationNotification: (notification) => app.notifications.automation.notify(notification),

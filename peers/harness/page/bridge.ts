@@ -7,25 +7,6 @@ interface PendingSessions {
   onOpenSession(listener: () => void): () => void;
 }
 
-/** Who has a tab of the agent's; with a reason when the agent has asked for the person. */
-export interface AgentTabLock {
-  readonly lease: string;
-  readonly holder: 'agent' | 'user';
-  readonly handoff?: {
-    readonly reason: 'login' | 'captcha' | 'decision';
-    readonly details?: string;
-  };
-}
-export interface AgentBrowser {
-  /** From now on this page shows the agent's tabs. */
-  host(): Promise<void>;
-  onOpen(listener: (tab: { readonly lease: string; readonly partition: string }) => void): void;
-  onClose(listener: (tab: { readonly lease: string }) => void): void;
-  onLock(listener: (lock: AgentTabLock) => void): void;
-  takeOver(lease: string): Promise<boolean>;
-  giveBack(lease: string): Promise<boolean>;
-}
-
 interface Shortcut {
   onToggle(listener: () => void): () => void;
 }
@@ -39,9 +20,7 @@ declare global {
     webview: WebViewElement;
   }
 
-  var ravkDesktop:
-    | (ReturnType<typeof createPageGlobals>['ravkDesktop'] & { agentBrowser?: AgentBrowser })
-    | undefined;
+  var ravkDesktop: ReturnType<typeof createPageGlobals>['ravkDesktop'] | undefined;
   var ravkSession: ReturnType<typeof createSessionBridge> | undefined;
   var __RAVK_LOCALE__: ReturnType<typeof createPageGlobals>['__RAVK_LOCALE__'] | undefined;
   var ravkAutomation: PendingSessions | undefined;

@@ -1,5 +1,6 @@
+import type { AgentTabLock } from '../../../src/browser/tabs/channels.ts';
+import type { createAgentBrowserBridge } from '../../../src/browser/tabs/page.ts';
 import type { WebViewElement } from '../../../src/page-bridge/web-view/element.ts';
-import type { AgentBrowser, AgentTabLock } from './bridge.ts';
 import { create, find } from './dom.ts';
 import { speak, type TextKey } from './texts.ts';
 
@@ -76,7 +77,7 @@ export function showBrowser(folder: string): void {
   }
 
   /** The agent works in tabs of its own, which the person can take over. */
-  function hostAgentTabs(agent: AgentBrowser): void {
+  function hostAgentTabs(agent: ReturnType<typeof createAgentBrowserBridge>): void {
     const ofAgent = new Map<string, Tab>();
     agent.onOpen(({ lease, partition }) => {
       const tab = add(lease, partition);

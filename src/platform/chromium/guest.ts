@@ -50,6 +50,7 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
   const onListenerError = (error: unknown) =>
     log(`[platform] a guest's listener failed: ${describeError(error)}`);
   const changed = createSignal<[]>(onListenerError);
+  const navigated = createSignal<[]>(onListenerError);
   const refused = createSignal<[GuestRequest & { readonly reason: string }]>(onListenerError);
   const newWindows = createSignal<[string]>(onListenerError);
   const crashed = createSignal<[]>(onListenerError);
@@ -75,6 +76,7 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== frameId) return;
       title = '';
+      navigated.emit();
       changed.emit();
     });
     session.on('Page.navigatedWithinDocument', changed.emit);
@@ -173,6 +175,11 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     async load(address: string) {
       try {
         await navigation.load(address);
+        // The page's own word for it can come a moment later.
+        const { targetInfo } = await connection.browser.send('Target.getTargetInfo', {
+          targetId: frameId,
+        });
+        title ||= targetInfo.title;
       } catch (error) {
         // A refusal comes by another way, and who hears of the failure wants to know the reason.
         await view.call('catchUp').catch(() => {});
@@ -218,6 +225,7 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     setFilterFacts: (facts: unknown) => view.tell('setFilterFacts', facts),
 
     onChanged: changed.subscribe,
+    onNavigated: navigated.subscribe,
     onRefused: refused.subscribe,
     onNewWindow: newWindows.subscribe,
     onCrashed: crashed.subscribe,

@@ -1,0 +1,19 @@
+import { AGENT_INPUT_ACTIONS } from '../actions/input-actions.ts';
+import { AGENT_PAGE_ACTIONS } from '../actions/page-actions.ts';
+import { AGENT_SNAPSHOT_ACTIONS } from '../snapshot/snapshot.ts';
+import { AGENT_TABLE_ACTIONS } from '../tables/table-actions.ts';
+import type { AgentTabAction } from './agent-tab.ts';
+import { handoff } from './handoff.ts';
+import { navigate } from './navigate.ts';
+
+/** All that the agent can do in its tab, by the names that it uses. */
+export const ACTIONS: ReadonlyMap<string, AgentTabAction> = new Map(
+  Object.entries<AgentTabAction>({
+    ...AGENT_INPUT_ACTIONS,
+    ...AGENT_PAGE_ACTIONS,
+    ...AGENT_SNAPSHOT_ACTIONS,
+    ...AGENT_TABLE_ACTIONS,
+    navigate,
+    handoff,
+  }),
+);

@@ -1,0 +1,71 @@
+import { BRAND_SHORT_NAME } from '../../common/brand.ts';
+import type { RequestSender } from '../../common/page-channel.ts';
+import type { GuestHost, GuestTab } from '../actions/guest-host.ts';
+import type { ActionArguments } from '../actions/host.ts';
+import { DESKTOP_BROWSER_BOOTSTRAP_PREFIX, urlHost } from '../addresses/guest-addresses.ts';
+import { AgentBrowserError } from '../agent-browser-error.ts';
+import type { AgentBrowserLog } from '../log.ts';
+import type { SiteAccess, SiteDecision, SiteDenial } from '../settings/site-access.ts';
+import type { CdpTransport } from './cdp-transport.ts';
+import type { AgentHandoff, TabHolder } from './channels.ts';
+
+/** The one tab of an agent session. */
+export interface AgentTab extends GuestTab {
+  readonly lease: string;
+  /** The document that shows it. */
+  readonly owner: RequestSender;
+  readonly cdp: CdpTransport;
+  /** The transport's name for the page. */
+  readonly target: string;
+  /** What the page held is gone, and nothing may be done there any more. */
+  lost: boolean;
+  /** Its end has begun, which happens once. */
+  closed: boolean;
+  holder: TabHolder;
+  handoff: AgentHandoff | undefined;
+  /** Of whoever waits for the holder to change. */
+  readonly waiters: Set<() => void>;
+}
+
+/** What the actions of the built-in browser alone are given. */
+export interface AgentTabHost extends GuestHost {
+  readonly navigationTimeoutMs: number;
+  readonly log: AgentBrowserLog;
+  protectedUrls(): readonly string[];
+  /** Waits for a load that is on its way; not for ever, and without a failure. */
+  untilLoaded(tab: AgentTab, signal: AbortSignal): Promise<void>;
+  /** Rejects where the person's rules forbid it. */
+  assertSite(tab: AgentTab, address: string, access: SiteAccess): Promise<AdmittedSite>;
+  /** Leaves the tab to the person until they hand it back. */
+  waitForHandBack(tab: AgentTab, handoff: AgentHandoff, signal: AbortSignal): Promise<void>;
+}
+
+export type AgentTabAction = (
+  host: AgentTabHost,
+  tab: AgentTab,
+  values: ActionArguments,
+  signal: AbortSignal,
+) => Promise<object>;
+
+export type AdmittedSite = Exclude<SiteDecision, SiteDenial>;
+
+export function isGone({ lost, guest }: AgentTab): boolean {
+  return lost || guest.destroyed;
+}
+
+export function pageLost(): AgentBrowserError {
+  return new AgentBrowserError(
+    'tab-crashed',
+    `The page state of this session's browser tab was lost (the tab closed or crashed, or the ${BRAND_SHORT_NAME} window reloaded). A new tab opens on the next browser call; navigate to the page again.`,
+  );
+}
+
+/** As the agent sees it: the tab's first, empty page has the lease in its address. */
+export function visibleUrl(address: string): string {
+  return address.startsWith(DESKTOP_BROWSER_BOOTSTRAP_PREFIX) ? 'about:blank' : address;
+}
+
+/** For the log. */
+export function hostOf(address: string): string {
+  return urlHost(address) || '-';
+}

@@ -1,0 +1,64 @@
+import { errorClassOf } from '../../common/errors.ts';
+import type { Bilingual, Language } from '../../common/language.ts';
+import type { DesktopWindow } from '../../platform/index.ts';
+import { AgentTabService, type AgentTabServiceOptions } from './agent-tab-service.ts';
+import { handoffBodies, handoffTitle, windowNotice } from './texts.ts';
+
+export interface DesktopAgentTabsOptions
+  extends Pick<
+    AgentTabServiceOptions,
+    'guests' | 'siteRules' | 'highRisk' | 'protectedUrls' | 'log'
+  > {
+  readonly window: () => DesktopWindow | undefined;
+  readonly locale: () => Language;
+  /** False: the system shows none. */
+  readonly showNotification: ShowNotice;
+  /** Brings the agent's page before the person. */
+  readonly openHarness: () => Promise<void>;
+}
+
+type ShowNotice = (
+  text: { readonly title: string; readonly body: string },
+  onClick: () => void,
+) => boolean;
+
+/** So often is a person asked for the same hidden window. */
+const NOTICE_INTERVAL_MS = 30_000;
+
+/** The agent's tabs in the main window, with the notices for a person who does not see it. */
+export function createDesktopAgentTabs(options: DesktopAgentTabsOptions): AgentTabService {
+  const { window, locale, showNotification, openHarness, log } = options;
+
+  function show({ title, body }: { readonly title: Bilingual; readonly body: Bilingual }): boolean {
+    const language = locale();
+    return showNotification({ title: title[language], body: body[language] }, () => {
+      openHarness().catch((error: unknown) => {
+        log('could not restore the window from a notification', errorClassOf(error));
+      });
+    });
+  }
+
+  return new AgentTabService({
+    ...options,
+    windowHidden: () => isAgentHostWindowHidden(window()),
+    onWindowHidden: createAgentWindowNotice(() => show(windowNotice)),
+    notifyHandoff({ reason }) {
+      if (show({ title: handoffTitle, body: handoffBodies[reason] })) return;
+      log('handoff notification not supported on this system');
+    },
+  });
+}
+
+/** Its pages draw nothing then. */
+export function isAgentHostWindowHidden(window: DesktopWindow | undefined): boolean {
+  return !window || window.destroyed || window.minimized || !window.visible;
+}
+
+/** Shows the notice, unless it was shown a moment ago. */
+export function createAgentWindowNotice(show: () => boolean, now = () => performance.now()) {
+  let shownAt = Number.NEGATIVE_INFINITY;
+  return () => {
+    const time = now();
+    if (time - shownAt >= NOTICE_INTERVAL_MS && show()) shownAt = time;
+  };
+}

@@ -1,0 +1,66 @@
+import { isText } from '../../common/records.ts';
+import { badRequest } from '../actions/refusals.ts';
+import { AgentBrowserError } from '../agent-browser-error.ts';
+import type { AgentBrowserLog } from '../log.ts';
+import type { AgentTab, AgentTabAction } from './agent-tab.ts';
+import {
+  AGENT_HANDOFF_REASONS,
+  type AgentHandoff,
+  type AgentHandoffReason,
+  isAgentHandoffReason,
+  MAX_HANDOFF_DETAILS_LENGTH,
+} from './channels.ts';
+import { publishLock, untilAgentHolds, wake } from './tab-lock.ts';
+
+/** Asks the person to do on the page what the agent cannot. */
+export const handoff: AgentTabAction = async (host, tab, { reason, details }, signal) => {
+  if (!isAgentHandoffReason(reason)) {
+    throw badRequest(`reason must be one of ${AGENT_HANDOFF_REASONS.join(', ')}`);
+  }
+  const told = isText(details) ? details.trim().slice(0, MAX_HANDOFF_DETAILS_LENGTH) : '';
+  await host.waitForHandBack(tab, { reason, ...(told && { details: told }) }, signal);
+  return host.pageInfo(tab);
+};
+
+export interface HandBackOptions {
+  readonly windowHidden: () => boolean;
+  /** Where the person would not see the page's own request. */
+  readonly notify: (handoff: {
+    readonly sessionId: string;
+    readonly reason: AgentHandoffReason;
+  }) => void;
+  readonly log: AgentBrowserLog;
+}
+
+export async function waitForHandBack(
+  tab: AgentTab,
+  wanted: AgentHandoff,
+  signal: AbortSignal,
+  { windowHidden, notify, log }: HandBackOptions,
+): Promise<void> {
+  const { sessionId } = tab;
+  const taken = tab.holder === 'agent';
+  tab.holder = 'user';
+  tab.handoff = wanted;
+  publishLock(tab);
+  log(`handoff requested; session=${sessionId} reason=${wanted.reason}`);
+  if (windowHidden()) {
+    log(`handoff waits for the hidden window; session=${sessionId}`);
+    notify({ sessionId, reason: wanted.reason });
+  }
+  try {
+    await untilAgentHolds(tab, signal);
+  } catch (error) {
+    if (tab.handoff === wanted && !tab.lost) {
+      tab.handoff = undefined;
+      // Who had taken the tab before the agent asked goes on with it.
+      if (taken) tab.holder = 'agent';
+      publishLock(tab);
+      wake(tab);
+    }
+    if (error instanceof AgentBrowserError && error.code === 'handoff-cancelled') {
+      log(`handoff cancelled; session=${sessionId}`);
+    }
+    throw error;
+  }
+}

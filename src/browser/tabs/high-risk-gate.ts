@@ -1,0 +1,146 @@
+import { errorClassOf } from '../../common/errors.ts';
+import { isText } from '../../common/records.ts';
+import type { ActionArguments, PageHost } from '../actions/host.ts';
+import {
+  confirmationTargetOf,
+  inspectWriteTarget,
+  keywordNamesOf,
+  type WriteTarget,
+  writeNeedsInspection,
+} from '../actions/write-target.ts';
+import type { WriteAction } from '../actions/writes.ts';
+import { AgentBrowserError } from '../agent-browser-error.ts';
+import type { AgentBrowserLog } from '../log.ts';
+import type {
+  ConfirmationRequest,
+  ConfirmationSubject,
+  HighRiskConfirmations,
+} from '../settings/high-risk-confirmations.ts';
+import {
+  describeHighRiskDecision,
+  type HighRiskFacts,
+  type HighRiskReason,
+  judgeHighRisk,
+} from '../settings/high-risk-judgement.ts';
+import {
+  DEFAULT_HIGH_RISK_SETTINGS,
+  type HighRiskSettings,
+} from '../settings/high-risk-settings.ts';
+import type { HighRiskSettingsStore } from '../settings/high-risk-settings-store.ts';
+import { siteHostOf } from '../settings/site-pattern.ts';
+import type { SiteRuleStore } from '../settings/site-rule-store.ts';
+import type { AgentTab } from './agent-tab.ts';
+
+export interface HighRiskGateOptions {
+  readonly siteRules: Pick<SiteRuleStore, 'decide'> | undefined;
+  readonly highRisk: Pick<HighRiskSettingsStore, 'get'> | undefined;
+  readonly confirmations: HighRiskConfirmations;
+  readonly log: AgentBrowserLog;
+}
+
+/** One write on a site. */
+interface Write {
+  readonly tab: AgentTab;
+  readonly action: WriteAction;
+  readonly values: ActionArguments;
+  readonly host: string;
+}
+
+/** Lets nothing of high risk happen on a page without the person's word for it. */
+export interface HighRiskGate {
+  /** What the person has to be asked before the write, if anything. */
+  request(write: Write, target: WriteTarget): Promise<ConfirmationRequest | undefined>;
+  /** Rejects a write that needs a word and has none. */
+  assertConfirmed(pages: PageHost, write: Write, signal: AbortSignal): Promise<void>;
+}
+
+export function createHighRiskGate(options: HighRiskGateOptions): HighRiskGate {
+  const { siteRules, highRisk, confirmations, log } = options;
+
+  async function settingsInEffect(): Promise<HighRiskSettings> {
+    try {
+      return (await highRisk?.get()) ?? DEFAULT_HIGH_RISK_SETTINGS;
+    } catch (error) {
+      log('high-risk settings unavailable; using the defaults', errorClassOf(error));
+      return DEFAULT_HIGH_RISK_SETTINGS;
+    }
+  }
+
+  async function reasonsFor(
+    { tab, action, values, host }: Write,
+    target: WriteTarget | undefined,
+    settings: HighRiskSettings,
+  ): Promise<readonly HighRiskReason[]> {
+    if (!settings.confirm) return [];
+    const site = await siteRules?.decide(host, 'write');
+    const facts: HighRiskFacts = {
+      action,
+      names: target ? keywordNamesOf(action, values, target) : [],
+      submitsForm: target?.submitsForm === true,
+      declared: values.highRisk === true,
+      tier: site?.kind === 'allow' ? site.rule?.tier : undefined,
+    };
+    const reasons = judgeHighRisk(settings, facts);
+    const decision = describeHighRiskDecision(settings, facts, reasons);
+    log(`high-risk decided; session=${tab.sessionId} host=${host || '-'} ${decision}`);
+    return reasons;
+  }
+
+  function tell(what: string, { tab, action, host }: Write, reasons: readonly HighRiskReason[]) {
+    const kinds = reasons.map(({ kind }) => kind).join();
+    log(`${what}; session=${tab.sessionId} action=${action} host=${host || '-'} reasons=${kinds}`);
+  }
+
+  return Object.freeze<HighRiskGate>({
+    async request(write, target) {
+      const reasons = await reasonsFor(write, target, await settingsInEffect());
+      if (reasons.length === 0) return undefined;
+      const { impact } = write.values;
+      const told = isText(impact) ? impact.replace(/\s+/g, ' ').trim() : undefined;
+      const request = confirmations.issue(subjectOf(write, target), target, reasons, told);
+      tell('high-risk confirmation opened', write, reasons);
+      return request;
+    },
+
+    async assertConfirmed(pages, write, signal) {
+      const { tab, action, values } = write;
+      const inspect = () => inspectWriteTarget(pages, tab, action, values, signal);
+      let target: WriteTarget | undefined;
+      if (values.confirmation !== undefined) {
+        target = await inspect();
+        if (confirmations.consume(values.confirmation, subjectOf(write, target))) return;
+      }
+      const settings = await settingsInEffect();
+      if (!settings.confirm) return;
+      if (writeNeedsInspection(action, values)) target ??= await inspect();
+      else if (values.highRisk !== true) return;
+      const reasons = await reasonsFor(write, target, settings);
+      if (reasons.length === 0) return;
+      tell('high-risk action refused without confirmation', write, reasons);
+      throw new AgentBrowserError(
+        'confirmation-required',
+        `this ${action} is high-risk (${reasons.map(describeReason).join('; ')}) and needs the user's confirmation, which it did not have (or the page changed since it was given). Nothing was done. Do not retry it in another way; if the user still wants it, ask them first.`,
+      );
+    },
+  });
+}
+
+function subjectOf({ tab, action, values, host }: Write, target: WriteTarget): ConfirmationSubject {
+  return {
+    sessionId: tab.sessionId,
+    action,
+    host: siteHostOf(host),
+    target: confirmationTargetOf(action, values, target),
+  };
+}
+
+function describeReason(reason: HighRiskReason): string {
+  switch (reason.kind) {
+    case 'form-submit':
+      return 'it submits a form';
+    case 'keyword':
+      return `the element's name contains the high-risk word "${reason.keyword}"`;
+    case 'declared':
+      return 'you marked it high-risk';
+  }
+}

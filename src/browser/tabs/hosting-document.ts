@@ -1,0 +1,38 @@
+import type { RequestSender } from '../../common/page-channel.ts';
+import { bounded } from './bounded.ts';
+
+/** The document of the agent's page that shows its tabs. After a reload it is another one. */
+export interface HostingDocument {
+  /** The document says that it can show them from now on. */
+  attach(document: RequestSender): void;
+  /** The one that is there, or the next. */
+  wait(signal: AbortSignal): Promise<RequestSender>;
+}
+
+export function createHostingDocument(options: {
+  readonly timeoutMs: number;
+  readonly onTimeout: () => Error;
+  readonly onGone: (document: RequestSender) => void;
+}): HostingDocument {
+  const watched = new WeakSet<RequestSender>();
+  let current: RequestSender | undefined;
+  let next = Promise.withResolvers<RequestSender>();
+
+  return Object.freeze<HostingDocument>({
+    attach(document) {
+      current = document;
+      next.resolve(document);
+      next = Promise.withResolvers();
+      if (watched.has(document)) return;
+      watched.add(document);
+      document.onGone(() => {
+        if (current === document) current = undefined;
+        options.onGone(document);
+      });
+    },
+    async wait(signal) {
+      const { timeoutMs: limitMs, onTimeout } = options;
+      return current ?? bounded(next.promise, { limitMs, signal, onTimeout });
+    },
+  });
+}

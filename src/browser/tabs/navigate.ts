@@ -1,0 +1,62 @@
+import { errorCode } from '../../common/errors.ts';
+import { nonEmptyText } from '../../common/records.ts';
+import { NavigationError } from '../../platform/index.ts';
+import { badRequest } from '../actions/refusals.ts';
+import { type AgentBlockReason, agentNavigationBlock } from '../addresses/address-policy.ts';
+import { describeAgentBlock } from '../addresses/guest-addresses.ts';
+import { AgentBrowserError } from '../agent-browser-error.ts';
+import { type AgentTab, type AgentTabAction, hostOf, pageLost } from './agent-tab.ts';
+import { bounded } from './bounded.ts';
+
+/** Opens an address where neither the app nor the person forbids it. */
+export const navigate: AgentTabAction = async (host, tab, values, signal) => {
+  const { sessionId, guest } = tab;
+  const url = nonEmptyText(values.url);
+  if (url === undefined) throw badRequest('url must be an absolute http(s) URL');
+  const reason = agentNavigationBlock(url, host.protectedUrls());
+  if (reason) {
+    host.log(
+      `navigation blocked before loading; session=${sessionId} reason=${reason} host=${hostOf(url)}`,
+    );
+    throw blockedUrl(reason);
+  }
+  await host.assertSite(tab, url, 'read');
+  tab.blocked = undefined;
+  tab.refs = new Map();
+  await host.untilLoaded(tab, signal);
+  try {
+    await bounded(guest.load(url), {
+      limitMs: host.navigationTimeoutMs,
+      signal,
+      onTimeout: () =>
+        new AgentBrowserError(
+          'timeout',
+          'the page did not finish loading in time; call browser_snapshot to read what has loaded, or try again.',
+        ),
+    });
+  } catch (error) {
+    const failure = failureOf(error, tab, signal);
+    if (failure) throw failure;
+  }
+  const landed = guest.address;
+  host.log(`navigated; session=${sessionId} host=${hostOf(landed)}`);
+  await host.assertSite(tab, landed, 'read');
+  return host.pageInfo(tab);
+};
+
+/** Nothing for a load that another one has taken the place of, or that became a download. */
+function failureOf(error: unknown, tab: AgentTab, signal: AbortSignal): unknown {
+  if (tab.blocked) return blockedUrl(tab.blocked);
+  if (tab.lost) return pageLost();
+  if (error instanceof AgentBrowserError || signal.aborted) return error;
+  const code = errorCode(error) ?? 'ERR_FAILED';
+  if (error instanceof NavigationError && code === 'ERR_ABORTED') return undefined;
+  return new AgentBrowserError(
+    'navigation-failed',
+    `the page could not be loaded (${code}). Check the address, or tell the user if the site is unreachable.`,
+  );
+}
+
+function blockedUrl(reason: AgentBlockReason): AgentBrowserError {
+  return new AgentBrowserError('blocked-url', describeAgentBlock(reason));
+}

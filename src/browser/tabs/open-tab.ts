@@ -1,0 +1,85 @@
+import { BRAND_SHORT_NAME } from '../../common/brand.ts';
+import { errorClassOf } from '../../common/errors.ts';
+import type { RequestSender } from '../../common/page-channel.ts';
+import type { Guest } from '../../platform/index.ts';
+import { AgentBrowserError } from '../agent-browser-error.ts';
+import type { BrowserGuests } from '../guests/browser-guests.ts';
+import type { AgentBrowserLog } from '../log.ts';
+import { type AgentTab, hostOf } from './agent-tab.ts';
+import { bounded } from './bounded.ts';
+import type { CdpTransport } from './cdp-transport.ts';
+import { AGENT_BROWSER_IPC } from './channels.ts';
+
+export interface TabOpeningOptions {
+  readonly guests: Pick<BrowserGuests, 'acquire' | 'guestOf' | 'release'>;
+  readonly cdpTransport: (guest: Guest) => CdpTransport;
+  readonly attachTimeoutMs: number;
+  readonly commandTimeoutMs: number;
+  readonly log: AgentBrowserLog;
+}
+
+/** Whose tab it will be. */
+export interface TabOwner {
+  readonly sessionId: string;
+  readonly workspaceKey: string;
+}
+
+/** Has the document show a new web view, and waits until the agent can work in it. */
+export async function openTab(
+  { sessionId, workspaceKey }: TabOwner,
+  owner: RequestSender,
+  signal: AbortSignal,
+  options: TabOpeningOptions,
+): Promise<AgentTab> {
+  const { guests, log } = options;
+  let tab: AgentTab | undefined;
+  const { lease, partition } = await guests.acquire(owner, workspaceKey, {
+    onNavigationBlocked(reason, url, isMainFrame) {
+      const frame = isMainFrame ? 'main' : 'sub';
+      log(
+        `navigation blocked; session=${sessionId} reason=${reason} host=${hostOf(url)} frame=${frame}`,
+      );
+      if (isMainFrame && tab) tab.blocked = reason;
+    },
+  });
+  owner.push(AGENT_BROWSER_IPC.open, { lease, partition, sessionId });
+  try {
+    const bounds = (limitMs: number) => ({ limitMs, signal, onTimeout: noWindow });
+    const guest = await bounded(guests.guestOf(lease), bounds(options.attachTimeoutMs));
+    const cdp = options.cdpTransport(guest);
+    const [page] = await bounded(cdp.targets(signal), bounds(options.commandTimeoutMs));
+    if (!page) throw noWindow();
+    const target = page.targetId;
+    tab = {
+      sessionId,
+      workspaceKey,
+      lease,
+      owner,
+      guest,
+      cdp,
+      target,
+      refs: new Map(),
+      blocked: undefined,
+      lost: false,
+      closed: false,
+      holder: 'agent',
+      handoff: undefined,
+      waiters: new Set(),
+    };
+  } catch (error) {
+    owner.push(AGENT_BROWSER_IPC.close, { lease });
+    await guests.release(owner, lease).catch((failure: unknown) => {
+      log('releasing an unattached agent tab failed', errorClassOf(failure));
+    });
+    throw error instanceof AgentBrowserError || signal.aborted ? error : noWindow();
+  }
+  log(`agent tab opened; session=${sessionId}`);
+  return tab;
+}
+
+export function noWindow(): AgentBrowserError {
+  return new AgentBrowserError(
+    'unavailable',
+    `the ${BRAND_SHORT_NAME} window is not showing the app right now (it may be signing in or reloading), so no browser tab can open. Ask the user to open the ${BRAND_SHORT_NAME} window, then try again.`,
+  );
+}

@@ -1,0 +1,179 @@
+import { randomBytes } from 'node:crypto';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { BRAND_SHORT_NAME } from '../../common/brand.ts';
+import { errorClassOf } from '../../common/errors.ts';
+import { isLoopbackAddress, type LoopbackConnection } from '../../common/loopback.ts';
+import {
+  bearerToken,
+  createLoopbackServer,
+  isSecret,
+  type LoopbackServer,
+  readBody,
+  sendAnswer,
+  signalOfLeaving,
+} from '../../common/loopback-server.ts';
+import { parseJson } from '../../common/records.ts';
+import { AgentBrowserError } from '../agent-browser-error.ts';
+import type { AgentBrowserLog } from '../log.ts';
+import type { BrowserChoice } from '../settings/browser-choice.ts';
+import type { AgentSiteRulesRequest } from '../settings/site-rules-request.ts';
+import {
+  type AgentBrowserLifecycleEvent,
+  type AgentBrowserRequest,
+  parseAgentBrowserLifecycle,
+  parseAgentBrowserRequest,
+  parseAgentSiteRulesRequest,
+} from './envelopes.ts';
+
+export interface AgentBrowserRpcOptions {
+  readonly handle: (request: AgentBrowserRequest, signal: AbortSignal) => Promise<object>;
+  readonly lifecycle: (event: AgentBrowserLifecycleEvent) => Promise<void>;
+  readonly siteRules: (request: AgentSiteRulesRequest) => Promise<object>;
+  readonly choice: () => Promise<BrowserChoice>;
+  readonly log: AgentBrowserLog;
+  readonly bodyTimeoutMs?: number;
+}
+
+const MAX_BODY_BYTES = 64 * 1024;
+const DEFAULT_BODY_TIMEOUT_MS = 10_000;
+const NOT_RUN = `${BRAND_SHORT_NAME} could not run the browser action; try again.`;
+
+/** Answers what the caller asked for in a body that has this form. */
+type Route = (body: unknown, response: ServerResponse) => Promise<object>;
+
+/** By which the harness's browser plugin reaches the agent's tabs. */
+export function createAgentBrowserRpcServer(
+  options: AgentBrowserRpcOptions,
+): LoopbackServer<LoopbackConnection> {
+  const { log, bodyTimeoutMs = DEFAULT_BODY_TIMEOUT_MS } = options;
+
+  /** What fails for no reason that the agent could do anything about is told in the same words. */
+  function route<Envelope>(
+    parse: (body: unknown) => Envelope,
+    run: (envelope: Envelope, response: ServerResponse) => Promise<object>,
+    failure: (envelope: Envelope) => readonly [logged: string, told: string],
+  ): Route {
+    return async (body, response) => {
+      const envelope = parse(body);
+      try {
+        return { ok: true, result: await run(envelope, response) };
+      } catch (error) {
+        if (error instanceof AgentBrowserError) return refusal(error.code, error.message);
+        const [logged, told] = failure(envelope);
+        log(logged, errorClassOf(error));
+        return refusal('unavailable', told);
+      }
+    };
+  }
+
+  const routes: ReadonlyMap<string, Route> = new Map([
+    [
+      '/v1/agent-browser',
+      route(
+        parseAgentBrowserRequest,
+        (request, response) =>
+          options.handle(request, signalOfLeaving(response, 'the browser request was cancelled')),
+        ({ action }) => [`${action} failed unexpectedly`, NOT_RUN],
+      ),
+    ],
+    [
+      '/v1/agent-browser/lifecycle',
+      route(
+        parseAgentBrowserLifecycle,
+        async (event) => {
+          await options.lifecycle(event);
+          return {};
+        },
+        ({ event }) => [
+          `lifecycle ${event} failed`,
+          `${BRAND_SHORT_NAME} could not close the agent browser tabs.`,
+        ],
+      ),
+    ],
+    [
+      '/v1/agent-browser/site-rules',
+      route(parseAgentSiteRulesRequest, options.siteRules, ({ op }) => [
+        `website rules ${op} failed`,
+        `${BRAND_SHORT_NAME} could not save the website rule.`,
+      ]),
+    ],
+    ['/v1/agent-browser/choice', async () => ({ ok: true, result: await chosenBrowser() })],
+  ]);
+
+  async function chosenBrowser(): Promise<BrowserChoice> {
+    try {
+      return await options.choice();
+    } catch (error) {
+      log('browser choice unreadable; answering builtin', errorClassOf(error));
+      return { browser: 'builtin' };
+    }
+  }
+
+  async function answer(
+    request: IncomingMessage,
+    response: ServerResponse,
+    info: LoopbackConnection | undefined,
+  ): Promise<void> {
+    const refuse = (status: number, code: string, message: string, headers: object = {}) =>
+      send(response, status, refusal(code, message), headers);
+
+    if (!isLoopbackAddress(request.socket.remoteAddress)) {
+      return refuse(403, 'unauthorized', 'loopback clients only');
+    }
+    if (!info || !isSecret(bearerToken(request.headers.authorization), info.token)) {
+      return refuse(
+        401,
+        'unauthorized',
+        `the browser request was not authorized by ${BRAND_SHORT_NAME}`,
+      );
+    }
+    const run = routes.get(request.url?.split('?', 1)[0] ?? '');
+    if (!run) return refuse(404, 'bad-request', 'unknown path');
+    if (request.method !== 'POST') return refuse(405, 'bad-request', 'use POST', { allow: 'POST' });
+
+    const chunks = await readBody(request, { maxBytes: MAX_BODY_BYTES, timeoutMs: bodyTimeoutMs });
+    if (chunks === 'broken') return;
+    if (chunks === 'too-large') {
+      return refuse(413, 'bad-request', 'the request body is too large');
+    }
+    if (chunks === 'late') {
+      return refuse(408, 'bad-request', 'the request body did not arrive in time');
+    }
+    const body = parseJson(Buffer.concat(chunks).toString());
+    if (!body) return refuse(400, 'bad-request', 'the request body is not valid JSON');
+    try {
+      send(response, 200, await run(body.value, response));
+    } catch (error) {
+      if (!(error instanceof AgentBrowserError)) throw error;
+      refuse(400, error.code, error.message);
+    }
+  }
+
+  return createLoopbackServer<LoopbackConnection>({
+    opened: (port) => ({ port, token: randomBytes(24).toString('base64url') }),
+    answer,
+    failed(error, response) {
+      log('RPC request handling failed', errorClassOf(error));
+      send(response, 500, refusal('unavailable', NOT_RUN));
+    },
+    log: (line) => log(line),
+  });
+}
+
+function refusal(code: string, message: string): object {
+  return { ok: false, error: { code, message } };
+}
+
+function send(
+  response: ServerResponse,
+  status: number,
+  answer: object,
+  headers: object = {},
+): void {
+  const all = {
+    'content-type': 'application/json; charset=utf-8',
+    'cache-control': 'no-store',
+    ...headers,
+  };
+  sendAnswer(response, status, all, JSON.stringify(answer));
+}

@@ -1,0 +1,38 @@
+import { isWriteAction } from '../actions/writes.ts';
+import { urlHost } from '../addresses/guest-addresses.ts';
+import { AgentBrowserError } from '../agent-browser-error.ts';
+import type { AgentBrowserLog } from '../log.ts';
+import { decideSiteAccess, describeSiteDenial, type SiteAccess } from '../settings/site-access.ts';
+import type { SiteRuleStore } from '../settings/site-rule-store.ts';
+import { type AdmittedSite, type AgentTab, visibleUrl } from './agent-tab.ts';
+
+/** A write is refused already while it is being prepared. */
+export function siteAccessOf(action: string): SiteAccess {
+  return isWriteAction(action) || action === 'describe' ? 'write' : 'read';
+}
+
+/** Asks the person's rules for websites. Without a store no site has any. */
+export async function admitSite(
+  { sessionId }: AgentTab,
+  address: string,
+  access: SiteAccess,
+  siteRules: Pick<SiteRuleStore, 'decide'> | undefined,
+  log: AgentBrowserLog,
+): Promise<AdmittedSite> {
+  const host = urlHost(visibleUrl(address));
+  const decision = siteRules
+    ? await siteRules.decide(host, access)
+    : decideSiteAccess([], host, access);
+  if (decision.kind !== 'deny') return decision;
+  const { code, rule } = decision;
+  log(
+    `website rule refused; session=${sessionId} code=${code} host=${decision.host} rule=${rule.pattern}`,
+  );
+  throw new AgentBrowserError(code, describeSiteDenial(decision));
+}
+
+/** What the agent is told of it when it prepares a write. */
+export function siteView(site: AdmittedSite) {
+  const rule = site.kind === 'allow' ? site.rule : undefined;
+  return { decision: site.kind, tier: rule?.tier ?? null, pattern: rule?.pattern ?? null };
+}

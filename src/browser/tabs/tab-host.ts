@@ -1,0 +1,123 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { BRAND_SHORT_NAME } from '../../common/brand.ts';
+import { errorClassOf } from '../../common/errors.ts';
+import { describeAgentBlock } from '../addresses/guest-addresses.ts';
+import { AgentBrowserError } from '../agent-browser-error.ts';
+import type { AgentBrowserLog } from '../log.ts';
+import type { SiteRuleStore } from '../settings/site-rule-store.ts';
+import { type AgentTab, type AgentTabHost, isGone, pageLost, visibleUrl } from './agent-tab.ts';
+import { bounded } from './bounded.ts';
+import { type HandBackOptions, waitForHandBack } from './handoff.ts';
+import type { HighRiskGate } from './high-risk-gate.ts';
+import { admitSite } from './site-gate.ts';
+
+export interface TabHostOptions extends HandBackOptions {
+  readonly siteRules: Pick<SiteRuleStore, 'decide'> | undefined;
+  readonly gate: HighRiskGate;
+  readonly protectedUrls: () => readonly string[];
+  /** Asks the person to bring the window back. */
+  readonly onWindowHidden: () => void;
+  readonly log: AgentBrowserLog;
+  readonly settleMs: number;
+  readonly snapshotMaxChars: number;
+  readonly tablePageRows: number;
+  readonly navigationTimeoutMs: number;
+  readonly commandTimeoutMs: number;
+}
+
+const PAUSE_TOLERANCE_MS = 1000;
+
+/** The built-in browser, as the actions on its pages know it. */
+export function createTabHost(options: TabHostOptions): AgentTabHost {
+  const { commandTimeoutMs, navigationTimeoutMs, settleMs, log } = options;
+  const onTimeout = () =>
+    new AgentBrowserError('timeout', 'the page did not respond in time; try again.');
+
+  function within<Result>(call: Promise<Result>, signal: AbortSignal): Promise<Result> {
+    return bounded(call, { limitMs: commandTimeoutMs, signal, onTimeout });
+  }
+
+  function pageInfo(tab: AgentTab) {
+    if (isGone(tab)) throw pageLost();
+    return { url: visibleUrl(tab.guest.address), title: tab.guest.title };
+  }
+
+  async function pause(milliseconds: number, signal: AbortSignal): Promise<void> {
+    const limitMs = milliseconds + PAUSE_TOLERANCE_MS;
+    await bounded(sleep(milliseconds), { limitMs, signal, onTimeout });
+  }
+
+  async function untilLoaded({ guest }: AgentTab, signal: AbortSignal): Promise<void> {
+    if (guest.destroyed || !guest.loading) return;
+    const { promise, resolve } = Promise.withResolvers<void>();
+    const endings = [
+      guest.onChanged(() => {
+        if (!guest.loading) resolve();
+      }),
+      guest.onClosed(resolve),
+    ];
+    const late = new Error('The page still loads.');
+    const limits = { limitMs: navigationTimeoutMs, signal, onTimeout: () => late };
+    try {
+      await bounded(promise, limits);
+    } catch (error) {
+      if (error !== late) throw error;
+    } finally {
+      for (const end of endings) end();
+    }
+  }
+
+  return Object.freeze<AgentTabHost>({
+    settleMs,
+    navigationTimeoutMs,
+    snapshotMaxChars: options.snapshotMaxChars,
+    tablePageRows: options.tablePageRows,
+    protectedUrls: options.protectedUrls,
+    log,
+    within,
+    pageInfo,
+    pause,
+    untilLoaded,
+
+    async command(tab: AgentTab, method, parameters, signal) {
+      if (isGone(tab)) throw pageLost();
+      const { cdp, target } = tab;
+      const send = async () => {
+        if (!cdp.isAttached(target)) await cdp.attach(target, signal);
+        return cdp.send(target, method, parameters, signal);
+      };
+      return within(send(), signal);
+    },
+
+    async afterInput(tab: AgentTab, signal) {
+      await pause(settleMs, signal);
+      await untilLoaded(tab, signal);
+      const { blocked } = tab;
+      return {
+        ...pageInfo(tab),
+        ...(blocked && {
+          note: `A navigation this action started was refused. ${describeAgentBlock(blocked)}`,
+        }),
+      };
+    },
+
+    assertRendering({ sessionId }) {
+      if (!options.windowHidden()) return;
+      log(`action refused while the window is hidden; session=${sessionId}`);
+      try {
+        options.onWindowHidden();
+      } catch (error) {
+        log('window-hidden notification failed', errorClassOf(error));
+      }
+      throw new AgentBrowserError(
+        'window-hidden',
+        `the ${BRAND_SHORT_NAME} window is minimized or hidden, so the browser tab cannot render: clicks, keys, scrolling and screenshots cannot work. Nothing was done. Tell the user: "请恢复 ${BRAND_SHORT_NAME} 窗口" (restore the ${BRAND_SHORT_NAME} window), then try again.`,
+      );
+    },
+
+    assertSite: (tab, address, access) => admitSite(tab, address, access, options.siteRules, log),
+    highRiskRequest: (tab: AgentTab, action, values, host, target) =>
+      options.gate.request({ tab, action, values, host }, target),
+    waitForHandBack: (tab, handoff, signal) => waitForHandBack(tab, handoff, signal, options),
+  });
+}

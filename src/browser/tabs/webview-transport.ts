@@ -1,0 +1,48 @@
+import { createSignal } from '../../common/signal.ts';
+import type { DevTools, Guest } from '../../platform/index.ts';
+import { cancellation } from './bounded.ts';
+import type { CdpEvent, CdpTransport } from './cdp-transport.ts';
+
+let made = 0;
+
+/** The way to the one page of a guest. */
+export function createWebviewCdpTransport(guest: Guest): CdpTransport {
+  const targetId = `webview-${++made}`;
+  const events = createSignal<[CdpEvent]>(() => {});
+  let devTools: DevTools | undefined;
+
+  function check(id: string, signal: AbortSignal | undefined): void {
+    if (signal?.aborted) throw cancellation(signal);
+    if (id !== targetId) throw new Error(`unknown CDP target "${id}"`);
+    if (guest.destroyed) throw new Error('the page is gone');
+  }
+
+  return Object.freeze<CdpTransport>({
+    async targets(signal) {
+      if (signal?.aborted) throw cancellation(signal);
+      return guest.destroyed ? [] : [{ targetId, url: guest.address, title: guest.title }];
+    },
+    isAttached: (id) => id === targetId && devTools !== undefined,
+    async attach(id, signal) {
+      check(id, signal);
+      const opened = await guest.openDevTools();
+      devTools?.close();
+      devTools = opened;
+      opened.onEvent((method, params) => events.emit({ kind: 'event', targetId, method, params }));
+      opened.onClosed(() => {
+        if (devTools !== opened) return;
+        devTools = undefined;
+        events.emit({ kind: 'detached', targetId, reason: 'closed' });
+      });
+    },
+    async detach(id) {
+      if (id === targetId) devTools?.close();
+    },
+    async send(id, method, parameters, signal) {
+      check(id, signal);
+      if (!devTools) throw new Error('the page is not attached');
+      return Object(await devTools.send(method, parameters));
+    },
+    subscribe: events.subscribe,
+  });
+}

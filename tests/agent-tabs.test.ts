@@ -1,0 +1,114 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { serve } from '../peers/common/listen.ts';
+import { createHarnessControl } from '../peers/harness/control.ts';
+import { startWebSites } from '../peers/web-sites/main.ts';
+import { eventually } from './support/until.ts';
+import { startWork } from './support/work.ts';
+
+test('the agent works with web pages beside the person', async (t) => {
+  const sites = await startWebSites();
+  t.after(sites.stop);
+  const { person, launch } = await startWork(t, {
+    ORVANE_BROWSER_ARGUMENTS: JSON.stringify(sites.browserArguments),
+  });
+  const harness = createHarnessControl(launch());
+
+  /** The result, or the code of the failure. */
+  async function ask(action: string, args: object = {}, sessionId = 'a') {
+    const { chunks } = await harness.call({
+      server: 'BROWSER_USE',
+      method: 'POST',
+      path: '/v1/agent-browser',
+      body: { sessionId, workspaceKey: 'cwd:/work', action, args },
+    });
+    const { result, error } = JSON.parse(chunks.map(({ text }) => text).join(''));
+    return result ?? error.code;
+  }
+  const open = (url: string, session?: string) => ask('navigate', { url }, session);
+  const FORM = { url: 'http://shop.test/form', title: 'Say hello' };
+
+  await t.test('a person sees the page that the agent talks of', async () => {
+    await person.clicks('问点什么，或交代一件事');
+    await person.types('http://shop.test/orders 上有什么？');
+    await person.presses('Enter');
+    await person.sees('🌐 Orders');
+    await person.at('/orders').sees('Orders of May');
+  });
+
+  await t.test('it reads a page, and acts on what it has read', async () => {
+    await open(FORM.url);
+    const refOf = async (role: string, name: string) => {
+      const { snapshot } = await ask('snapshot');
+      const ref = new RegExp(`${role} "${name}".*?\\[ref=(e\\d+)\\]`).exec(snapshot)?.[1];
+      assert.ok(ref, snapshot);
+      return ref;
+    };
+    const field = await refOf('textbox', 'Your name');
+    const { value } = await ask('type', { ref: field, text: 'Ann' });
+    assert.equal(value, 'Ann');
+    assert.deepEqual(await ask('click', { ref: await refOf('button', 'Greet') }), FORM);
+    assert.deepEqual(await ask('wait_for', { text: 'Hello, Ann' }), FORM);
+    await open('http://shop.test/orders');
+    assert.equal(await ask('click', { ref: field }), 'stale-ref');
+    const { columns, rows, nextOffset } = await ask('read_table', { offset: 60 });
+    assert.deepEqual([columns.length, rows.length, nextOffset], [3, 50, 110]);
+  });
+
+  await t.test('nothing on this computer is opened, whoever leads there', async () => {
+    let requests = 0;
+    const { origin: own } = await serve(t, () => {
+      requests += 1;
+    });
+    const redirect = `http://shop.test/moved?to=${encodeURIComponent(own)}`;
+    for (const address of [own, own.replace('127.0.0.1', 'localhost.'), redirect]) {
+      assert.equal(await open(address), 'blocked-url', address);
+    }
+    assert.equal(requests, 0);
+  });
+
+  await t.test(
+    'the person takes the page over, and the agent finds it as they leave it',
+    async () => {
+      assert.deepEqual(await open(FORM.url), FORM);
+      const handedBack = ask('handoff', { reason: 'login', details: 'Your name, please' });
+      await person.sees('Your name, please');
+      const waiting = ask('wait_for', { text: 'Hello, Mei' });
+      const page = person.at('/form');
+      await page.clicks('Your name');
+      await page.types('Mei');
+      await page.clicks('Greet');
+      await page.sees('Hello, Mei');
+      await person.clicks('交还');
+      assert.deepEqual([await handedBack, await waiting], [FORM, FORM]);
+    },
+  );
+
+  await t.test('the rules of the person hold at once', async () => {
+    const rule = (tier: string) =>
+      person.evaluate(`ravkDesktop.siteRules.put('*.shop.test', '${tier}').then(({ ok }) => ok)`);
+    const www = { ...FORM, url: 'http://www.shop.test/form' };
+    assert.equal(await rule('read'), true);
+    assert.deepEqual(await open(www.url), www);
+    assert.equal(await ask('click', { ref: 'e1' }), 'site-read-only');
+    assert.equal(await rule('block'), true);
+    assert.equal(await ask('screenshot'), 'site-blocked');
+    assert.equal(await open(`http://shop.test/moved?to=${www.url}`), 'site-blocked');
+    assert.deepEqual(await open(FORM.url), FORM);
+  });
+
+  await t.test('in a hidden window nothing is clicked', async () => {
+    await person.arrangesWindow({ windowState: 'minimized' });
+    await eventually(async () => (await ask('scroll', { deltaY: 1 })) === 'window-hidden');
+    await person.arrangesWindow({ windowState: 'normal' });
+    await eventually(async () => (await ask('scroll', { deltaY: 1 })) !== 'window-hidden');
+  });
+
+  await t.test('three sessions have a page, and lose it with the window’s', async () => {
+    const others = await Promise.all(['b', 'c', 'd'].map((session) => open(FORM.url, session)));
+    assert.equal(others.filter((answer) => answer === 'tab-limit').length, 2);
+    await person.evaluate('void location.reload()');
+    await eventually(async () => (await ask('wait_for', { time: 0 })) === 'tab-crashed');
+    assert.deepEqual(await open(FORM.url), FORM);
+  });
+});
