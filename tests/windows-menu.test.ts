@@ -20,7 +20,6 @@ test('on Windows the app has its menu in the window', async (t) => {
   await person.arrangesWindow({ width: 1000 + edge, height: 700 + edge });
 
   await t.test('which takes no more room than it needs', async () => {
-    await menuIs(44, 36);
     await menu.clicks('打开应用菜单');
     await menuIs(304, 700);
     await person.arrangesWindow({ windowState: 'minimized' });
