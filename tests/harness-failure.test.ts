@@ -38,6 +38,7 @@ test('whatever happens to the harness, a person at work gets it back', async (t)
     await person.sees(AT_WORK);
     const operations = desktop.calls.map(({ operation }) => operation);
     assert.equal(operations.includes('show-error'), false);
+    assert.doesNotMatch(log(), /browser under the app ended/);
   });
 
   await t.test(

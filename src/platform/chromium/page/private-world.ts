@@ -44,10 +44,13 @@ if (window === window.top) {
       for (const text of waiting) tellProcess(text);
     },
   });
-  if (options.bridge) connectPageWorld(options.bridge);
-  else {
+  if (!options.bridge) {
     followTitle();
     refuseStrayForms();
+  } else if (location.protocol.startsWith('http')) {
+    // Not in the browser's page for a failed load, nor in the empty one after it: both are left at
+    // once, and a question still open there can end the browser.
+    connectPageWorld(options.bridge);
   }
   refuseStrangeMoves({ ofApp: options.bridge !== undefined });
   followFocus();
