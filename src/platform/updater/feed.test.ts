@@ -1,0 +1,34 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { parseFeed } from './feed.ts';
+
+const HASH = `${'A'.repeat(86)}==`;
+
+function feed({ version = '1.4.0', url = 'app.zip', sha512 = HASH, size = '1000' } = {}): string {
+  return `version: ${version}
+files:
+  - { url: app.exe, sha512: ${HASH}, size: 1 }
+  - { url: "${url}", sha512: ${sha512}, size: ${size} }
+`;
+}
+
+test('a feed names a file that can be installed and checked, or nothing', () => {
+  const parse = (text: string) => parseFeed(text, 'https://download.test/v1.4.0/', '.zip')?.file;
+  const release = { size: 1000, sha512: HASH };
+  assert.deepEqual(parse(feed({ url: 'app.zip?signature=hush' })), {
+    ...release,
+    address: 'https://download.test/v1.4.0/app.zip?signature=hush',
+  });
+  for (const [what, text] of Object.entries({
+    'another ending': feed({ url: 'app.dmg' }),
+    'a name that leads elsewhere': feed({ url: '..%2F..%2Fapp.zip' }),
+    'no hash': feed({ sha512: 'A' }),
+    'no size': feed({ size: '-1' }),
+    'no version': feed({ version: 'next' }),
+    'a web page': '<!doctype html><title>Log in</title>',
+    // To read this would take longer than anybody waits.
+    'only brackets': '['.repeat(100_000),
+  })) {
+    assert.equal(parse(text), undefined, what);
+  }
+});
