@@ -1,23 +1,23 @@
 import assert from 'node:assert/strict';
-import { appendFileSync, existsSync } from 'node:fs';
+import { appendFileSync, existsSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { startDownloadSite } from '../peers/download-site/main.ts';
 import { prepareApp } from './support/app.ts';
 import { signedInData } from './support/signed-in.ts';
-import { until } from './support/until.ts';
+import { eventually, until } from './support/until.ts';
 
 const MACOS_TOOLS = join(import.meta.dirname, '..', 'peers', 'desktop-tools', 'macos.sh');
 
-test('a new version arrives while somebody works, and takes the old one’s place when they say so', async (t) => {
+test('new versions arrive while somebody works, and never at the cost of the old one', async (t) => {
   const site = await startDownloadSite();
   t.after(site.stop);
-  site.offer('1.4.0');
   const app = await prepareApp(
     t,
     {
       ORVANE_PRESENTED_SYSTEM: 'darwin',
-      ORVANE_UPDATE_PACE: '0.01',
+      // A check every four seconds.
+      ORVANE_UPDATE_PACE: '0.0002',
       ORVANE_DESKTOP_TOOLS: MACOS_TOOLS,
     },
     await signedInData(),
@@ -26,22 +26,55 @@ test('a new version arrives while somebody works, and takes the old one’s plac
   const { person } = app;
   const data = dirname(app.directory);
   const contents = join(dirname(data), 'Orvane AI Staging.app', 'Contents');
-  const downloads = join(data, 'zavro-desk-staging-updater', 'versions', '1.4.0', 'pending');
+  const downloads = join(data, 'zavro-desk-staging-updater', 'versions');
 
-  app.start();
-  await person.sees('Mei Lin');
-  await person.sees('新版本 1.4.0');
-  appendFileSync(join(downloads, 'Orvane-AI-1.4.0-mac.zip'), '!');
-  await person.clicks('重启更新');
-  // It is not what was downloaded, so nothing of the app was stopped.
-  await person.clicks('重试');
-  await person.sees('新版本 v1.4.0 已就绪');
-  assert.ok(existsSync(join(contents, 'Resources')));
+  await t.test(
+    'an install that came to nothing is told, and nothing else tried, until they check',
+    async () => {
+      const record = join(app.directory, 'update-install-interrupted.json');
+      writeFileSync(record, '{ "version": "1.4.0", "code": "install-timeout" }');
+      app.start();
+      await person.sees('Mei Lin');
+      await person.sees('更新未完成');
+      await eventually(() => app.log().includes('check skipped'));
+      assert.deepEqual(site.requests, []);
+      await person.clicks('重试');
+      await person.clicks('我知道了');
+      assert.equal(existsSync(record), false);
+    },
+  );
 
-  await person.clicks('重启更新');
-  assert.equal(await app.ended(), 0);
-  await until('all that it started to end', () => app.processes().length === 0);
-  assert.ok(existsSync(join(contents, 'archive')));
-  assert.equal(existsSync(join(contents, 'Resources')), false);
-  assert.doesNotMatch(app.log(), /hush/);
+  await t.test('a version that is ready stays so when a later one comes damaged', async () => {
+    site.offer('1.4.0');
+    await person.sees('新版本 1.4.0');
+    site.play('damaged');
+    site.offer('1.5.0');
+    await eventually(() =>
+      app.log().includes('version 1.4.0 stays ready: the later version ended'),
+    );
+    await person.sees('新版本 1.4.0');
+  });
+
+  await t.test(
+    'what has changed on the disk is not installed, and the agent works on',
+    async () => {
+      appendFileSync(join(downloads, '1.4.0', 'pending', 'Orvane-AI-1.4.0-mac.zip'), '!');
+      await person.clicks('重启更新');
+      await person.sees('更新未完成');
+      assert.equal(await person.evaluate('fetch("/").then(({ ok }) => ok)'), true);
+      assert.ok(existsSync(join(contents, 'Resources')));
+    },
+  );
+
+  await t.test('the new version takes the old one’s place when they say so', async () => {
+    site.play('damaged', 0);
+    await person.clicks('重试');
+    await person.sees('新版本 v1.5.0 已就绪');
+    await person.clicks('重启更新');
+    assert.equal(await app.ended(), 0);
+    await until('all that it started to end', () => app.processes().length === 0);
+    assert.ok(existsSync(join(contents, 'archive')));
+    assert.equal(existsSync(join(contents, 'Resources')), false);
+    assert.doesNotMatch(app.log(), /hush/);
+  });
 });
