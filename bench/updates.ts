@@ -1,20 +1,32 @@
-// A new version's way to the disk, checked as it comes, against the same bytes written unchecked.
+// A new version's way to the disk, checked as it comes, against the same bytes written unchecked, and
+// what it costs the window of a person who watches.
 import { createHash, randomBytes } from 'node:crypto';
-import { createWriteStream, mkdtempSync, rmSync } from 'node:fs';
+import { createWriteStream, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
+import { setTimeout as delay } from 'node:timers/promises';
 import { listen } from '../peers/common/listen.ts';
+import { startDownloadSite } from '../peers/download-site/main.ts';
+import { openPage } from '../peers/person/page-connection.ts';
 import { createNetworkFetch } from '../src/platform/desktop/network-fetch.ts';
 import { downloadFile } from '../src/platform/updater/download.ts';
+import { prepareApp } from '../tests/support/app.ts';
+import { signedInData } from '../tests/support/signed-in.ts';
 import { median, say } from './say.ts';
 
 const PIECE = randomBytes(1024 * 1024);
 const PIECES = 200;
+const WATCHED_MS = 3000;
 
 export async function measureUpdates(): Promise<void> {
+  await measureDownload();
+  await measureWindow();
+}
+
+async function measureDownload(): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-bench-updates-'));
   const hash = createHash('sha512');
   for (let count = 0; count < PIECES; count += 1) hash.update(PIECE);
@@ -31,7 +43,6 @@ export async function measureUpdates(): Promise<void> {
   const { signal } = new AbortController();
   const bare: number[] = [];
   const checked: number[] = [];
-  let reports = 0;
 
   async function time(samples: number[], work: () => Promise<unknown>): Promise<void> {
     const began = performance.now();
@@ -50,21 +61,67 @@ export async function measureUpdates(): Promise<void> {
           directory: folder,
           fetch: (url) => fetch(url, { signal }),
           signal,
-          onProgress() {
-            reports += 1;
-          },
+          onProgress() {},
         }),
       );
       rmSync(join(folder, 'app.zip'));
     }
     const share = median(bare) / median(checked);
     say('download of 200 MiB', `${Math.round(share * 100)} % of the unchecked speed`, 'half');
-    const seconds = checked.reduce((sum, each) => sum + each, 0) / 1000;
-    say('progress of a download', `${(reports / seconds).toFixed(1)} a second`, 'under 10');
   } finally {
     server.close();
     server.closeAllConnections();
     rmSync(folder, { recursive: true });
+  }
+}
+
+/** The dialog shows how far the download is, whose pieces come far more often than anybody can read. */
+async function measureWindow(): Promise<void> {
+  const site = await startDownloadSite();
+  const endings: (() => unknown)[] = [site.stop];
+  const owner = {
+    after: (end: () => unknown) => void endings.unshift(end),
+    diagnostic: console.error,
+  };
+  try {
+    const app = await prepareApp(
+      owner,
+      { ORVANE_PRESENTED_SYSTEM: 'win32' },
+      await signedInData(),
+      { version: '1.3.0', updateOrigin: site.origin },
+    );
+    const { person } = app;
+    app.start();
+    await person.sees('Mei Lin');
+    await person.evaluate('void ravkUpdates.onChanged(() => { globalThis.pushes += 1; })');
+    const port = readFileSync(join(app.directory, 'browser', 'DevToolsActivePort'), 'utf8');
+    const page = await openPage(Number.parseInt(port, 10), 'webview', (address) =>
+      address.startsWith('http:'),
+    );
+    await page.send('Performance.enable', {});
+    const layouts = async () => {
+      const { metrics } = await page.send('Performance.getMetrics', {});
+      return Object(metrics).find(({ name }: { name: string }) => name === 'LayoutCount').value;
+    };
+
+    site.play('busy-download');
+    site.offer('1.4.0');
+    const menu = person.at('windows-menu');
+    await menu.clicks('打开应用菜单');
+    await menu.clicks('关于 Orvane AI Staging');
+    await person.clicks('检查更新');
+    await person.sees('正在下载');
+    await page.evaluate('globalThis.pushes = 0');
+    const before = await layouts();
+    await delay(WATCHED_MS);
+    const redraws = (await layouts()) - before;
+    const pushes = Number(await page.evaluate('globalThis.pushes'));
+    page.close();
+    const perSecond = (count: number) => `${((count * 1000) / WATCHED_MS).toFixed(1)} a second`;
+    say('pushes while one watches', perSecond(pushes), 'under 10');
+    say('redraws while one watches', perSecond(redraws), 'under 10');
+  } finally {
+    for (const end of endings) await end();
   }
 }
 

@@ -23,8 +23,12 @@ const SCENARIOS = {
   'slow-download': {
     about: 'every file takes some seconds',
     on: FILE,
-    answer: (real: Answer): Answer =>
-      typeof real.body === 'string' ? { ...real, body: trickle(real.body) } : real,
+    answer: inPieces(20, 150),
+  },
+  'busy-download': {
+    about: 'every file comes in a thousand quick pieces',
+    on: FILE,
+    answer: inPieces(1000, 5),
   },
   damaged: {
     about: 'files come with one changed byte',
@@ -88,13 +92,15 @@ function contentOf(file: string): string {
   return `${file}\n`.repeat(4000);
 }
 
-async function* trickle(content: string): AsyncGenerator<string> {
-  const pieces = 20;
-  const length = Math.ceil(content.length / pieces);
-  for (let start = 0; start < content.length; start += length) {
-    await delay(150);
-    yield content.slice(start, start + length);
+function inPieces(count: number, pauseMs: number): (real: Answer) => Answer {
+  async function* trickle(content: string): AsyncGenerator<string> {
+    const length = Math.ceil(content.length / count);
+    for (let start = 0; start < content.length; start += length) {
+      await delay(pauseMs);
+      yield content.slice(start, start + length);
+    }
   }
+  return (real) => (typeof real.body === 'string' ? { ...real, body: trickle(real.body) } : real);
 }
 
 if (import.meta.main) {
