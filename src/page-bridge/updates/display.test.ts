@@ -124,6 +124,14 @@ test('a check that cannot be asked for ends in a way on, also over a dialog of t
   await person.sees('Export');
 });
 
+test('a page that takes the place of another goes on with the check that the person waits for', async (t) => {
+  const page = await openPage(t, 'At work', { ...common, manual: true, phase: 'checking' });
+  await person.sees('Checking for updates…');
+  page.status({ ...common, phase: 'up-to-date' });
+  await person.clicks('Got it');
+  await seesNo('latest version');
+});
+
 test('card and dialog are as dark as the page', async (t) => {
   await openPage(t, 'At work', ready);
   const follows = (change: string, theme: string) =>

@@ -55,6 +55,8 @@ export function createUpdateDisplay(channel: PageChannel, productName: string): 
     try {
       const current = await channel.request(status);
       if (!receivedStatusEvent) applyStatus(current);
+      // The dialog that they wait in front of has gone with the page before this one.
+      if (current.phase === 'checking' && current.manual) route.open({ check: false });
     } catch (error) {
       console.warn('[updater] unable to read update status', error);
     }
