@@ -7,7 +7,7 @@ import { until } from './support/until.ts';
 import { startWork } from './support/work.ts';
 
 test('whatever leads out of the harness page opens in the system browser, without powers in the app', async (t) => {
-  const { person, desktop } = await startWork(t);
+  const { person, desktop, startAgain } = await startWork(t);
   const powers = `Object.getOwnPropertyNames(window).filter((name) => /ravk/i.test(name))`;
   const asked: (string | undefined)[] = [];
   const { origin: site } = await serve(t, ({ url }, response) => {
@@ -39,6 +39,10 @@ test('whatever leads out of the harness page opens in the system browser, withou
   // What the system browser opens is not ours to ask for first, with the harness's cookie.
   assert.deepEqual(asked, ['/frame']);
   assert.deepEqual([await person.evaluate(`${powers}.length > 0`), found], [true, []]);
+
+  // Nothing is left of the agent's page, and starting the app again is what people try then.
+  await startAgain();
+  await person.sees('新对话');
 });
 
 test('what the harness page opens of its own gets a plain window, which ends with its harness', async (t) => {

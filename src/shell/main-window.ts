@@ -89,6 +89,8 @@ export function createMainWindow(app: AppContext): MainWindow {
   let suspended = true;
   /** The person closed the window, and nothing has brought it up since. */
   let putAway = false;
+  /** A link has led the page to a place of the harness's where there is no way on. */
+  let astray = false;
   /** Raised by every draw: an overtaken draw finds it changed and gives up. */
   let navigationVersion = 0;
 
@@ -190,7 +192,8 @@ export function createMainWindow(app: AppContext): MainWindow {
     if (!url || !app.account.wall.allows('open the Harness window') || suspended) return;
     const window = current ?? create();
     const closed = closedSinceNow(window);
-    if (shouldLoadHarnessUrl(window.page.address, url)) {
+    if (astray || shouldLoadHarnessUrl(window.page.address, url)) {
+      astray = false;
       app.recovery.forgetPageErrors();
       const shown = await loadHarnessPage(app, window.page, url, beginDraw(window));
       if (!shown) return;
@@ -274,9 +277,11 @@ export function createMainWindow(app: AppContext): MainWindow {
     openHarness,
     showCurrent,
     async showAgain() {
-      if (app.harness.url && app.account.wall.admitted) await openHarness('user');
-      // Otherwise the page stands before them already.
-      else if (!current?.visible || current.minimized) await restoreMainWindow();
+      if (app.harness.url && app.account.wall.admitted) {
+        astray = current !== undefined && !(await showsInterface(current.page));
+        await openHarness('user');
+        // Otherwise the page stands before them already.
+      } else if (!current?.visible || current.minimized) await restoreMainWindow();
     },
     restoreMainWindow,
     suspend() {
@@ -349,6 +354,17 @@ export function isAbortedNavigationError(error: unknown): boolean {
 }
 
 /** Answers whether the page stands, and nothing newer has taken its place. */
+/** The agent's page carries one of these marks from its first moment on. */
+const INTERFACE = `document.querySelector('[data-ravk-sidebar-root], [data-ravk-boot]') !== null`;
+
+/** A page that does not answer is left to those who watch over it. */
+function showsInterface(page: Page): Promise<boolean> {
+  return page.evaluate(INTERFACE).then(
+    (found) => found !== false,
+    () => true,
+  );
+}
+
 async function loadHarnessPage(
   app: AppContext,
   page: Page,
