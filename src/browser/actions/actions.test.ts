@@ -84,6 +84,22 @@ test('text never reaches another field than the one that was meant', async () =>
       'a',
     ]);
   }
+  // A person types on in the conversation, just while the page has the keyboard for the agent's input.
+  await page.evaluate('box.close(); meant.onkeydown = ({ key }) => { seen.push(key); }; seen = []');
+  const { guest } = page.tab;
+  const stray = () => guest.press({ key: 'Enter', modifiers: [], text: '\r' });
+  const shared: typeof guest = {
+    ...guest,
+    insertText: (text) => stray().then(() => guest.insertText(text)),
+    press: (key) => stray().then(() => guest.press(key)),
+  };
+  const tab = Object.create(page.tab, { guest: { value: shared } });
+  const values = { ref: await page.refTo('meant') };
+  const { signal } = new AbortController();
+  await AGENT_INPUT_ACTIONS.type?.(page.host, tab, { ...values, text: 'x' }, signal);
+  await AGENT_INPUT_ACTIONS.press_key?.(page.host, tab, { key: 'End' }, signal);
+  assert.deepEqual(await page.evaluate('[meant.value, ...seen]'), ['x', 'End']);
+
   // What was held back for the agent's text is free again.
   await page.evaluate('box.close(); secret.focus()');
   await page.tab.guest.insertText('mine');

@@ -54,7 +54,7 @@ export const type: GuestAction = async (host, tab, values, signal) => {
   if (refusal) throw notInteractable(refusal(ref));
   if (text !== '') {
     const insert = () => tab.guest.insertText(text);
-    await host.within(sendTo(host, tab, element, 'beforeinput', insert, signal), signal);
+    await host.within(sendTo(host, tab, element, undefined, insert, signal), signal);
   }
   tab.blocked = undefined;
   if (submits) await press(host, tab, element, ENTER, signal);
@@ -96,6 +96,6 @@ function press(
   signal: AbortSignal,
 ): Promise<void> {
   const send = () => tab.guest.press(key);
-  const sent = element ? sendTo(host, tab, element, 'keydown', send, signal) : send();
+  const sent = element ? sendTo(host, tab, element, key.key, send, signal) : send();
   return host.within(sent, signal);
 }

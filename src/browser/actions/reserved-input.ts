@@ -8,20 +8,21 @@ const RESERVE_INPUT = pageFunction(new URL('page/reserve-input.ts', import.meta.
 const END_RESERVATION = 'function () { return this.end(); }';
 
 /**
- * Sends a text or a key that this element may get and no other. A page can move the focus whenever it
- * likes, and input may wait while a person types elsewhere in the window. Settles when the input has been
- * sent: a cancelled request cannot take it back.
+ * Sends the key, or a text when there is none, which this element may get and no other. A page can move
+ * the focus whenever it likes, and input may wait while a person types elsewhere in the window. Settles
+ * when the input has been sent: a cancelled request cannot take it back.
  */
 export async function sendTo(
   host: PageHost,
   tab: PageTab,
   { ref, objectId }: ResolvedElement,
-  event: 'beforeinput' | 'keydown',
+  key: string | undefined,
   send: () => Promise<void>,
   signal: AbortSignal,
 ): Promise<void> {
   const method = 'Runtime.callFunctionOn';
-  const reserve = { objectId, functionDeclaration: RESERVE_INPUT, arguments: [{ value: event }] };
+  const values = [{ value: key ?? null }];
+  const reserve = { objectId, functionDeclaration: RESERVE_INPUT, arguments: values };
   const { result } = await nodeCommand(host, tab, ref, method, reserve, signal);
   const end = {
     objectId: objectIdIn(result),
@@ -38,7 +39,7 @@ export async function sendTo(
       .catch(() => undefined);
   }
   if (!answer || Object(answer.result).value === true) return;
-  const lost = event === 'keydown' ? 'the key was not pressed' : 'the text was not typed';
+  const lost = key === undefined ? 'the text was not typed' : 'the key was not pressed';
   throw notInteractable(
     `the page moved the focus away from element ${ref}, so ${lost}. Call browser_snapshot to see what the page shows now.`,
   );

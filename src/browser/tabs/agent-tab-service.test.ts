@@ -240,6 +240,11 @@ test('an address is refused by the app, by the person, and where a page leads to
   Object.assign(guest, { address: 'http://read.test/' });
   assert.deepEqual(await ask('wait_for', { time: 0 }), { url: 'http://read.test/', title: '' });
   assert.equal(await ask('click', { ref: 'e1' }), 'site-read-only');
+  Object.assign(guest, { address: 'http://moved.test/' });
+  const risky = { ref: 'e1', values: ['a'], highRisk: true };
+  assert.equal(await ask('select_option', risky), 'confirmation-required');
+  const agreed = { ...risky, expectHost: 'shop.test' };
+  assert.equal(await ask('select_option', agreed), 'stale-ref', 'told first that the page moved');
   guest.load = async () => {
     throw Object.assign(new Error(), { code: 'ERR_NAME_NOT_RESOLVED' });
   };

@@ -4,7 +4,7 @@ import type { RequestSender } from '../../common/page-channel.ts';
 import type { HarnessSnapshot } from '../../harness/index.ts';
 import type { Guest } from '../../platform/index.ts';
 import { badRequest } from '../actions/refusals.ts';
-import { isWriteAction } from '../actions/writes.ts';
+import { checkHost, isWriteAction } from '../actions/writes.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import type { BrowserGuests } from '../guests/browser-guests.ts';
 import type { AgentBrowserLog } from '../log.ts';
@@ -227,6 +227,7 @@ export class AgentTabService {
       const address = isGone(tab) ? '' : tab.guest.address;
       const site = await this.#host.assertSite(tab, address, siteAccessOf(name));
       if (isWriteAction(name)) {
+        checkHost(tab, args);
         const write = { tab, action: name, values: args, host: site.host };
         await this.#gate.assertConfirmed(this.#host, write, signal);
       }

@@ -43,11 +43,18 @@ export function createWindowInput(): WindowInput {
         // Not awaited here, so that a page that hangs does not keep the keyboard.
         return { answer: input() };
       });
-      latest = sent
+      const returned = sent
         .then(({ answer }) => Promise.race([answer, sleep(INPUT_LIMIT, undefined, { ref: false })]))
         .catch(() => {})
-        .then(() => view.tell('returnFocus'));
-      return (await sent).answer;
+        .then(() => view.call('returnFocus'))
+        .catch(() => {});
+      latest = returned;
+      try {
+        return await (await sent).answer;
+      } finally {
+        // Until then, a person's keys go to this view too.
+        await returned;
+      }
     },
     tellTyping(view, types) {
       if (types) typing.add(view);

@@ -1,8 +1,9 @@
 /**
- * Until `end` is called, events of this type reach this element alone; elsewhere in the document they are
- * stopped. `end` answers whether one has come.
+ * Until `end` is called, the key, or text when there is none, reaches this element alone; elsewhere in the
+ * document it is stopped. So is every other key: it is that of a person who types elsewhere in the window
+ * just while this page has the keyboard. `end` answers whether the input has come.
  */
-export function reserveInput(this: Element, type: 'beforeinput' | 'keydown') {
+export function reserveInput(this: Element, key: string | null) {
   const { defaultView } = this.ownerDocument;
   // Nobody sees from here what happens in a frame.
   let arrived = this.matches('iframe, frame');
@@ -18,20 +19,23 @@ export function reserveInput(this: Element, type: 'beforeinput' | 'keydown') {
     places.some((place) => place === target) ||
     (target?.isContentEditable === true && target.contains?.(this) === true);
 
+  const isMeant = (event: Event) => ('key' in event ? event.key : null) === key;
+
   function watch(event: Event): void {
     if (!event.isTrusted) return;
-    if (isHere(event.composedPath()[0])) {
+    if (isMeant(event) && isHere(event.composedPath()[0])) {
       arrived = true;
       return;
     }
     event.preventDefault();
     event.stopImmediatePropagation();
   }
-  defaultView?.addEventListener(type, watch, true);
+  const types = key === null ? ['keydown', 'beforeinput'] : ['keydown'];
+  for (const type of types) defaultView?.addEventListener(type, watch, true);
 
   return {
     end() {
-      defaultView?.removeEventListener(type, watch, true);
+      for (const type of types) defaultView?.removeEventListener(type, watch, true);
       return arrived;
     },
   };
