@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { readFile } from 'node:fs/promises';
+import type { ServerResponse } from 'node:http';
 import { after, before, type TestContext, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
@@ -76,6 +77,22 @@ test('a load gets there, however far the one had come that it overtakes', {
     page.stop();
     await page.load(ownPage('splash.html'));
   }
+});
+
+test('a reload never takes the place of a page that is still on its way', async (t) => {
+  const { page } = browser.openFor(t);
+  const held: ServerResponse[] = [];
+  const site = await siteOf(t, (_path, response) => {
+    held.push(response);
+    return true;
+  });
+  await page.load(ownPage('splash.html'));
+  const loading = page.load(site.origin);
+  await eventually(() => held.length === 1);
+  page.reload();
+  held[0]?.end('there');
+  await loading;
+  assert.equal(await person.text(), 'there');
 });
 
 test("one of the app's own pages opens for the program alone", async (t) => {

@@ -111,8 +111,10 @@ export function createPage(options: PageOptions): OwnedPage {
     load: (address: string) => finish(navigation.load(address)),
     stop: navigation.stop,
     reload() {
+      // What the person waits for must not give way to what is still there.
+      if (navigation.loading()) void navigation.recover();
       // One of ours is only there for a load of the program's.
-      if (page.address.startsWith('file:')) void page.load(page.address).catch(() => {});
+      else if (page.address.startsWith('file:')) void page.load(page.address).catch(() => {});
       else withView(prepared, (view) => view.tell('reload'));
     },
     recover: () => finish(navigation.recover()),
