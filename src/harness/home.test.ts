@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import fs, { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { folderWith } from '../../tests/support/folder.ts';
@@ -9,6 +10,7 @@ import {
   readHarnessPreference,
   resolveHarnessLocale,
   resolveHarnessThemePreference,
+  watchHarnessPreferences,
 } from './preferences.ts';
 import { removeStaleWriterLocks } from './writer-locks.ts';
 
@@ -116,4 +118,18 @@ test('language and theme are what the person chose last in the harness', (t) => 
   }
   assert.equal(resolveHarnessThemePreference('dark'), 'dark');
   assert.equal(resolveHarnessThemePreference('Dark'), 'system');
+});
+
+test('a computer that watches no more folders still shows the page', (t) => {
+  const full = t.mock.method(fs, 'watch', () => {
+    throw new Error('ENOSPC: System limit for number of file watchers reached');
+  });
+  syncBuiltinESMExports();
+  try {
+    watchHarnessPreferences(folderWith(t), assert.fail)();
+    assert.ok(full.mock.callCount() > 0);
+  } finally {
+    full.mock.restore();
+    syncBuiltinESMExports();
+  }
 });

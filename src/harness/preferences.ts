@@ -44,15 +44,19 @@ export function watchHarnessPreferences(
   profile = 'web',
 ): () => void {
   let timer: NodeJS.Timeout | undefined;
-  const watchers = [ravkHome, join(ravkHome, 'profiles', profile)]
-    .filter((folder) => existsSync(folder))
-    .map((folder) =>
-      watch(folder, { persistent: false }, (_event, name) => {
-        if (name !== PATCH && name !== SETTINGS) return;
-        clearTimeout(timer);
-        timer = setTimeout(changed, WRITING_PAUSE).unref();
-      }),
-    );
+  const hear = (_event: string, name: string | null) => {
+    if (name !== PATCH && name !== SETTINGS) return;
+    clearTimeout(timer);
+    timer = setTimeout(changed, WRITING_PAUSE).unref();
+  };
+  const watchers = [ravkHome, join(ravkHome, 'profiles', profile)].flatMap((folder) => {
+    try {
+      return [watch(folder, { persistent: false }, hear)];
+    } catch {
+      // There is no such folder, or the system watches no more of them. The next start looks again.
+      return [];
+    }
+  });
   // The folder has gone; who makes a new one starts the harness again, too.
   for (const watcher of watchers) watcher.on('error', () => watcher.close());
   return () => {
