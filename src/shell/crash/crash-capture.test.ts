@@ -1,7 +1,14 @@
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
 import { EventEmitter, once } from 'node:events';
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmdirSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
@@ -31,15 +38,18 @@ test('the latest fifty crashes are kept, each with the end of the log, and nothi
   const service = create();
   const unreadable = join(outbox, `${randomUUID()}.json`);
   writeFileSync(unreadable, 'half a rec');
+  const folder = join(outbox, `${randomUUID()}.json`);
+  mkdirSync(folder);
   writeFileSync(join(outbox, 'notes.json'), '{}');
   const twice = randomUUID();
   for (const id of [twice, twice]) service.capture('gpu-crash', 'first', id);
-  assert.equal(readdirSync(outbox).length, 3);
+  assert.equal(readdirSync(outbox).length, 4);
 
   const lines = Array.from({ length: 150 }, (_, index) => `line ${index}`);
   writeFileSync(logPath, `${[...lines, `password=hush ${'x'.repeat(2500)}`].join('\r\n')}\n`);
   for (let count = 0; count < 50; count += 1) service.capture('gpu-crash', `token=hush ${count}`);
   assert.equal(existsSync(unreadable), false);
+  rmdirSync(folder);
   const notes = join(outbox, 'notes.json');
   assert.ok(existsSync(notes));
   writeFileSync(notes, '{"sequence":-1}');

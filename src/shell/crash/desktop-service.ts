@@ -91,9 +91,9 @@ export class DesktopService {
 
   /** The oldest first; those that cannot be read come before all others. */
   #ordered() {
-    return readdirSync(this.#outbox)
-      .filter(isCrashReportFileName)
-      .map((name) => {
+    return readdirSync(this.#outbox, { withFileTypes: true })
+      .filter((entry) => entry.isFile() && isCrashReportFileName(entry.name))
+      .map(({ name }) => {
         const path = join(this.#outbox, name);
         return { name, sequence: recordSequence(path), modifiedAt: statSync(path).mtimeMs };
       })
