@@ -34,6 +34,8 @@ export function createDiagnostics(app: AppContext): Diagnostics {
     log: app.log,
   });
 
+  let exportingFromMenu = false;
+
   const describe = (result: DiagnosticsExportResult) =>
     describeDiagnosticsExport(result, harnessLocale(app));
 
@@ -47,12 +49,16 @@ export function createDiagnostics(app: AppContext): Diagnostics {
       return describe(result);
     },
     async exportDiagnosticsFromMenu() {
+      // Who chooses it twice is told once.
+      if (exportingFromMenu) return;
+      exportingFromMenu = true;
       const { phase, message } = app.harness.snapshot();
       const result = await exporter.export({
         entryPoint: 'help-menu',
         runtimePhase: phase,
         runtimeMessage: message,
       });
+      exportingFromMenu = false;
       // Where no file manager can show it, the person is told where it lies.
       if (result.status === 'saved' && !(await platform.revealPath(result.path))) return;
       const told = describe(result).message;
