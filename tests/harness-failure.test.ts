@@ -41,6 +41,13 @@ test('whatever happens to the harness, a person at work gets it back', async (t)
     assert.doesNotMatch(log(), /browser under the app ended/);
   });
 
+  await t.test('one whose page cannot begin is explained, and started again', async () => {
+    await person.evaluate(`void Promise.reject(new Error('failed to import   LOADER entry'))`);
+    await person.sees('界面没能加载完成');
+    await person.clicks('重试');
+    await person.sees(AT_WORK);
+  });
+
   await t.test(
     'one that dies is explained, and a retry brings back all that was kept',
     async () => {

@@ -1,8 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { MenuItem } from '../../platform/index.ts';
+import type { PageRequestRegistry, RequestSender } from '../../common/page-channel.ts';
+import type { Menu, MenuItem } from '../../platform/index.ts';
+import type { Basics } from '../basics.ts';
+import { desktopRequests } from '../channels.ts';
+import type { AppContext } from '../context.ts';
 import { applicationMenus } from './application-menu.ts';
 import { buildContextMenuTemplate, type ContextMenuTarget as Target } from './context-menu.ts';
+import { startMenus } from './menus.ts';
 
 /** In one line; what cannot be chosen stands in brackets, and the platform's own label as its name. */
 function read(items: readonly MenuItem[]): string {
@@ -35,6 +40,27 @@ test('every system has the menus that its people look for', () => {
     'Window: minimize close',
     'Help: Export Diagnostics…',
   ]);
+});
+
+test('the menu follows the page into the languages that the app speaks', () => {
+  const menus: string[] = [];
+  let tell = (_language: unknown): unknown => assert.fail('nobody listens');
+  const app = {
+    platform: {
+      presentedSystem: 'linux',
+      setApplicationMenu: ([first]: readonly Menu[]) => void menus.push(String(first?.label)),
+    },
+    environment: { identity: { productName: 'Orvane AI' } },
+  } as unknown as AppContext;
+  const requests: PageRequestRegistry = {
+    handle(declaration, handler) {
+      if (declaration.channel !== desktopRequests.changeLocale.channel) return;
+      tell = (language) => handler([language], { address: '' } as RequestSender);
+    },
+  };
+  startMenus(app, { requests, locale: () => 'en' } as Partial<Basics> as Basics);
+  for (const language of ['en-US', 'fr', 'zh-Hant-TW', 'zh', null, ' EN_gb ']) tell(language);
+  assert.deepEqual(menus, ['Agent', '智能体', 'Agent']);
 });
 
 test('the context menu offers what can be done with what is under the pointer', () => {
