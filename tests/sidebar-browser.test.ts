@@ -96,6 +96,10 @@ test('a person browses beside the agent, with logins of their own', async (t) =>
     await site.types('Mei');
     await site.clicks('Sign in');
     await person.at('/account').sees('Signed in as Mei');
+    await person.clicks('问点什么，或交代一件事');
+    await person.types('http://shop.test/account?agent 上有什么？');
+    await person.presses('Enter');
+    await person.at('?agent').sees('Signed in as Mei');
     mkdirSync(join(directory, 'Partitions', 'other'));
     const [, ofMei] = partitions();
 

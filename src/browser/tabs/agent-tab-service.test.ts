@@ -10,6 +10,7 @@ import type { SiteRule, SiteTier } from '../settings/site-rule.ts';
 import { AgentTabService, type AgentTabServiceOptions } from './agent-tab-service.ts';
 import type { CdpTransport } from './cdp-transport.ts';
 import type { AgentTabOpen } from './channels.ts';
+import { createAgentWindowNotice } from './desktop-agent-tabs.ts';
 
 /** A document of the agent's page, which shows a web view for every tab unless it is slow. */
 function hostingDocument(attach: (tab: AgentTabOpen) => void) {
@@ -307,4 +308,19 @@ test('while the person has the tab the agent waits, and goes on where they leave
     setImmediate(() => void service.closeSession('s1'));
     assert.equal(await waiting, 'tab-crashed');
   });
+});
+
+test('a person is asked for a hidden window once in a while, as soon as they can be', () => {
+  const answers = [false, true, true];
+  let time = 0;
+  const ask = createAgentWindowNotice(
+    () => answers.shift() ?? false,
+    () => time,
+  );
+  const leftAt = [0, 1, 30_000, 30_001].map((now) => {
+    time = now;
+    ask();
+    return answers.length;
+  });
+  assert.deepEqual(leftAt, [2, 1, 1, 0]);
 });

@@ -45,7 +45,8 @@ const GRAPHICS_SWITCHES: Readonly<Record<GraphicsLevel, readonly string[]>> = {
   'gpu-disabled': ['--disable-gpu-sandbox', '--disable-gpu', '--disable-gpu-compositing'],
 };
 
-const STOP_LIMIT = 3000;
+/** The browser writes the logins of the last half minute only now; on a busy computer that takes long. */
+const STOP_LIMIT = 10_000;
 const HAND_OVER_LIMIT = 20_000;
 /** How a browser ends that finds another one on its profile: it hands over to it, or cannot. */
 const PROFILE_TAKEN = [0, 21];
