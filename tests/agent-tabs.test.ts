@@ -32,7 +32,7 @@ test('the agent works with web pages beside the person', async (t) => {
     await person.clicks('问点什么，或交代一件事');
     await person.types('http://shop.test/orders 上有什么？');
     await person.presses('Enter');
-    await person.sees('🌐 Orders');
+    await person.sees('→ Orders');
     await person.at('/orders').sees('Orders of May');
   });
 

@@ -74,7 +74,7 @@ export function createApi({
     try {
       const [address] = ADDRESS.exec(messages.at(-1)?.content ?? '') ?? [];
       const pages = address && (await browser);
-      if (pages) tell(`🌐 ${await pages.open(session.id, address)}\n\n`);
+      if (pages) tell(`→ ${await pages.open(session.id, address)}\n\n`);
       for await (const piece of askModel(broker, model, messages, stopped.signal)) tell(piece);
     } catch (error) {
       if (!stopped.signal.aborted) {
