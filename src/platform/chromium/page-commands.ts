@@ -9,7 +9,7 @@ const ANSWER_LIMIT = 10_000;
 
 /** A window behind another one has the keyboard nowhere. */
 const UNTIL_FOCUSED = `(async () => {
-  for (let turn = 0; turn < 50 && !document.hasFocus(); turn += 1) {
+  for (let turn = 0; turn < 300 && !document.hasFocus(); turn += 1) {
     await new Promise((resolve) => setTimeout(resolve, 10));
   }
 })()`;
