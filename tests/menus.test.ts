@@ -77,7 +77,7 @@ test('a person commands the app by its menus', async (t) => {
     await eventually(async () => (await ground()) === 'rgb(20, 20, 22)');
     await person.clicks('Light');
     await eventually(async () => (await ground()) === 'rgb(248, 248, 246)');
-    await person.presses(',', 'control');
+    await person.clicks('New conversation');
     await person.sees('What would you like to work on?');
   });
 });
