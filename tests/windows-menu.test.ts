@@ -54,6 +54,8 @@ test('on Windows the app has its menu in the window', async (t) => {
     await page.send('Page.crash', {}).catch(() => {});
     page.close();
     await eventually(() => app.log().includes('windows menu view render-process-gone'));
+    // A page is there to be seen a moment before it can be used.
+    await eventually(async () => (await menu.evaluate('document.readyState')) === 'complete');
     await menu.clicks('打开应用菜单');
     await menuIs(304, 700);
   });

@@ -13,6 +13,7 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { TestContext } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { type AppServer, startAppServer } from '../../peers/app-server/main.ts';
 import { type AuthServer, startAuthServer } from '../../peers/auth-server/main.ts';
 import { freePort } from '../../peers/common/listen.ts';
@@ -156,9 +157,11 @@ export async function prepareApp(
   async function quit(signal: NodeJS.Signals = 'SIGTERM'): Promise<void> {
     app?.kill(signal);
     await ended();
-    const left = processesOf(folder).map(({ commandLine }) => commandLine);
-    if (left.length > 0)
-      throw new Error(`Still there after the app has ended:\n${left.join('\n')}`);
+    const left = () => processesOf(folder).map(({ commandLine }) => commandLine);
+    // A tool of the system's that was just asked something ends by itself.
+    for (let turn = 0; turn < 20 && left().length > 0; turn += 1) await sleep(100);
+    if (left().length > 0)
+      throw new Error(`Still there after the app has ended:\n${left().join('\n')}`);
   }
 
   const log = () => {
