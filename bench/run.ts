@@ -1,4 +1,5 @@
 // Each figure against its yardstick, from the same run. The machine should have nothing else to do.
+import { build } from '../scripts/build.ts';
 import { measureBackup } from './backup.ts';
 import { measureBroker } from './broker.ts';
 import { measureConnectors } from './connectors.ts';
@@ -9,6 +10,7 @@ import { measurePlatform } from './platform.ts';
 import { measureStart } from './start.ts';
 import { measureUpdates } from './updates.ts';
 
+await build();
 const browserAlone = await measurePlatform();
 await measureStart(browserAlone);
 await measureBackup();
