@@ -1,3 +1,4 @@
+import { BOOT_ELEMENT, SIDEBAR_ROOT } from '../common/harness-marks.ts';
 import type { PageChannel } from '../common/page-channel.ts';
 import { isRecord, isText } from '../common/records.ts';
 import { desktopRequests } from '../shell/channels.ts';
@@ -6,9 +7,6 @@ import { desktopRequests } from '../shell/channels.ts';
 const BOOT_FAILURE_SETTLE_MS = 400;
 /** What the agent's page writes when it cannot begin, whatever its language. */
 const BOOT_FAILURE_TITLE = 'Failed to load plugins';
-const BOOT_ELEMENT = '[data-ravk-boot]';
-/** It is there once the page has begun. */
-const SIDEBAR_ROOT = '[data-ravk-sidebar-root]';
 
 const PLUGIN_LOAD_ERRORS = [
   /client-modules:\s*bundle\s*script(?:\s*\n)?.*failed\s*to\s*load/i,

@@ -9,6 +9,7 @@ import {
   windowGround,
 } from '../common/brand.ts';
 import { describeError } from '../common/errors.ts';
+import { BOOT_ELEMENT, SIDEBAR_ROOT } from '../common/harness-marks.ts';
 import type { SendPush } from '../common/page-channel.ts';
 import {
   APP_PARTITION,
@@ -354,8 +355,7 @@ export function isAbortedNavigationError(error: unknown): boolean {
 }
 
 /** Answers whether the page stands, and nothing newer has taken its place. */
-/** The agent's page carries one of these marks from its first moment on. */
-const INTERFACE = `document.querySelector('[data-ravk-sidebar-root], [data-ravk-boot]') !== null`;
+const INTERFACE = `document.querySelector('${SIDEBAR_ROOT}, ${BOOT_ELEMENT}') !== null`;
 
 /** A page that does not answer is left to those who watch over it. */
 function showsInterface(page: Page): Promise<boolean> {

@@ -56,16 +56,14 @@ export class WindowStateManager {
       const normal = !maximized && !minimized && !fullScreen && !wholeScreen;
       this.#change({ ...(normal ? bounds : {}), isMaximized: maximized });
     });
-    window.page.onZoomChanged(() => this.setZoomLevel(window.page.zoomLevel));
+    window.page.onZoomChanged(() => {
+      const { zoomLevel } = window.page;
+      if (isFiniteNumber(zoomLevel)) this.#change({ zoomLevel });
+    });
     window.page.onLoadFinished(() => {
       if (this.#state.zoomLevel !== 0) window.page.setZoomLevel(this.#state.zoomLevel);
     });
     window.onClose(() => this.flushSync());
-  }
-
-  /** One that the person chose elsewhere than in the page. */
-  setZoomLevel(zoomLevel: number): void {
-    if (isFiniteNumber(zoomLevel)) this.#change({ zoomLevel });
   }
 
   #change(changes: Partial<WindowState>): void {

@@ -19,7 +19,6 @@ import {
   isGone,
   pageLost,
 } from './agent-tab.ts';
-import { cancellation } from './bounded.ts';
 import type { CdpTransport } from './cdp-transport.ts';
 import { AGENT_BROWSER_IPC, type AgentHandoffReason } from './channels.ts';
 import type { AgentBrowserLifecycleEvent, AgentBrowserRequest } from './envelopes.ts';
@@ -211,7 +210,7 @@ export class AgentTabService {
     action: AgentTabAction,
     signal: AbortSignal,
   ): Promise<object> {
-    if (signal.aborted) throw cancellation(signal);
+    signal.throwIfAborted();
     const { sessionId, action: name, args } = request;
     let tab: AgentTab | undefined;
     try {

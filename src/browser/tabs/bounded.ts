@@ -13,7 +13,7 @@ export function bounded<Result>(
   { limitMs, signal, onTimeout }: Bounds,
 ): Promise<Result> {
   const { promise, resolve, reject } = Promise.withResolvers<Result>();
-  const cancel = () => reject(cancellation(signal));
+  const cancel = () => reject(signal.reason);
   const timer = setTimeout(() => reject(onTimeout()), limitMs);
   signal.addEventListener('abort', cancel);
   if (signal.aborted) cancel();
@@ -22,9 +22,4 @@ export function bounded<Result>(
     clearTimeout(timer);
     signal.removeEventListener('abort', cancel);
   });
-}
-
-/** With what a request fails that has been cancelled. */
-export function cancellation({ reason }: AbortSignal): Error {
-  return reason instanceof Error ? reason : new Error('the browser request was cancelled');
 }

@@ -1,6 +1,5 @@
 import { createSignal } from '../../common/signal.ts';
 import type { DevTools, Guest } from '../../platform/index.ts';
-import { cancellation } from './bounded.ts';
 import type { CdpEvent, CdpTransport } from './cdp-transport.ts';
 
 let made = 0;
@@ -12,14 +11,14 @@ export function createWebviewCdpTransport(guest: Guest): CdpTransport {
   let devTools: DevTools | undefined;
 
   function check(id: string, signal: AbortSignal | undefined): void {
-    if (signal?.aborted) throw cancellation(signal);
+    signal?.throwIfAborted();
     if (id !== targetId) throw new Error(`unknown CDP target "${id}"`);
     if (guest.destroyed) throw new Error('the page is gone');
   }
 
   return Object.freeze<CdpTransport>({
     async targets(signal) {
-      if (signal?.aborted) throw cancellation(signal);
+      signal?.throwIfAborted();
       return guest.destroyed ? [] : [{ targetId, url: guest.address, title: guest.title }];
     },
     isAttached: (id) => id === targetId && devTools !== undefined,

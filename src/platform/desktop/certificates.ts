@@ -5,6 +5,8 @@ import { getCACertificates, setDefaultCACertificates } from 'node:tls';
  * has one of its own, which their computers trust.
  */
 export function trustSystemCertificates(): void {
-  const known = [...getCACertificates('default'), ...getCACertificates('system')];
-  setDefaultCACertificates([...new Set(known)]);
+  const known = new Set(getCACertificates('default'));
+  const others = getCACertificates('system').filter((certificate) => !known.has(certificate));
+  // Mostly there are none, and taking over hundreds anew costs every start.
+  if (others.length > 0) setDefaultCACertificates([...known, ...others]);
 }
