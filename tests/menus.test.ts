@@ -1,7 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { eventually } from './support/until.ts';
 import { startWork } from './support/work.ts';
 
@@ -48,18 +47,17 @@ test('a person commands the app by its menus', async (t) => {
 
   await t.test('a right click offers what can be done there', async () => {
     const composer = 'Ask a question, or hand over a task';
-    const holds = async (wanted: string) => (await person.evaluate(TYPED_AND_SELECTED)) === wanted;
-    /** On a busy computer a command can come before the keyboard is back; people then repeat it. */
-    const choose = (command: string, wanted: string) =>
-      eventually(async () => {
-        await person.rightClicks(composer);
-        await person.clicks(command);
-        for (let turn = 0; turn < 30 && !(await holds(wanted)); turn += 1) await sleep(100);
-        return holds(wanted);
-      });
+    const becomes = (wanted: string) =>
+      eventually(async () => (await person.evaluate(TYPED_AND_SELECTED)) === wanted);
+    // The menu tells what could be done when it was opened, so each step waits for the one before.
+    const choose = async (command: string, wanted: string) => {
+      await person.rightClicks(composer);
+      await person.clicks(command);
+      await becomes(wanted);
+    };
     await person.clicks(composer);
     await person.types('half a thought');
-    await eventually(() => holds('half a thought, 0'));
+    await becomes('half a thought, 0');
     await choose('Select All', 'half a thought, 14');
     await choose('Cut', ', 0');
     await choose('Paste', 'half a thought, 0');

@@ -8,11 +8,11 @@ import { until } from './support/until.ts';
 test('the window opens where and how the person left it, unless nobody could find it there', async (t) => {
   const { person, directory, start, quit } = await prepareApp(t);
   const file = join(directory, 'window-state.json');
-  /** The page learns its window's place a moment after the window has it. */
+  /** The page learns its window's place a moment after the window has it, and the app once it rests. */
   const standsAt = (place: RegExp) =>
     person.evaluate(`new Promise((resolve) => {
       const look = () => ${place}.test([screenX, screenY, outerWidth, outerHeight])
-        ? resolve() : setTimeout(look, 20);
+        ? setTimeout(resolve, 250) : setTimeout(look, 20);
       look();
     })`);
   const isKept = (text: string) =>

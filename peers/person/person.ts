@@ -169,11 +169,21 @@ async function click(
   const event = button === 'left' ? 'click' : 'contextmenu';
   const middle = await page.evaluate(middleOf(label, event));
   if (typeof middle !== 'object' || middle === null) return false;
+  // What has only just come up over another page may not get the mouse yet: that page would.
+  await moveTo(page, middle);
+  if ((await page.evaluate(`globalThis[Symbol.for('click')]?.reached`)) !== true) return false;
   const mouse = { ...middle, button, clickCount: 1 };
   await page.send('Input.dispatchMouseEvent', { ...mouse, type: 'mousePressed' });
   await page.send('Input.dispatchMouseEvent', { ...mouse, type: 'mouseReleased' });
   // A window that is just coming up may change its size under the mouse, or drop the click.
   return (await page.evaluate('globalThis[Symbol.for("click")]?.hit')) !== false;
+}
+
+/** A mouse that stays where it was tells nobody. */
+async function moveTo(page: PageConnection, place: object): Promise<void> {
+  const { x, y } = Object(place);
+  await page.send('Input.dispatchMouseEvent', { x: x + 1, y, type: 'mouseMoved' });
+  await page.send('Input.dispatchMouseEvent', { x, y, type: 'mouseMoved' });
 }
 
 const TEXT_IN_FRONT = `(() => {
@@ -196,15 +206,19 @@ function middleOf(label: string, event: string): string {
     if (!element) return undefined;
     element.scrollIntoView({ block: 'nearest', behavior: 'instant' });
     const before = element.getBoundingClientRect();
-    // A click on what has only just come up over another page would still go to that page.
-    const pause = document.querySelector('controlledframe') ? 250 : 50;
-    await new Promise((resolve) => setTimeout(resolve, pause));
+    await new Promise((resolve) => setTimeout(resolve, 50));
     const { x, y, width, height } = element.getBoundingClientRect();
     if (x !== before.x || y !== before.y) return undefined;
     const middle = { x: x + width / 2, y: y + height / 2 };
     const tree = element.getRootNode();
     if (!element.contains(tree.elementFromPoint(middle.x, middle.y))) return undefined;
-    const click = globalThis[Symbol.for('click')] = { hit: false };
+    const { promise: reached, resolve: reach } = Promise.withResolvers();
+    setTimeout(reach, 500, false);
+    tree.addEventListener('mousemove', ({ target }) => reach(element.contains(target)), {
+      once: true,
+      capture: true,
+    });
+    const click = globalThis[Symbol.for('click')] = { reached, hit: false };
     tree.addEventListener('${event}', ({ target }) => {
       click.hit = element.contains(target);
     }, { once: true, capture: true });
