@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { eraseHarnessData } from './erase-harness-data.ts';
+import { eraseHarnessData, finishErasing } from './erase-harness-data.ts';
 
 test('a home on another disk is erased there, and nothing that it only links to', async (t) => {
   const root = mkdtempSync(join(tmpdir(), 'orvane-erase-'));
@@ -23,4 +23,14 @@ test('a home on another disk is erased there, and nothing that it only links to'
   assert.deepEqual(readdirSync(at('data')), ['file']);
   assert.deepEqual(readdirSync(at('disk')), []);
   assert.deepEqual(readdirSync(at('documents')), ['file']);
+});
+
+test('the next start deletes what an app has left half erased, and nothing else', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvane-erase-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  for (const name of ['harness', 'harness.erased-1', 'harness.pre-0.2.1']) {
+    mkdirSync(join(folder, name, 'sessions'), { recursive: true });
+  }
+  await finishErasing(join(folder, 'harness'));
+  assert.deepEqual(readdirSync(folder), ['harness', 'harness.pre-0.2.1']);
 });

@@ -29,7 +29,6 @@ function register() {
       resolveLoginAction: ({ type }) => void done.push(type),
     },
     signOut: {
-      running: false,
       signOutAndReturnToGate: async (gesture) => void done.push(`${gesture}`),
     },
     gatewayStatus: {

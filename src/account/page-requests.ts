@@ -22,7 +22,7 @@ export function registerAccountRequests(options: {
   readonly push: SendPush;
   readonly session: SessionManager;
   readonly signInGate: SignInGate;
-  readonly signOut: SignOut;
+  readonly signOut: Pick<SignOut, 'signOutAndReturnToGate'>;
   readonly gatewayStatus: GatewayStatusService;
   readonly creditUsage: CreditUsageReader;
   readonly clipboard: { writeText(text: string): Promise<void> };

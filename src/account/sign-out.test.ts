@@ -129,3 +129,19 @@ test('one sign-out at a time, until the gate behind it is done', async (t) => {
   assert.equal(signOut.running, false);
   assert.deepEqual(done, ['connectors, signed-in', 'Error: the page is missing', 'finished']);
 });
+
+test('the app does not end over what a person has confirmed', async (t) => {
+  const harness = Promise.withResolvers<void>();
+  const { signOut, session, wall, folders } = await inside(t, {
+    stopHarnessBehindTheWall: () => harness.promise,
+    openSignInGate: () => new Promise(() => {}),
+  });
+  await signOut.finishLeaving();
+  void signOut.signOutAndReturnToGate('erase');
+  await t.waitFor(() => assert.equal(wall.admitted, false));
+  const left = signOut.finishLeaving();
+  harness.resolve();
+  await left;
+  assert.equal(session.getState().status, 'signed-out');
+  assert.deepEqual(await folders(), ['harness-notes', 'launch-root']);
+});

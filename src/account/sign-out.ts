@@ -16,6 +16,8 @@ export interface SignOut {
   readonly running: boolean;
   /** Asks first. Never fails: a failure is shown to the person. */
   signOutAndReturnToGate(gesture?: SignOutGesture): Promise<void>;
+  /** Settles when all that somebody has confirmed is done: the app may not end over it. */
+  finishLeaving(): Promise<void>;
 }
 
 export interface SignOutOptions {
@@ -49,6 +51,8 @@ export interface SignOutOptions {
 export function createSignOut(options: SignOutOptions): SignOut {
   const { session, wall, locale, quitting, harnessHome, log } = options;
   let running = false;
+  /** From the answer to the question until nothing of the person is left. */
+  let leaving: PromiseWithResolvers<void> | undefined;
 
   return Object.freeze<SignOut>({
     get running() {
@@ -62,21 +66,29 @@ export function createSignOut(options: SignOutOptions): SignOut {
       } catch (error) {
         options.showUnexpectedError(error);
       } finally {
+        leaving?.resolve();
         running = false;
       }
       options.onFinished();
     },
+    finishLeaving: async () => leaving?.promise,
   });
 
   async function signOutOnce(gesture: SignOutGesture): Promise<void> {
     const { kind } = await runSignOut({
       confirm: () => confirm(gesture),
-      raiseWall: options.raiseSignInWall,
+      raiseWall() {
+        leaving = Promise.withResolvers();
+        options.raiseSignInWall();
+      },
       stopHarness: options.stopHarnessBehindTheWall,
       endSession,
       forgetBrowserData: options.forgetBrowserData,
       eraseLocalData,
-      returnToGate: () => options.openSignInGate({ afterSignOut: true }),
+      returnToGate() {
+        leaving?.resolve();
+        return options.openSignInGate({ afterSignOut: true });
+      },
       log: (line) => log(`[desktop] sign-out: ${line}`),
     });
     if (kind === 'cancelled') log('[desktop] sign-out cancelled; still signed in');

@@ -11,6 +11,7 @@ import {
   createSignInWall,
   createSignOut,
   creditUsageChanged,
+  finishErasing,
   gatewayBaseUrl,
   registerAccountRequests,
   type SessionGuard,
@@ -21,6 +22,7 @@ import {
   startSessionGuard,
   watchSessionDuringBoot,
 } from '../account/index.ts';
+import { describeError } from '../common/errors.ts';
 import { APP_PARTITION } from '../platform/index.ts';
 import type { Basics } from './basics.ts';
 import type { AppContext } from './context.ts';
@@ -160,6 +162,9 @@ export function createAccount(app: AppContext): Account {
   }
 
   async function start({ requests, push, log }: Basics): Promise<void> {
+    finishErasing(ravkHomePath(app)).catch((error: unknown) =>
+      log(`[desktop] what was to be erased is still there: ${describeError(error)}`),
+    );
     registerAccountRequests({
       requests,
       push,
@@ -179,7 +184,7 @@ export function createAccount(app: AppContext): Account {
       log,
     });
     harness.provide(() => ({ gatewayBroker: gateway.gatewayBrokerConnection() }));
-    app.quitSteps.together.push(gateway.stop);
+    app.quitSteps.together.push(gateway.stop, signOut.finishLeaving);
     app.quitSteps.atOnce.push(creditUsageSignal.dispose);
     await gateway.refreshCatalog();
 
