@@ -20,8 +20,11 @@ export interface SingleInstance {
   leave(): void;
 }
 
-/** An instance that does not say where it listens is just beginning, or on its way out. */
-const BETWEEN_INSTANCES_LIMIT = 10_000;
+/**
+ * An instance that does not say where it listens is just beginning, or on its way out, and that may
+ * take 15 seconds.
+ */
+const BETWEEN_INSTANCES_LIMIT = 20_000;
 const PAUSE = 50;
 const TELLING_LIMIT = 3000;
 const LONGEST_MESSAGE = 1_000_000;
