@@ -186,9 +186,9 @@ function browserArguments(options: BrowserProcessOptions): readonly string[] {
     '--enable-features=OriginKeyedProcessesByDefault',
     // A load that overtakes another of the same site would wait for ever: with a document host of its
     // own it keeps the page before it from getting its data.
-    '--disable-features=RenderDocument',
-    // They belong to no view, and what they ask for would pass the filters of web pages.
-    '--disable-blink-features=SharedWorker',
+    '--disable-features=RenderDocument,WebPayments',
+    // What the browser itself asks a server for on their behalf would pass the filters of web pages.
+    '--disable-blink-features=SharedWorker,FedCm',
     '--no-startup-window',
     '--no-first-run',
     '--no-default-browser-check',

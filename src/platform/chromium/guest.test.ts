@@ -138,7 +138,7 @@ test('a guest asks for new windows, unless a form would send something there', a
   assert.deepEqual(asked, [`${site.origin}/sent?`]);
 });
 
-test('a guest gets no worker that could pass its filter', async (t) => {
+test('a guest gets nothing whose requests would pass its filter', async (t) => {
   const window = browser.openFor(t);
   const site = await siteOf(t);
   const guest = await window.openGuest(OPEN);
@@ -146,8 +146,27 @@ test('a guest gets no worker that could pass its filter', async (t) => {
   const devTools = await guest.openDevTools();
   const register = `navigator.serviceWorker.register('/worker.js').then(() => 'runs', () => 'refused')`;
   assert.equal(await evaluate(devTools, register), 'refused');
-  assert.equal(await evaluate(devTools, 'typeof SharedWorker'), 'undefined');
+  const kinds = ['SharedWorker', 'IdentityCredential', 'PaymentRequest'];
+  const known = `${JSON.stringify(kinds)}.filter((kind) => kind in globalThis)`;
+  assert.deepEqual(await evaluate(devTools, known), []);
   assert.deepEqual(site.requests, ['/page']);
+});
+
+test('a page leads its guest to web sites alone, not to pages that it has made', async (t) => {
+  const window = browser.openFor(t);
+  const site = await siteOf(t);
+  const guest = await window.openGuest(OPEN);
+  await guest.load(`${site.origin}/page`);
+  const devTools = await guest.openDevTools();
+  const move = (address: string) =>
+    evaluate(
+      devTools,
+      `navigation.navigate(${address}).committed.then(() => 'moved', () => 'refused')`,
+    );
+  const made = `URL.createObjectURL(new Blob(['<button>Pay</button>'], { type: 'text/html' }))`;
+  for (const address of [made, "'about:blank'"]) assert.equal(await move(address), 'refused');
+  assert.equal(await move("'#part'"), 'moved');
+  assert.equal(guest.address, `${site.origin}/page#part`);
 });
 
 /** A text field with the focus; the window's page tells what is in it. */

@@ -52,7 +52,7 @@ if (window === window.top) {
     // once, and a question still open there can end the browser.
     connectPageWorld(options.bridge);
   }
-  refuseStrangeMoves({ ofApp: options.bridge !== undefined });
+  refuseStrangeMoves();
   followFocus();
   followTyping();
   takeWheelZoom((larger) => tell({ type: 'wheel-zoom', larger }));

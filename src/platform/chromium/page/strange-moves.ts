@@ -1,14 +1,14 @@
 /** Where a page may lead its own window. The rest ends on an empty page, or on an error of the browser's. */
 const WAYS = /^https?:/;
-/** What a page that is none of the app's may show as well. */
-const OWN_CONTENT = /^(https?|about|blob|data):/;
 
-/** Refuses the page's links and moves to "tel:", "mailto:" and programs' own schemes, before it is left. */
-export function refuseStrangeMoves({ ofApp }: { readonly ofApp: boolean }): void {
-  const ways = ofApp ? WAYS : OWN_CONTENT;
+/**
+ * Refuses the page's moves to "tel:", "mailto:" and programs' own schemes, before it is left, and to
+ * what it has made itself, which has no site that a rule could speak of.
+ */
+export function refuseStrangeMoves(): void {
   navigation.addEventListener('navigate', (event) => {
     const download = event.downloadRequest !== null;
-    if (!download && !ways.test(event.destination.url)) event.preventDefault();
+    if (!download && !WAYS.test(event.destination.url)) event.preventDefault();
   });
 }
 
