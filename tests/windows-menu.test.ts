@@ -15,6 +15,10 @@ test('on Windows the app has its menu in the window', async (t) => {
       const size = await menu.evaluate('innerWidth + " × " + innerHeight');
       return size === `${width} × ${height}`;
     });
+  const openMenuPage = () => {
+    const port = readFileSync(join(app.directory, 'browser', 'DevToolsActivePort'), 'utf8');
+    return openPage(Number.parseInt(port, 10), 'webview', (it) => it.includes('windows-menu'));
+  };
   // The page is a little smaller than its window.
   const [edge] = Object(await person.evaluate('[outerWidth - innerWidth]'));
   await person.arrangesWindow({ width: 1000 + edge, height: 700 + edge });
@@ -29,6 +33,17 @@ test('on Windows the app has its menu in the window', async (t) => {
 
   await t.test('which stays open while the person looks for the right size', async () => {
     await menu.clicks('打开应用菜单');
+    const page = await openMenuPage();
+    const control = { key: 'Control', windowsVirtualKeyCode: 17 };
+    await page.send('Input.dispatchKeyEvent', { ...control, type: 'rawKeyDown', modifiers: 2 });
+    // The browser asks the page only once it has drawn with a listener in place.
+    await page.evaluate(
+      'new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn, 50)))',
+    );
+    const wheel = { type: 'mouseWheel', x: 100, y: 200, deltaX: 0, deltaY: -120, modifiers: 2 };
+    await page.send('Input.dispatchMouseEvent', wheel);
+    await page.send('Input.dispatchKeyEvent', { ...control, type: 'keyUp' });
+    page.close();
     await menu.clicks('Zoom in');
     await menu.sees('110%');
     await menuIs(304, 700);
@@ -48,9 +63,7 @@ test('on Windows the app has its menu in the window', async (t) => {
   });
 
   await t.test('which comes back after a crash', async () => {
-    const port = readFileSync(join(app.directory, 'browser', 'DevToolsActivePort'), 'utf8');
-    const ofMenu = (address: string) => address.includes('windows-menu');
-    const page = await openPage(Number.parseInt(port, 10), 'webview', ofMenu);
+    const page = await openMenuPage();
     await page.send('Page.crash', {}).catch(() => {});
     page.close();
     await eventually(() => app.log().includes('windows menu view render-process-gone'));

@@ -190,8 +190,7 @@ export function createPage(options: PageOptions): OwnedPage {
       options: options.bridge,
       lend: options.files.lend,
       onMessage(message) {
-        if (message.type === 'wheel-zoom') page.zoom(message.larger ? 'in' : 'out');
-        else if (message.type === 'error') hearError('error', message.text, message.source);
+        if (message.type === 'error') hearError('error', message.text, message.source);
         else options.onMessage(message);
       },
     });

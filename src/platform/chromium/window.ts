@@ -120,9 +120,10 @@ export function createWindow(parts: WindowParts): OwnedWindow {
       withWindow(({ call }) => void call('setPageControls', message.boxes).catch(() => {}));
     } else if (message.type === 'shortcut') options.shortcuts?.[message.key]?.();
     else if (message.type === 'key') press(message.pressed);
-    else if (message.type === 'context-menu' && sender === page) {
-      contextMenus.emit(contextMenuRequest(message.target));
-    }
+    // What lies over the page keeps its size, and has no menu.
+    else if (sender !== page) return;
+    else if (message.type === 'wheel-zoom') page.zoom(message.larger ? 'in' : 'out');
+    else if (message.type === 'context-menu') contextMenus.emit(contextMenuRequest(message.target));
   }
 
   function press(pressed: PressedKey): void {
