@@ -127,6 +127,10 @@ test('on Windows the page keeps clear of the window’s buttons, which follow it
   await hears('dark false');
   await person.evaluate('document.body.dataset.kvDarkTheme = ""');
   await hears('dark true');
+  await person.evaluate(
+    'delete document.body.dataset.kvDarkTheme, document.body.style.background = "none"',
+  );
+  await hears('dark false');
 
   const stripIsThere = () =>
     person.evaluate(

@@ -108,8 +108,9 @@ function synchronizeTheme(document: Document, channel: PageChannel): void {
 export function documentIsDark({ body }: Document): boolean {
   if (body.hasAttribute('data-kv-dark-theme')) return true;
   const numbers = getComputedStyle(body).backgroundColor.match(/[\d.]+/g) ?? [];
-  const [red, green, blue] = numbers.map(Number);
-  if (red === undefined || green === undefined || blue === undefined) {
+  const [red, green, blue, alpha] = numbers.map(Number);
+  // A clear one shows what is behind it, and would pass for black.
+  if (red === undefined || green === undefined || blue === undefined || alpha === 0) {
     return matchMedia('(prefers-color-scheme: dark)').matches;
   }
   return 0.2126 * red + 0.7152 * green + 0.0722 * blue < 128;
