@@ -7,7 +7,6 @@ import { type Basics, createBasics } from './basics.ts';
 import { whatsNewRequests } from './channels.ts';
 import { startConnectors } from './connectors.ts';
 import type { AppContext } from './context.ts';
-import { showUnexpectedError } from './errors.ts';
 import { startHarnessBridges } from './harness-bridges.ts';
 import { launchRootPath } from './harness-launch.ts';
 import { startMenus } from './menus/menus.ts';
@@ -18,10 +17,11 @@ import { createWhatsNewService } from './whats-new.ts';
 
 /**
  * Starts every long-lived service once, each with its end beside it, and settles when a person is
- * at work, has signed in, has failed to get there, or has gone.
+ * at work, has signed in, has failed to get there, or has gone. The browser may still be on its way:
+ * the window then comes up with whatever belongs there.
  */
 export async function bootstrap(app: AppContext): Promise<void> {
-  const { platform, environment, account, harness, window, quitSteps } = app;
+  const { platform, environment, account, harness, quitSteps } = app;
 
   const freshInstall = !(await exists(ravkHomePath(app)));
   await mkdir(launchRootPath(app), { recursive: true });
@@ -30,12 +30,7 @@ export async function bootstrap(app: AppContext): Promise<void> {
   quitSteps.atOnce.push(() => app.desktopStorageManager.flushSync());
   // Before the harness: a launch that ends leaves the question open.
   quitSteps.together.push(app.webImport.stop, harness.stop);
-  window.create();
   account.restore();
-  // What follows may wait for servers that never answer, and nobody should look at nothing.
-  if (account.wall.admitted) {
-    void window.showSplash().catch((error) => showUnexpectedError(app, error));
-  }
 
   const basics = createBasics(app);
   registerShellRequests(app, basics.requests);

@@ -99,7 +99,8 @@ export function createHarnessLaunch(app: AppContext): HarnessLaunch {
     runtime.beginLaunch(background ? 'web profile (pre-warm)' : 'web profile');
     if (!background) {
       await app.window.showSplash();
-      app.log('[desktop] splash shown');
+      // Without a browser it comes later.
+      if (app.window.current) app.log('[desktop] splash shown');
     }
     await runtime.stop();
     if (mustStandDown(background)) return;

@@ -4,7 +4,7 @@ import type { Platform } from '../platform/index.ts';
 import { createApp } from './app.ts';
 import { bootstrap } from './bootstrap.ts';
 import type { AppContext } from './context.ts';
-import { failUnexpectedly } from './errors.ts';
+import { failUnexpectedly, showUnexpectedError } from './errors.ts';
 import { chooseEnvironment, configureAppIdentity } from './identity.ts';
 import { iconName } from './installation.ts';
 import { followSecondInstances, installLaunchProtocol, isDaemonLaunch } from './launch-links.ts';
@@ -45,15 +45,18 @@ export function runApp(platform: Platform): void {
   followApplication(app);
   followSecondInstances(app);
   void installLaunchProtocol(app);
-  application
-    .start()
-    .then(() => bootstrap(app))
-    .catch((error) => {
-      // On the way out, what was still being built finds its ground gone.
-      if (app.quitting) return;
-      app.crashCapture?.startupFailed(error);
-      failUnexpectedly(app, error);
-    });
+  // The browser takes its time, and so does the agent: each starts without the other.
+  Promise.all([startBrowser(app), bootstrap(app)]).catch((error) => {
+    // On the way out, what was still being built finds its ground gone.
+    if (app.quitting) return;
+    app.crashCapture?.startupFailed(error);
+    failUnexpectedly(app, error);
+  });
+}
+
+async function startBrowser(app: AppContext): Promise<void> {
+  await app.platform.application.start();
+  app.window.resume().catch((error) => showUnexpectedError(app, error));
 }
 
 function followApplication(app: AppContext): void {

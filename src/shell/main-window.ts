@@ -52,8 +52,6 @@ export interface MainWindow {
   /** On Windows alone, while a window is open. */
   readonly windowsMenu: WindowsMenu | undefined;
 
-  /** Makes it, hidden. The first page that is drawn into it shows it. */
-  create(): void;
   /** Brings it forward. One that is not open stays so. */
   raise(intent: FocusIntent): void;
 
@@ -74,7 +72,7 @@ export interface MainWindow {
 
   /** The browser under the window has ended. Nothing is drawn before `resume`. */
   suspend(): void;
-  /** Brings back what was there, unless the person had closed it. */
+  /** The browser is there: shows what belongs there now, unless the person had closed the window. */
   resume(): Promise<void>;
 }
 
@@ -262,10 +260,6 @@ export function createMainWindow(app: AppContext): MainWindow {
       return windowsMenu;
     },
     push: (declaration, ...values) => current?.page.push(declaration, ...values),
-    create() {
-      suspended = false;
-      create();
-    },
     raise,
     showSplash,
     drawLoginPage: (model) => drawModel('login', model),
