@@ -79,26 +79,27 @@ export function createStartupFailurePage(host: StartupFailurePageHost): StartupF
     }
     if (action === 'export-diagnostics') return host.exportDiagnostics(current.cause);
     if (retrying) return { ok: false };
-    await retry(current.cause);
+    await retry(current);
     return { ok: true };
   }
 
-  async function retry(cause: StartupFailureCause): Promise<void> {
+  async function retry(page: CurrentPage): Promise<void> {
     retrying = true;
     try {
-      if (cause.kind === 'renderer-crash' && host.runtimeReady()) await host.reloadWindow();
+      if (page.cause.kind === 'renderer-crash' && host.runtimeReady()) await host.reloadWindow();
       else await host.restartHarness({ admitted: host.wall.admitted });
     } catch (error) {
       const message = describeError(error);
       host.log(`[desktop] startup failure page: retry failed to run: ${message}`);
       // Shown while still marked as retrying, so that the page says so.
-      await show({ kind: 'unknown', message, logs: cause.logs });
+      await show({ kind: 'unknown', message, logs: page.cause.logs });
       return;
     } finally {
       retrying = false;
     }
-    // A launch that failed again has drawn the new failure itself.
-    if (host.runtimeReady()) close();
+    // What failed again, the harness or only its page, has drawn the new failure itself.
+    const failedAgain = current !== undefined && current !== page;
+    if (host.runtimeReady() && !failedAgain) close();
   }
 
   function close(): void {

@@ -120,6 +120,14 @@ test('a retry that fails again says so, and a second one meanwhile is refused', 
   assert.equal(page.visible, true);
 });
 
+test('a page that ends again while a retry loads it is explained anew', async () => {
+  const crash: StartupFailureCause = { ...cause, kind: 'renderer-crash' };
+  const { page } = pageWith({ reloadWindow: async () => void (await page.show(crash)) });
+  await page.show(crash);
+  assert.deepEqual(await page.act('retry'), { ok: true });
+  assert.equal(page.model?.retriedNotice, 'Retrying did not fix it.');
+});
+
 test('only the offered actions do anything, and only while the page is shown', async () => {
   const { page, done } = pageWith({});
   assert.deepEqual(await page.act('quit'), { ok: false });
