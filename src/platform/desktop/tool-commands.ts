@@ -128,7 +128,8 @@ export const systemCommands: Readonly<Record<SystemName, Commands>> = {
         `$dialog = New-Object Windows.Forms.SaveFileDialog
         $dialog.Title = $env:VALUE_1
         $dialog.InitialDirectory = $env:VALUE_2
-        $dialog.FileName = $env:VALUE_3`,
+        $dialog.FileName = $env:VALUE_3
+        $dialog.DefaultExt = [IO.Path]::GetExtension($env:VALUE_3)`,
         'FileName',
         title,
         folder,
