@@ -21,7 +21,9 @@ test('secrets and account names leave a text, the rest stays', () => {
     ['?launch_token=abc&x=1', '?launch_token=[REDACTED]'],
     ['key sk-12345678_a- end', 'key [REDACTED]- end'],
     ['ask-12345678 and sk-1234567', 'ask-12345678 and sk-1234567'],
-    ['HTTPS://me:pw@host/x', 'HTTPS://[REDACTED]@host/x'],
+    ['HTTPS://me:p@w@host/x', 'HTTPS://[REDACTED]@host/x'],
+    ['git+https://abc@host/x', 'git+https://[REDACTED]@host/x'],
+    ["Map(1) { 'password' => 'a b' }", "Map(1) { 'password' => [REDACTED] }"],
     ['/Users/ann/file and c:\\users\\bob\\x', '/home/[USER]/file and C:\\Users\\[USER]\\x'],
     ['a token of thanks', 'a token of thanks'],
   ];

@@ -15,11 +15,12 @@ const RULES: readonly (readonly [pattern: RegExp, replacement: string])[] = [
   ],
   // The last form of a value is that of JSON within JSON.
   [
-    /((?:api[_-]?key|access[_-]?token|refresh[_-]?token|authorization|password|secret|token)\\*["']?\s*[:=]\s*)(?:"(?:\\.|[^"\\\r\n])*"|'(?:\\.|[^'\\\r\n])*'|\\+"[^"\r\n]*"|[^\s,;}]+)/gi,
+    /((?:api[_-]?key|access[_-]?token|refresh[_-]?token|authorization|password|secret|token)\\*["']?\s*(?:=>?|:)\s*)(?:"(?:\\.|[^"\\\r\n])*"|'(?:\\.|[^'\\\r\n])*'|\\+"[^"\r\n]*"|[^\s,;}]+)/gi,
     `$1${REDACTED}`,
   ],
   [/\bsk-[A-Za-z0-9_-]{8,}\b/g, REDACTED],
-  [/(https?:\/\/)[^\s/@][^\s/@:]*:[^\s/@]+@/gi, `$1${REDACTED}@`],
+  // A token may stand there alone, as a name.
+  [/(https?:\/\/)[^\s/]+@/gi, `$1${REDACTED}@`],
   [/\/(?:Users|home)\/[^/\s]+/g, '/home/[USER]'],
   [/C:\\Users\\[^\\\s]+/gi, 'C:\\Users\\[USER]'],
 ];

@@ -9,8 +9,11 @@ const REDACTED = '[REDACTED]';
 const SHORTEST_SECRET = 8;
 const SHORTEST_HOME = 4;
 
-/** A key, and what stands between it and its value. It starts at no other place than a word's start. */
-const KEY = /(?<![\w.-])([\w.-]+)\\*["']?\s*[:=]\s*/g;
+/**
+ * A key, and what stands between it and its value: in a list of headers, a comma. It starts at no other
+ * place than a word's start.
+ */
+const KEY = /(?<![\w.-])([\w.-]+)(?:\\*["']?\s*(?:=>?|:)|\\*["']\s*,(?=\s*\\*["']))\s*/g;
 const HEADER_KEY = /\b(?:authorization|cookie)$/i;
 const SECRET_KEY =
   /token|secret|password|passwd|credential|cookie|authorization|api[_-]?key|access[_-]?key|private[_-]?key|session[_-]?id/i;
@@ -19,7 +22,7 @@ const COUNT = /^\d+$/;
 
 /** A list of values; what was redacted before looks like one, with what may still hang on it. */
 const LIST = /\[[^\]]*\]?[\w.~+/=%-]*/y;
-const OPENING_QUOTE = /(\\*)(["'])/y;
+const OPENING_QUOTE = /(\\*)(["'`])/y;
 /** To the end of the line or the quotes around the header; the quotes of its own parameters belong to it. */
 const HEADER_VALUE = /[^\r\n"']*(?:(?<==\\*)"[^"\r\n]*"?[^\r\n"']*)*/y;
 const PLAIN_VALUE = /[^\s,;}&]*/y;
@@ -52,12 +55,15 @@ function homePattern(homeDir: string): RegExp | undefined {
 }
 
 function redactAddresses(text: string): string {
-  return text
-    .replace(/\b(bearer\s+)[\w.~+/=-]+/gi, `$1${REDACTED}`)
-    .replace(/([?&#]([\w.-]+)=)[^&\s"'#<>]+/g, (whole, start: string, name: string) =>
-      SECRET_PARAMETER.test(name) ? `${start}${REDACTED}` : whole,
-    )
-    .replace(/(?<=\w):\/\/[^\s/@:]*:[^\s/]*@/g, `://${REDACTED}@`);
+  return (
+    text
+      .replace(/\b(bearer\s+)[\w.~+/=-]+/gi, `$1${REDACTED}`)
+      .replace(/([?&#]([\w.-]+)=)[^&\s"'#<>]+/g, (whole, start: string, name: string) =>
+        SECRET_PARAMETER.test(name) ? `${start}${REDACTED}` : whole,
+      )
+      // A token may stand there alone, as a name.
+      .replace(/(?<=\w):\/\/[^\s/]+@/g, `://${REDACTED}@`)
+  );
 }
 
 /** Headers whole, and every value whose key says that it is secret. */
