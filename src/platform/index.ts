@@ -108,7 +108,7 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
       pace: settings.updatePace,
       fetch,
       tools: systemTools,
-      quit: application.quit,
+      quit: application.quitForUpdate,
     }),
     openExternal: tools.openExternal,
     openPath: tools.openPath,

@@ -16,6 +16,7 @@ application.setUserDataDirectory(application.path('appData'));
 application.onSecondInstance((commandLine) => {
   const told = commandLine.at(-1);
   console.log('told ' + told);
+  if (told === 'update') application.quitForUpdate();
   if (told === 'start-again') application.relaunch();
   if (told === 'start-again' || told === 'end') application.exit(0);
 });
@@ -91,6 +92,17 @@ test('an app that was killed, or is on its way out, gives way to the next', asyn
   const next = start().next();
   leaving.child.kill('SIGTERM');
   assert.equal(await next, 'first');
+});
+
+test('an app that makes way for its update does not give way to a start of the old one', async (t) => {
+  const { start } = createStarter(t);
+  const leaving = start();
+  assert.equal(await leaving.next(), 'first');
+  start('update');
+  assert.equal(await leaving.next(), 'told update');
+  assert.equal(await leaving.next(), 'asked');
+  start('impatient');
+  assert.equal(await leaving.next(), 'told impatient');
 });
 
 test('every signal is a request to quit, which can be held back', async (t) => {

@@ -23,7 +23,13 @@ export function createApplication(options: {
   readonly browser: () => BrowserHost;
   readonly showError: Dialogs['showError'];
   readonly log: Log;
-}): Application {
+}): Application & {
+  /**
+   * As `quit`, for an installer that waits. A start that comes meanwhile does not wait as well: it would
+   * run what is just being replaced.
+   */
+  quitForUpdate(): void;
+} {
   const { identity, showError, log } = options;
   const onListenerError = (error: unknown) =>
     log(`[platform] a listener failed: ${describeError(error)}`);
@@ -60,8 +66,12 @@ export function createApplication(options: {
   }
 
   function quit(): void {
+    if (!ending) instance.leave();
+    requestQuit();
+  }
+
+  function requestQuit(): void {
     if (ending) return;
-    instance.leave();
     let held = false;
     quitRequested.emit({
       preventDefault() {
@@ -138,6 +148,7 @@ export function createApplication(options: {
     },
     onResume: resumed.subscribe,
     quit,
+    quitForUpdate: requestQuit,
     fail,
     exit,
     relaunch,
