@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { createReadStream, createWriteStream } from 'node:fs';
-import { readdir, rename, stat } from 'node:fs/promises';
+import { lstat, readdir, rename, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { removeTree } from '../../common/files.ts';
@@ -28,10 +28,11 @@ export async function downloadFile(
   const { directory, signal } = options;
   const name = fileNameOf(file.address);
   const path = join(directory, name);
-  for (const other of await readdir(directory)) {
-    if (other !== name) await removeTree(join(directory, other));
+  const whole = await isFile(file, path, signal);
+  for (const entry of await readdir(directory)) {
+    if (!whole || entry !== name) await removeTree(join(directory, entry));
   }
-  if (await isFile(file, path, signal)) return path;
+  if (whole) return path;
 
   const response = await options.fetch(file.address, signal);
   if (!response.ok || !response.body) {
@@ -69,13 +70,13 @@ export async function downloadFile(
   }
 }
 
-/** Whether the path holds, byte for byte, the release's file. */
+/** Whether the path holds, byte for byte, the release's file. A link leads to somebody else's. */
 export async function isFile(
   file: ReleaseFile,
   path: string,
   signal: AbortSignal,
 ): Promise<boolean> {
-  const found = await stat(path).catch(() => undefined);
+  const found = await lstat(path).catch(() => undefined);
   if (!found?.isFile() || found.size !== file.size) return false;
   const hash = createHash('sha512');
   for await (const chunk of createReadStream(path, { signal })) hash.update(chunk);

@@ -28,9 +28,11 @@ export async function stageBundle(
   try {
     const unpack = { program: '/usr/bin/ditto', arguments: ['-x', '-k', archive, folder] };
     await tools.run(unpack, signal);
-    const name = (await readdir(folder)).find((entry) => entry.endsWith('.app'));
-    if (!name) throw new Error('The archive holds no application');
-    const path = join(folder, name);
+    const entries = await readdir(folder, { withFileTypes: true });
+    // A link to the running app would pass for its update, and lead nowhere once that is moved.
+    const app = entries.find((entry) => entry.isDirectory() && entry.name.endsWith('.app'));
+    if (!app) throw new Error('The archive holds no application');
+    const path = join(folder, app.name);
     await requireSameSigner(path, running, tools, signal);
     return { folder, path };
   } catch (error) {
@@ -74,6 +76,8 @@ while kill -0 "$1" 2>/dev/null; do
   [ "$turns" -gt 600 ] && exit 1
   sleep 0.2
 done
+# A person who logs out now must not be left without any app.
+trap '' HUP INT TERM
 if mv "$2" "$4/previous"; then
   mv "$3" "$2" || mv "$4/previous" "$2"
 fi

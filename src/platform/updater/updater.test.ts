@@ -6,7 +6,9 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -89,7 +91,7 @@ async function prepare(
 }
 
 test('a download is fetched once, and only what the feed names is kept', async (t) => {
-  const { site, directory, reports, download } = await prepare(t, 'win32');
+  const { site, folder, directory, reports, download } = await prepare(t, 'win32');
   const fetched = () => site.requests.filter(({ path }) => path.includes('.exe')).length;
   site.play('damaged', 1);
   await assert.rejects(download(), /not the file that its feed names/);
@@ -106,6 +108,10 @@ test('a download is fetched once, and only what the feed names is kept', async (
   appendFileSync(path, '!');
   await download();
   assert.equal(fetched(), 3);
+  renameSync(path, join(folder, 'elsewhere'));
+  symlinkSync(join(folder, 'elsewhere'), path);
+  await download();
+  assert.equal(fetched(), 4);
 });
 
 test('on Windows a download is installed when its bytes and its publisher are right', async (t) => {
@@ -156,12 +162,15 @@ test('only an installer that was started from the cache counts as running', asyn
 
 test('on macOS the new bundle is checked beside the old one, which it then replaces', async (t) => {
   let verified = true;
-  const { updater, folder, bundle, started, download, quits } = await prepare(
+  let linked = false;
+  const { updater, folder, bundle, directory, started, download, quits } = await prepare(
     t,
     'darwin',
     (tool) => {
       const [first, , , place = ''] = tool.arguments;
-      if (tool.program.endsWith('ditto')) {
+      if (tool.program.endsWith('ditto') && linked) {
+        symlinkSync('../Orvane AI.app', join(place, 'New.app'));
+      } else if (tool.program.endsWith('ditto')) {
         mkdirSync(join(place, 'New.app'));
         writeFileSync(join(place, 'New.app', 'version'), '1.4.0');
       }
@@ -174,6 +183,9 @@ test('on macOS the new bundle is checked beside the old one, which it then repla
   assert.equal(updater.appBundle, bundle);
   const update = await download();
 
+  linked = true;
+  await assert.rejects(updater.stage(update, never), /holds no application/);
+  linked = false;
   verified = false;
   await assert.rejects(updater.stage(update, never), /requirement not met/);
   assert.deepEqual(readdirSync(folder).toSorted(), ['Orvane AI.app', 'pending']);
@@ -185,6 +197,9 @@ test('on macOS the new bundle is checked beside the old one, which it then repla
   assert.equal(started[0]?.program, '/bin/sh');
 
   const place = join(folder, '.Orvane AI.app.update');
+  // The person logs out at the worst moment.
+  const move = '#!/bin/sh\n/bin/mv "$@"\nmoved=$?\nkill "$PPID"\nexit "$moved"\n';
+  writeFileSync(join(directory, 'mv'), move, { mode: 0o755 });
   /** The real script, for a process that has ended, with a harmless opener. */
   const swap = (path: string) => {
     const { program, arguments: values } = swapBundles(
@@ -193,7 +208,8 @@ test('on macOS the new bundle is checked beside the old one, which it then repla
       2 ** 30,
       'true',
     );
-    return promisify(execFile)(program, values);
+    const env = { ...process.env, PATH: `${directory}:${process.env.PATH}` };
+    return promisify(execFile)(program, values, { env });
   };
   const version = () => readFileSync(join(bundle, 'version'), 'utf8');
   await swap(join(place, 'New.app'));
