@@ -126,8 +126,13 @@ test('only a person who asked is told that a check or a download failed', async 
   site.answer = failing;
   assert.equal(describe(await manager.checkForUpdates()), 'idle');
   assert.equal(describe(await manager.checkForUpdates(true)), 'error check-failed watched');
+  // The dialog may still be open, and must not say by and by that all is well.
+  assert.equal(describe(await manager.checkForUpdates()), 'error check-failed');
 
   site.answer = async () => {};
+  site.paused = true;
+  await manager.checkForUpdates();
+  site.paused = false;
   for (const [manual, outcome] of [
     [false, 'idle'],
     [true, 'error download-failed watched'],

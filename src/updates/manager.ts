@@ -49,6 +49,8 @@ export function createUpdateManager(options: UpdateManagerOptions): UpdateManage
   /** The check under way and the download that follows it, ended together. */
   let pursuit: AbortController | undefined;
   let monitor: DownloadMonitor | undefined;
+  /** The check under way began where a failure was shown. */
+  let afterFailure = false;
 
   const standing = createUpdateStanding({
     currentVersion,
@@ -90,6 +92,7 @@ export function createUpdateManager(options: UpdateManagerOptions): UpdateManage
       if (manual && isInstallFailureCode(code)) forgetInterruptedInstall(recordPath);
     }
 
+    afterFailure = status.phase === 'error';
     if (downloaded === undefined) standing.transition({ type: 'check', manual });
     const known = downloaded === undefined ? '' : ` downloaded=${downloaded}`;
     log(`check started: current=${currentVersion} manual=${manual}${known}`);
@@ -258,7 +261,8 @@ export function createUpdateManager(options: UpdateManagerOptions): UpdateManage
     }
     const kind = code === 'check-failed' ? 'check' : 'download';
     log(`background ${kind} failed; nothing shown, the next scheduled check tries again`);
-    standing.transition({ type: 'reset' });
+    // Who still has that failure before them would take "idle" for the latest version.
+    standing.transition(afterFailure ? { type: 'error', code } : { type: 'reset' });
   }
 
   return Object.freeze<UpdateManager>({

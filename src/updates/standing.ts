@@ -73,7 +73,7 @@ export function createUpdateStanding(options: {
       log(`version ${status.availableVersion} is ready and replaces ${availableVersion}`);
       keptReady = undefined;
     }
-    if (status.phase !== before.phase || isStalled(status) !== isStalled(before)) logStatus();
+    if (status.phase !== before.phase || (isStalled(status) && !isStalled(before))) logStatus();
     if (!keptReady || status.manual) publish();
   }
 
