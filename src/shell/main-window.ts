@@ -54,6 +54,8 @@ export interface MainWindow {
 
   /** Brings it forward. One that is not open stays so. */
   raise(intent: FocusIntent): void;
+  /** With every window that its page has opened. */
+  hide(): void;
 
   showSplash(progress?: SplashProgress): Promise<void>;
   drawLoginPage(model: LoginViewModel): Promise<void>;
@@ -261,6 +263,10 @@ export function createMainWindow(app: AppContext): MainWindow {
     },
     push: (declaration, ...values) => current?.page.push(declaration, ...values),
     raise,
+    hide() {
+      sideWindows.closeAll();
+      current?.hide();
+    },
     showSplash,
     drawLoginPage: (model) => drawModel('login', model),
     drawWebImportPage: (model) => drawModel('web-import', model),

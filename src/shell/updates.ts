@@ -105,7 +105,7 @@ function updateSource({ platform, environment }: AppContext) {
  */
 async function prepareUpdateInstall(app: AppContext): Promise<void> {
   app.quitting = true;
-  app.window.current?.hide();
+  app.window.hide();
   await stopEverything(app);
   await quarantineInstalledLaunchAgentsForUpdate(app);
   app.crashCapture?.markCleanExit();
