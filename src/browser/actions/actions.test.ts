@@ -25,7 +25,7 @@ async function act(page: TestPage, name: string, element: string | undefined, va
 
 test('text takes the place of all that a field holds', async () => {
   const page = await pages.open(`<input id=plain value=old><textarea id=long>old</textarea>
-    <input id=number type=number value=1><div id=editor contenteditable><p>one</p><p id=two>two</p></div>
+    <input id=number type=number value=1><input id=day type=date onchange="told = value"><div id=editor contenteditable><p>one</p><p id=two>two</p></div>
     <div id=host></div><iframe id=frame srcdoc="<input value=old>"></iframe>
     <input id=secret type=password value=old><input id=off disabled><input id=tick type=checkbox>
     <script>host.attachShadow({ mode: 'open' }).innerHTML = '<div contenteditable>old</div>'</script>`);
@@ -44,6 +44,9 @@ test('text takes the place of all that a field holds', async () => {
     assert.equal((await act(page, 'type', element, { text: '' })).value, '', element);
   }
   assert.equal((await act(page, 'type', 'number', { text: '12' })).value, '12');
+  assert.equal((await act(page, 'type', 'day', { text: '2024-05-31' })).value, '2024-05-31');
+  await assert.rejects(act(page, 'type', 'day', { text: '31 May' }), { code: 'bad-request' });
+  assert.deepEqual(await page.evaluate('[day.value, told]'), ['2024-05-31', '2024-05-31']);
   assert.equal((await act(page, 'type', 'plain', { text: 'x'.repeat(501) })).value.length, 501);
 
   assert.equal((await act(page, 'type', 'secret', { text: '' })).value, '••••••');

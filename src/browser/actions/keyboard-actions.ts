@@ -1,5 +1,6 @@
 import { isText } from '../../common/records.ts';
 import type { KeyPress } from '../../platform/index.ts';
+import type { AgentBrowserError } from '../agent-browser-error.ts';
 import { callOn, refOf } from './elements.ts';
 import type { GuestAction, GuestHost, GuestTab } from './guest-host.ts';
 import type { ActionArguments } from './host.ts';
@@ -25,14 +26,23 @@ const LONGEST_KEY = 64;
 const MASK = '••••••';
 const ENTER: KeyPress = { key: 'Enter', modifiers: [], text: '\r' };
 
-const REFUSALS: ReadonlyMap<unknown, (ref: string) => string> = new Map(
+/** Of what the page has against a text for the element. */
+const REFUSALS: ReadonlyMap<unknown, (ref: string) => AgentBrowserError> = new Map(
   Object.entries({
     'not-editable': (ref) =>
-      `element ${ref} is not a text field. Call browser_snapshot and pick a textbox, searchbox or combobox ref.`,
-    disabled: (ref) => `element ${ref} is disabled or read-only.`,
+      notInteractable(
+        `element ${ref} is not a text field. Call browser_snapshot and pick a textbox, searchbox or combobox ref.`,
+      ),
+    disabled: (ref) => notInteractable(`element ${ref} is disabled or read-only.`),
     'not-focused': (ref) =>
-      `element ${ref} does not take the focus, so nothing was typed. Call browser_snapshot; it may be hidden, or covered by a dialog.`,
-  } satisfies Record<string, (ref: string) => string>),
+      notInteractable(
+        `element ${ref} does not take the focus, so nothing was typed. Call browser_snapshot; it may be hidden, or covered by a dialog.`,
+      ),
+    'no-date': (ref) =>
+      badRequest(
+        `element ${ref} takes a date or a time, and text is none, so nothing was typed. Write a date as 2024-05-31, a time as 13:45, both as 2024-05-31T13:45, a month as 2024-05, a week as 2024-W22.`,
+      ),
+  } satisfies Record<string, (ref: string) => AgentBrowserError>),
 );
 
 /** Puts the text in the place of all that the element holds. An empty one clears it. */
@@ -49,10 +59,10 @@ export const type: GuestAction = async (host, tab, values, signal) => {
   if (password && text !== '') throw secretField();
 
   const { ref, objectId } = element;
-  const start = [field, text === ''];
-  const refusal = REFUSALS.get(await callOn(host, tab, ref, objectId, START_TYPING, start, signal));
-  if (refusal) throw notInteractable(refusal(ref));
-  if (text !== '') {
+  const started = await callOn(host, tab, ref, objectId, START_TYPING, [field, text], signal);
+  const refusal = REFUSALS.get(started);
+  if (refusal) throw refusal(ref);
+  if (started !== 'done') {
     const insert = () => tab.guest.insertText(text);
     await host.within(sendTo(host, tab, element, undefined, insert, signal), signal);
   }

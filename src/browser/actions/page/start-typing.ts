@@ -1,9 +1,13 @@
-/** Gives an element the focus, and selects what is in it or clears that. */
+/**
+ * Gives an element the focus, and selects what is in it, for the text to take its place. Nothing is left
+ * to type when the text is empty, or a date, which no browser takes as a text: that is put in here.
+ */
 export function startTyping(
-  this: HTMLElement & Partial<Pick<HTMLInputElement, 'readOnly' | 'select'>>,
+  this: HTMLElement & Partial<Pick<HTMLInputElement, 'readOnly' | 'select' | 'type' | 'value'>>,
   isField: boolean,
-  clears: boolean,
-): 'ready' | 'not-editable' | 'disabled' | 'not-focused' {
+  text: string,
+): 'ready' | 'done' | 'not-editable' | 'disabled' | 'not-focused' | 'no-date' {
+  const DATES = ['date', 'time', 'datetime-local', 'month', 'week'];
   if (!isField && !this.isContentEditable) return 'not-editable';
   if (this.matches(':disabled') || this.readOnly) return 'disabled';
 
@@ -23,11 +27,20 @@ export function startTyping(
 
   if (!isField) {
     this.ownerDocument.getSelection()?.selectAllChildren(this);
-    if (clears) this.ownerDocument.execCommand('delete');
-  } else if (clears) {
-    // Not by the element's own setter: pages put theirs over it, and would miss the change.
-    Object.getOwnPropertyDescriptor(Object.getPrototypeOf(this), 'value')?.set?.call(this, '');
-    for (const type of ['input', 'change']) this.dispatchEvent(new Event(type, { bubbles: true }));
-  } else this.select?.();
-  return 'ready';
+    if (text !== '') return 'ready';
+    this.ownerDocument.execCommand('delete');
+    return 'done';
+  }
+  if (text !== '' && !DATES.includes(this.type ?? '')) {
+    this.select?.();
+    return 'ready';
+  }
+  const before = this.value;
+  this.value = text;
+  if (text !== '' && this.value === '') {
+    this.value = before ?? '';
+    return 'no-date';
+  }
+  for (const type of ['input', 'change']) this.dispatchEvent(new Event(type, { bubbles: true }));
+  return 'done';
 }
