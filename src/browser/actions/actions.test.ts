@@ -172,6 +172,41 @@ test('a click is that of a mouse', async () => {
   await assert.rejects(act(page, 'click', 'far', { expectHost: 'a.test' }), elsewhere);
 });
 
+test('a click reaches the element that was meant, or nothing', async () => {
+  const page = await pages.open(`<style>body { margin: 0 } header { position: sticky; top: 0 }
+      .cover { position: absolute; inset: 0 } .box { position: relative; width: 300px }</style>
+    <header id=head>Menu<br>Menu</header><p style="height: 1500px"></p>
+    <button id=under>under the header</button>
+    <div class=box><button id=part style="width: 300px">part</button>
+      <b class=cover style="width: 200px">over it</b></div>
+    <p style="width: 9em; font: 16px monospace">123456 <a id=lines href="#a">7 9</a></p>
+    <label class=box><input id=tick type=checkbox><b class=cover>Yes</b></label>
+    <button class=box><img id=icon alt=icon><b class=cover></b></button>
+    <div class=box><button id=covered>safe</button><b id=cover class=cover>pay</b></div>
+    <div class=box onmouseenter="menu.hidden = false"><button id=opens>more</button>
+      <b id=menu class=cover hidden>pay</b></div>
+    <button id=dead style="pointer-events: none">dead</button><p style="height: 1500px"></p>
+    <script>
+      got = [];
+      addEventListener('click', ({ target }) => got.push(target.id || target.parentElement.id || 'cover'));
+    </script>`);
+  await page.evaluate('scrollTo(0, under.offsetTop)');
+  for (const element of ['under', 'part', 'lines']) {
+    await act(page, 'click', element);
+    assert.equal(await page.evaluate('got.pop()'), element);
+  }
+  await act(page, 'click', 'tick');
+  assert.equal(await page.evaluate('tick.checked'), true);
+  await act(page, 'click', 'icon');
+
+  await page.evaluate('got = []');
+  for (const element of ['covered', 'opens', 'dead']) {
+    const refused = { code: 'not-interactable', message: /would not reach it/ };
+    await assert.rejects(act(page, 'click', element), refused, element);
+  }
+  assert.deepEqual(await page.evaluate('got'), []);
+});
+
 test('before a write it is known what it would be done to, and whether it sends a form', async () => {
   const page = await pages.open(`<form>
       <input id=search aria-label="确认"><textarea id=note></textarea><input id=tick type=checkbox>

@@ -1,6 +1,7 @@
-import { isOneOf, isRecord, isText } from '../../common/records.ts';
+import { isRecord, isText } from '../../common/records.ts';
 import { urlHost } from '../addresses/guest-addresses.ts';
-import { callOn, elementBox, objectIdOf, refOf } from './elements.ts';
+import { click } from './click.ts';
+import { callOn, objectIdOf, refOf } from './elements.ts';
 import { fileUpload } from './file-upload.ts';
 import type { GuestAction } from './guest-host.ts';
 import { keyArg, pressKey, type } from './keyboard-actions.ts';
@@ -13,8 +14,6 @@ import { AGENT_WRITE_ACTIONS, checkHost, isWriteAction } from './writes.ts';
 const SELECT_OPTIONS = pageFunction(new URL('page/select-options.ts', import.meta.url));
 const MOST_VALUES = 100;
 const LONGEST_VALUE = 1000;
-/** From a mouse button to its bit among those that are held. */
-const BUTTONS = { left: 1, right: 2, middle: 4 } as const;
 
 /** Prepares a write: what it would be done to, and whether the person has to be asked first. */
 const describe: GuestAction = async (host, tab, values, signal) => {
@@ -32,28 +31,6 @@ const describe: GuestAction = async (host, tab, values, signal) => {
   const request = await host.highRiskRequest(tab, write, values, site, target);
   const { role, name, password } = target;
   return { url, host: site, role, name, password, highRisk: request ?? null };
-};
-
-const click: GuestAction = async (host, tab, values, signal) => {
-  checkHost(tab, values);
-  host.assertRendering(tab);
-  const element = refOf(tab, values);
-  const { button = 'left', doubleClick } = values;
-  if (!isOneOf(['left', 'right', 'middle'], button)) {
-    throw badRequest('button must be left, right or middle');
-  }
-  const { x, y, width, height } = await elementBox(host, tab, element, signal);
-  const point = { x: x + width / 2, y: y + height / 2 };
-  const send = (type: string, more: object = {}) =>
-    host.command(tab, 'Input.dispatchMouseEvent', { type, ...point, ...more }, signal);
-
-  tab.blocked = undefined;
-  await send('mouseMoved');
-  for (const clickCount of doubleClick === true ? [1, 2] : [1]) {
-    await send('mousePressed', { button, buttons: BUTTONS[button], clickCount });
-    await send('mouseReleased', { button, buttons: 0, clickCount });
-  }
-  return host.afterInput(tab, signal);
 };
 
 const selectOption: GuestAction = async (host, tab, values, signal) => {

@@ -23,12 +23,17 @@ export interface WriteTarget {
   readonly submitsForm: boolean;
   /** The label of the button that would send the form. */
   readonly submitter: string;
-  /** The label of the button or link that it is a part of. */
+  /** The label of the button, link or the like that it is a part of. */
   readonly control: string;
   /** One types into it. */
   readonly field: boolean;
 }
 
+/** What takes a click on anything in it as its own. */
+export const CONTROLS = [
+  'a, button, label, summary',
+  ...['button', 'link', 'menuitem', 'option', 'tab'].map((role) => `[role=${role}]`),
+].join();
 const INSPECT_ELEMENT = pageFunction(new URL('page/inspect-element.ts', import.meta.url));
 const FOCUSED_ELEMENT = pageFunction(new URL('page/focused-element.ts', import.meta.url));
 const LONGEST_TEXT = 200;
@@ -144,7 +149,7 @@ export async function inspectElementOf(
   mode: SubmitMode | undefined,
   signal: AbortSignal,
 ): Promise<Omit<WriteTarget, 'ref' | 'identity' | 'role' | 'name'>> {
-  const values = [mode ?? null];
+  const values = [mode ?? null, CONTROLS];
   const answer = await callOn(host, tab, ref, objectId, INSPECT_ELEMENT, values, signal);
   const { password, submits, submitter, control, field } = isRecord(answer) ? answer : {};
   return {

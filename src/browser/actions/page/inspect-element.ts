@@ -1,8 +1,8 @@
 /** Whether an element takes a secret, and whether what is about to be done to it would send a form. */
-export function inspectElement(this: Element, mode: string | null) {
+export function inspectElement(this: Element, mode: string | null, controls: string) {
   /** By what it has, not by its class: each frame has classes of its own. */
   const partsOf = (element: Element): Partial<HTMLInputElement> => element;
-  const typeOf = (element: Element) => partsOf(element).type?.toLowerCase() ?? '';
+  const typeOf = (element: Element) => String(partsOf(element).type ?? '').toLowerCase();
   const isInputOf = (types: string) => element.matches('input') && types.split(' ').includes(type);
 
   const element = this;
@@ -58,6 +58,6 @@ export function inspectElement(this: Element, mode: string | null) {
     return { submits: true, submitter: labelOf(first) };
   }
 
-  const control = element.parentElement?.closest('button, a, [role=button], [role=link]');
+  const control = element.parentElement?.closest(controls);
   return { password: takesSecret(), field, control: labelOf(control), ...submission() };
 }
