@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { AGENT_TABLE_ACTIONS } from '../tables/table-actions.ts';
 import { createTestPages, type TestPage } from '../test-pages.ts';
 import { captureInCssPixels } from './capture.ts';
 import type { GuestAction } from './guest-host.ts';
@@ -205,6 +206,26 @@ test('a click reaches the element that was meant, or nothing', async () => {
     await assert.rejects(act(page, 'click', element), refused, element);
   }
   assert.deepEqual(await page.evaluate('got'), []);
+});
+
+test('a page cannot tell the agent something else than the browser knows', async () => {
+  const page =
+    await pages.open(`<form><input name=type><input id=secret type=password><button>Pay</button></form>
+    <img name=activeElement><table><tr><td>1</table><script>
+      Element.prototype.matches = () => false;
+      Element.prototype.closest = () => null;
+      Array.prototype.includes = Array.prototype.map = () => { throw new Error('mine'); };
+      Object.defineProperty(HTMLInputElement.prototype, 'type', { value: 'text' });
+      secret.focus();
+    </script>`);
+  const isSecret = { code: 'password-field' };
+  await assert.rejects(act(page, 'type', 'secret', { text: 'x' }), isSecret);
+  await assert.rejects(act(page, 'press_key', undefined, { key: 'x' }), isSecret);
+  const ref = await page.refTo('document.querySelector("button")');
+  const { signal } = new AbortController();
+  const target = await inspectWriteTarget(page.host, page.tab, 'click', { ref }, signal);
+  assert.partialDeepStrictEqual(target, { submitsForm: true, submitter: 'Pay' });
+  assert.equal(Object(await page.run(AGENT_TABLE_ACTIONS.list_tables)).tables.length, 1);
 });
 
 test('before a write it is known what it would be done to, and whether it sends a form', async () => {

@@ -2,6 +2,7 @@ import { describeError } from '../../common/errors.ts';
 import { isFiniteNumber, isRecord, nonEmptyText } from '../../common/records.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import type { ActionArguments, PageHost, PageTab } from './host.ts';
+import { agentWorld } from './page-world.ts';
 import { badRequest } from './refusals.ts';
 
 /** An element that the agent names, and the browser's own id of it. */
@@ -75,7 +76,8 @@ export async function objectIdOf(
   { ref, node }: ElementRef,
   signal: AbortSignal,
 ): Promise<string> {
-  const parameters = { backendNodeId: node };
+  const executionContextId = await agentWorld(host, tab, signal);
+  const parameters = { backendNodeId: node, executionContextId };
   const { object } = await nodeCommand(host, tab, ref, 'DOM.resolveNode', parameters, signal);
   const objectId = objectIdIn(object);
   if (objectId === undefined) throw staleRef(ref);
@@ -102,7 +104,7 @@ export async function callOn(
   values: readonly unknown[],
   signal: AbortSignal,
 ): Promise<unknown> {
-  const parameters = functionCall(objectId, onShownElement(pageFunction), values);
+  const parameters = functionCall({ objectId }, onShownElement(pageFunction), values);
   const answer = await nodeCommand(host, tab, ref, 'Runtime.callFunctionOn', parameters, signal);
   if (answer.exceptionDetails) {
     throw new AgentBrowserError(
@@ -124,21 +126,19 @@ export async function callOnWindow(
   values: readonly unknown[],
   signal: AbortSignal,
 ): Promise<Readonly<Record<string, unknown>>> {
-  const found = await host.command(tab, 'Runtime.evaluate', { expression: 'window' }, signal);
-  const objectId = objectIdIn(found.result);
-  if (objectId === undefined) return found;
-  const parameters = functionCall(objectId, pageFunction, values);
+  const executionContextId = await agentWorld(host, tab, signal);
+  const parameters = functionCall({ executionContextId }, pageFunction, values);
   return host.command(tab, 'Runtime.callFunctionOn', parameters, signal);
 }
 
 /** What "Runtime.callFunctionOn" takes for a function whose answer is plain data. */
 export function functionCall(
-  objectId: string,
+  receiver: { readonly objectId: string } | { readonly executionContextId: number },
   functionDeclaration: string,
   values: readonly unknown[],
 ): object {
   return {
-    objectId,
+    ...receiver,
     functionDeclaration,
     arguments: values.map((value) => ({ value })),
     returnByValue: true,

@@ -1,3 +1,4 @@
+import { callOnWindow } from './elements.ts';
 import type { PageHost, PageTab } from './host.ts';
 
 /** What a page function answers that needs no element. Nothing when it throws. */
@@ -8,13 +9,6 @@ export async function evaluate(
   values: readonly unknown[],
   signal: AbortSignal,
 ): Promise<unknown> {
-  const expression = `(${pageFunction})(...${JSON.stringify(values)})`;
-  const parameters = { expression, returnByValue: true };
-  const { result, exceptionDetails } = await host.command(
-    tab,
-    'Runtime.evaluate',
-    parameters,
-    signal,
-  );
-  return exceptionDetails ? undefined : Object(result).value;
+  const answer = await callOnWindow(host, tab, pageFunction, values, signal);
+  return answer.exceptionDetails ? undefined : Object(answer.result).value;
 }

@@ -5,6 +5,7 @@ import { callOn, type ElementRef, nodeCommand, objectIdIn, objectIdOf, refOf } f
 import type { ActionArguments, PageHost, PageTab } from './host.ts';
 import { parseAgentKey } from './keys.ts';
 import { pageFunction } from './page-function.ts';
+import { agentWorld, shownDocument } from './page-world.ts';
 import type { WriteAction } from './writes.ts';
 
 /** How a write could send a form. */
@@ -90,9 +91,10 @@ export async function inspectWriteTarget(
   const method = 'Accessibility.getPartialAXTree';
   const { nodes } = await nodeCommand(host, tab, element.ref, method, query, signal);
   const mode = submitMode(write, values);
+  const { loaderId } = await shownDocument(host, tab, signal);
   return {
     ...(!isKey && { ref: element.ref }),
-    identity: `${await documentIdOf(host, tab, signal)} ${element.node}`,
+    identity: `${loaderId} ${element.node}`,
     ...accessibleNameIn(nodes),
     ...(await inspectElementOf(host, tab, element, mode, signal)),
   };
@@ -132,8 +134,9 @@ export async function focusedElement(
   tab: PageTab,
   signal: AbortSignal,
 ): Promise<ResolvedElement | undefined> {
-  const expression = `(${FOCUSED_ELEMENT})()`;
-  const { result } = await host.command(tab, 'Runtime.evaluate', { expression }, signal);
+  const executionContextId = await agentWorld(host, tab, signal);
+  const find = { executionContextId, functionDeclaration: FOCUSED_ELEMENT };
+  const { result } = await host.command(tab, 'Runtime.callFunctionOn', find, signal);
   const objectId = objectIdIn(result);
   if (objectId === undefined) return undefined;
   const ref = 'focused element';
@@ -159,12 +162,6 @@ export async function inspectElementOf(
     control: textOf(control),
     field: field === true,
   };
-}
-
-/** Another one after each load of the page. */
-async function documentIdOf(host: PageHost, tab: PageTab, signal: AbortSignal): Promise<string> {
-  const { frameTree } = await host.command(tab, 'Page.getFrameTree', undefined, signal);
-  return String(Object(frameTree).frame?.loaderId);
 }
 
 function accessibleNameIn(nodes: unknown): Pick<WriteTarget, 'role' | 'name'> {

@@ -8,6 +8,7 @@ import {
 } from '../actions/elements.ts';
 import type { PageHost, PageTab } from '../actions/host.ts';
 import { pageFunction } from '../actions/page-function.ts';
+import { agentWorld } from '../actions/page-world.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import type { TableKind, TableScanRequest } from './table-scan.ts';
 
@@ -59,10 +60,11 @@ export async function scanElement(
       throw isNodeGone(error) ? gone() : error;
     }
   };
-  const { object } = await command('DOM.resolveNode', { backendNodeId: node });
+  const executionContextId = await agentWorld(host, tab, signal);
+  const { object } = await command('DOM.resolveNode', { backendNodeId: node, executionContextId });
   const objectId = objectIdIn(object);
   if (objectId === undefined) throw gone();
-  const call = functionCall(objectId, TABLE_PAGE_FUNCTION, [{ ...LIMITS, ...request }]);
+  const call = functionCall({ objectId }, TABLE_PAGE_FUNCTION, [{ ...LIMITS, ...request }]);
   const answer = answerIn(await command('Runtime.callFunctionOn', call));
   if (answer.error === 'gone') throw gone();
   return answer;

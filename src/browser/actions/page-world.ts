@@ -1,0 +1,33 @@
+import type { PageHost, PageTab } from './host.ts';
+
+/** What a tab shows: another one after each load. */
+export interface ShownDocument {
+  readonly frameId: string;
+  readonly loaderId: string;
+}
+
+export async function shownDocument(
+  host: PageHost,
+  tab: PageTab,
+  signal: AbortSignal,
+): Promise<ShownDocument> {
+  const { frameTree } = await host.command(tab, 'Page.getFrameTree', undefined, signal);
+  const { id, loaderId } = Object(Object(frameTree).frame);
+  return { frameId: String(id), loaderId: String(loaderId) };
+}
+
+/**
+ * The context in which our functions run. They find the page's elements there, but the browser's own
+ * functions, whatever the page's scripts have put in their place. The browser makes one for each
+ * document, and names the same one from then on.
+ */
+export async function agentWorld(
+  host: PageHost,
+  tab: PageTab,
+  signal: AbortSignal,
+): Promise<number> {
+  const { frameId } = await shownDocument(host, tab, signal);
+  const world = { frameId, worldName: 'agent' };
+  const created = await host.command(tab, 'Page.createIsolatedWorld', world, signal);
+  return Number(created.executionContextId);
+}
