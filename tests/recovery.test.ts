@@ -74,10 +74,9 @@ test('a person has their window back after its page, or the graphics under it, h
       app.start();
       await until('the harness', () => readLaunches(home).length === 2);
       playScenarios(home, 'record');
-      const graphics = app
-        .processes()
-        .find(({ commandLine }) => commandLine.includes('--type=gpu-process'));
-      assert.ok(graphics);
+      const graphics = await until('the graphics process', () =>
+        app.processes().find(({ commandLine }) => commandLine.includes('--type=gpu-process')),
+      );
       process.kill(graphics.id, 'SIGSEGV');
       assert.equal(await app.ended(), 0);
       assert.equal(
