@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { createBackgroundWork } from '../common/background-work.ts';
 import type { AuthClient, DesktopLoginPoll, TokenSet } from './auth-client.ts';
 import { OrvaneAuthError } from './auth-error.ts';
 import { type AuthRecord, type AuthStore, AuthStoreError } from './auth-store.ts';
@@ -83,7 +84,9 @@ function start({ stored = {}, locked = false, server = {}, hold }: Situation = {
       disk.content = {};
     },
   };
+  const background = createBackgroundWork();
   const session = createSessionManager({
+    track: background.track,
     client: new Proxy(client, {
       get: (target, step) => async (options: unknown) => {
         if (step === hold) {
@@ -105,6 +108,7 @@ function start({ stored = {}, locked = false, server = {}, hold }: Situation = {
   session.restore();
   return {
     session,
+    background,
     disk,
     clock,
     log,
@@ -335,6 +339,19 @@ test('a renewal that outlives its session touches neither the sign-out nor the n
     assert.equal(await current, 'current access');
     assert.equal(session.getState().status, 'signed-in');
   }
+});
+
+test('an app that is quit can wait for the token that takes the place of a spent one', async () => {
+  const { session, background, disk, reached, release } = start({
+    stored: STORED,
+    hold: 'refresh',
+  });
+  void session.getAccessToken();
+  await reached;
+  const settled = background.settled(60 * SECOND);
+  release();
+  await settled;
+  assert.equal(disk.content.refreshToken, 'refreshed');
 });
 
 test('signing out does not wait for the server to forget the person here', async () => {

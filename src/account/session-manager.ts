@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import type { BackgroundWork } from '../common/background-work.ts';
 import { describeError } from '../common/errors.ts';
 import type { Log } from '../common/log.ts';
 import { createCodeChallenge, createCodeVerifier } from '../common/pkce.ts';
@@ -23,6 +24,11 @@ export interface SessionManagerOptions {
   readonly store: AuthStore;
   /** Opens a web address in the system browser. */
   readonly openExternal?: (address: string) => Promise<void>;
+  /**
+   * Gets what the app should not end over: a renewal may already have spent the stored token, and
+   * the server may not have heard yet that somebody has signed out.
+   */
+  readonly track: BackgroundWork['track'];
   readonly log: Log;
   readonly now?: () => number;
   readonly wait?: Wait;
@@ -38,7 +44,7 @@ const LOGIN_TIMEOUT_MS = 15 * 60_000;
  * stands; if not, it revokes what it obtained and changes nothing.
  */
 export function createSessionManager(options: SessionManagerOptions): SessionManager {
-  const { client, openExternal, now = Date.now, wait = realWait } = options;
+  const { client, openExternal, track, now = Date.now, wait = realWait } = options;
   const log = (line: string) => options.log(redact(line));
   const record = createSessionRecord(options.store, log);
   const changed = createSignal<[SessionState]>((error) =>
@@ -188,7 +194,7 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
   /** One renewal for all who ask while it runs, but never across two sessions. */
   function renewOnce(refreshToken: string): Promise<string | null> {
     if (renewal?.generation !== generation) {
-      const token = renew(refreshToken).finally(() => {
+      const token = track(renew(refreshToken)).finally(() => {
         if (renewal?.token === token) renewal = undefined;
       });
       renewal = { generation, token };
@@ -259,7 +265,7 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
     /** Here at once. The server may take its time to hear of it, and nobody waits for that. */
     async signOut() {
       const cancelled = cancelLogin();
-      void revokeStored();
+      void track(revokeStored());
       const failure = endSession('signed-out');
       await cancelled;
       if (failure) throw failure;

@@ -22,6 +22,7 @@ import {
   startSessionGuard,
   watchSessionDuringBoot,
 } from '../account/index.ts';
+import { createBackgroundWork } from '../common/background-work.ts';
 import { describeError } from '../common/errors.ts';
 import { APP_PARTITION } from '../platform/index.ts';
 import type { Basics } from './basics.ts';
@@ -59,6 +60,9 @@ export interface Account {
   start(basics: Basics): Promise<void>;
 }
 
+/** How long a quit waits for the auth server. */
+const LAST_ANSWER_MS = 3000;
+
 export function createAccount(app: AppContext): Account {
   const { platform, environment, log, harness, window } = app;
   const locale = () => harnessLocale(app);
@@ -67,6 +71,7 @@ export function createAccount(app: AppContext): Account {
   const accountLog = (line: string) => log(`[auth] ${line}`);
   const sessionLog = (line: string) => log(`[desktop] session: ${line}`);
   const companions: Companion[] = [];
+  const background = createBackgroundWork();
   let guard: SessionGuard | undefined;
   let endBootWatch = () => {};
 
@@ -83,6 +88,7 @@ export function createAccount(app: AppContext): Account {
     }),
     store,
     openExternal: platform.openExternal,
+    track: background.track,
     log: accountLog,
   });
   const creditUsageSignal = createCreditUsageChangeSignal({
@@ -184,7 +190,10 @@ export function createAccount(app: AppContext): Account {
       log,
     });
     harness.provide(() => ({ gatewayBroker: gateway.gatewayBrokerConnection() }));
-    app.quitSteps.together.push(gateway.stop, signOut.finishLeaving);
+    app.quitSteps.together.push(gateway.stop, async () => {
+      await signOut.finishLeaving();
+      await background.settled(LAST_ANSWER_MS);
+    });
     app.quitSteps.atOnce.push(creditUsageSignal.dispose);
     await gateway.refreshCatalog();
 

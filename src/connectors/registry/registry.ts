@@ -1,4 +1,5 @@
 import type { SessionManager } from '../../account/index.ts';
+import { createBackgroundWork } from '../../common/background-work.ts';
 import type { Environment } from '../../common/environment.ts';
 import { describeError } from '../../common/errors.ts';
 import type { Language } from '../../common/language.ts';
@@ -16,7 +17,6 @@ import type { ConnectorController } from '../mcp/controller.ts';
 import { failedToolCall } from '../mcp/tools.ts';
 import { defaultDiscovery } from '../oauth/discovery.ts';
 import { createPersonalConnectorStore } from '../personal-connectors.ts';
-import { createBackgroundWork } from './background-work.ts';
 import { type ConnectorDescriptor, usesManagedAccess } from './descriptor.ts';
 import { type CatalogLoad, createConnectorDirectory } from './directory.ts';
 import { connectorListEntry } from './list-entry.ts';

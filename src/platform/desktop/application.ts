@@ -11,8 +11,8 @@ import type { Identity } from './identity.ts';
 import { createSingleInstance } from './single-instance.ts';
 import { watchSleep } from './sleep.ts';
 
-/** The browser ends well within this; one that hangs must not keep the process. */
-const ENDING_LIMIT = 5000;
+/** More than the browser gets: one that hangs is killed within this, and nothing keeps the process. */
+const ENDING_LIMIT = 12_000;
 /** More than an app in order needs to stop everything. */
 const FAILED_QUIT_LIMIT = 20_000;
 

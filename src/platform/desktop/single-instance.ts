@@ -22,9 +22,9 @@ export interface SingleInstance {
 
 /**
  * An instance that does not say where it listens is just beginning, or on its way out, and that may
- * take 15 seconds.
+ * take 22 seconds.
  */
-const BETWEEN_INSTANCES_LIMIT = 20_000;
+const BETWEEN_INSTANCES_LIMIT = 25_000;
 const PAUSE = 50;
 const TELLING_LIMIT = 3000;
 const LONGEST_MESSAGE = 1_000_000;
