@@ -29,9 +29,37 @@ function extractRawTools(result: unknown): readonly BridgeTool[] {
     return {
       name,
       ...(isText(description) && { description }),
-      inputSchema: isRecord(inputSchema) ? inputSchema : { type: 'object' },
+      inputSchema: objectSchema(inputSchema),
     };
   });
+}
+
+/** Deeper than any schema that a person has written, and far from what JSON cannot be written of. */
+const DEEPEST_SCHEMA = 100;
+
+/**
+ * A schema that the harness can take. One list tells it of the tools of all connectors, and for a single
+ * schema that is not an object's, or cannot be written, it would lose every one of them.
+ */
+function objectSchema(schema: unknown): BridgeTool['inputSchema'] {
+  if (!isRecord(schema) || isDeeper(schema, DEEPEST_SCHEMA)) return { type: 'object' };
+  const { properties, required, ...others } = schema;
+  return {
+    ...others,
+    type: 'object',
+    ...(isRecord(properties) && {
+      properties: Object.fromEntries(
+        // A plain true is also a schema, but not for everybody.
+        Object.entries(properties).map(([name, value]) => [name, isRecord(value) ? value : {}]),
+      ),
+    }),
+    ...(Array.isArray(required) && { required: required.filter(isText) }),
+  };
+}
+
+function isDeeper(value: unknown, levels: number): boolean {
+  if (typeof value !== 'object' || value === null) return false;
+  return levels === 0 || Object.values(value).some((inner) => isDeeper(inner, levels - 1));
 }
 
 export function toToolCallResult(result: unknown): ToolCallResult {
