@@ -15,7 +15,6 @@ import {
   type ProbeOutcome,
   resourceMetadataFromChallenge,
 } from './initialize.ts';
-import { parseJsonRpcBody } from './messages.ts';
 import { UNSUPPORTED_PROTOCOL_MESSAGE } from './texts.ts';
 
 /**
@@ -98,7 +97,8 @@ export function createMcpClient(options: McpClientOptions): McpClient {
       body: JSON.stringify({ jsonrpc: '2.0', ...message }),
       redirects: 'same-origin',
       timeoutMs: how.timeoutMs ?? requestTimeoutMs,
-      diagnostics: { log, operation: how.operation ?? method, connectorId, rpcId },
+      rpcId,
+      diagnostics: { log, operation: how.operation ?? method, connectorId },
     });
   }
 
@@ -108,8 +108,7 @@ export function createMcpClient(options: McpClientOptions): McpClient {
     how: SendOptions,
   ): Promise<RpcOutcome> {
     lastId += 1;
-    const id = lastId;
-    const outcome = await send({ id, method, params }, how);
+    const outcome = await send({ id: lastId, method, params }, how);
     if (outcome.kind === 'timeout') {
       const { timeoutMs = requestTimeoutMs } = how;
       const message = `Timed out after ${timeoutMs} ms calling the upstream MCP server (${method})`;
@@ -119,7 +118,7 @@ export function createMcpClient(options: McpClientOptions): McpClient {
       const message = `Could not reach the upstream MCP server: ${outcome.message}`;
       return { kind: 'network_error', message };
     }
-    return readAnswer(outcome, id);
+    return readAnswer(outcome);
   }
 
   async function openSession(accessToken: string | undefined): Promise<Opening> {
@@ -159,10 +158,9 @@ export function createMcpClient(options: McpClientOptions): McpClient {
   return Object.freeze<McpClient>({
     async probeUpstream() {
       lastId += 1;
-      const id = lastId;
-      const message = { id, method: 'initialize', params: initializeParams(clientName) };
+      const message = { id: lastId, method: 'initialize', params: initializeParams(clientName) };
       const how = { operation: 'connect-probe', timeoutMs: connectTimeoutMs };
-      const probe = classifyInitializeProbe(await send(message, how), id);
+      const probe = classifyInitializeProbe(await send(message, how));
       log(`connect: probe answered ${probe.kind}${detailOf(probe)}`);
       return probe;
     },
@@ -216,15 +214,12 @@ function requestHeaders({ accessToken, session }: SendOptions) {
   };
 }
 
-function readAnswer(
-  {
-    status,
-    body,
-    sessionId,
-    wwwAuthenticate,
-  }: Extract<McpFetchOutcome, { readonly kind: 'answered' }>,
-  id: number,
-): RpcOutcome {
+function readAnswer({
+  status,
+  message,
+  sessionId,
+  wwwAuthenticate,
+}: Extract<McpFetchOutcome, { readonly kind: 'answered' }>): RpcOutcome {
   if (status === 401) {
     const resourceMetadataUrl = resourceMetadataFromChallenge(wwwAuthenticate);
     return { kind: 'unauthorized', resourceMetadataUrl };
@@ -232,7 +227,6 @@ function readAnswer(
   if (!isSuccess(status)) {
     return { kind: 'http_error', status, message: `Upstream answered ${status}` };
   }
-  const message = parseJsonRpcBody(body, id);
   if (!message) return { kind: 'http_error', message: 'Upstream returned a non-JSON 2xx body' };
   const { error, result } = message;
   if (!isRecord(error)) return { kind: 'ok', result, sessionId };

@@ -4,7 +4,7 @@ import { type TestContext, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { serve } from '../../../peers/common/listen.ts';
 import { boundedMcpFetch, type Exchange } from './exchange.ts';
-import { answersRequest, parseJsonRpcBody } from './messages.ts';
+import { answersRequest, createAnswerReader } from './messages.ts';
 import { networkErrorCodes } from './request-trace.ts';
 
 const RESULT = '{"jsonrpc":"2.0","id":7,"result":{"text":"二"}}';
@@ -22,7 +22,8 @@ async function start(t: TestContext, listener: RequestListener) {
       body: '{"word":"一"}',
       redirects: 'same-origin',
       timeoutMs: 60_000,
-      diagnostics: { log: (line) => log.push(JSON.parse(line)), operation: 'tools/list', rpcId: 7 },
+      rpcId: 7,
+      diagnostics: { log: (line) => log.push(JSON.parse(line)), operation: 'tools/list' },
       ...changes,
     });
   return { origin, log, ask };
@@ -41,6 +42,7 @@ test('any status is an answer, whole, and its trace holds no secret', async (t) 
     kind: 'answered',
     status: 401,
     body: '{"word":"一"}',
+    message: { word: '一' },
     sessionId: 's',
     wwwAuthenticate: 'Bearer x',
   });
@@ -166,7 +168,12 @@ test('the message of an answer is the one that ends the request', () => {
     ['', null],
   ];
   for (const [body, message] of cases) {
-    assert.deepEqual(parseJsonRpcBody(body, 7), message && JSON.parse(message), body);
+    // However the network cuts it.
+    for (const pieces of [[body], [...body], body.split(/(?<=\r)/)]) {
+      const reader = createAnswerReader(7);
+      for (const piece of pieces) reader.read(piece);
+      assert.deepEqual(reader.end(body), message && JSON.parse(message), body);
+    }
   }
   assert.equal(answersRequest({ jsonrpc: '2.0', id: 7, method: 'ping' }, 7), false);
 });

@@ -7,6 +7,7 @@ import {
   sendHttpRequest,
 } from '../../common/http-request.ts';
 import { limited } from '../../common/limited.ts';
+import { answersRequest, createAnswerReader, type Message } from './messages.ts';
 import { createRequestTrace, networkErrorCodes, type RequestDiagnostics } from './request-trace.ts';
 
 /** For the first requests to a server, which a person waits for. */
@@ -26,6 +27,8 @@ export interface Exchange {
   readonly redirects: 'same-origin' | 'none';
   /** From the connection to the last byte of the body. */
   readonly timeoutMs: number;
+  /** Of a JSON-RPC request, whose answer then has a message. */
+  readonly rpcId?: number | undefined;
   /** Without them nothing is logged. */
   readonly diagnostics?: RequestDiagnostics | undefined;
 }
@@ -36,6 +39,8 @@ export type McpFetchOutcome =
       readonly kind: 'answered';
       readonly status: number;
       readonly body: string;
+      /** Null for an answer that has none; absent unless it was looked for. */
+      readonly message?: Message | null;
       readonly sessionId?: string | undefined;
       readonly wwwAuthenticate?: string | undefined;
     }
@@ -59,7 +64,9 @@ const REPEATING_REDIRECTS = [301, 302, 307, 308];
 export async function boundedMcpFetch(exchange: Exchange): Promise<McpFetchOutcome> {
   const timeout = new AbortController();
   const timer = setTimeout(() => timeout.abort(), exchange.timeoutMs);
-  const trace = createRequestTrace(exchange.url, exchange.diagnostics);
+  const { rpcId } = exchange;
+  const trace = createRequestTrace(exchange);
+  const reader = rpcId === undefined ? undefined : createAnswerReader(rpcId);
   try {
     const answer = await ask(exchange, timeout.signal);
     const { statusCode: status = 0, headers } = answer;
@@ -70,16 +77,20 @@ export async function boundedMcpFetch(exchange: Exchange): Promise<McpFetchOutco
     for await (const chunk of limited(answer)) {
       const piece = decoder.decode(chunk, { stream: true });
       pieces.push(piece);
-      trace.chunk(chunk.length, piece);
+      trace.chunk(chunk.length);
+      if (reader?.read(piece)) trace.result();
     }
     const body = pieces.join('') + decoder.decode();
-    trace.bodyEnd(body);
+    const message = reader?.end(body);
+    trace.bodyEnd();
+    if (message && answersRequest(message, rpcId)) trace.result();
     trace.end('answered');
     const sessionId = headers['mcp-session-id'];
     return {
       kind: 'answered',
       status,
       body,
+      ...(message !== undefined && { message }),
       sessionId: typeof sessionId === 'string' ? sessionId : undefined,
       wwwAuthenticate: headers['www-authenticate'],
     };

@@ -1,7 +1,7 @@
 import { isOneOf, isRecord } from '../../common/records.ts';
 import { outsideText } from '../outside-text.ts';
 import { isSuccess, type McpFetchOutcome } from './exchange.ts';
-import { isJsonRpcMessage, parseJsonRpcBody } from './messages.ts';
+import { isJsonRpcMessage } from './messages.ts';
 
 /** What a server and the app have agreed on. */
 export interface McpSession {
@@ -41,7 +41,7 @@ export function negotiatedProtocolVersion(result: unknown): string | undefined {
 /** Servers of the former transport, which begins with a GET, answer a POST with one of these. */
 const FORMER_PROTOCOL_STATUSES = [400, 404, 405];
 
-export function classifyInitializeProbe(outcome: McpFetchOutcome, id: number): ProbeOutcome {
+export function classifyInitializeProbe(outcome: McpFetchOutcome): ProbeOutcome {
   const unavailable = (message: string): ProbeOutcome => ({ kind: 'unavailable', message });
   const unsupported = (reason: string): ProbeOutcome => ({ kind: 'unsupported_protocol', reason });
   if (outcome.kind === 'timeout') return outcome;
@@ -49,12 +49,11 @@ export function classifyInitializeProbe(outcome: McpFetchOutcome, id: number): P
     return unavailable(`Could not reach the MCP server: ${outcome.message}`);
   }
 
-  const { status, body, sessionId, wwwAuthenticate } = outcome;
+  const { status, message = null, sessionId, wwwAuthenticate } = outcome;
   if (status === 401) {
     const resourceMetadataUrl = resourceMetadataFromChallenge(wwwAuthenticate);
     return { kind: 'auth_required', resourceMetadataUrl };
   }
-  const message = parseJsonRpcBody(body, id);
   if (FORMER_PROTOCOL_STATUSES.includes(status) && !isJsonRpcMessage(message)) {
     return unsupported(
       `initialize answered ${status} without a JSON-RPC body (legacy HTTP+SSE server?)`,

@@ -8,7 +8,7 @@ export function isJsonRpcMessage(message: Message | null): boolean {
 }
 
 /** Whether the message ends the request: a result or an error, with the request's own id. */
-export function answersRequest(message: Message | null, id: number): boolean {
+export function answersRequest(message: Message | null, id: number | undefined): boolean {
   return (
     message !== null &&
     isJsonRpcMessage(message) &&
@@ -18,44 +18,57 @@ export function answersRequest(message: Message | null, id: number): boolean {
 }
 
 /**
- * The message in a server's answer: all of the body, or one of its events. That is the one that ends
- * the request, since others may follow it; without one, the last.
+ * Finds the message in a server's answer while that comes: all of its body, or one of its events. That is
+ * the one that ends the request, since others may follow it; without one, the last. The work is done
+ * piece by piece, because a hostile answer holds millions of events.
  */
-export function parseJsonRpcBody(body: string, id: number): Message | null {
-  const whole = parseJsonObject(body);
-  if (whole) return whole;
-  let last: Message | null = null;
-  for (const data of eventsIn(body)) {
-    last = parseJsonObject(data);
-    if (answersRequest(last, id)) return last;
-  }
-  return last;
+export interface AnswerReader {
+  /** Answers whether the message that ends the request is there by now. */
+  read(piece: string): boolean;
+  /** After the last piece. */
+  end(body: string): Message | null;
 }
 
-/** The data of each event, whether or not an empty line ends the last one. */
-function* eventsIn(body: string): Generator<string> {
+export function createAnswerReader(id: number): AnswerReader {
+  /** Of the line that has not ended yet. */
+  let begun: string[] = [];
+  /** The next piece may begin with the second half of this line's end. */
+  let afterReturn = false;
+  /** Of the event that has not ended yet. */
   let data: string[] = [];
-  for (const line of [...body.split(LINE_END), '']) {
-    const text = dataIn(line);
-    if (text !== undefined) data.push(text);
-    if (line !== '' || data.length === 0) continue;
-    yield data.join('\n');
-    data = [];
+  let last: Message | null = null;
+  let found = false;
+
+  function takeLine(line: string): void {
+    if (line.startsWith('data:')) {
+      data.push(line.slice(line.startsWith('data: ') ? 'data: '.length : 'data:'.length));
+    } else if (line === '' && data.length > 0) {
+      last = parseJsonObject(data.join('\n'));
+      found = answersRequest(last, id);
+      data = [];
+    }
   }
-}
 
-/** The data of one event, without the empty line that ends it. */
-export function eventData(event: string): string {
-  return event
-    .split(LINE_END)
-    .map(dataIn)
-    .filter((text) => text !== undefined)
-    .join('\n');
-}
+  function read(piece: string): boolean {
+    if (found || piece === '') return found;
+    const text = afterReturn && piece.startsWith('\n') ? piece.slice(1) : piece;
+    afterReturn = piece.endsWith('\r');
+    const lines = text.replaceAll('\r\n', '\n').replaceAll('\r', '\n').split('\n');
+    begun.push(lines.shift() ?? '');
+    for (const line of lines) {
+      takeLine(begun.join(''));
+      if (found) return true;
+      begun = [line];
+    }
+    return false;
+  }
 
-const LINE_END = /\r\n|\r|\n/;
-
-function dataIn(line: string): string | undefined {
-  if (!line.startsWith('data:')) return undefined;
-  return line.slice(line.startsWith('data: ') ? 'data: '.length : 'data:'.length);
+  return {
+    read,
+    end(body) {
+      // An empty line ends the last event, whether or not the server has sent one.
+      read('\n\n');
+      return parseJsonObject(body) ?? last;
+    },
+  };
 }

@@ -1,8 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { IncomingHttpHeaders } from 'node:http';
 import type { Log } from '../../common/log.ts';
-import { parseJsonObject } from '../../common/records.ts';
-import { answersRequest, eventData } from './messages.ts';
+import type { Exchange } from './exchange.ts';
 
 /** What the log may know of a request: never a header, a token or a text. */
 export interface RequestDiagnostics {
@@ -10,8 +9,6 @@ export interface RequestDiagnostics {
   /** What the request is for, such as "tools/list" or "oauth.token". */
   readonly operation?: string | undefined;
   readonly connectorId?: string | undefined;
-  /** The request's JSON-RPC id. With it, the trace tells when the answer to it was there. */
-  readonly rpcId?: number | undefined;
   /** One for all the requests of an OAuth flow. */
   readonly flowId?: string | undefined;
   readonly resource?: string | undefined;
@@ -22,18 +19,24 @@ export type ExchangeOutcome = 'answered' | 'timeout' | 'network-error';
 /** Notes how far one exchange got, and writes a line when it begins and when it ends. */
 export interface RequestTrace {
   headers(status: number, headers: IncomingHttpHeaders): void;
-  chunk(bytes: number, text: string): void;
-  bodyEnd(body: string): void;
+  chunk(bytes: number): void;
+  /** The message that ends a JSON-RPC request is there. Only the first time counts. */
+  result(): void;
+  bodyEnd(): void;
   end(outcome: ExchangeOutcome, failure?: unknown): void;
 }
 
 const MAX_TARGET_LENGTH = 512;
 
-const SILENT: RequestTrace = { headers() {}, chunk() {}, bodyEnd() {}, end() {} };
+const SILENT: RequestTrace = { headers() {}, chunk() {}, result() {}, bodyEnd() {}, end() {} };
 
-export function createRequestTrace(url: string, diagnostics?: RequestDiagnostics): RequestTrace {
+export function createRequestTrace({
+  url,
+  rpcId,
+  diagnostics,
+}: Pick<Exchange, 'url' | 'rpcId' | 'diagnostics'>): RequestTrace {
   if (!diagnostics) return SILENT;
-  const { log, operation, connectorId, rpcId, flowId, resource } = diagnostics;
+  const { log, operation, connectorId, flowId, resource } = diagnostics;
   const request = {
     event: 'http.request',
     requestId: randomUUID(),
@@ -52,9 +55,6 @@ export function createRequestTrace(url: string, diagnostics?: RequestDiagnostics
   let status: number | null = null;
   let contentType: string | null = null;
 
-  const answers = (text: string) =>
-    rpcId !== undefined && answersRequest(parseJsonObject(text), rpcId);
-  const findEvent = createEventFinder((event) => answers(eventData(event)));
   log(JSON.stringify({ ...request, phase: 'start' }));
 
   return {
@@ -63,15 +63,15 @@ export function createRequestTrace(url: string, diagnostics?: RequestDiagnostics
       status = code;
       contentType = mediaType(headers['content-type']);
     },
-    chunk(size, text) {
+    chunk(size) {
       moments.firstByteMs ??= elapsed();
       bytes += size;
-      const looking = rpcId !== undefined && moments.rpcResultMs === null;
-      if (looking && contentType === EVENTS && findEvent(text)) moments.rpcResultMs = elapsed();
     },
-    bodyEnd(body) {
+    result() {
+      moments.rpcResultMs ??= elapsed();
+    },
+    bodyEnd() {
       moments.bodyEndMs = elapsed();
-      if (contentType === JSON_TYPE && answers(body)) moments.rpcResultMs = moments.bodyEndMs;
     },
     end(outcome, failure) {
       const result = { phase: 'end', outcome, elapsedMs: elapsed(), ...moments };
@@ -81,12 +81,11 @@ export function createRequestTrace(url: string, diagnostics?: RequestDiagnostics
   };
 }
 
-const JSON_TYPE = 'application/json';
-const EVENTS = 'text/event-stream';
+const MEDIA_TYPES = ['application/json', 'text/event-stream'];
 
 function mediaType(header: string | undefined): string {
   const type = header?.split(';', 1)[0]?.trim().toLowerCase() ?? '';
-  return type === JSON_TYPE || type === EVENTS ? type : 'other';
+  return MEDIA_TYPES.includes(type) ? type : 'other';
 }
 
 /** Where a request goes, without what may be secret. */
@@ -94,28 +93,6 @@ function requestTarget(url: string): string {
   const address = URL.parse(url);
   if (!address) return 'invalid-url';
   return `${address.origin}${address.pathname}`.slice(0, MAX_TARGET_LENGTH);
-}
-
-/**
- * Puts a stream's pieces together into events, and tells with which piece the wanted one was there. The
- * end of a piece waits for the next: the empty line between two events may be split.
- */
-function createEventFinder(isWanted: (event: string) => boolean): (piece: string) => boolean {
-  let event: string[] = [];
-  let end = '';
-  return (piece) => {
-    const parts = (end + piece).split(/\r\n\r\n|\n\n|\r\r/);
-    const rest = parts.pop() ?? '';
-    for (const part of parts) {
-      event.push(part);
-      const wanted = isWanted(event.join(''));
-      event = [];
-      if (wanted) return true;
-    }
-    event.push(rest.slice(0, -3));
-    end = rest.slice(-3);
-    return false;
-  };
 }
 
 const MAX_CAUSE_DEPTH = 4;
