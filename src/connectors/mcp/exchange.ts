@@ -25,6 +25,8 @@ export interface Exchange {
    * that it was meant for, such as a refresh token, says 'none'.
    */
   readonly redirects: 'same-origin' | 'none';
+  /** Absent: what any answer may have. */
+  readonly maxBytes?: number | undefined;
   /** From the connection to the last byte of the body. */
   readonly timeoutMs: number;
   /** Of a JSON-RPC request, whose answer then has a message. */
@@ -74,7 +76,7 @@ export async function boundedMcpFetch(exchange: Exchange): Promise<McpFetchOutco
     // A character may be split between two pieces.
     const decoder = new TextDecoder();
     const pieces: string[] = [];
-    for await (const chunk of limited(answer)) {
+    for await (const chunk of limited(answer, exchange.maxBytes)) {
       const piece = decoder.decode(chunk, { stream: true });
       pieces.push(piece);
       trace.chunk(chunk.length);

@@ -117,6 +117,11 @@ test('the way to the sign-in is taken only where it is safe and whole', async (t
     ['failed discovery_failed', () => reply(METADATA, { body: [] })],
     ['failed discovery_failed', () => reply(METADATA, { status: 302, location: ELSEWHERE })],
     ['failed discovery_failed', () => change(METADATA, { issuer: ELSEWHERE })],
+    // All scopes are asked for, in the address that the browser opens.
+    [
+      'unavailable discovery_failed',
+      () => change(METADATA, { scopes_supported: ['x'.repeat(2 ** 20)] }),
+    ],
     ['failed insecure_endpoint', () => change(METADATA, { token_endpoint: 'http://10.0.0.5/' })],
     [
       'failed pkce_unsupported',
@@ -282,14 +287,16 @@ test('a refused refresh says why, and a token goes only to the server that gave 
 });
 
 test('a revocation goes where the grant came from, and tells whether to try again', async (t) => {
-  const { origin, client, discovery, requests, reset, reply } = await start(t);
+  const { origin, client, discovery, requests, log, reset, reply } = await start(t);
   const revoke = (revocationEndpoint?: string | null) =>
     client.revoke(
       {
         clientId: 'client',
         refreshToken: 'refresh',
         revocation:
-          revocationEndpoint === undefined ? undefined : { issuer: 'i', revocationEndpoint },
+          revocationEndpoint === undefined
+            ? undefined
+            : { issuer: 'i\n[auth] forged', revocationEndpoint },
       },
       discovery,
     );
@@ -308,6 +315,7 @@ test('a revocation goes where the grant came from, and tells whether to try agai
     assert.equal(short(await revoke(`${origin}/revoke`)), expected);
   }
   assert.ok(requests.every((path) => path === '/revoke'));
+  assert.ok(log.every((line) => !line.includes('\n')));
   reset();
   assert.equal(short(await revoke()), 'revoked');
   reply(PRM, { status: 500 });

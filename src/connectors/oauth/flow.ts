@@ -30,6 +30,12 @@ export interface FlowOptions {
   readonly log: Log;
 }
 
+/**
+ * Of metadata, which goes into the address that the browser opens, and of tokens, which are kept in one
+ * file for all connectors. Those with the most scopes have a tenth of it.
+ */
+const LONGEST_DOCUMENT = 1024 * 1024;
+
 export function createFlow(options: FlowOptions, discovery: OAuthDiscovery): Flow {
   const { request, timeoutMs, log } = options;
   const diagnostics = { log, flowId: randomUUID(), resource: discovery.resource };
@@ -39,6 +45,7 @@ export function createFlow(options: FlowOptions, discovery: OAuthDiscovery): Flo
         ...exchange,
         request,
         timeoutMs,
+        maxBytes: LONGEST_DOCUMENT,
         diagnostics: { ...diagnostics, operation },
       }),
     discovery,

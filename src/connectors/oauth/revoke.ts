@@ -1,6 +1,7 @@
 import { isSecureAddress } from '../../common/page-address.ts';
 import { redact } from '../../common/redact.ts';
 import { isSuccess } from '../mcp/exchange.ts';
+import { outsideText } from '../outside-text.ts';
 import type { RevocableGrant, RevokeResult } from './client.ts';
 import { discoverAuthorizationServer, revocationTarget } from './discovery.ts';
 import { describeFlowError, type Flow, readErrorFields } from './flow.ts';
@@ -52,7 +53,8 @@ async function findEndpoint(
 ): Promise<{ readonly endpoint: string } | RevokeResult> {
   const { log } = flow;
   if (revocation) {
-    const { issuer, revocationEndpoint: endpoint } = revocation;
+    const { revocationEndpoint: endpoint } = revocation;
+    const issuer = outsideText(revocation.issuer);
     if (endpoint === null) {
       log(`revoke: the authorization server (${issuer}) offers no revocation_endpoint`);
       return { kind: 'unsupported' };
