@@ -8,6 +8,7 @@ import { type TestContext, test } from 'node:test';
 import { freePort, serve } from '../../peers/common/listen.ts';
 import { isRunning, processesOf } from '../../tests/support/processes.ts';
 import { until } from '../../tests/support/until.ts';
+import { waitUntilReady } from './readiness.ts';
 import { HarnessRuntime, type HarnessRuntimeOptions } from './runtime.ts';
 import type { HarnessPhase, HarnessSnapshot } from './snapshot.ts';
 import { PLUGIN_FAILURE_PREFIX } from './wire.ts';
@@ -119,6 +120,19 @@ test('a harness is ready when it announced itself and answers without a fault of
   assert.match(log, new RegExp(`:${preferredPort} is unavailable; using a temporary port`));
   assert.match(log, /\[stderr\] see \/\[REDACTED\]\/files with \[REDACTED\]/);
   assert.doesNotMatch(log, /launch-token-1|bridge-secret/);
+});
+
+test('a harness has its time to start also when the computer sleeps meanwhile', async (t) => {
+  const now = performance.now.bind(performance);
+  let slept = 0;
+  t.mock.method(performance, 'now', () => now() + slept);
+  const { origin } = await serve(t, (_request, response) => {
+    response.writeHead(slept === 0 ? 503 : 200).end();
+    slept = 60 * 60_000;
+  });
+  const limits = { startupTimeoutMs: 45_000, launchedTimeoutMs: 30_000 };
+  const { signal } = new AbortController();
+  assert.ok(await waitUntilReady({ url: origin, launched: () => true, signal, ...limits }));
 });
 
 test('a report of many failed plugins is read whole, and logged in part', async (t) => {
