@@ -8,7 +8,7 @@ enableCompileCache(join(import.meta.dirname, '..', '.cache', 'compiled'));
 try {
   const { createPlatform } = await import('./platform/index.ts');
   const { runApp } = await import('./shell/index.ts');
-  runApp(createPlatform());
+  runApp(createPlatform);
 } catch (error) {
   const { showStartFailure } = await import('./platform/desktop/start-failure.ts');
   await showStartFailure(error);

@@ -7,12 +7,18 @@ import { prepareApp } from './support/app.ts';
 const CAUSES: Readonly<
   Record<
     string,
-    { variables?: Record<string, string>; damage?: (data: string) => void; says: RegExp }
+    {
+      variables?: Record<string, string>;
+      damage?: (data: string) => void;
+      says: RegExp;
+      logs?: RegExp;
+    }
   >
 > = {
   'a browser that cannot be run': {
     variables: { ORVANE_BROWSER: '/nowhere/browser' },
     says: /browser.*ENOENT/s,
+    logs: /unexpected error: .*browser.*ENOENT/s,
   },
   'a file where the data folder belongs': {
     damage: (data) => {
@@ -37,11 +43,12 @@ const CAUSES: Readonly<
       `)}`,
     },
     says: /late/,
+    logs: /nobody caught: Error: late/,
   },
 };
 
 test('an app that cannot start, or go on, says why, and ends as one that failed', async (t) => {
-  for (const [cause, { variables, damage, says }] of Object.entries(CAUSES)) {
+  for (const [cause, { variables, damage, says, logs = /^/ }] of Object.entries(CAUSES)) {
     await t.test(cause, async (t) => {
       const app = await prepareApp(t, variables);
       damage?.(app.directory);
@@ -50,6 +57,7 @@ test('an app that cannot start, or go on, says why, and ends as one that failed'
       const [call] = app.desktop.calls;
       assert.equal(call?.operation, 'show-error');
       assert.match(call.values.join('\n'), says);
+      assert.match(app.log(), logs);
     });
   }
 });

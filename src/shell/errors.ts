@@ -4,11 +4,9 @@ import type { AppContext } from './context.ts';
 import { harnessLocale } from './preferences.ts';
 import { okButton } from './texts.ts';
 
-type Surroundings = Pick<AppContext, 'platform' | 'environment'>;
-
 /** What the person wanted did not happen. Settles when they have read why. */
 export async function showProblem(
-  { platform, environment }: Surroundings,
+  { platform, environment }: AppContext,
   message: string,
   { detail = '', owner }: { readonly detail?: string; readonly owner: DesktopWindow | undefined },
 ): Promise<void> {
@@ -26,15 +24,18 @@ export async function showProblem(
 }
 
 /** The last resort of everything that happens in the background. */
-export function showUnexpectedError({ platform, environment }: Surroundings, error: unknown): void {
-  void platform.dialogs.showError(...describe(environment, error));
+export function showUnexpectedError(app: AppContext, error: unknown): void {
+  void app.platform.dialogs.showError(...describe(app, error));
 }
 
 /** The same for an app that cannot go on: it quits when the person has read why. */
-export function failUnexpectedly({ platform, environment }: Surroundings, error: unknown): void {
-  void platform.application.fail(...describe(environment, error));
+export function failUnexpectedly(app: AppContext, error: unknown): void {
+  void app.platform.application.fail(...describe(app, error));
 }
 
-function describe({ identity }: AppContext['environment'], error: unknown) {
-  return [`${identity.productName} encountered an error`, describeFully(error)] as const;
+/** The log keeps it for support: the box is closed and gone. */
+function describe({ environment, log }: AppContext, error: unknown) {
+  const text = describeFully(error);
+  log(`[desktop] unexpected error: ${text}`);
+  return [`${environment.identity.productName} encountered an error`, text] as const;
 }

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import type { Log } from '../common/log.ts';
 import { prewarmShellEnvironment } from '../harness/index.ts';
 import type { Platform } from '../platform/index.ts';
 import { createApp } from './app.ts';
@@ -16,7 +17,10 @@ import { browserEndsAgain } from './texts.ts';
 const LOSSES_APART_MS = 60_000;
 
 /** The whole life of the process. */
-export function runApp(platform: Platform): void {
+export function runApp(createPlatform: (log: Log) => Platform): void {
+  let running: AppContext | undefined;
+  // Nobody reads what an installed app writes elsewhere.
+  const platform = createPlatform((line) => (running ? running.log(line) : console.error(line)));
   const { application } = platform;
   if (isDaemonLaunch(process.env, platform.realSystem)) {
     application.exit(0);
@@ -38,6 +42,7 @@ export function runApp(platform: Platform): void {
   void prewarmShellEnvironment();
 
   const app = createApp(platform, environment);
+  running = app;
   const { gpuFallback } = app.recovery;
   gpuFallback.configureGpuFallback();
   gpuFallback.installGpuFallbackWatch();
