@@ -3,6 +3,7 @@ import type { Log } from '../../common/log.ts';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
 import type { PageMessage, PrivateWorldOptions, ProcessMessage } from './bridge-channel.ts';
 import { decodePlainData, encodePlainData } from './plain-data.ts';
+import type { ProtocolSession } from './protocol.ts';
 import type { View } from './view.ts';
 
 /** The isolated world of our private script in a page. */
@@ -122,13 +123,19 @@ export function followDocuments({
     };
   }
 
-  return {
-    installed: session.send('Page.addScriptToEvaluateOnNewDocument', {
-      worldName: WORLD,
-      source: `((options) => {${script}})(${JSON.stringify(options)})`,
-    }),
-    current: () => current,
-  };
+  return { installed: addPrivateScript(session, script, options), current: () => current };
+}
+
+/** Into every later document of that session's process. */
+export function addPrivateScript(
+  session: ProtocolSession,
+  script: string,
+  options: PrivateWorldOptions,
+): Promise<unknown> {
+  return session.send('Page.addScriptToEvaluateOnNewDocument', {
+    worldName: WORLD,
+    source: `((options) => {${script}})(${JSON.stringify(options)})`,
+  });
 }
 
 /** Only our private script can send here, and it keeps to the type. */

@@ -1,3 +1,4 @@
+import { addPrivateScript } from './documents.ts';
 import type { ProtocolConnection, ProtocolSession } from './protocol.ts';
 
 const REMEMBERED = 20;
@@ -6,8 +7,8 @@ const REMEMBERED = 20;
 const NO_NOTIFICATIONS = 'if (window !== top) delete globalThis.Notification';
 
 /**
- * Keeps what the frames of a page may do below what the page may. They notify nobody, and open a new
- * window only when the person has just clicked in them.
+ * Keeps what the frames of a page may do below what the page may. They notify nobody, have none of the
+ * browser's commands, and open a new window only when the person has just clicked in them.
  */
 export interface Frames {
   readonly installed: Promise<unknown>;
@@ -20,7 +21,11 @@ export interface Frames {
   has(frameId: string): boolean;
 }
 
-export function followFrames(connection: ProtocolConnection, page: ProtocolSession): Frames {
+export function followFrames(
+  connection: ProtocolConnection,
+  page: ProtocolSession,
+  privateWorld: string,
+): Frames {
   const inPage = new Set<string>();
   page.on('Page.frameAttached', ({ frameId }) => inPage.add(frameId));
   // Also when it passes to a process of its own.
@@ -36,6 +41,9 @@ export function followFrames(connection: ProtocolConnection, page: ProtocolSessi
     session.on('Target.attachedToTarget', ({ sessionId }) => {
       const frame = connection.join(sessionId);
       follow(frame).catch(() => {});
+      // The page's own does not reach there.
+      const options = { bridge: undefined, movesWindow: false, shortcuts: undefined };
+      addPrivateScript(frame, privateWorld, options).catch(() => {});
       frame.tell('Page.enable');
       frame.tell('Runtime.runIfWaitingForDebugger');
     });

@@ -17,6 +17,7 @@ import {
 } from '../platform.ts';
 import type { PageMessage } from './bridge-channel.ts';
 import { followDocuments } from './documents.ts';
+import { followFrames } from './frames.ts';
 import { describeKey } from './keys.ts';
 import { createNavigation } from './navigation.ts';
 import type { ViewPlace } from './outer-channel.ts';
@@ -145,6 +146,7 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     session.send('Page.enable'),
     session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
     view.filter(parts.filter.script, parts.filter.facts),
+    followFrames(connection, session, parts.privateWorld).installed,
     followDocuments({
       view,
       script: parts.privateWorld,

@@ -170,7 +170,7 @@ export function createPage(options: PageOptions): OwnedPage {
       hearError(message.level, message.text, message.url),
     );
     session.on('Log.entryAdded', ({ entry }) => hearError(entry.level, entry.text, entry.url));
-    const frames = followFrames(options.connection, session);
+    const frames = followFrames(options.connection, session, options.scripts.privateWorld);
     view.onEvent((event) => {
       if (event.type === 'permission') {
         // Who listens for downloads decides about them.
