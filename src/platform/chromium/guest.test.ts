@@ -251,6 +251,43 @@ test('no key of the program answers a message to the person', async (t) => {
   assert.equal(await answered, 0);
 });
 
+test('a frame of another site has none of the browser’s commands', async (t) => {
+  const window = browser.openFor(t);
+  const frame = `<script>
+    const tell = (event) => setTimeout(() => top.postMessage([event.type, event.defaultPrevented], '*'));
+    for (const type of ['wheel', 'contextmenu']) addEventListener(type, tell);
+  </script>`;
+  const site = await siteOf(t, (path, response) => {
+    const address = `${site.origin.replace('127.0.0.1', 'localhost')}/frame`;
+    const around = `<script>heard = []; onmessage = ({ data }) => heard.push(data.join(' '))</script>
+      <iframe src="${address}" style="position: fixed; inset: 0"></iframe>`;
+    response.end(path === '/frame' ? frame : around);
+    return true;
+  });
+  await window.page.load(`${site.origin}/frame`);
+  window.show();
+  const guest = await window.openGuest(OPEN);
+  await guest.load(site.origin);
+  const bounds = { x: 0, y: 0, width: 300, height: 200 };
+  guest.place({ bounds, seen: [bounds] });
+  const devTools = await guest.openDevTools();
+  const refuses = (heard: string, ...mouse: readonly object[]) =>
+    eventually(async () => {
+      // The frame may not get the mouse yet.
+      for (const event of mouse) {
+        await devTools.send('Input.dispatchMouseEvent', { x: 40, y: 40, ...event });
+      }
+      return Object(await evaluate(devTools, 'heard')).includes(`${heard} true`);
+    });
+  await refuses('wheel', { type: 'mouseWheel', deltaX: 0, deltaY: -120, modifiers: 2 });
+  const press = { button: 'right', clickCount: 1 };
+  await refuses(
+    'contextmenu',
+    { type: 'mousePressed', ...press },
+    { type: 'mouseReleased', ...press },
+  );
+});
+
 test('a parked guest can be pictured, whole and in part', async (t) => {
   const window = browser.openFor(t);
   const { guest } = await openFields(t, window);

@@ -23,11 +23,13 @@ export function refuseBrowserCommands(
 
 /**
  * With the wheel and the control key the browser would zoom the whole window, title bar and all, and
- * show a bubble of its own. Only while the key is down: a page that is asked before every turn of the
- * wheel scrolls late.
+ * nobody could undo that. A page that is asked before it scrolls may scroll late. So one of the app's is
+ * asked only while the key is down, or when another page has the keyboard and would hear of the key.
  */
-export function takeWheelZoom(zoom: (larger: boolean) => void): void {
-  let holding: AbortController | undefined;
+export function takeWheelZoom(
+  zoom: (larger: boolean) => void,
+  { ofApp }: { readonly ofApp: boolean },
+): void {
   let turned = 0;
   const turn = (event: WheelEvent) => {
     if (!event.ctrlKey) return;
@@ -37,16 +39,19 @@ export function takeWheelZoom(zoom: (larger: boolean) => void): void {
     zoom(turned < 0);
     turned = 0;
   };
-  const letGo = () => holding?.abort();
-  const hold = ({ key }: KeyboardEvent) => {
-    if (key !== 'Control' || holding?.signal.aborted === false) return;
-    holding = new AbortController();
+  const listen = () => addEventListener('wheel', turn, { passive: false });
+  const rest = () => {
+    removeEventListener('wheel', turn);
     turned = 0;
-    addEventListener('wheel', turn, { passive: false, signal: holding.signal });
   };
-  addEventListener('keydown', hold, { capture: true });
-  addEventListener('keyup', ({ key }) => key === 'Control' && letGo(), { capture: true });
-  addEventListener('blur', letGo);
+  listen();
+  // A stranger's page is made to believe that it has the keyboard while the agent works in it.
+  if (!ofApp) return;
+  if (document.hasFocus()) rest();
+  addEventListener('focus', rest);
+  addEventListener('blur', listen);
+  addEventListener('keydown', ({ key }) => key === 'Control' && listen(), { capture: true });
+  addEventListener('keyup', ({ key }) => key === 'Control' && rest(), { capture: true });
 }
 
 /**

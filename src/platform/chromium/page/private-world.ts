@@ -23,6 +23,7 @@ const LONGEST_TITLE = 1000;
 /** Between two keys of somebody who types. */
 const TYPING_PAUSE = 600;
 
+const ofApp = options.bridge !== undefined;
 /** Told before there was a way to tell it. */
 let early: string[] | undefined = [];
 
@@ -55,15 +56,18 @@ if (window === window.top) {
   refuseStrangeMoves();
   followFocus();
   followTyping();
-  takeWheelZoom((larger) => tell({ type: 'wheel-zoom', larger }));
   if (options.movesWindow) followControls((boxes) => tell({ type: 'controls', boxes }));
   if (options.shortcuts) {
     takeShortcuts(options.shortcuts, (key) => tell({ type: 'shortcut', key }));
   }
 }
+const zoom = (larger: boolean) => {
+  if (window === window.top) tell({ type: 'wheel-zoom', larger });
+};
+takeWheelZoom(zoom, { ofApp });
 refuseBrowserCommands((event) => {
   // In a stranger's page the program presses keys too, and must not command the app.
-  if (!options.bridge || window !== window.top) return;
+  if (!ofApp || window !== window.top) return;
   if (event instanceof KeyboardEvent) tell({ type: 'key', pressed: pressedKey(event) });
   else tell({ type: 'context-menu', target: describeTarget(event) });
 });
