@@ -53,8 +53,10 @@ test('credentials are kept enciphered, each by itself, in a file for its owner a
   const modes = [store.path, dirname(store.path)].map((path) => statSync(path).mode & 0o777);
   assert.deepEqual(modes, [0o600, 0o700]);
 
-  store.clear('a');
-  store.clear('b');
+  const written = statSync(store.path).ino;
+  store.clear('c');
+  assert.equal(statSync(store.path).ino, written);
+  store.clear('a', 'b');
   assert.equal(existsSync(store.path), false);
 });
 

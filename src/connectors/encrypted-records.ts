@@ -25,8 +25,8 @@ export interface EncryptedRecordStore<Entry>
   isMissing(id: string): boolean;
   /** Throws a `CredentialStoreError` rather than store anything in the clear, or the file's error. */
   write(id: string, entry: Entry): void;
-  /** Throws the file's error. */
-  clear(id: string): void;
+  /** Throws the file's error. The last records go with their file, also when the disk is full. */
+  clear(...ids: readonly string[]): void;
   /** Of all records in the file, also of those that cannot be deciphered. */
   keys(): readonly string[];
 }
@@ -120,10 +120,10 @@ function createEncryptedRecordStore<Entry>(
       const sealed = Buffer.from(cipher.encryptString(JSON.stringify(entry))).toString('base64');
       file.change((records) => new Map(records).set(id, sealed));
     },
-    clear(id) {
+    clear(...ids) {
       file.change((records) => {
-        const others = new Map(records);
-        return others.delete(id) ? others : undefined;
+        const others = new Map([...records].filter(([id]) => !ids.includes(id)));
+        return others.size < records.size ? others : undefined;
       });
     },
     keys: () => [...(file.read()?.keys() ?? [])],

@@ -18,8 +18,8 @@ export interface ConnectorGrants {
   isMissing(storageKey: string): boolean;
   /** Throws a `CredentialStoreError` or the file's error. */
   write(storageKey: string, credentials: ConnectorCredentials): void;
-  /** Throws the file's error. */
-  clear(storageKey: string): void;
+  /** Throws the file's error. Several at once take no space on the disk when none is left. */
+  clear(...storageKeys: readonly string[]): void;
   keys(): readonly string[];
   /**
    * Renews a grant, and replaces or removes it by the answer. Callers share the renewal that runs for the
@@ -95,9 +95,9 @@ export function createConnectorGrants(options: ConnectorGrantsOptions): Connecto
     held.delete(storageKey);
   }
 
-  function clear(storageKey: string): void {
-    supersede(storageKey);
-    store.clear(storageKey);
+  function clear(...storageKeys: readonly string[]): void {
+    for (const storageKey of storageKeys) supersede(storageKey);
+    store.clear(...storageKeys);
   }
 
   function discard(holder: GrantHolder, credentials: ConnectorCredentials, reason: string): void {

@@ -70,12 +70,8 @@ export async function clearConnectorCredentials(options: {
     if (!services.credentials.isMissing('')) throw new Error('the file cannot be read');
     keys = grants.keys().filter(isOurs);
   });
-  for (const key of keys) {
-    attempt('clear-credential', () => {
-      requestRevoke(key);
-      grants.clear(key);
-    });
-  }
+  for (const key of keys) requestRevoke(key);
+  attempt('clear-credential', () => grants.clear(...keys));
   attempt('clear-anonymous-markers', () => {
     for (const key of enabledConnectors.ids().filter(isOurs)) enabledConnectors.disable(key);
   });
