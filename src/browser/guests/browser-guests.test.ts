@@ -34,7 +34,7 @@ function openDocument() {
 
 function start(
   scope: PartitionScope | Promise<PartitionScope> = OF_ANN,
-  { adopted = OF_ANN, isDeaf = false } = {},
+  { adopted = OF_ANN, isDeaf = false, isStuck = false } = {},
 ) {
   const opened: (GuestOptions & ReturnType<typeof scriptedGuest>)[] = [];
   const erased: string[] = [];
@@ -42,10 +42,14 @@ function start(
   const guests = new BrowserGuests({
     storage: {
       scope: async () => scope,
-      adopt: async () => adopted,
+      async adopt() {
+        erased.push('foreign folders');
+        return adopted;
+      },
       forget: async () => void erased.push('record'),
     },
     async openGuest(options) {
+      if (isStuck) return new Promise(() => {});
       const guest = scriptedGuest(isDeaf);
       opened.push({ ...options, ...guest });
       return guest.guest;
@@ -181,10 +185,20 @@ test('another user, and a sign-out, leave no guest and no login behind', async (
     await guests.attach(document, lease, partition);
     if (isDeaf) await guests.signOut();
     else await guests.adoptIdentity({ kind: 'user', id: 'ben' });
-    assert.deepEqual(erased, isDeaf ? [partition, 'record'] : [partition]);
+    const folders = 'foreign folders';
+    assert.deepEqual(erased, isDeaf ? [partition, 'record'] : [folders, partition, folders]);
     assert.equal(opened[0]?.guest.destroyed, !isDeaf);
     // One that hangs keeps nobody from leaving.
     assert.equal(lines.length, isDeaf ? 1 : 0);
     await assert.rejects(guests.guestOf(lease), /unknown guest lease/);
   }
+});
+
+test('nobody who leaves waits for a page that never comes', async () => {
+  const { guests, erased } = start(OF_ANN, { isStuck: true });
+  const { document } = openDocument();
+  const { lease, partition } = await guests.acquire(document, 'a');
+  void guests.attach(document, lease, partition);
+  await guests.signOut();
+  assert.deepEqual(erased, [partition, 'record']);
 });

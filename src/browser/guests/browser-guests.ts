@@ -111,7 +111,10 @@ export class BrowserGuests {
     const foreign = (partition: string) =>
       isLasting(partition) && !(scope.kind === 'persistent' && isOfOwner(partition, scope));
     await this.#closeAll(({ partition }) => foreign(partition));
-    await this.#eraseAll([...this.#used].filter(foreign));
+    const left = [...this.#used].filter(foreign);
+    await this.#eraseAll(left);
+    // The browser has made their folders anew for that.
+    if (left.length > 0) await this.#options.storage.adopt(identity);
   }
 
   async signOut(): Promise<void> {
@@ -211,13 +214,10 @@ export class BrowserGuests {
   /** Settles when the guest is gone, or is given up. */
   async #close(lease: GuestLease): Promise<void> {
     this.#end(lease);
-    const guest = await lease.opening?.catch(() => undefined);
-    if (!guest || guest.destroyed) return;
+    // One that is still opening closes as soon as it is there.
+    const closed = lease.opening?.then(closeGuest, () => {});
+    if (!closed) return;
     const { releaseTimeoutMs = RELEASE_LIMIT_MS, log } = this.#options;
-    const closed = new Promise<void>((resolve) => {
-      guest.onClosed(resolve);
-    });
-    guest.close();
     const limit = sleep(releaseTimeoutMs, 'limit' as const, { ref: false });
     if ((await Promise.race([closed, limit])) === 'limit') {
       log(`[browser] guest did not report destruction within ${releaseTimeoutMs}ms`);
@@ -234,6 +234,15 @@ export class BrowserGuests {
     });
     await Promise.all(erased);
   }
+}
+
+/** Settles when it is gone. */
+function closeGuest(guest: Guest): Promise<void> {
+  return new Promise((resolve) => {
+    if (guest.destroyed) return resolve();
+    guest.onClosed(resolve);
+    guest.close();
+  });
 }
 
 function isWorkspaceKey(value: unknown): value is string {
