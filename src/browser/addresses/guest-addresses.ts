@@ -7,7 +7,7 @@ import {
 } from './address-policy.ts';
 
 /** Every guest begins at this address, followed by the id of its lease. */
-export const DESKTOP_BROWSER_BOOTSTRAP_PREFIX = 'about:blank#';
+const DESKTOP_BROWSER_BOOTSTRAP_PREFIX = 'about:blank#';
 
 /** Nothing leaves the page for these. */
 const PAGE_LOCAL_SCHEMES = ['about:', 'data:', 'blob:'];

@@ -37,7 +37,7 @@ function scriptedGuest() {
   let destroyed = false;
   const loads: string[] = [];
   const guest = {
-    address: 'about:blank#lease',
+    address: '',
     title: '',
     loading: false,
     get destroyed() {
@@ -226,6 +226,7 @@ test('an address is refused by the app, by the person, and where a page leads to
   assert.equal(await open('http://blocked.test/'), 'site-blocked');
   assert.equal(await open(''), 'bad-request');
   assert.deepEqual(latest().loads, []);
+  assert.deepEqual(await ask('wait_for', { time: 0 }), { url: 'about:blank', title: '' });
 
   const { guest, hooks } = latest();
   guest.load = async () => {
@@ -256,7 +257,13 @@ test('while the person has the tab the agent waits, and goes on where they leave
   const notices: unknown[] = [];
   let hidden = false;
   const { service, page, open, ask, latest, lines } = start({
-    options: { windowHidden: () => hidden, notifyHandoff: (handoff) => void notices.push(handoff) },
+    options: {
+      windowHidden: () => hidden,
+      notifyHandoff(handoff) {
+        notices.push(handoff);
+        throw new Error('No notice can be shown.');
+      },
+    },
   });
   service.attachHost(page.document);
   await open();

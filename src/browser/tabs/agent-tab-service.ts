@@ -131,7 +131,11 @@ export class AgentTabService {
     if (!action) throw badRequest(`unknown browser action "${request.action}"`);
     const slot = this.#slotOf(request.sessionId);
     const run = slot.queue.then(() => this.#run(slot, request, action, signal));
-    slot.queue = run.catch(() => {});
+    // What it comes to may be a large picture, which nobody needs here.
+    slot.queue = run.then(
+      () => {},
+      () => {},
+    );
     return run;
   }
 

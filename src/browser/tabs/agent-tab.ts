@@ -2,7 +2,7 @@ import { BRAND_SHORT_NAME } from '../../common/brand.ts';
 import type { RequestSender } from '../../common/page-channel.ts';
 import type { GuestHost, GuestTab } from '../actions/guest-host.ts';
 import type { ActionArguments } from '../actions/host.ts';
-import { DESKTOP_BROWSER_BOOTSTRAP_PREFIX, urlHost } from '../addresses/guest-addresses.ts';
+import { urlHost } from '../addresses/guest-addresses.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import type { AgentBrowserLog } from '../log.ts';
 import type { SiteAccess, SiteDecision, SiteDenial } from '../settings/site-access.ts';
@@ -60,9 +60,9 @@ export function pageLost(): AgentBrowserError {
   );
 }
 
-/** As the agent sees it: the tab's first, empty page has the lease in its address. */
+/** As the agent sees it, also of a tab that has loaded nothing yet. */
 export function visibleUrl(address: string): string {
-  return address.startsWith(DESKTOP_BROWSER_BOOTSTRAP_PREFIX) ? 'about:blank' : address;
+  return address || 'about:blank';
 }
 
 /** For the log. */

@@ -20,6 +20,7 @@ export interface DesktopAgentTabsOptions
 type ShowNotice = (
   text: { readonly title: string; readonly body: string },
   onClick: () => void,
+  onSettled: (outcome: { readonly shown: boolean }) => void,
 ) => boolean;
 
 /** So often is a person asked for the same hidden window. */
@@ -31,10 +32,13 @@ export function createDesktopAgentTabs(options: DesktopAgentTabsOptions): AgentT
 
   function show({ title, body }: { readonly title: Bilingual; readonly body: Bilingual }): boolean {
     const language = locale();
-    return showNotification({ title: title[language], body: body[language] }, () => {
-      openHarness().catch((error: unknown) => {
+    const reveal = () =>
+      void openHarness().catch((error: unknown) => {
         log('could not restore the window from a notification', errorClassOf(error));
       });
+    const text = { title: title[language], body: body[language] };
+    return showNotification(text, reveal, ({ shown }) => {
+      if (!shown) log('a notification was not shown');
     });
   }
 

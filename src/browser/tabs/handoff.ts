@@ -1,3 +1,4 @@
+import { errorClassOf } from '../../common/errors.ts';
 import { isText } from '../../common/records.ts';
 import { badRequest } from '../actions/refusals.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
@@ -46,7 +47,11 @@ export async function waitForHandBack(
   log(`handoff requested; session=${sessionId} reason=${wanted.reason}`);
   if (windowHidden()) {
     log(`handoff waits for the hidden window; session=${sessionId}`);
-    notify({ sessionId, reason: wanted.reason });
+    try {
+      notify({ sessionId, reason: wanted.reason });
+    } catch (error) {
+      log('handoff notification failed', errorClassOf(error));
+    }
   }
   try {
     await untilAgentHolds(tab, signal);

@@ -4,7 +4,7 @@ import { AgentBrowserError } from '../agent-browser-error.ts';
 import type { AgentBrowserLog } from '../log.ts';
 import { decideSiteAccess, describeSiteDenial, type SiteAccess } from '../settings/site-access.ts';
 import type { SiteRuleStore } from '../settings/site-rule-store.ts';
-import { type AdmittedSite, type AgentTab, visibleUrl } from './agent-tab.ts';
+import type { AdmittedSite, AgentTab } from './agent-tab.ts';
 
 /** A write is refused already while it is being prepared. */
 export function siteAccessOf(action: string): SiteAccess {
@@ -19,7 +19,7 @@ export async function admitSite(
   siteRules: Pick<SiteRuleStore, 'decide'> | undefined,
   log: AgentBrowserLog,
 ): Promise<AdmittedSite> {
-  const host = urlHost(visibleUrl(address));
+  const host = urlHost(address);
   const decision = siteRules
     ? await siteRules.decide(host, access)
     : decideSiteAccess([], host, access);
