@@ -396,7 +396,7 @@ export interface RequestFilter {
    * answer at once, and so runs beside the browser and knows nothing but the facts it is given.
    */
   readonly script: string;
-  /** Plain data; `Guest.setFilterFacts` brings it up to date. */
+  /** Plain data. */
   readonly facts: unknown;
 }
 
@@ -443,7 +443,6 @@ export interface Guest {
   /** Also of a parked guest. Rejects when there is no picture in time, as in a minimised window. */
   capture(options: CaptureOptions): Promise<Uint8Array>;
   openDevTools(): Promise<DevTools>;
-  setFilterFacts(facts: unknown): void;
 
   /** Address, title or whether it loads. */
   onChanged(listener: () => void): Unsubscribe;

@@ -45,8 +45,13 @@ test('a guest loads, goes back and forth, and tells what it shows', async (t) =>
   await guest.load(`${site.origin}/second#part`);
   assert.equal(guest.address, `${site.origin}/second#part`);
   await eventually(() => guest.title === '/second' && !guest.loading);
+  const loaded = new Promise((resolve) => {
+    guest.onChanged(() => {
+      if (!guest.loading && guest.address.endsWith('/first')) resolve(guest.title);
+    });
+  });
   assert.equal(await guest.back(), true);
-  await eventually(() => guest.title === '/first');
+  assert.equal(await loaded, '/first');
   assert.equal(await guest.back(), false);
   assert.equal(await guest.forward(), true);
   await eventually(() => guest.address === `${site.origin}/second#part`);
@@ -87,22 +92,16 @@ test('what the filter refuses never leaves the guest, and the reason is known by
   }
 
   await guest.load(`${site.origin}/page`);
-  guest.setFilterFacts({ closed: ['/private', '/later'] });
   const devTools = await guest.openDevTools();
   await evaluate(
     devTools,
     `(async () => {
       await fetch('/private').catch(() => {});
-      await fetch('/later').catch(() => {});
       const socket = new WebSocket(location.origin.replace('http', 'ws') + '/private');
       await new Promise((resolve) => { socket.onclose = resolve; });
     })()`,
   );
-  assert.deepEqual(refused, [
-    'xmlhttprequest /private closed',
-    'xmlhttprequest /later closed',
-    'websocket /private closed',
-  ]);
+  assert.deepEqual(refused, ['xmlhttprequest /private closed', 'websocket /private closed']);
   assert.deepEqual(site.requests, ['/moved', '/page']);
 });
 

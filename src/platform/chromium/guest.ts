@@ -81,13 +81,23 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
       changed.emit();
     });
     session.on('Page.navigatedWithinDocument', changed.emit);
-    const load = (now: boolean) => (event: { readonly frameId: string }) => {
-      if (event.frameId !== frameId || loading === now) return;
+    let loads = 0;
+    const setLoading = (now: boolean) => {
+      if (loading === now) return;
       loading = now;
       changed.emit();
     };
-    session.on('Page.frameStartedLoading', load(true));
-    session.on('Page.frameStoppedLoading', load(false));
+    session.on('Page.frameStartedLoading', (event) => {
+      if (event.frameId !== frameId) return;
+      loads += 1;
+      setLoading(true);
+    });
+    session.on('Page.frameStoppedLoading', async (event) => {
+      if (event.frameId !== frameId) return;
+      const load = loads;
+      await learnTitle();
+      if (load === loads) setLoading(false);
+    });
     session.on('Page.javascriptDialogOpening', (dialog) => dismissDialog(session, dialog));
     view.onCrashed((loss) => {
       parts.onProcessLost({ type: 'page', ...loss, address: navigation.address(), guest: true });
@@ -109,6 +119,16 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
       navigation.end();
       closed.emit();
     });
+  }
+
+  /** The page's own word for it can come a moment after it has loaded. */
+  async function learnTitle(): Promise<void> {
+    if (title) return;
+    const target = { targetId: frameId };
+    const answer = await connection.browser
+      .send('Target.getTargetInfo', target)
+      .catch(() => undefined);
+    title ||= answer?.targetInfo.title ?? '';
   }
 
   async function go(steps: number): Promise<boolean> {
@@ -177,11 +197,7 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     async load(address: string) {
       try {
         await navigation.load(address);
-        // The page's own word for it can come a moment later.
-        const { targetInfo } = await connection.browser.send('Target.getTargetInfo', {
-          targetId: frameId,
-        });
-        title ||= targetInfo.title;
+        await learnTitle();
       } catch (error) {
         // A refusal comes by another way, and who hears of the failure wants to know the reason.
         await view.call('catchUp').catch(() => {});
@@ -224,7 +240,6 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
       return Buffer.from(answer.data, 'base64');
     },
     openDevTools,
-    setFilterFacts: (facts: unknown) => view.tell('setFilterFacts', facts),
 
     onChanged: changed.subscribe,
     onNavigated: navigated.subscribe,

@@ -76,7 +76,6 @@ export interface ViewOperations {
   borrowFocus(): boolean;
   returnFocus(): void;
   answerPermission(question: number, allowed: boolean): void;
-  setFilterFacts(facts: unknown): void;
   /** Answered when all that was told of the view before has arrived. */
   catchUp(): void;
   close(): void;

@@ -46,7 +46,6 @@ export function openView({ id, partition, place, ofStranger = false }: NewView):
   if (!ofStranger) element.setAttribute('allowtransparency', '');
   const report = (event: ViewEvent) => tell({ type: 'view', id, event });
   const answerPermission = answerRequests(element, report);
-  let filterFacts: unknown;
 
   views.set(id, {
     element,
@@ -69,9 +68,6 @@ export function openView({ id, partition, place, ofStranger = false }: NewView):
         if (lender instanceof HTMLElement) lender.focus();
       },
       answerPermission,
-      setFilterFacts(facts) {
-        filterFacts = facts;
-      },
       catchUp() {},
       close() {
         const hadFocus = document.activeElement === element;
@@ -85,12 +81,11 @@ export function openView({ id, partition, place, ofStranger = false }: NewView):
       script((decide) => {
         rule = decide;
       });
-      filterFacts = facts;
       const options = { urlPatterns: EVERY_REQUEST, blocking: true };
       const interceptor = element.request.createWebRequestInterceptor(options);
       interceptor.addEventListener('beforerequest', (event) => {
         const { url: address, type: resource } = (event as WebRequest).request;
-        const reason = judge(rule, { address, resource }, filterFacts);
+        const reason = judge(rule, { address, resource }, facts);
         if (reason === undefined) return;
         event.preventDefault();
         report({ type: 'refusal', address, resource, reason });
