@@ -23,6 +23,11 @@ export const navigate: AgentTabAction = async (host, tab, values, signal) => {
   await host.assertSite(tab, url, 'read');
   tab.blocked = undefined;
   tab.refs = new Map();
+  // A script that never ends would keep the next page of its site from beginning, too.
+  await host
+    .command(tab, 'Runtime.evaluate', { expression: '0' }, signal)
+    .catch(() => host.command(tab, 'Runtime.terminateExecution', undefined, signal))
+    .catch(() => {});
   await host.untilLoaded(tab, signal);
   try {
     await bounded(guest.load(url), {
