@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import { createTestPages } from '../test-pages.ts';
 import { callOn, callOnWindow, elementBox, objectIdOf, refOf } from './elements.ts';
-import type { PageAction } from './host.ts';
+import type { PageAction, PageHost } from './host.ts';
 
 const pages = createTestPages();
 after(pages.end);
@@ -52,6 +52,22 @@ test('an element answers where it is and what a function finds in it, until it i
   await assert.rejects(page.run(box, { ref: 'e1' }), { name: 'AgentBrowserError' });
   await page.show('');
   await assert.rejects(page.run(call, { ref: 'e2', source }), { code: 'stale-ref' });
+});
+
+test('a page that is just being left has the next one answer', async () => {
+  const page = await pages.open('old');
+  const left: string[] = [];
+  const host: PageHost = {
+    ...page.host,
+    async command(tab, method, parameters, signal) {
+      if (method === 'Runtime.callFunctionOn' && left.push(method) === 1) await page.show('new');
+      return page.host.command(tab, method, parameters, signal);
+    },
+  };
+  const read = '() => document.body.textContent';
+  const { signal } = new AbortController();
+  const { result } = await callOnWindow(host, page.tab, read, [], signal);
+  assert.equal(Object(result).value, 'new');
 });
 
 test('a ref is a text of the latest snapshot', async () => {

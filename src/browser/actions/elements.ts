@@ -2,7 +2,7 @@ import { describeError } from '../../common/errors.ts';
 import { isFiniteNumber, isRecord, nonEmptyText } from '../../common/records.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import type { ActionArguments, PageHost, PageTab } from './host.ts';
-import { agentWorld } from './page-world.ts';
+import { agentWorld, callInWorld } from './page-world.ts';
 import { badRequest } from './refusals.ts';
 
 /** An element that the agent names, and the browser's own id of it. */
@@ -39,7 +39,7 @@ export function staleRef(ref: string): AgentBrowserError {
 }
 
 const NODE_GONE =
-  /no node (with given id|found)|could not find node|does not belong to the document|cannot find context with specified id|node is detached/i;
+  /no node (with given id|found)|could not find node|does not belong to the document|cannot find context with specified id|(node|frame) is detached/i;
 const NODE_HIDDEN = /could not compute box model|does not have a layout object/i;
 
 /** The browser's way to say that an element has left the page. */
@@ -104,7 +104,7 @@ export async function callOn(
   values: readonly unknown[],
   signal: AbortSignal,
 ): Promise<unknown> {
-  const parameters = functionCall({ objectId }, onShownElement(pageFunction), values);
+  const parameters = { objectId, ...functionCall(onShownElement(pageFunction), values) };
   const answer = await nodeCommand(host, tab, ref, 'Runtime.callFunctionOn', parameters, signal);
   if (answer.exceptionDetails) {
     throw new AgentBrowserError(
@@ -119,26 +119,19 @@ export async function callOn(
 }
 
 /** Answers what the browser does; the value and the exception in it are the caller's to read. */
-export async function callOnWindow(
+export function callOnWindow(
   host: PageHost,
   tab: PageTab,
   pageFunction: string,
   values: readonly unknown[],
   signal: AbortSignal,
 ): Promise<Readonly<Record<string, unknown>>> {
-  const executionContextId = await agentWorld(host, tab, signal);
-  const parameters = functionCall({ executionContextId }, pageFunction, values);
-  return host.command(tab, 'Runtime.callFunctionOn', parameters, signal);
+  return callInWorld(host, tab, functionCall(pageFunction, values), signal);
 }
 
 /** What "Runtime.callFunctionOn" takes for a function whose answer is plain data. */
-export function functionCall(
-  receiver: { readonly objectId: string } | { readonly executionContextId: number },
-  functionDeclaration: string,
-  values: readonly unknown[],
-): object {
+export function functionCall(functionDeclaration: string, values: readonly unknown[]) {
   return {
-    ...receiver,
     functionDeclaration,
     arguments: values.map((value) => ({ value })),
     returnByValue: true,

@@ -1,3 +1,4 @@
+import { describeError } from '../../common/errors.ts';
 import type { PageHost, PageTab } from './host.ts';
 
 /** What a tab shows: another one after each load. */
@@ -30,4 +31,21 @@ export async function agentWorld(
   const world = { frameId, worldName: 'agent' };
   const created = await host.command(tab, 'Page.createIsolatedWorld', world, signal);
   return Number(created.executionContextId);
+}
+
+/** Calls a function there that needs no element. A page that is just being left has the next one answer. */
+export function callInWorld(
+  host: PageHost,
+  tab: PageTab,
+  call: { readonly functionDeclaration: string },
+  signal: AbortSignal,
+): Promise<Readonly<Record<string, unknown>>> {
+  const send = async () => {
+    const executionContextId = await agentWorld(host, tab, signal);
+    return host.command(tab, 'Runtime.callFunctionOn', { ...call, executionContextId }, signal);
+  };
+  return send().catch((error: unknown) => {
+    if (/cannot find context/i.test(describeError(error))) return send();
+    throw error;
+  });
 }

@@ -5,7 +5,7 @@ import { callOn, type ElementRef, nodeCommand, objectIdIn, objectIdOf, refOf } f
 import type { ActionArguments, PageHost, PageTab } from './host.ts';
 import { parseAgentKey } from './keys.ts';
 import { pageFunction } from './page-function.ts';
-import { agentWorld, shownDocument } from './page-world.ts';
+import { callInWorld, shownDocument } from './page-world.ts';
 import type { WriteAction } from './writes.ts';
 
 /** How a write could send a form. */
@@ -134,9 +134,8 @@ export async function focusedElement(
   tab: PageTab,
   signal: AbortSignal,
 ): Promise<ResolvedElement | undefined> {
-  const executionContextId = await agentWorld(host, tab, signal);
-  const find = { executionContextId, functionDeclaration: FOCUSED_ELEMENT };
-  const { result } = await host.command(tab, 'Runtime.callFunctionOn', find, signal);
+  const find = { functionDeclaration: FOCUSED_ELEMENT };
+  const { result } = await callInWorld(host, tab, find, signal);
   const objectId = objectIdIn(result);
   if (objectId === undefined) return undefined;
   const ref = 'focused element';

@@ -64,8 +64,8 @@ export async function scanElement(
   const { object } = await command('DOM.resolveNode', { backendNodeId: node, executionContextId });
   const objectId = objectIdIn(object);
   if (objectId === undefined) throw gone();
-  const call = functionCall({ objectId }, TABLE_PAGE_FUNCTION, [{ ...LIMITS, ...request }]);
-  const answer = answerIn(await command('Runtime.callFunctionOn', call));
+  const call = functionCall(TABLE_PAGE_FUNCTION, [{ ...LIMITS, ...request }]);
+  const answer = answerIn(await command('Runtime.callFunctionOn', { objectId, ...call }));
   if (answer.error === 'gone') throw gone();
   return answer;
 }
