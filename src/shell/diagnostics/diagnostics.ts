@@ -4,6 +4,7 @@ import { BRAND_SHORT_NAME } from '../../common/brand.ts';
 import type { ActionOutcome } from '../channels.ts';
 import type { AppContext } from '../context.ts';
 import { crashReportDirectory } from '../crash/crash-report.ts';
+import { showProblem } from '../errors.ts';
 import { deskLogFilePath } from '../harness-launch.ts';
 import { bundledHarnessVersion } from '../installation.ts';
 import { harnessLocale, ravkHomePath } from '../preferences.ts';
@@ -62,7 +63,7 @@ export function createDiagnostics(app: AppContext): Diagnostics {
       // Where no file manager can show it, the person is told where it lies.
       if (result.status === 'saved' && !(await platform.revealPath(result.path))) return;
       const told = describe(result).message;
-      if (told) await platform.dialogs.showError(app.environment.identity.productName, told);
+      if (told) await showProblem(app, told, { owner: app.window.current });
     },
   });
 }
