@@ -48,10 +48,9 @@ test('a person whose session was revoked learns so at work and at the start, and
   // Refused only at the second request, when the start goes on already.
   await signIn();
   await app.quit();
-  const before = app.log().length;
   authServer.play('token-unavailable', 1);
   authServer.play('invalid-grant');
   app.start();
   await person.sees(EXPIRED);
-  assert.doesNotMatch(app.log().slice(before), /Harness process started/);
+  assert.deepEqual(agents(), []);
 });
