@@ -55,6 +55,10 @@ test('a window comes up where it was asked to, and says how it stands', async (t
   await eventually(async () => (await person.evaluate('document.visibilityState')) === 'visible');
   await eventually(fillsScreen);
   assert.equal(window.visible, true);
+  window.minimize();
+  await eventually(() => window.minimized);
+  window.restore();
+  await eventually(() => !window.minimized && fillsScreen());
 });
 
 test('closing can be held back again and again, and is final when it is not', async () => {

@@ -132,7 +132,9 @@ export function createWindowPlace({
     },
     minimize,
     restore() {
-      if (state === 'minimized') setState('normal');
+      if (state !== 'minimized') return;
+      setState('normal');
+      if (maximized) fillScreen();
     },
     maximize() {
       maximized = true;
