@@ -86,5 +86,6 @@ exec "$5" "$2"`;
   return {
     program: '/bin/sh',
     arguments: ['-c', script, 'sh', String(processId), running, path, folder, opener],
+    environment: { PATH: '/usr/bin:/bin' },
   };
 }

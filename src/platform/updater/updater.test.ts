@@ -195,6 +195,7 @@ test('on macOS the new bundle is checked beside the old one, which it then repla
   await staged.quitAndInstall();
   assert.equal(quits(), 1);
   assert.equal(started[0]?.program, '/bin/sh');
+  assert.deepEqual(started[0]?.environment, { PATH: '/usr/bin:/bin' });
 
   const place = join(folder, '.Orvane AI.app.update');
   // The person logs out at the worst moment.
