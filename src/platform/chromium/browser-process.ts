@@ -186,8 +186,10 @@ function browserArguments(options: BrowserProcessOptions): readonly string[] {
     '--enable-features=OriginKeyedProcessesByDefault',
     // A load that overtakes another of the same site would wait for ever: with a document host of its
     // own it keeps the page before it from getting its data.
-    '--disable-features=RenderDocument,WebPayments',
-    // What the browser itself asks a server for on their behalf would pass the filters of web pages.
+    '--disable-features=RenderDocument',
+    // What workers without a view, and the browser itself, would ask servers for on behalf of a web
+    // page passes the page's filter.
+    '--disable-features=WebPayments',
     '--disable-blink-features=SharedWorker,FedCm',
     '--no-startup-window',
     '--no-first-run',

@@ -29,6 +29,8 @@ import type { WindowInput } from './window-input.ts';
 
 /** What is hidden or hangs is never drawn, and its picture would never come. */
 const CAPTURE_LIMIT = 10_000;
+/** A step through the history begins at once, but on a busy computer that is heard of later. */
+const STEP_LIMIT = 2000;
 const ADDRESSES = /^(https?:\/\/|about:blank)/i;
 
 export interface GuestParts {
@@ -134,8 +136,17 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
   async function go(steps: number): Promise<boolean> {
     const { currentIndex, entries } = await session.send('Page.getNavigationHistory');
     const entry = entries[currentIndex + steps];
-    if (entry) await session.send('Page.navigateToHistoryEntry', { entryId: entry.id });
-    return entry !== undefined;
+    if (!entry) return false;
+    const begun = new Promise<void>((resolve) => {
+      const end = changed.subscribe(() => {
+        end();
+        resolve();
+      });
+    });
+    await session.send('Page.navigateToHistoryEntry', { entryId: entry.id });
+    // Else whoever looks next takes the page that is being left for the one that was asked for.
+    await Promise.race([begun, sleep(STEP_LIMIT, undefined, { ref: false })]);
+    return true;
   }
 
   async function openDevTools(): Promise<DevTools> {
