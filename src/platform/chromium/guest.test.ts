@@ -39,7 +39,7 @@ test('a guest loads, goes back and forth, and tells what it shows', async (t) =>
   const window = browser.openFor(t);
   const site = await siteOf(t);
   const guest = await window.openGuest(OPEN);
-  assert.deepEqual([guest.address, await guest.back()], ['', false]);
+  assert.deepEqual([guest.address, await guest.back(), guest.title], ['', false, '']);
 
   await guest.load(`${site.origin}/first`);
   await guest.load(`${site.origin}/second#part`);

@@ -125,7 +125,7 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
 
   /** The page's own word for it can come a moment after it has loaded. */
   async function learnTitle(): Promise<void> {
-    if (title) return;
+    if (title || navigation.address() === '') return;
     const target = { targetId: frameId };
     const answer = await connection.browser
       .send('Target.getTargetInfo', target)
