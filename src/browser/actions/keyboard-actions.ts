@@ -40,7 +40,7 @@ const REFUSALS: ReadonlyMap<unknown, (ref: string) => AgentBrowserError> = new M
       ),
     'no-date': (ref) =>
       badRequest(
-        `element ${ref} takes a date or a time, and text is none, so nothing was typed. Write a date as 2024-05-31, a time as 13:45, both as 2024-05-31T13:45, a month as 2024-05, a week as 2024-W22.`,
+        `element ${ref} takes a date or a time, which the text is not, so nothing was typed. Write a date as 2024-05-31, a time as 13:45, both as 2024-05-31T13:45, a month as 2024-05, a week as 2024-W22.`,
       ),
   } satisfies Record<string, (ref: string) => AgentBrowserError>),
 );
