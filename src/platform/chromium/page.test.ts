@@ -482,6 +482,24 @@ test('what goes wrong in a page is told with its place', async (t) => {
   ]);
 });
 
+test('a window that the browser would load anew stays, and is not closed', async (t) => {
+  const window = browser.openFor(t);
+  const site = await siteOf(t);
+  await window.page.load(site.origin);
+  window.show();
+  let asked = 0;
+  window.onClose(() => void asked++);
+  const port = await readFile(`${browser.profileDirectory}/DevToolsActivePort`, 'utf8');
+  const outer = await openPage(Number.parseInt(port, 10), 'app');
+  t.after(outer.close);
+  await outer.evaluate('globalThis.same = true');
+  for (let turn = 0; turn < 3; turn += 1) {
+    await outer.send('Page.reload', {});
+    assert.equal(await outer.evaluate('same'), true);
+  }
+  assert.deepEqual([asked, window.destroyed], [0, false]);
+});
+
 test('the zoom is kept from page to page', async (t) => {
   const { page } = browser.openFor(t);
   const site = await siteOf(t);

@@ -81,11 +81,20 @@ export function createWindow(parts: WindowParts): OwnedWindow {
   const views = createWindowViews({ ...parts, input, hear, page });
 
   withWindow((window) => {
-    const { outerPage } = window;
+    const { outerPage, targetId } = window;
+    // While its page is between two documents, a person's keys are the browser's, "reload" among them.
+    let reloading = false;
+    outerPage.on('Page.frameStartedNavigating', ({ frameId }) => {
+      reloading ||= frameId === targetId;
+    });
+    outerPage.on('Page.frameStoppedLoading', ({ frameId }) => {
+      reloading &&= frameId !== targetId;
+    });
     outerPage.on('Page.javascriptDialogOpening', ({ type }) => {
       // The browser shows a question of its own unless it is answered at once.
       outerPage.tell('Page.handleJavaScriptDialog', { accept: closing });
-      if (type === 'beforeunload' && !closing) requestClose();
+      if (type === 'beforeunload' && !closing && !reloading) requestClose();
+      reloading = false;
     });
     // Only a page that a person has used may ask before it is left.
     outerPage.tell('Runtime.evaluate', {
