@@ -5,6 +5,7 @@ import { windowGround } from '../../common/brand.ts';
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
+import { awakeTimeout } from '../../common/wait.ts';
 import { createMenus } from '../menu/menus.ts';
 import type {
   Application,
@@ -121,9 +122,10 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   function start(): Promise<void> {
     const cancelling = new AbortController();
     const cancel = () => cancelling.abort(new Error('The browser did not start.'));
-    const limit = setTimeout(cancel, START_LIMIT);
+    const limit = awakeTimeout(START_LIMIT);
+    limit.addEventListener('abort', cancel);
     const started = startBrowser(cancelling.signal).finally(() => {
-      clearTimeout(limit);
+      limit.removeEventListener('abort', cancel);
       starting = undefined;
     });
     // Whatever of it is already there must not outlive the attempt.

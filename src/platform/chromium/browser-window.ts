@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { setTimeout as sleep } from 'node:timers/promises';
+import { once } from 'node:events';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
+import { awakeTimeout } from '../../common/wait.ts';
 import { APP_PARTITION } from '../platform.ts';
 import type { BrowserProcess } from './browser-process.ts';
 import { evaluate } from './evaluate.ts';
@@ -55,7 +56,7 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
   let latest: Promise<unknown> = Promise.resolve();
 
   async function open(): Promise<BrowserWindow> {
-    const targetId = await launch(AbortSignal.any([ended, AbortSignal.timeout(OPEN_LIMIT)]));
+    const targetId = await launch(AbortSignal.any([ended, awakeTimeout(OPEN_LIMIT)]));
     const outerPage = await connection.attach(targetId);
 
     const events = createSignal<[OuterEvent]>(() => {});
@@ -84,7 +85,7 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
       const { partition } = wanted;
       options.partitionFolders.prepare(partition);
       const id = VIEW_ADDRESS + randomUUID();
-      const limit = AbortSignal.any([ended, AbortSignal.timeout(OPEN_LIMIT)]);
+      const limit = AbortSignal.any([ended, awakeTimeout(OPEN_LIMIT)]);
       const found = targets.find(({ url }) => url === id, limit);
       await call('openView', { id, ...wanted });
       const target = await Promise.race([found, outerPage.ended.then(() => undefined)]);
@@ -118,11 +119,7 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
       return view;
     }
 
-    await Promise.race([
-      stands.promise,
-      outerPage.ended,
-      sleep(OPEN_LIMIT, undefined, { ref: false }),
-    ]);
+    await Promise.race([stands.promise, outerPage.ended, once(awakeTimeout(OPEN_LIMIT), 'abort')]);
     const [mainView, { windowId }] = await Promise.all([
       openView({ partition: APP_PARTITION, place: { layer: 'page' } }),
       browser.send('Browser.getWindowForTarget', { targetId }),
