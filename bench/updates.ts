@@ -1,7 +1,7 @@
 // A new version's way to the disk, checked as it comes, against the same bytes written unchecked, and
 // what it costs the window of a person who watches.
 import { createHash, randomBytes } from 'node:crypto';
-import { createWriteStream, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { createWriteStream, mkdtempSync, rmSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -94,8 +94,7 @@ async function measureWindow(): Promise<void> {
     app.start();
     await person.sees('Mei Lin');
     await person.evaluate('void ravkUpdates.onChanged(() => { globalThis.pushes += 1; })');
-    const port = readFileSync(join(app.directory, 'browser', 'DevToolsActivePort'), 'utf8');
-    const page = await openPage(Number.parseInt(port, 10), 'webview', (address) =>
+    const page = await openPage(join(app.directory, 'browser'), 'webview', (address) =>
       address.startsWith('http:'),
     );
     await page.send('Performance.enable', {});

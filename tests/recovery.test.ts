@@ -32,9 +32,8 @@ test('a person has their window back after its page, or the graphics under it, h
       .map((name) => JSON.parse(readFileSync(join(outbox, name), 'utf8')))
       .toSorted((a, b) => a.sequence - b.sequence);
   async function crashPage(): Promise<void> {
-    const port = readFileSync(join(directory, 'browser', 'DevToolsActivePort'), 'utf8');
     const ofHarness = (address: string) => address.startsWith('http://127.0.0.1:');
-    const page = await openPage(Number.parseInt(port, 10), 'webview', ofHarness);
+    const page = await openPage(join(directory, 'browser'), 'webview', ofHarness);
     await page.send('Page.crash', {}).catch(() => {});
     page.close();
   }

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { serve } from '../peers/common/listen.ts';
@@ -32,8 +32,7 @@ test('a person browses beside the agent, with logins of their own', async (t) =>
   });
 
   await t.test('whatever the page shows over it stays in front, and can be clicked', async () => {
-    const ports = readFileSync(join(directory, 'browser', 'DevToolsActivePort'), 'utf8');
-    const window = await openPage(Number.parseInt(ports, 10), 'app');
+    const window = await openPage(join(directory, 'browser'), 'app');
     const { x, y } = Object(
       await person.evaluate(`(() => {
         const { x, y } = document.querySelector('webview[aria-current]').getBoundingClientRect();

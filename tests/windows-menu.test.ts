@@ -15,10 +15,8 @@ test('on Windows the app has its menu in the window', async (t) => {
       const size = await menu.evaluate('innerWidth + " × " + innerHeight');
       return size === `${width} × ${height}`;
     });
-  const openMenuPage = () => {
-    const port = readFileSync(join(app.directory, 'browser', 'DevToolsActivePort'), 'utf8');
-    return openPage(Number.parseInt(port, 10), 'webview', (it) => it.includes('windows-menu'));
-  };
+  const openMenuPage = () =>
+    openPage(join(app.directory, 'browser'), 'webview', (it) => it.includes('windows-menu'));
   // The page is a little smaller than its window.
   const [edge] = Object(await person.evaluate('[outerWidth - innerWidth]'));
   await person.arrangesWindow({ width: 1000 + edge, height: 700 + edge });

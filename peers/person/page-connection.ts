@@ -1,3 +1,6 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+
 /** No act of a person needs more; a page that never answers must not hold a test. */
 const LONGEST_ACT_MS = 120_000;
 /** One look mostly follows another, so the connection waits this long for it. */
@@ -19,12 +22,19 @@ export interface PageConnection {
   close(): void;
 }
 
-/** "webview" is a page that a person works with, "app" the window around it. */
+/**
+ * "webview" is a page that a person works with, "app" the window around it. The browser on that profile
+ * must have been started with the argument `--remote-debugging-port=0`.
+ */
 export async function openPage(
-  port: number,
+  profileDirectory: string,
   type: 'webview' | 'app',
   shows: (address: string) => boolean = () => true,
 ): Promise<PageConnection> {
+  const port = Number.parseInt(
+    await readFile(join(profileDirectory, 'DevToolsActivePort'), 'utf8'),
+    10,
+  );
   const browser = await browserAt(port);
   const close = browser.use();
   try {

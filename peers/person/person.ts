@@ -1,5 +1,3 @@
-import { readFile } from 'node:fs/promises';
-import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
 import { CLOSED_TREES, openClosedTrees } from './closed-trees.ts';
@@ -52,13 +50,8 @@ const WHAT_IS_OPEN = `({
 
 /** The app must have been started with the browser argument `--remote-debugging-port=0`. */
 export function createPerson(profileDirectory: string, view?: string): Person {
-  async function open(
-    type: 'webview' | 'app',
-    shows?: (address: string) => boolean,
-  ): Promise<PageConnection> {
-    const address = await readFile(join(profileDirectory, 'DevToolsActivePort'), 'utf8');
-    return openPage(Number.parseInt(address, 10), type, shows);
-  }
+  const open = (type: 'webview' | 'app', shows?: (address: string) => boolean) =>
+    openPage(profileDirectory, type, shows);
 
   /** Each act looks for its page anew, so a new page or a new browser needs no care. */
   async function inFront<Result>(act: (page: PageConnection) => Promise<Result>): Promise<Result> {

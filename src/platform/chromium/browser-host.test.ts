@@ -20,8 +20,7 @@ after(() => browser.end());
 
 /** As the window's own button does: the browser asks the outer page first. */
 async function pressClose(): Promise<void> {
-  const port = await readFile(`${browser.profileDirectory}/DevToolsActivePort`, 'utf8');
-  const outerPage = await openPage(Number.parseInt(port, 10), 'app');
+  const outerPage = await openPage(browser.profileDirectory, 'app');
   await outerPage.send('Page.close', {}).catch(() => {});
   outerPage.close();
 }
@@ -202,8 +201,7 @@ test('a window whose frame has died is a lost browser, not a closed window', asy
   const window = own.open();
   window.onClosed(() => void told.push('closed'));
   await window.page.load(`file://${own.ownPagesDirectory}/splash.html`);
-  const port = await readFile(`${own.profileDirectory}/DevToolsActivePort`, 'utf8');
-  const outerPage = await openPage(Number.parseInt(port, 10), 'app');
+  const outerPage = await openPage(own.profileDirectory, 'app');
   void outerPage.send('Page.crash', {}).catch(() => {});
   await eventually(() => told.length > 0);
   outerPage.close();

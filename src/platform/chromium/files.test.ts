@@ -69,11 +69,7 @@ test('a page learns where a dropped file lies', async (t) => {
         resolve(app.pathOf(event.dataTransfer.files[0]));
       };
     }); undefined`);
-  const port = Number.parseInt(
-    readFileSync(join(profileDirectory, 'DevToolsActivePort'), 'utf8'),
-    10,
-  );
-  const mouse = await openPage(port, 'webview');
+  const mouse = await openPage(profileDirectory, 'webview');
   t.after(mouse.close);
   const data = { items: [], files: [path], dragOperationsMask: 1 };
   for (const type of ['dragEnter', 'dragOver', 'drop']) {

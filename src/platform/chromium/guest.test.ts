@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict';
 import { existsSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { after, before, type TestContext, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -199,9 +198,8 @@ async function openFields(t: TestContext, window: DesktopWindow) {
 test('a person and the program type at the same time, each into their own page', async (t) => {
   const window = browser.openFor(t);
   const { guest, devTools, inPage, inGuest } = await openFields(t, window);
-  const port = await readFile(`${browser.profileDirectory}/DevToolsActivePort`, 'utf8');
   // Like a keyboard, this reaches whatever has the focus.
-  const keyboard = await openPage(Number.parseInt(port, 10), 'webview');
+  const keyboard = await openPage(browser.profileDirectory, 'webview');
   t.after(keyboard.close);
   const word = 'conversation';
   const person = (async () => {
@@ -309,13 +307,11 @@ test('a person sees of a guest what the page leaves free, and clicks the page el
   const bounds = { x: 100, y: 100, width: 300, height: 200 };
   guest.place({ bounds, seen: [{ ...bounds, width: 200 }] });
 
-  const port = Number.parseInt(
-    await readFile(`${browser.profileDirectory}/DevToolsActivePort`, 'utf8'),
-    10,
-  );
-  const outer = await openPage(port, 'app');
+  const outer = await openPage(browser.profileDirectory, 'app');
   t.after(outer.close);
-  const page = await openPage(port, 'webview', (address) => address.endsWith('/page'));
+  const page = await openPage(browser.profileDirectory, 'webview', (address) =>
+    address.endsWith('/page'),
+  );
   t.after(page.close);
   const click = async (x: number, y: number) => {
     const mouse = { x, y, button: 'left', clickCount: 1 };

@@ -1,5 +1,4 @@
 import assert from 'node:assert/strict';
-import { readFile } from 'node:fs/promises';
 import type { ServerResponse } from 'node:http';
 import { after, before, type TestContext, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -215,8 +214,7 @@ test('a frame of another server opens windows only for the person, and notifies 
   );
   await person.evaluate('open("https://ads.test/by-page"); undefined');
   await eventually(() => opened.length === 1);
-  const port = await readFile(`${browser.profileDirectory}/DevToolsActivePort`, 'utf8');
-  const mouse = await openPage(Number.parseInt(port, 10), 'webview');
+  const mouse = await openPage(browser.profileDirectory, 'webview');
   t.after(mouse.close);
   const middle = { x: 40, y: 40, button: 'left', clickCount: 1 };
   await eventually(async () => {
@@ -274,8 +272,7 @@ test('what a page logs does not stay in memory for as long as the page is open',
     console.log(entry);
     return new WeakRef(entry);
   }); undefined`);
-  const port = await readFile(`${browser.profileDirectory}/DevToolsActivePort`, 'utf8');
-  const memory = await openPage(Number.parseInt(port, 10), 'webview');
+  const memory = await openPage(browser.profileDirectory, 'webview');
   t.after(memory.close);
   await memory.send('HeapProfiler.collectGarbage', {});
   // The browser itself keeps the latest thousand.
@@ -417,8 +414,7 @@ test('who listens is told how a process ended, and can have the page back', asyn
   await page.load(`${site.origin}/page`);
 
   const command = async (method: string) => {
-    const port = await readFile(`${browser.profileDirectory}/DevToolsActivePort`, 'utf8');
-    const connection = await openPage(Number.parseInt(port, 10), 'webview');
+    const connection = await openPage(browser.profileDirectory, 'webview');
     void connection.send(method, {}).catch(() => {});
     return connection.close;
   };
@@ -489,8 +485,7 @@ test('a window that the browser would load anew stays, and is not closed', async
   window.show();
   let asked = 0;
   window.onClose(() => void asked++);
-  const port = await readFile(`${browser.profileDirectory}/DevToolsActivePort`, 'utf8');
-  const outer = await openPage(Number.parseInt(port, 10), 'app');
+  const outer = await openPage(browser.profileDirectory, 'app');
   t.after(outer.close);
   await outer.evaluate('globalThis.same = true');
   for (let turn = 0; turn < 3; turn += 1) {
@@ -520,8 +515,7 @@ test('the control key and the wheel zoom the page, not the window around it', as
   page.onZoomChanged(() => {
     told += 1;
   });
-  const port = await readFile(`${browser.profileDirectory}/DevToolsActivePort`, 'utf8');
-  const connection = await openPage(Number.parseInt(port, 10), 'webview');
+  const connection = await openPage(browser.profileDirectory, 'webview');
   t.after(connection.close);
   await eventually(async () => (await connection.evaluate('document.hasFocus()')) === true);
   const control = { key: 'Control', code: 'ControlLeft', windowsVirtualKeyCode: 17 };
@@ -537,7 +531,7 @@ test('the control key and the wheel zoom the page, not the window around it', as
   await connection.send('Input.dispatchKeyEvent', { ...control, type: 'keyUp' });
   await eventually(() => told === 3);
   assert.equal(page.zoomLevel, 0.5);
-  const outer = await openPage(Number.parseInt(port, 10), 'app');
+  const outer = await openPage(browser.profileDirectory, 'app');
   t.after(outer.close);
   assert.equal(await outer.evaluate('devicePixelRatio'), 1);
 });
