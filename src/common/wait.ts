@@ -9,18 +9,19 @@ export type Wait = (milliseconds: number, signal: AbortSignal) => Promise<void>;
 export const wait: Wait = (milliseconds, signal) =>
   setTimeout(milliseconds, undefined, { signal }).catch(() => undefined);
 
-/** So much of the time passes at once, however late the timer comes. */
+/** No more of the time passes at once, however late the timer comes. */
 const STEP_MS = 1000;
 
 /** Fires when the time has passed. Time that the computer sleeps does not count. */
 export function awakeTimeout(milliseconds: number): AbortSignal {
   const over = new AbortController();
+  const step = Math.min(STEP_MS, milliseconds);
   let left = milliseconds;
   const timer = setInterval(() => {
-    left -= STEP_MS;
+    left -= step;
     if (left > 0) return;
     clearInterval(timer);
     over.abort(new Error('It took too long.'));
-  }, STEP_MS).unref();
+  }, step).unref();
   return over.signal;
 }

@@ -1,10 +1,9 @@
 import { get } from 'node:http';
 import { setTimeout as delay } from 'node:timers/promises';
+import { awakeTimeout } from '../common/wait.ts';
 
 const PROBE_INTERVAL_MS = 100;
 const PROBE_LIMIT_MS = 1_000;
-/** What a turn takes over this, the computer has slept, and the harness with it. */
-const LONGEST_TURN_MS = 5_000;
 
 export interface ReadinessOptions {
   readonly url: string;
@@ -19,18 +18,15 @@ export interface ReadinessOptions {
 /** False when the time is over or the signal ends the wait. */
 export async function waitUntilReady(options: ReadinessOptions): Promise<boolean> {
   const { url, launched, signal } = options;
-  let left = options.startupTimeoutMs;
-  let extended = false;
-  while (!signal.aborted && left > 0) {
-    const began = performance.now();
-    if (!extended && launched()) {
-      extended = true;
-      left = Math.max(left, options.launchedTimeoutMs);
-    }
+  // While the computer sleeps, the harness does too.
+  const limit = awakeTimeout(options.startupTimeoutMs);
+  let launchedLimit: AbortSignal | undefined;
+  const isOver = () => limit.aborted && (launchedLimit?.aborted ?? true);
+  while (!signal.aborted && !isOver()) {
+    if (launched()) launchedLimit ??= awakeTimeout(options.launchedTimeoutMs);
     const status = await requestStatus(url, signal).catch(() => undefined);
     if (launched() && isHarnessStartupProbeHealthy(status)) return !signal.aborted;
     await delay(PROBE_INTERVAL_MS, undefined, { signal }).catch(() => undefined);
-    left -= Math.min(performance.now() - began, LONGEST_TURN_MS);
   }
   return false;
 }
