@@ -354,7 +354,6 @@ export function isAbortedNavigationError(error: unknown): boolean {
   return error instanceof NavigationError && error.code === 'ERR_ABORTED';
 }
 
-/** Answers whether the page stands, and nothing newer has taken its place. */
 const INTERFACE = `document.querySelector('${SIDEBAR_ROOT}, ${BOOT_ELEMENT}') !== null`;
 
 /** A page that does not answer is left to those who watch over it. */
@@ -365,6 +364,7 @@ function showsInterface(page: Page): Promise<boolean> {
   );
 }
 
+/** Answers whether the page stands, and nothing newer has taken its place. */
 async function loadHarnessPage(
   app: AppContext,
   page: Page,

@@ -60,12 +60,7 @@ export function createThemeKeeper(app: AppContext): () => void {
   return () => {
     stop();
     take();
-    try {
-      stop = watchHarnessPreferences(ravkHomePath(app), take);
-    } catch (error) {
-      // The system watches only so many folders. The next page that is shown has the theme.
-      app.log(`[desktop] a new theme is not heard of: ${describeError(error)}`);
-    }
+    stop = watchHarnessPreferences(ravkHomePath(app), take);
   };
 }
 
