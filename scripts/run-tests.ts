@@ -7,8 +7,8 @@ import { spec } from 'node:test/reporters';
 const files = ['tests', 'src', 'peers'].flatMap((folder) =>
   globSync(`${folder}/**/*.test.ts`, { exclude: ['**/node_modules'] }).sort(),
 );
-/** More than there are processors: half of the time an app under test waits, for its own programs. */
-const concurrency = Math.ceil(availableParallelism() * 1.5);
+/** An app under test and its browser keep two processors busy; more of them only wait longer. */
+const concurrency = Math.ceil(availableParallelism() / 2);
 
 run({ files, concurrency })
   .on('test:fail', () => {
