@@ -26,6 +26,13 @@ export function createConnections(options: { readonly idleMs: number }): Connect
  */
 export type SendHttpRequest = (url: string, request: HttpRequest) => Promise<IncomingMessage>;
 
+/**
+ * A silent connection is asked after this time whether the other end is still there. Ten seconds
+ * without an answer end it, so with the process's own time, a second, every gap in a wireless network
+ * would cost a person the answer that is under way.
+ */
+const SILENCE_MS = 60_000;
+
 /** Uses no proxy, and follows no redirect. */
 export const sendHttpRequest: SendHttpRequest = (url, request) => {
   const { method, headers, body = [], signal, connections } = request;
@@ -35,6 +42,7 @@ export const sendHttpRequest: SendHttpRequest = (url, request) => {
     const client = protocol === 'https:' ? https : http;
     const agent = connections?.[protocol];
     const outgoing = client.request(address, { method, headers, signal, agent });
+    outgoing.on('socket', (socket) => socket.setKeepAlive(true, SILENCE_MS));
     outgoing.on('response', (answer) => resolve(addAbortSignal(signal, answer)));
     // A connection that breaks later breaks the answer, and is told here as well.
     outgoing.on('error', reject);

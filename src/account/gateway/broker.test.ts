@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
+import { readFileSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { buffer } from 'node:stream/consumers';
 import { type TestContext, test } from 'node:test';
-import { setTimeout } from 'node:timers/promises';
+import { setImmediate, setTimeout } from 'node:timers/promises';
 import { serve } from '../../../peers/common/listen.ts';
 import { createGatewayBroker, type GatewayBrokerOptions } from './broker.ts';
 
@@ -289,6 +290,20 @@ test('a failure without end is put into words too, and read no further', async (
   await left.promise;
 });
 
+test('a failure whose reason never comes is put into words too', async (t) => {
+  const { send } = await start(t, (_, response) => response.writeHead(503).flushHeaders());
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  let answer: Response | undefined;
+  void send('POST /v1/messages').then((response) => {
+    answer = response;
+  });
+  while (!answer) {
+    await setImmediate();
+    t.mock.timers.tick(10_000);
+  }
+  assert.equal(answer.headers.get('x-zavro-error-code'), 'http_503');
+});
+
 test('a stream reaches the caller event by event, and ends with the caller', async (t) => {
   const asked = Promise.withResolvers<ServerResponse>();
   const { send, log } = await start(t, (_, response) => {
@@ -315,6 +330,20 @@ test('a stream reaches the caller event by event, and ends with the caller', asy
       `[broker] POST /v1/messages cancelled by caller in  recognitionId=${id}`,
     ],
   );
+});
+
+test('a gap in the network does not end an answer that is under way', {
+  skip: process.platform !== 'linux',
+}, async (t) => {
+  const { received, send } = await start(t, (_, response) => response.writeHead(200).write('a'));
+  const answer = await send('POST /v1/messages');
+  const port = Number(String(received[0]?.headers.host).split(':')[1]);
+  const to = port.toString(16).toUpperCase().padStart(4, '0');
+  // When the system asks whether the other end is still there, in hundredths of a second.
+  const timer = new RegExp(`:${to} 01 \\w+:\\w+ 02:(\\w+)`);
+  const [, left = ''] = timer.exec(readFileSync('/proc/net/tcp', 'utf8')) ?? [];
+  assert.ok(Number.parseInt(left, 16) > 1500, left);
+  await answer.body?.cancel();
 });
 
 test('half an answer is never taken for the whole', async (t) => {

@@ -37,6 +37,8 @@ const PASSED_RESPONSE_HEADERS = ['x-request-id', 'retry-after', 'x-zavro-charged
 /** The gateway bills by this id, so it gets only what it would take for one. */
 const REQUEST_ID = /^[a-zA-Z0-9][a-zA-Z0-9._:-]{0,127}$/;
 const GATEWAY_REQUEST_ID = /^[\w.:-]{1,128}$/;
+/** A failure is told with or without its reason. */
+const FAILURE_BODY_MS = 10_000;
 const RECOGNITION_ID = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i;
 
 /**
@@ -98,7 +100,9 @@ export async function forward(options: RelayOptions, relayed: RelayedRequest): P
     recognition + label('gatewayRequestId', headers['x-request-id'], GATEWAY_REQUEST_ID);
 
   if (route.reword && isRewordCandidate(status)) {
+    const late = setTimeout(() => answer.destroy(), FAILURE_BODY_MS);
     const body = await buffer(limited(answer)).catch(() => Buffer.alloc(0));
+    clearTimeout(late);
     const code = gatewayErrorCode(body.toString());
     noteEnd(`${status} (${code ?? 'no Gateway code'})`, trace);
     const sentence = gatewayFailureSentence(status, code, locale());
