@@ -1,3 +1,4 @@
+import { setDefaultAutoSelectFamilyAttemptTimeout } from 'node:net';
 import { basename, join } from 'node:path';
 import type { Log } from '../common/log.ts';
 import { type BrowserHost, createBrowserHost } from './chromium/index.ts';
@@ -21,8 +22,16 @@ import { createUpdater } from './updater/updater.ts';
 
 export * from './platform.ts';
 
+/**
+ * How long each address of a server may take to answer before the next one is tried, for all that the
+ * process connects to. Its own quarter of a second keeps out whoever lives far from the server, or
+ * loses a packet: the last address is often one that their network does not reach at all.
+ */
+const ADDRESS_PATIENCE_MS = 1500;
+
 /** Called once, when the program loads. Looks at nothing of the machine before it is asked to. */
 export function createPlatform(log: Log = (line) => console.error(line)): Platform {
+  setDefaultAutoSelectFamilyAttemptTimeout(ADDRESS_PATIENCE_MS);
   const { system: realSystem, directory, resources, settings } = describeThisRun();
   const presentedSystem = settings.presentedSystem ?? realSystem;
   const identity = createIdentity({
