@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync } from 'node:fs';
+import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { serve } from '../peers/common/listen.ts';
@@ -14,6 +14,15 @@ test('whatever happens to the harness, a person at work gets it back', async (t)
 
   await t.test('one that cannot start, shows no page or hangs keeps nobody waiting', async () => {
     const restart = () => person.evaluate('void ravkDesktop.restartHarness()');
+
+    const folder = join(directory, 'launch-root');
+    rmSync(folder, { recursive: true });
+    writeFileSync(folder, 'in the way');
+    await restart();
+    await person.sees('没能启动');
+    rmSync(folder);
+    await person.clicks('重试');
+    await person.sees(AT_WORK);
 
     harnessPlays('entry-failure ignore-sigterm');
     await restart();

@@ -46,7 +46,10 @@ export interface HarnessLaunch {
 
   /** The only way to a running harness. One launch at a time: a later caller joins the one that runs. */
   launch(options?: LaunchOptions): Promise<void>;
-  /** The same for a person who asked for it: a failure page that is up has served. */
+  /**
+   * The same for a person who asked for it, and who is told when it cannot even begin. A failure page
+   * that is up has served.
+   */
   restart(): Promise<void>;
   /** Ends the harness, and a launch that is on its way to one. */
   stop(): Promise<void>;
@@ -166,7 +169,14 @@ export function createHarnessLaunch(app: AppContext): HarnessLaunch {
     launch,
     async restart() {
       if (app.account.wall.admitted) app.startupFailurePage.dismiss();
-      await launch();
+      try {
+        await launch();
+      } catch (error) {
+        const message = describeError(error);
+        app.log(`[desktop] launch failed: ${message}`);
+        const { logs } = runtime.snapshot();
+        await app.startupFailurePage.show({ kind: 'unknown', message, logs });
+      }
     },
     stop,
     prewarm,

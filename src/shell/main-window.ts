@@ -251,7 +251,7 @@ export function createMainWindow(app: AppContext): MainWindow {
       return;
     }
     await showCurrent('user');
-    if (app.harness.snapshot().phase === 'idle') await app.harness.launch();
+    if (app.harness.snapshot().phase === 'idle') await app.harness.restart();
   }
 
   return Object.freeze<MainWindow>({
