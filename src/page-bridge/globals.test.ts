@@ -8,6 +8,7 @@ import { createUpdateDialogRoute } from './updates/dialog-route.ts';
 /** The globals of a page at that address, and what its main process is asked and answers. */
 function openPage(address: string, answers: Readonly<Record<string, unknown>> = {}) {
   const asked: unknown[] = [];
+  const pushed = new Map<string, (...values: readonly unknown[]) => void>();
   const host: PageBridgeHost = {
     address,
     arguments: [],
@@ -18,14 +19,17 @@ function openPage(address: string, answers: Readonly<Record<string, unknown>> = 
       if (answer instanceof Error) throw answer;
       return answer;
     },
-    subscribe: () => () => {},
+    subscribe(channel, listener) {
+      pushed.set(channel, listener);
+      return () => {};
+    },
   };
   const display = {
     route: createUpdateDialogRoute(() => {}),
     setDisplayClaims: () => {},
     setLocale: () => {},
   };
-  return { globals: createPageGlobals(host, createPageChannel(host), display), asked };
+  return { globals: createPageGlobals(host, createPageChannel(host), display), asked, pushed };
 }
 
 test('a page finds the globals of its kind', () => {
@@ -118,4 +122,26 @@ test('the browser settings answer what a page can rely on, and never reject', as
   const unnamed: { browser: string } = JSON.parse('null');
   assert.deepEqual(await globals.ravkDesktop.browserChoice?.put(unnamed), unavailable);
   assert.deepEqual(asked.at(-1), ['ravk-desktop:browser-choice-put', { browser: 'undefined' }]);
+});
+
+test('a page hears of changed settings, also when a listener of its own is broken', (t) => {
+  const complaints = t.mock.method(console, 'error', () => {}).mock;
+  const { globals, pushed } = openPage('http://127.0.0.1/');
+  const { siteRules, highRisk, browserChoice } = globals.ravkDesktop;
+  const failure = new Error('A broken listener.');
+  for (const [channel, settings, subject] of [
+    ['site-rules', siteRules, 'website rules'],
+    ['high-risk', highRisk, 'high-risk settings'],
+    ['browser-choice', browserChoice, 'browser choice'],
+  ] as const) {
+    let heard = 0;
+    settings?.onChange(() => {
+      throw failure;
+    });
+    settings?.onChange(() => void heard++);
+    pushed.get(`ravk-desktop:${channel}-changed`)?.();
+    assert.equal(heard, 1, subject);
+    const complaint = [`[Orvane AI] ${subject} listener failed`, failure];
+    assert.deepEqual(complaints.calls.at(-1)?.arguments, complaint);
+  }
 });

@@ -1,5 +1,6 @@
-import type { PageChannel } from '../../common/page-channel.ts';
+import type { PageChannel, PagePush } from '../../common/page-channel.ts';
 import { isOneOf, isRecord } from '../../common/records.ts';
+import { createSignal } from '../../common/signal.ts';
 import { parseBrowserChoice } from './browser-choice.ts';
 import {
   type BrowserChoiceResult,
@@ -32,7 +33,7 @@ export function createSiteRulesBridge(channel: PageChannel) {
       ),
     remove: (pattern: string) =>
       answer(() => channel.request(siteRulesRequests.remove, { pattern: String(pattern) })),
-    onChange: (listener: () => void) => channel.subscribe(siteRulesChanged, () => listener()),
+    onChange: changesOf(channel, siteRulesChanged, 'website rules'),
   });
 }
 
@@ -47,7 +48,7 @@ export function createHighRiskBridge(channel: PageChannel) {
     get: () => answer(() => channel.request(highRiskRequests.get)),
     put: (patch: HighRiskSettingsPatch) =>
       answer(() => channel.request(highRiskRequests.put, patch)),
-    onChange: (listener: () => void) => channel.subscribe(highRiskChanged, () => listener()),
+    onChange: changesOf(channel, highRiskChanged, 'high-risk settings'),
   });
 }
 
@@ -64,8 +65,17 @@ export function createBrowserChoiceBridge(channel: PageChannel) {
       answer(() =>
         channel.request(browserChoiceRequests.put, { browser: String(Object(choice).browser) }),
       ),
-    onChange: (listener: () => void) => channel.subscribe(browserChoiceChanged, () => listener()),
+    onChange: changesOf(channel, browserChoiceChanged, 'browser choice'),
   });
+}
+
+/** A listener that throws keeps no other from hearing of them. */
+function changesOf(channel: PageChannel, push: PagePush<[]>, what: string) {
+  const changed = createSignal<[]>((error) =>
+    console.error(`[Orvane AI] ${what} listener failed`, error),
+  );
+  channel.subscribe(push, changed.emit);
+  return changed.subscribe;
 }
 
 /** What the main process answers, as far as the page can rely on it; a failure is an answer too. */
