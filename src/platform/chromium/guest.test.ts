@@ -44,6 +44,10 @@ test('a guest loads, goes back and forth, and tells what it shows', async (t) =>
   await guest.load(`${site.origin}/second#part`);
   assert.equal(guest.address, `${site.origin}/second#part`);
   await eventually(() => guest.title === '/second' && !guest.loading);
+  await guest.load(`${site.origin}/second#other`);
+  assert.equal(guest.address, `${site.origin}/second#other`);
+  assert.equal(await guest.back(), true);
+  await eventually(() => guest.address === `${site.origin}/second#part` && !guest.loading);
   const loaded = new Promise((resolve) => {
     guest.onChanged(() => {
       if (!guest.loading && guest.address.endsWith('/first')) resolve(guest.title);

@@ -4,6 +4,8 @@ import { NavigationError } from '../platform.ts';
 import type { View } from './view.ts';
 
 const ABORTED = 'ERR_ABORTED';
+/** Stands for the browser's name of a load, which a move within the page that is there has not. */
+const WITHIN_PAGE = 'within the page';
 
 interface Load {
   readonly address: string;
@@ -86,9 +88,8 @@ export function createNavigation(options: {
     if (load !== current) return;
     const failure = answer ? answer.errorText : ABORTED;
     if (failure) return fail(load, failure.replace(/^net::/, ''));
-    load.loaderId = answer?.loaderId;
-    // Without one it was a move within the page that is already there.
-    if (!load.loaderId || load.loaderId === loadedId) settle();
+    load.loaderId = answer?.loaderId ?? WITHIN_PAGE;
+    if (load.loaderId === loadedId) settle();
   }
 
   function settle(): void {
@@ -110,7 +111,13 @@ export function createNavigation(options: {
         if (event.frame.id === frameId) frame = event.frame;
       });
       session.on('Page.navigatedWithinDocument', ({ frameId: id, url }) => {
-        if (id === frameId && frame) frame = { ...frame, url, urlFragment: '' };
+        if (id !== frameId) return;
+        if (frame) frame = { ...frame, url, urlFragment: '' };
+        if (current?.loaderId === WITHIN_PAGE) settle();
+      });
+      session.on('Page.frameStoppedLoading', ({ frameId: id }) => {
+        // The page has refused the move; nothing else tells of that.
+        if (id === frameId && current?.loaderId === WITHIN_PAGE) settle();
       });
       session.on('Page.lifecycleEvent', ({ frameId: id, loaderId, name }) => {
         if (id !== frameId || name !== 'load' || address() === '') return;
