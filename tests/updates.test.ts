@@ -7,6 +7,8 @@ import { prepareApp } from './support/app.ts';
 import { signedInData } from './support/signed-in.ts';
 import { eventually, until } from './support/until.ts';
 
+/** What the last run leaves when the new version did not take its place. */
+const INTERRUPTED = '{ "version": "1.4.0", "code": "install-timeout" }';
 const MACOS_TOOLS = join(import.meta.dirname, '..', 'peers', 'desktop-tools', 'macos.sh');
 
 test('new versions arrive while somebody works, and never at the cost of the old one', async (t) => {
@@ -32,7 +34,7 @@ test('new versions arrive while somebody works, and never at the cost of the old
     'an install that came to nothing is told, and nothing else tried, until they check',
     async () => {
       const record = join(app.directory, 'update-install-interrupted.json');
-      writeFileSync(record, '{ "version": "1.4.0", "code": "install-timeout" }');
+      writeFileSync(record, INTERRUPTED);
       app.start();
       await person.sees('Mei Lin');
       await person.sees('更新未完成');
@@ -77,4 +79,17 @@ test('new versions arrive while somebody works, and never at the cost of the old
     assert.equal(existsSync(join(contents, 'Resources')), false);
     assert.doesNotMatch(app.log(), /hush/);
   });
+});
+
+test('on Windows a person whose update came to nothing is offered the whole installer', async (t) => {
+  const app = await prepareApp(
+    t,
+    { ORVANE_PRESENTED_SYSTEM: 'win32', ORVANE_DESKTOP_TOOLS: 'true' },
+    await signedInData(),
+    { version: '1.3.0', updateOrigin: 'http://127.0.0.1:9' },
+  );
+  writeFileSync(join(app.directory, 'update-install-interrupted.json'), INTERRUPTED);
+  app.start();
+  await app.person.clicks('下载完整安装包');
+  await eventually(() => /download page: opened .*win-x64\.exe/.test(app.log()));
 });

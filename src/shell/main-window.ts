@@ -48,6 +48,8 @@ export type SplashProgress = 'starting' | 'leaving';
 export interface MainWindow {
   /** Absent while none is open. */
   readonly current: DesktopWindow | undefined;
+  /** Settles once a person has had a window before them. */
+  readonly shown: Promise<void>;
   readonly push: SendPush;
   /** On Windows alone, while a window is open. */
   readonly windowsMenu: WindowsMenu | undefined;
@@ -84,6 +86,7 @@ export function createMainWindow(app: AppContext): MainWindow {
   const state = new WindowStateManager(application.path('userData'), platform.workAreas);
   const sideWindows = createSideWindows(app, secure);
   const keepTheme = createThemeKeeper(app);
+  const broughtUp = Promise.withResolvers<void>();
   let current: DesktopWindow | undefined;
   let windowsMenu: WindowsMenu | undefined;
   /** No browser is there to show a window: it has not started yet, or has ended. */
@@ -149,6 +152,7 @@ export function createMainWindow(app: AppContext): MainWindow {
   function raise(intent: FocusIntent): void {
     if (!current || current.destroyed) return;
     putAway = false;
+    broughtUp.resolve();
     const behindAnother = current.visible && !current.focused;
     if (platform.presentedSystem === 'darwin' && intent === 'automatic' && behindAnother) {
       current.showInactive();
@@ -261,6 +265,7 @@ export function createMainWindow(app: AppContext): MainWindow {
     get windowsMenu() {
       return windowsMenu;
     },
+    shown: broughtUp.promise,
     push: (declaration, ...values) => current?.page.push(declaration, ...values),
     raise,
     hide() {

@@ -41,7 +41,11 @@ export function createUpdates(app: AppContext): Updates {
     system,
     locale: () => harnessLocale(app),
     openExternal: platform.openExternal,
-    showMessage: (message) => platform.dialogs.showMessage(message, window.current),
+    async showMessage(message) {
+      // A start that has something to tell comes to that before there is a window.
+      await window.shown;
+      return platform.dialogs.showMessage(message, window.current);
+    },
     log,
   });
   const manager = createUpdateManager({
