@@ -7,6 +7,8 @@ import type { Unsubscribe } from './signal.ts';
 export type PageSenderRule =
   /** The main window's page, from its top frame. */
   | 'main-window'
+  /** The same page also when its harness has just ended: it has something to save. */
+  | 'shown-page'
   /** Any frame of the main window's page. */
   | 'main-window-any-frame'
   /** The top frame of any page of the app's own, or of the harness. */

@@ -104,7 +104,7 @@ export type StartupFailureAction = (typeof STARTUP_FAILURE_ACTIONS)[number];
 export const desktopRequests = {
   changeStorage: pageRequest<[change: DesktopStorageAction], void>(
     'harness:change-storage',
-    'main-window',
+    'shown-page',
   ),
   readLocale: pageRequest<[], LocaleBootstrap>('locale:read', 'locale'),
   /** The language that the person has chosen in the page. */

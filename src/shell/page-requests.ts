@@ -32,6 +32,7 @@ const windowsMenuPage: SenderTest = {
 /** From the word in a request's declaration to its test and its refusal. */
 const SENDER_TESTS: Readonly<Record<PageSenderRule, SenderTest>> = {
   'main-window': mainWindow,
+  'shown-page': { ...mainWindow, passes: isShown },
   'main-window-any-frame': {
     passes: isMainWindowPage,
     refusal: 'Harness restart is only available from the {product} window.',
@@ -64,9 +65,13 @@ const SENDER_TESTS: Readonly<Record<PageSenderRule, SenderTest>> = {
 };
 
 /** The main window's page, while it shows the running harness or a page of the app's own. */
-function isMainWindowPage(app: AppContext, { page }: PageSender): boolean {
-  const ours = page.address.startsWith('file:') || isRunningHarness(app, page.address);
-  return app.window.current?.page === page && ours;
+function isMainWindowPage(app: AppContext, sender: PageSender): boolean {
+  const { address } = sender.page;
+  return isShown(app, sender) && (address.startsWith('file:') || isRunningHarness(app, address));
+}
+
+function isShown(app: AppContext, { page }: PageSender): boolean {
+  return app.window.current?.page === page;
 }
 
 /** Refuses a wrong sender before any handler runs. */

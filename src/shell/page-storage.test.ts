@@ -11,8 +11,13 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import type { DesktopStorageAction } from './channels.ts';
+import type { PageRequest } from '../common/page-channel.ts';
+import type { PageRequestHandler, PageSender } from '../platform/index.ts';
+import { type DesktopStorageAction, desktopRequests } from './channels.ts';
+import type { AppContext } from './context.ts';
+import { createPageRequestRegistry } from './page-requests.ts';
 import { DesktopStorageManager } from './page-storage.ts';
+import { registerShellRequests } from './shell-requests.ts';
 
 const set = (key: string, val: string): DesktopStorageAction => ({ type: 'set', key, val });
 
@@ -161,4 +166,30 @@ test('after an erasure nothing brings the deleted folder back until the next lau
   store.applyAction(set('c', '4'));
   store.flushSync();
   assert.deepEqual(saved(), [['c', '4']]);
+});
+
+test('a page whose harness has just ended can still save what a person has written, and do no more', (t) => {
+  const store = createStore(t).open();
+  const page = { address: 'http://127.0.0.1:43129/' };
+  const handlers = new Map<string, PageRequestHandler>();
+  const app = {
+    platform: {
+      pageRequests: {
+        handle: (channel: string, handler: PageRequestHandler) => handlers.set(channel, handler),
+      },
+    },
+    environment: { identity: { productName: 'Orvane AI' } },
+    harness: { url: undefined },
+    window: { current: { page } },
+    desktopStorageManager: store,
+  } as unknown as AppContext;
+  registerShellRequests(app, createPageRequestRegistry(app));
+  const ask = <Values extends readonly unknown[]>(
+    { channel }: PageRequest<Values, unknown>,
+    ...values: Values
+  ) => handlers.get(channel)?.({ page, mainFrame: true } as PageSender, values);
+
+  ask(desktopRequests.changeStorage, set('draft', 'Dear team'));
+  assert.deepEqual(store.entries(), [['draft', 'Dear team']]);
+  assert.throws(() => ask(desktopRequests.openPath, '/'), /only available from the main/);
 });
