@@ -50,7 +50,7 @@ export function reportBootFailure(channel: PageChannel): BootFailureReport {
 
   function examine(error: unknown): void {
     if (isPluginLoadError(error)) {
-      queueBootFailure(error instanceof Error ? error.message : String(error));
+      queueBootFailure(error instanceof Error ? error.message : textOf(error));
     }
   }
 

@@ -40,9 +40,9 @@ test('plugins that fail one after the other are reported together, and once', as
   const reports = await openFailingPage(
     t,
     `<div data-ravk-sidebar-root></div><script>
-      const fail = (text) => Promise.reject(new Error(text));
+      const fail = (message, index) => Promise.reject(index === 1 ? { message } : new Error(message));
       const fails = ['failed to import   LOADER entry', 'Failed to import\\nloader entry "notes"', 'failed to import   LOADER entry'];
-      fails.forEach((text, index) => setTimeout(() => { globalThis.last = Date.now(); fail(text); }, index * 300));
+      fails.forEach((text, index) => setTimeout(() => { globalThis.last = Date.now(); fail(text, index); }, index * 300));
       setTimeout(() => fail('failed to import loader entry, again'), 1500);
     </script>`,
   );

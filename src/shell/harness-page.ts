@@ -3,6 +3,7 @@ import { dirname } from 'node:path';
 import { describeError, errorCode } from '../common/errors.ts';
 import type { Log } from '../common/log.ts';
 import { isHarnessUrl } from '../common/page-address.ts';
+import { awakeTimeout } from '../common/wait.ts';
 import { NavigationError, type Page, type Partition, type SystemName } from '../platform/index.ts';
 
 /** The strip on top of the window that the system's caption buttons share with the page. */
@@ -44,17 +45,19 @@ export async function loadWithinLimit(
   limitMs = 60_000,
 ): Promise<void> {
   let silent = false;
-  const limit = setTimeout(() => {
+  const limit = awakeTimeout(limitMs);
+  const giveUp = () => {
     // A page that stands already may go on waiting for its last picture.
     silent = shouldLoadHarnessUrl(page.address, address);
     if (silent) page.stop();
-  }, limitMs);
+  };
+  limit.addEventListener('abort', giveUp);
   try {
     await page.load(address);
   } catch (error) {
     throw silent ? new NavigationError('ERR_TIMED_OUT', address) : error;
   } finally {
-    clearTimeout(limit);
+    limit.removeEventListener('abort', giveUp);
   }
 }
 
