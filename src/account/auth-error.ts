@@ -1,4 +1,4 @@
-import { describeError } from '../common/errors.ts';
+import { describeError, errorCode } from '../common/errors.ts';
 
 /** A request to the auth server that did not do what it was for. */
 export class OrvaneAuthError extends Error {
@@ -30,6 +30,12 @@ export function isRefreshRejected(error: unknown): error is OrvaneAuthError {
     (error.status === 400 || error.status === 401) &&
     error.code !== 'invalid_response'
   );
+}
+
+/** By the clock here, the server's certificate is not valid yet, or no longer. */
+export function isOutOfTime(error: unknown): boolean {
+  const reason = isOrvaneAuthError(error) ? errorCode(error.cause) : undefined;
+  return reason === 'CERT_NOT_YET_VALID' || reason === 'CERT_HAS_EXPIRED';
 }
 
 /** What a log line or an outcome says of any failure on the way to a session. */

@@ -1,4 +1,5 @@
 import { withoutTrailingSlashes } from '../common/environment.ts';
+import { errorCode } from '../common/errors.ts';
 import type { NetworkRequest } from '../platform/platform.ts';
 import type { SessionManager } from './session.ts';
 
@@ -71,7 +72,7 @@ export async function sendBounded(options: BoundedRequest): Promise<BoundedAnswe
     return { kind: 'answered', status: response.status, body: text, durationMs: durationMs() };
   } catch (cause) {
     if (timedOut) return { kind: 'timeout', timeoutMs, cause, durationMs: durationMs() };
-    const reason = cause instanceof Error ? cause.name : 'Unknown error';
+    const reason = cause instanceof Error ? (errorCode(cause) ?? cause.name) : 'Unknown error';
     return { kind: 'unreachable', reason, cause, durationMs: durationMs() };
   } finally {
     clearTimeout(timer);

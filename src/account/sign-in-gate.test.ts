@@ -3,6 +3,7 @@ import { EventEmitter, on } from 'node:events';
 import { test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import type { HarnessSnapshot } from '../harness/snapshot.ts';
+import { createOrvaneAuthClient } from './auth-client.ts';
 import { createScriptedSession } from './scripted-session.ts';
 import type { LoginOutcome, SessionManager } from './session.ts';
 import { createSignInGate, type SignInGateOptions } from './sign-in-gate.ts';
@@ -112,6 +113,32 @@ test('every refusal leads back to the page with its notice, and leaves nobody si
 
     gate.click('start');
     assert.equal((await gate.nextPage()).notice, undefined, 'a notice is shown once');
+    gate.click('closed');
+    await gate.left;
+  }
+});
+
+test('a sign-in that cannot begin says why, and can be tried again', async () => {
+  const failures = [
+    ['ENOTFOUND', 'start-failed'],
+    ['CERT_NOT_YET_VALID', 'clock-wrong'],
+    ['CERT_HAS_EXPIRED', 'clock-wrong'],
+  ] as const;
+  for (const [code, notice] of failures) {
+    const log: string[] = [];
+    const client = createOrvaneAuthClient({
+      auth: { authOrigin: 'https://auth.test', clientId: 'desk' },
+      request: () => Promise.reject(Object.assign(new Error('no'), { code })),
+      log: (line) => log.push(line),
+    });
+    const startLogin = () =>
+      client.startDesktopLogin({ codeChallenge: 'a' }).then(() => assert.fail());
+    const gate = openGate({ sessionChanges: { startLogin } });
+    await gate.nextPage();
+    gate.click('start');
+    const page = await gate.nextPage();
+    assert.deepEqual([page.stage, page.notice], ['start', loginNotice(notice, 'en')]);
+    assert.deepEqual(log, [`POST /oauth/desktop-login/flows -> failed (${code})`]);
     gate.click('closed');
     await gate.left;
   }

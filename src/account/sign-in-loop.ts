@@ -1,6 +1,7 @@
 import { describeError } from '../common/errors.ts';
 import type { Language } from '../common/language.ts';
 import type { Log } from '../common/log.ts';
+import { isOutOfTime } from './auth-error.ts';
 import { AuthStoreError } from './auth-store.ts';
 import type { LoginOutcome, SessionManager } from './session.ts';
 import { type LoginNotice, type LoginStage, loginNotice } from './sign-in-page.ts';
@@ -61,8 +62,7 @@ export async function runSignInGate(
             view = { stage: 'waiting' };
           } catch (error) {
             log(`starting the browser sign-in failed: ${describeError(error)}`);
-            const notice = error instanceof AuthStoreError ? 'key-store-locked' : 'start-failed';
-            view = { stage: 'start', notice: loginNotice(notice, locale()) };
+            view = { stage: 'start', notice: loginNotice(whyNotStarted(error), locale()) };
           }
           break;
         case 'cancel':
@@ -163,6 +163,11 @@ export async function runSignInGate(
       log(`${failure}: ${describeError(error)}`);
     }
   }
+}
+
+function whyNotStarted(error: unknown): LoginNotice {
+  if (error instanceof AuthStoreError) return 'key-store-locked';
+  return isOutOfTime(error) ? 'clock-wrong' : 'start-failed';
 }
 
 function refused(line: string, notice?: LoginNotice): Verdict {

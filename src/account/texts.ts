@@ -59,6 +59,10 @@ export const loginNoticeTexts = {
     zh: '无法连接登录服务。请检查网络连接后再试一次。',
     en: 'Could not reach the sign-in service. Check your connection and try again.',
   },
+  'clock-wrong': {
+    zh: '无法安全连接登录服务：按这台电脑的时间，它的证书无效。请在系统设置中检查日期和时间，然后再试一次。',
+    en: "No safe connection to the sign-in service: by this computer's clock, its certificate is not valid. Check the date and time in the system settings, then try again.",
+  },
   'key-store-locked': {
     zh: '还没有开始登录：这台电脑的密钥存储已锁定或不可用，登录状态无法安全保存。请在系统询问时解锁，然后再试一次；如果系统没有询问，请联系管理员。',
     en: "The sign-in was not started: this computer's key store is locked or missing, so your session could not be kept safe. Unlock it when the system asks, then try again. If nothing asks, contact your administrator.",
