@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import {
+import fs, {
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -8,6 +8,7 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -26,4 +27,28 @@ test('a state file is replaced whole, for its owner alone, and a failure leaves 
   mkdirSync(join(folder, 'taken', 'full'), { recursive: true });
   assert.throws(() => atomic(join(folder, 'taken'), 1));
   assert.deepEqual(readdirSync(folder).sort(), ['state.json', 'taken']);
+});
+
+test('on Windows a state file is replaced also while a virus scanner looks into it', (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvane-atomic-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const target = join(folder, 'state.json');
+  const system = Object.getOwnPropertyDescriptor(process, 'platform');
+  const move = t.mock.method(fs, 'renameSync');
+  for (const time of [0, 1]) {
+    move.mock.mockImplementationOnce(() => {
+      throw Object.assign(new Error('held'), { code: 'EPERM' });
+    }, time);
+  }
+  syncBuiltinESMExports();
+  Object.defineProperty(process, 'platform', { value: 'win32' });
+  try {
+    atomic(target, 1);
+  } finally {
+    if (system) Object.defineProperty(process, 'platform', system);
+    move.mock.restore();
+    syncBuiltinESMExports();
+  }
+  assert.equal(readFileSync(target, 'utf8'), '1');
+  assert.deepEqual(readdirSync(folder), ['state.json']);
 });

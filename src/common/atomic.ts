@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { chmodSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { open, rename, rm, writeFile } from 'node:fs/promises';
+import { open, rm, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { errorCode } from './errors.ts';
 import { parseJsonObject } from './records.ts';
 
 /** The object in a state file; null when there is none that can be read. */
@@ -24,7 +25,7 @@ export function atomicText(path: string, text: string, mode = 0o600): void {
   try {
     writeFileSync(temporary, text, { mode: 0o600, flag: 'wx' });
     if (mode !== 0o600) chmodSync(temporary, mode);
-    renameSync(temporary, path);
+    replace(temporary, path);
   } finally {
     rmSync(temporary, { force: true });
   }
@@ -35,7 +36,7 @@ export async function writeFileDurably(path: string, text: string): Promise<void
   const temporary = `${path}.${randomUUID()}.tmp`;
   try {
     await writeFile(temporary, text, { mode: 0o600, flag: 'wx', flush: true });
-    await rename(temporary, path);
+    replace(temporary, path);
   } finally {
     await rm(temporary, { force: true });
   }
@@ -43,4 +44,19 @@ export async function writeFileDurably(path: string, text: string): Promise<void
   if (process.platform === 'win32') return;
   await using folder = await open(dirname(path), 'r');
   await folder.sync();
+}
+
+/** In milliseconds; nobody would notice the app stand still for as long as all of them. */
+const PAUSES = [10, 20, 40, 80, 160];
+
+/** On Windows nobody can move a file, or take its place, while a virus scanner looks into it. */
+function replace(temporary: string, path: string, [pause, ...later] = PAUSES): void {
+  try {
+    renameSync(temporary, path);
+  } catch (error) {
+    const held = ['EPERM', 'EACCES', 'EBUSY'].includes(errorCode(error) ?? '');
+    if (process.platform !== 'win32' || !held || pause === undefined) throw error;
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, pause);
+    replace(temporary, path, later);
+  }
 }
