@@ -25,6 +25,7 @@ const LONGEST_TEXT = 20_000;
 const LONGEST_KEY = 64;
 const MASK = '••••••';
 const ENTER: KeyPress = { key: 'Enter', modifiers: [], text: '\r' };
+const DELETE: KeyPress = { key: 'Delete', modifiers: [], text: undefined };
 
 /** Of what the page has against a text for the element. */
 const REFUSALS: ReadonlyMap<unknown, (ref: string) => AgentBrowserError> = new Map(
@@ -62,7 +63,10 @@ export const type: GuestAction = async (host, tab, values, signal) => {
   const started = await callOn(host, tab, ref, objectId, START_TYPING, [field, text], signal);
   const refusal = REFUSALS.get(started);
   if (refusal) throw refusal(ref);
-  if (started !== 'done') {
+  if (started === 'ready' && text === '') {
+    // An editor that keeps a text of its own learns of a key, not of what a script does to the page.
+    await press(host, tab, element, DELETE, signal);
+  } else if (started === 'ready') {
     const insert = () => tab.guest.insertText(text);
     await host.within(sendTo(host, tab, element, undefined, insert, signal), signal);
   }

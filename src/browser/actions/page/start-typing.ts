@@ -1,6 +1,7 @@
 /**
  * Gives an element the focus, and selects what is in it, for the text to take its place. Nothing is left
- * to type when the text is empty, or a date, which no browser takes as a text: that is put in here.
+ * to type into a field when the text is empty, or a date, which no browser takes as a text: that is put in
+ * here.
  */
 export function startTyping(
   this: HTMLElement & Partial<Pick<HTMLInputElement, 'readOnly' | 'select' | 'type' | 'value'>>,
@@ -27,9 +28,7 @@ export function startTyping(
 
   if (!isField) {
     this.ownerDocument.getSelection()?.selectAllChildren(this);
-    if (text !== '') return 'ready';
-    this.ownerDocument.execCommand('delete');
-    return 'done';
+    return 'ready';
   }
   if (text !== '' && !DATES.includes(this.type ?? '')) {
     this.select?.();
