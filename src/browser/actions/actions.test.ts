@@ -44,6 +44,11 @@ test('text takes the place of all that a field holds', async () => {
     assert.equal(await page.evaluate(read), text, element);
     assert.equal((await act(page, 'type', element, { text: '' })).value, '', element);
   }
+  // An editor that draws its own text would bring back what goes by another way.
+  await page.evaluate('editor.onbeforeinput = (event) => { told = event.inputType; }');
+  await act(page, 'type', 'editor', { text: '' });
+  assert.equal(await page.evaluate('told'), 'deleteContentForward');
+
   assert.equal((await act(page, 'type', 'number', { text: '12' })).value, '12');
   assert.equal((await act(page, 'type', 'day', { text: '2024-05-31' })).value, '2024-05-31');
   await assert.rejects(act(page, 'type', 'day', { text: '31 May' }), { code: 'bad-request' });
@@ -186,7 +191,8 @@ test('a click reaches the element that was meant, or nothing', async () => {
     <div class=box><button id=covered>safe</button><b id=cover class=cover>pay</b></div>
     <div class=box onmouseenter="menu.hidden = false"><button id=opens>more</button>
       <b id=menu class=cover hidden>pay</b></div>
-    <button id=dead style="pointer-events: none">dead</button><p style="height: 1500px"></p>
+    <button id=dead style="pointer-events: none">dead</button><button id=off disabled>off</button>
+    <div class=box><input id=chosen><b id=face class=cover>Lucy</b></div><p style="height: 1500px"></p>
     <script>
       got = [];
       addEventListener('click', ({ target }) => got.push(target.id || target.parentElement.id || 'cover'));
@@ -199,12 +205,38 @@ test('a click reaches the element that was meant, or nothing', async () => {
   await act(page, 'click', 'tick');
   assert.equal(await page.evaluate('tick.checked'), true);
   await act(page, 'click', 'icon');
+  await act(page, 'click', 'chosen');
+  assert.equal(await page.evaluate('got.pop()'), 'face');
 
   await page.evaluate('got = []');
-  for (const element of ['covered', 'opens', 'dead']) {
+  for (const element of ['covered', 'opens', 'dead', 'off']) {
     const refused = { code: 'not-interactable', message: /would not reach it/ };
     await assert.rejects(act(page, 'click', element), refused, element);
   }
+  assert.deepEqual(await page.evaluate('got'), []);
+});
+
+test('a page that moves on while the mouse is pressed gets no click elsewhere', async () => {
+  const page = await pages.open(`<style>button { display: block; height: 30px }</style>
+    <div id=list><button id=first>delete 1</button><button id=second>delete 2</button></div>
+    <script>got = []; list.onclick = list.onmousedown = ({ type, target }) => got.push(type + target.id)</script>`);
+  const clickWhile = async (moment: string) => {
+    const { command } = page.host;
+    const host: typeof page.host = {
+      ...page.host,
+      async command(tab, method, parameters, signal) {
+        const isNow = Object(parameters).type === moment;
+        if (isNow) await page.evaluate('list.prepend(document.createElement("button"))');
+        return command(tab, method, parameters, signal);
+      },
+    };
+    const values = { ref: await page.refTo('second') };
+    return (ACTIONS.click as GuestAction)(host, page.tab, values, new AbortController().signal);
+  };
+  await clickWhile('mouseReleased');
+  assert.deepEqual(await page.evaluate('got.splice(0)'), ['mousedownsecond', 'clicksecond']);
+  const missed = { code: 'not-interactable', message: /moved away/ };
+  await assert.rejects(clickWhile('mousePressed'), missed);
   assert.deepEqual(await page.evaluate('got'), []);
 });
 

@@ -1,46 +1,58 @@
-import { nodeCommand, objectIdIn } from './elements.ts';
+import { functionCall, nodeCommand, objectIdIn } from './elements.ts';
 import type { PageHost, PageTab } from './host.ts';
 import { pageFunction } from './page-function.ts';
 import { notInteractable } from './refusals.ts';
 import type { ResolvedElement } from './write-target.ts';
 
 const RESERVE_INPUT = pageFunction(new URL('page/reserve-input.ts', import.meta.url));
-const END_RESERVATION = 'function () { return this.end(); }';
 
 /**
- * Sends the key, or a text when there is none, which this element may get and no other. A page can move
- * the focus whenever it likes, and input may wait while a person types elsewhere in the window. Settles
- * when the input has been sent: a cancelled request cannot take it back.
+ * Has the page keep for one element what is sent to it meanwhile: a page can move the focus, and what is
+ * under the mouse, whenever it likes, and input may wait while a person types elsewhere in the window.
+ * The page function answers what it keeps, whose `end` tells whether the input has come; `send` gets that
+ * by its id. False when the input has not come.
  */
-export async function sendTo(
+export async function reserve(
   host: PageHost,
   tab: PageTab,
   { ref, objectId }: ResolvedElement,
-  key: string | undefined,
-  send: () => Promise<void>,
+  pageFunction: string,
+  value: unknown,
+  send: (reservation: string | undefined) => Promise<void>,
   signal: AbortSignal,
-): Promise<void> {
+): Promise<boolean> {
   const method = 'Runtime.callFunctionOn';
-  const values = [{ value: key ?? null }];
-  const reserve = { objectId, functionDeclaration: RESERVE_INPUT, arguments: values };
-  const { result } = await nodeCommand(host, tab, ref, method, reserve, signal);
-  const end = {
-    objectId: objectIdIn(result),
-    functionDeclaration: END_RESERVATION,
-    returnByValue: true,
-  };
+  const begin = { objectId, functionDeclaration: pageFunction, arguments: [{ value }] };
+  const { result } = await nodeCommand(host, tab, ref, method, begin, signal);
+  const reservation = objectIdIn(result);
+  const end = { objectId: reservation, ...functionCall('function () { return this.end(); }', []) };
   let answer: Readonly<Record<string, unknown>> | undefined;
   try {
-    await send();
+    await send(reservation);
   } finally {
     // Without an answer the page is gone, as it may be after Enter.
     answer = await host
       .command(tab, method, end, new AbortController().signal)
       .catch(() => undefined);
   }
-  if (!answer || Object(answer.result).value === true) return;
+  return !answer || Object(answer.result).value === true;
+}
+
+/**
+ * Sends the key, or a text when there is none, which this element may get and no other. Settles when the
+ * input has been sent: a cancelled request cannot take it back.
+ */
+export async function sendTo(
+  host: PageHost,
+  tab: PageTab,
+  element: ResolvedElement,
+  key: string | undefined,
+  send: () => Promise<void>,
+  signal: AbortSignal,
+): Promise<void> {
+  if (await reserve(host, tab, element, RESERVE_INPUT, key ?? null, send, signal)) return;
   const lost = key === undefined ? 'the text was not typed' : 'the key was not pressed';
   throw notInteractable(
-    `the page moved the focus away from element ${ref}, so ${lost}. Call browser_snapshot to see what the page shows now.`,
+    `the page moved the focus away from element ${element.ref}, so ${lost}. Call browser_snapshot to see what the page shows now.`,
   );
 }

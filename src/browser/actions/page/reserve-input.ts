@@ -11,8 +11,8 @@ export function reserveInput(this: Element, key: string | null) {
   /** What happens in a closed component seems to happen to the component. */
   const places: Element[] = [this];
   for (let root = this.getRootNode(); 'host' in root; ) {
-    const { host, mode } = root as ShadowRoot;
-    if (mode === 'closed') places.push(host);
+    const { host } = root as ShadowRoot;
+    if (host.shadowRoot !== root) places.push(host);
     root = host.getRootNode();
   }
   const isHere = (target: Partial<HTMLElement> | undefined) =>

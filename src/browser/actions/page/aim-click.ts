@@ -1,0 +1,94 @@
+interface Point {
+  readonly x: number;
+  readonly y: number;
+}
+
+/**
+ * Until `end` is called, the mouse can press this element alone: a page may move what is on it at any
+ * moment, also between the last look and the press. `end` answers whether the element was pressed.
+ */
+export function aimClick(this: Element, controls: string) {
+  const MOST_LINES = 20;
+  const FIELDS = 'input:not([type=hidden i]), textarea, select, [role=combobox]';
+  const MOUSE_EVENTS = [
+    ...['pointerdown', 'mousedown', 'pointerup', 'mouseup'],
+    ...['click', 'dblclick', 'auxclick', 'contextmenu'],
+  ];
+  const { defaultView } = this.ownerDocument;
+  const root = this.getRootNode() as Document | ShadowRoot;
+  const { labels }: Partial<HTMLInputElement> = this;
+  // Nobody sees from here what happens in a frame, or in a part of the browser's own, as in a video.
+  let arrived = this.matches('iframe, frame') || ('host' in root && root.host.shadowRoot !== root);
+  let isPressed = false;
+
+  /** As the page shows it: what a component is given lies in the component's own elements. */
+  const around = (element: Element) =>
+    element.assignedSlot ??
+    element.parentElement ??
+    (element.getRootNode() as Partial<ShadowRoot>).host;
+
+  const reaches = ({ x, y }: Point): boolean => {
+    if (this.closest('button, input, select, textarea')?.matches(':disabled')) return false;
+    const hit = root.elementFromPoint(x, y);
+    for (let part: Element | null | undefined = hit; part; part = around(part))
+      if (part === this) return true;
+    if (!hit) return false;
+    // What lies in the same button only adorns it.
+    const control = hit.closest(controls);
+    if (!control) return isFace(hit);
+    const { control: labelled }: Partial<HTMLLabelElement> = control;
+    return labelled === this || control === this.closest(controls);
+  };
+
+  /** A field's hint or its chosen value may lie over it, in a box that holds nothing else to press. */
+  const isFace = (hit: Element): boolean => {
+    if (!this.matches(FIELDS) || hit.matches('iframe, frame')) return false;
+    let box = hit.parentElement;
+    while (box && !box.contains(this)) box = box.parentElement;
+    return box?.querySelectorAll(`${FIELDS}, ${controls}, iframe`).length === 1;
+  };
+
+  const pointsOn = (element: Element): readonly Point[] =>
+    [...element.getClientRects()]
+      .slice(0, MOST_LINES)
+      .flatMap(({ x, y, width, height }) =>
+        [0.5, 0.1, 0.9].flatMap((across) =>
+          [0.5, 0.1, 0.9].map((down) => ({ x: x + width * across, y: y + height * down })),
+        ),
+      );
+  const findAnywhere = () => [this, ...(labels ?? [])].flatMap(pointsOn).find(reaches);
+
+  function watch(event: Event): void {
+    if (!event.isTrusted) return;
+    if (event.type === 'pointerdown') {
+      const { clientX: x, clientY: y, pointerId } = event as PointerEvent;
+      isPressed = reaches({ x, y });
+      arrived ||= isPressed;
+      // The button comes up there too, wherever the page has moved it meanwhile.
+      if (isPressed) (event.composedPath()[0] as Element).setPointerCapture(pointerId);
+    }
+    if (isPressed) return;
+    if (event.type !== 'pointerdown') event.preventDefault();
+    event.stopImmediatePropagation();
+  }
+  for (const type of MOUSE_EVENTS) defaultView?.addEventListener(type, watch, true);
+
+  return {
+    /**
+     * Where a click reaches the element: at the wanted point if it can, else elsewhere on it or on its
+     * label. Nothing when something else would get the click.
+     */
+    find: (wanted: Point): Point | null => {
+      if (reaches(wanted)) return wanted;
+      const point = findAnywhere();
+      if (point) return point;
+      // It may be under a header that stays where it is.
+      this.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
+      return findAnywhere() ?? null;
+    },
+    end() {
+      for (const type of MOUSE_EVENTS) defaultView?.removeEventListener(type, watch, true);
+      return arrived;
+    },
+  };
+}
