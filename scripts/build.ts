@@ -20,9 +20,15 @@ const pageCode = {
   'platform/private-world': 'src/platform/chromium/page/private-world.ts',
   'platform/page-world': 'src/platform/chromium/page/page-world.ts',
 };
-/** Runs in the harness's process, where nothing else of the app is. */
-const harnessCode = { 'harness-node-entry': 'src/harness/node-entry.ts' };
-const copied = ['src/pages/*.html', 'resources/**'];
+const ownCode = {
+  // One file loads four times as fast as the hundreds of which it is made, and takes less memory.
+  app: 'src/shell/index.ts',
+  // Runs in the harness's process, where nothing else of the app is.
+  'harness-node-entry': 'src/harness/node-entry.ts',
+};
+/** Found in node_modules when they are needed: one holds machine code, the other is rarely used. */
+const external = ['@napi-rs/keyring', 'dbus-native'];
+const copied = ['src/pages/*.html', 'src/browser/*/page/*.ts', 'resources/**'];
 
 /**
  * Fills build/ with what the running app reads beside its code. Several apps may start at once, so
@@ -48,10 +54,16 @@ export async function build(): Promise<void> {
     }),
     bundle({
       ...common,
-      entryPoints: harnessCode,
+      entryPoints: ownCode,
+      external,
       format: 'esm',
       platform: 'node',
+      // A package of the older kind asks for Node's modules by this.
+      banner: {
+        js: "import { createRequire as requireFrom } from 'node:module'; const require = requireFrom(import.meta.url);",
+      },
       outExtension: { '.js': '.mjs' },
+      sourcemap: true,
     }),
   ]);
   const outputFiles = bundles.flatMap((bundled) => bundled.outputFiles);
@@ -80,8 +92,8 @@ async function isUpToDate(): Promise<boolean> {
 async function copyIntoOutput(source: string): Promise<void> {
   const path = join(root, source);
   if ((await stat(path)).isDirectory()) return;
-  // What lies in resources/ or src/pages/ lies at the top of the output.
-  const name = source.replace(/^(src.pages|resources)./, '');
+  // What lies in resources/ or src/pages/ lies at the top of the output, and page/ beside the app's code.
+  const name = source.replace(/^(src.pages|src.browser.\w+|resources)./, '');
   await replaceFile(join(output, name), await readFile(path));
 }
 

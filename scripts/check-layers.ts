@@ -60,8 +60,7 @@ const RULES: readonly (readonly [words: string, breaks: (entry: Import) => boole
       from.part !== to.part &&
       to.part !== 'common' &&
       to.file !== 'index.ts' &&
-      !(isTestCode(at) && /(^|\/)test-/.test(to.file)) &&
-      !(from.part === 'main.ts' && to.part === 'shell'),
+      !(isTestCode(at) && /(^|\/)test-/.test(to.file)),
   ],
 ];
 

@@ -51,7 +51,7 @@ if (process.platform === 'linux' && !settings.DISPLAY && !settings.WAYLAND_DISPL
 
 // In a process group of its own, so that Ctrl+C comes to the app once and not to its harness. The log
 // has a file.
-const app = spawn(process.execPath, [root], {
+const app = spawn(process.execPath, ['--enable-source-maps', root], {
   detached: process.platform !== 'win32',
   env: settings,
   stdio: ['ignore', 'ignore', 'inherit'],

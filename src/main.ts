@@ -1,14 +1,15 @@
 import { enableCompileCache } from 'node:module';
 import { join } from 'node:path';
 
-// The app runs from its sources. What was made of them at an earlier start halves the time until
-// this one reaches its first line.
+// What was made of the code at an earlier start halves the time until this one reaches its first line.
 enableCompileCache(join(import.meta.dirname, '..', '.cache', 'compiled'));
 
 try {
-  const { createPlatform } = await import('./platform/index.ts');
-  const { runApp } = await import('./shell/index.ts');
-  runApp(createPlatform);
+  // Everything else of the app, put together by scripts/build.ts.
+  const app: typeof import('./shell/index.ts') = await import(
+    new URL('../build/app.mjs', import.meta.url).href
+  );
+  app.runApp();
 } catch (error) {
   const { showStartFailure } = await import('./platform/desktop/start-failure.ts');
   await showStartFailure(error);

@@ -67,11 +67,12 @@ test('the agent reaches the files and databases of whoever is signed in, and nob
 });
 
 test('the agent works also when a server that it can do without does not start', async (t) => {
+  // Every stack also holds this text, as the address of its module; the pattern must not match itself.
   const failing = `
     import { Server } from 'node:net';
     const { listen } = Server.prototype;
     Server.prototype.listen = function (...values) {
-      if (/optional-server[.]ts/.test(new Error().stack)) {
+      if (/startOptional[S]erver/.test(new Error().stack)) {
         throw Object.assign(new Error('listen'), { code: 'EMFILE' });
       }
       return listen.apply(this, values);

@@ -1,7 +1,6 @@
 import { join } from 'node:path';
-import type { Log } from '../common/log.ts';
 import { prewarmShellEnvironment } from '../harness/index.ts';
-import type { Platform } from '../platform/index.ts';
+import { createPlatform } from '../platform/index.ts';
 import { createApp } from './app.ts';
 import { bootstrap } from './bootstrap.ts';
 import type { AppContext } from './context.ts';
@@ -17,7 +16,7 @@ import { browserEndsAgain } from './texts.ts';
 const LOSSES_APART_MS = 60_000;
 
 /** The whole life of the process. */
-export function runApp(createPlatform: (log: Log) => Platform): void {
+export function runApp(): void {
   let running: AppContext | undefined;
   // Nobody reads what an installed app writes elsewhere.
   const platform = createPlatform((line) => (running ? running.log(line) : console.error(line)));

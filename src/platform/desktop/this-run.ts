@@ -1,3 +1,4 @@
+import { findPackageJSON } from 'node:module';
 import { dirname } from 'node:path';
 import type { SystemName } from '../platform.ts';
 import { installedResources } from './identity.ts';
@@ -15,7 +16,7 @@ export interface ThisRun {
 
 export function describeThisRun(): ThisRun {
   const { platform } = process;
-  const directory = dirname(dirname(dirname(import.meta.dirname)));
+  const directory = dirname(findPackageJSON(import.meta.url) ?? '');
   const resources = installedResources(directory);
   return {
     system: platform === 'darwin' || platform === 'win32' ? platform : 'linux',
