@@ -5,6 +5,7 @@ import type { Guest, GuestOptions } from '../../platform/index.ts';
 import type { AgentBlockReason } from '../addresses/address-policy.ts';
 import { isAllowedGuestNavigation } from '../addresses/guest-addresses.ts';
 import type { GuestFilterFacts } from '../addresses/guest-filter.ts';
+import { isWorkspaceKey } from '../harness-names.ts';
 import { DESKTOP_BROWSER_IPC, type GuestReservation } from './channels.ts';
 import {
   type BrowserIdentity,
@@ -15,7 +16,6 @@ import {
 import type { BrowserLog, BrowserPartitionStore } from './partition-store.ts';
 
 const MAX_LEASES_PER_OWNER = 64;
-const MAX_WORKSPACE_KEY_LENGTH = 4096;
 const RELEASE_LIMIT_MS = 5000;
 
 /** Given with the lease of an agent's tab, which is held to stricter rules. */
@@ -243,10 +243,6 @@ function closeGuest(guest: Guest): Promise<void> {
     guest.onClosed(resolve);
     guest.close();
   });
-}
-
-function isWorkspaceKey(value: unknown): value is string {
-  return typeof value === 'string' && value !== '' && value.length <= MAX_WORKSPACE_KEY_LENGTH;
 }
 
 function ephemeralPartition({ ephemeral }: Owner, workspaceKey: string): string {

@@ -1,4 +1,5 @@
 import { isFiniteNumber, isOneOf, isRecord, isText } from '../../common/records.ts';
+import { isSessionId } from '../harness-names.ts';
 import { normalizeSitePattern } from './site-pattern.ts';
 
 /** The agent may not go there, may only read there, or may also click and type there. */
@@ -19,8 +20,6 @@ export type SiteRuleSource =
   /** Made from a conversation, which rules taken over from an earlier version do not name. */
   | { readonly kind: 'session-trust'; readonly at: number; readonly sessionId?: string };
 
-const MAX_SESSION_ID_LENGTH = 256;
-
 export function parseSiteRule(value: unknown): SiteRule | undefined {
   if (!isRecord(value)) return undefined;
   const { pattern, tier, updatedAt } = value;
@@ -36,6 +35,5 @@ function parseSource(value: unknown): SiteRuleSource | undefined {
   if (kind === 'manual') return { kind, at };
   if (kind !== 'session-trust') return undefined;
   if (sessionId === undefined) return { kind, at };
-  const named = isText(sessionId) && sessionId !== '' && sessionId.length <= MAX_SESSION_ID_LENGTH;
-  return named ? { kind, at, sessionId } : undefined;
+  return isSessionId(sessionId) ? { kind, at, sessionId } : undefined;
 }

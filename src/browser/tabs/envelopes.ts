@@ -1,6 +1,7 @@
 import { isFiniteNumber, isRecord, isText, nonEmptyText } from '../../common/records.ts';
 import type { ActionArguments } from '../actions/host.ts';
 import { badRequest } from '../actions/refusals.ts';
+import { isSessionId, isWorkspaceKey } from '../harness-names.ts';
 import type { LegacyTrustedSite } from '../settings/site-rule-store.ts';
 import type { AgentSiteRulesRequest } from '../settings/site-rules-request.ts';
 
@@ -19,8 +20,6 @@ export type AgentBrowserLifecycleEvent =
   | { readonly event: 'session-ended'; readonly sessionId: string }
   | { readonly event: 'turn-ended'; readonly sessionId: string; readonly turn?: number };
 
-const MAX_SESSION_ID_LENGTH = 256;
-const MAX_WORKSPACE_KEY_LENGTH = 4096;
 const MAX_HOST_LENGTH = 253;
 const MAX_LEGACY_SITES = 2000;
 
@@ -30,7 +29,7 @@ export function parseAgentBrowserRequest(value: unknown): AgentBrowserRequest {
   const body = bodyOf(value);
   const sessionId = sessionIdOf(body);
   const { workspaceKey, args = {} } = body;
-  if (!isWorkspaceKey(workspaceKey, sessionId)) {
+  if (!isWorkspaceKey(workspaceKey) || !isWorkspaceOf(sessionId, workspaceKey)) {
     throw badRequest('workspaceKey must be cwd:<workspace path> or session:<this session id>');
   }
   const action = nonEmptyText(body.action);
@@ -87,15 +86,12 @@ function bodyOf(value: unknown): Body {
 }
 
 function sessionIdOf({ sessionId }: Body): string {
-  if (isText(sessionId) && sessionId !== '' && sessionId.length <= MAX_SESSION_ID_LENGTH) {
-    return sessionId;
-  }
+  if (isSessionId(sessionId)) return sessionId;
   throw badRequest('sessionId is required');
 }
 
-function isWorkspaceKey(value: unknown, sessionId: string): value is string {
-  if (!isText(value) || value.length > MAX_WORKSPACE_KEY_LENGTH) return false;
-  return value === `session:${sessionId}` || /^cwd:./s.test(value);
+function isWorkspaceOf(sessionId: string, key: string): boolean {
+  return key === `session:${sessionId}` || /^cwd:./s.test(key);
 }
 
 function isHost(value: unknown): value is string {
