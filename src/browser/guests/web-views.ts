@@ -1,9 +1,13 @@
+import { paced } from '../../common/paced.ts';
 import type { PageRequestRegistry, RequestSender } from '../../common/page-channel.ts';
 import { isFiniteNumber, isOneOf, isRecord } from '../../common/records.ts';
 import type { Bounds, Guest, GuestPlace } from '../../platform/index.ts';
 import { leaseFromBootstrapUrl } from '../addresses/guest-addresses.ts';
 import type { BrowserGuests } from './browser-guests.ts';
 import { WEB_VIEW_STEPS, webViewChanged, webViewRequests } from './channels.ts';
+
+/** A page that changes its title on and on would keep the page around it from everything else. */
+const TELLING_PAUSE_MS = 100;
 
 /** Lets the page's `<webview>` elements show, place and steer the guests of its leases. */
 export function registerWebViewRequests(
@@ -34,10 +38,10 @@ export function registerWebViewRequests(
 
 function tellChanges(guest: Guest, lease: string, page: RequestSender): void {
   let crashed = false;
-  const tell = () => {
+  const tell = paced(TELLING_PAUSE_MS, () => {
     const { address, title, loading } = guest;
     page.push(webViewChanged, lease, { address, title, loading, crashed });
-  };
+  });
   guest.onChanged(() => {
     crashed &&= !guest.loading;
     tell();
