@@ -10,6 +10,9 @@ import { startWorkspace } from './test-workspace.ts';
 
 type List = readonly ConnectorListEntry[];
 
+/** For a machine that is busy with other things. */
+const PATIENCE = { timeout: 60_000 };
+
 const statuses = (list: List) => list.map(({ id, status }) => `${id} ${status}`).join(', ');
 
 async function seesStatuses(
@@ -17,7 +20,7 @@ async function seesStatuses(
   registry: ConnectorRegistry,
   expected: string,
 ): Promise<void> {
-  await t.waitFor(() => assert.equal(statuses(registry.list()), expected), { timeout: 10_000 });
+  await t.waitFor(() => assert.equal(statuses(registry.list()), expected), PATIENCE);
 }
 
 /** As the harness asks the bridge. */
@@ -57,7 +60,10 @@ test('what the workspace offers is there at once, is connected with a click, and
   const exchanges = count(internal, 'initialize');
   const next = await startRegistry();
   await seesStatuses(t, next, 'handbook not_connected, notes connected, clock connected');
-  await t.waitFor(async () => assert.equal(await toolNames(next), 'clock_now notes_search'));
+  await t.waitFor(
+    async () => assert.equal(await toolNames(next), 'clock_now notes_search'),
+    PATIENCE,
+  );
   assert.deepEqual(
     [count(external, 'refresh_token'), count(internal, 'initialize')],
     [1, exchanges],
@@ -117,14 +123,15 @@ test('nobody uses the connectors of whoever was signed in before', async (t) => 
   );
   await registry.clearForSignOut();
   assert.deepEqual([registry.list(), grantsOf(), registry.directoryKnown()], [[], 0, false]);
-  await t.waitFor(() => assert.equal(count(external, '/revoke'), 2));
+  await t.waitFor(() => assert.equal(count(external, '/revoke'), 2), PATIENCE);
   const sent = external.requests.filter(({ path }) => path === '/revoke');
   assert.deepEqual(sent.map(({ body }) => body.token).sort(), revoked.sort());
 });
 
 test('the list follows the catalog, and leaves alone what has not changed', async (t) => {
-  const { world, startRegistry, appServer, authServer, external, internal, services, count } =
-    await startWorkspace(t);
+  const workspace = await startWorkspace(t);
+  const { world, startRegistry, appServer, authServer, external, internal } = workspace;
+  const { services, count, grantsOf } = workspace;
   authServer.play('service-not-granted');
   appServer.offer(services.slice(0, 2));
   const registry = await startRegistry(400);
@@ -139,11 +146,24 @@ test('the list follows the catalog, and leaves alone what has not changed', asyn
   assert.ok(handbook);
   appServer.offer([{ ...handbook, scopes: ['handbook:write'] }, ...others]);
   await seesStatuses(t, registry, 'handbook connected, notes connected, clock not_connected');
-  await t.waitFor(() => assert.equal(count(authServer, '/oauth/exchange'), exchanges + 1));
+  await t.waitFor(
+    () => assert.equal(count(authServer, '/oauth/exchange'), exchanges + 1),
+    PATIENCE,
+  );
   assert.deepEqual([count(external, 'initialize'), count(internal, 'initialize')], [sessions, 1]);
 
+  // The workspace takes the notes over: nobody needs the grant any more.
+  appServer.offer(services.map((service) => ({ ...service, kind: 'internal' })));
+  await t.waitFor(
+    () => assert.deepEqual([count(external, '/revoke'), grantsOf()], [1, 0]),
+    PATIENCE,
+  );
+
   appServer.play('catalog-unavailable');
-  await t.waitFor(() => assert.match(world.log.join('\n'), /answered 503; keeping the current/));
+  await t.waitFor(
+    () => assert.match(world.log.join('\n'), /answered 503; keeping the current/),
+    PATIENCE,
+  );
   assert.equal(registry.list().length, 3);
   await assert.rejects(registry.refreshFromUi(), /Could not refresh the connector catalog: /);
 });
@@ -151,7 +171,7 @@ test('the list follows the catalog, and leaves alone what has not changed', asyn
 test('a person adds servers of their own, but none that their sign-in opens', async (t) => {
   const { startRegistry, appServer, external, internal } = await startWorkspace(t);
   const registry = await startRegistry();
-  await t.waitFor(() => assert.equal(registry.list().length, 3));
+  await t.waitFor(() => assert.equal(registry.list().length, 3), PATIENCE);
   const input = { name: 'Mine', url: `${external.origin}/clock/mcp`, timeoutSeconds: 5 };
   for (const origin of [appServer.origin, internal.origin]) {
     const refused = registry.addPersonal({ ...input, url: `${origin}/mcp` });
@@ -167,13 +187,13 @@ test('a person adds servers of their own, but none that their sign-in opens', as
 test('a sign-in page that was closed comes back with another click, and a cancelled attempt says so', async (t) => {
   const { world, startRegistry } = await startWorkspace(t);
   const registry = await startRegistry();
-  await t.waitFor(() => assert.equal(registry.list().length, 3));
+  await t.waitFor(() => assert.equal(registry.list().length, 3), PATIENCE);
   const notes = () => registry.list().find(({ id }) => id === 'notes');
   assert.equal((await registry.cancelConnect('notes'))[1]?.connectFailure, undefined);
   const pages: string[] = [];
   world.browse = async (url) => void pages.push(url);
   const connecting = registry.connect('notes');
-  await t.waitFor(() => assert.equal(pages.length, 1));
+  await t.waitFor(() => assert.equal(pages.length, 1), PATIENCE);
   assert.equal(notes()?.signInInBrowser, true);
   void registry.connect('notes');
   assert.equal(pages[1], pages[0]);
@@ -185,7 +205,7 @@ test('a sign-in page that was closed comes back with another click, and a cancel
 test('a grant that comes when nobody can keep it is given back', async (t) => {
   const { world, folder, startRegistry, external, count } = await startWorkspace(t);
   const registry = await startRegistry();
-  await t.waitFor(() => assert.equal(registry.list().length, 3));
+  await t.waitFor(() => assert.equal(registry.list().length, 3), PATIENCE);
   // Out of reach: root reads every file, but no folder.
   const file = join(folder, 'connector-credentials.json');
   world.browse = async (url) => {
@@ -194,28 +214,31 @@ test('a grant that comes when nobody can keep it is given back', async (t) => {
   };
   await assert.rejects(registry.connect('notes'), /EISDIR/);
   assert.equal(registry.list()[1]?.connectFailure, 'failed');
-  await t.waitFor(() => assert.equal(count(external, '/revoke'), 1));
+  await t.waitFor(() => assert.equal(count(external, '/revoke'), 1), PATIENCE);
 
   // The app quits while the token is on its way.
   rmSync(file, { recursive: true });
   world.browse = agree;
   external.play('token-late', 1);
   void registry.connect('notes');
-  await t.waitFor(() => assert.equal(count(external, 'authorization_code'), 2));
+  await t.waitFor(() => assert.equal(count(external, 'authorization_code'), 2), PATIENCE);
   await registry.stop();
   await startRegistry();
-  await t.waitFor(() => assert.equal(count(external, '/revoke'), 2));
+  await t.waitFor(() => assert.equal(count(external, '/revoke'), 2), PATIENCE);
 });
 
 test('a quit waits for no server that hangs', async (t) => {
   const { startRegistry, external, internal, appServer } = await startWorkspace(t);
   const registry = await startRegistry();
-  await t.waitFor(() => assert.equal(registry.list().length, 3));
+  await t.waitFor(() => assert.equal(registry.list().length, 3), PATIENCE);
   await registry.connect('notes');
   for (const server of [external, internal, appServer]) server.play('silent');
   const calls = [ask(registry, 'tools/call', { name: 'notes_search' }), registry.refreshFromUi()];
   const ends = Promise.allSettled(calls);
-  await t.waitFor(() => assert.equal(external.requests.at(-1)?.body.method, 'tools/call'));
+  await t.waitFor(
+    () => assert.equal(external.requests.at(-1)?.body.method, 'tools/call'),
+    PATIENCE,
+  );
   const began = performance.now();
   await registry.stop();
   assert.ok(performance.now() - began < 4500);

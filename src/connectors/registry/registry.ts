@@ -223,6 +223,13 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
     if (load.kind === 'ok') void track(migrateInternalCredentials(load.connectors));
   }
 
+  /** For a list that goes on. Answers the ids of the services whose scopes have changed. */
+  function learnCatalog(connectors: readonly ConnectorDescriptor[]): ReadonlySet<string> {
+    directoryKnown = true;
+    void track(migrateInternalCredentials(connectors));
+    return scopes.note(connectors);
+  }
+
   async function migrateInternalCredentials(
     connectors: readonly ConnectorDescriptor[],
   ): Promise<void> {
@@ -257,8 +264,7 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
 
     const { connectors } = load;
     const wasKnown = directoryKnown;
-    directoryKnown = true;
-    const rescoped = scopes.note(connectors);
+    const rescoped = learnCatalog(connectors);
     let kept: ReadonlySet<ConnectorController> | undefined;
     if (isSameList(roster.entries, connectors)) {
       roster.describe(connectors);
@@ -295,8 +301,7 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
     if (stopped || generation !== roster.generation) {
       throw new Error('Connector catalog changed during refresh. Please retry.');
     }
-    directoryKnown = true;
-    const rescoped = scopes.note(load.connectors);
+    const rescoped = learnCatalog(load.connectors);
     const kept = merge(load.connectors);
     const checks = roster.entries.map((entry) =>
       recheck(entry, kept.has(entry.controller), rescoped.has(entry.connector.id)),
