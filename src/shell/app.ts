@@ -1,4 +1,5 @@
 import type { Environment } from '../common/environment.ts';
+import { errorClassOf } from '../common/errors.ts';
 import { webProfilePath } from '../harness/index.ts';
 import type { Platform } from '../platform/index.ts';
 import { createAccount } from './account.ts';
@@ -53,14 +54,17 @@ export function createApp(platform: Platform, environment: Environment): AppCont
     get notifications() {
       return notifications;
     },
-    desktopStorageManager: new DesktopStorageManager(webProfilePath(ravkHomePath({ platform })), {
-      onError: (error, context) =>
-        console.error(`[desktop-storage] error during ${context}:`, error),
-    }),
+    get desktopStorageManager() {
+      return desktopStorageManager;
+    },
     quitSteps: { atOnce: [], together: [], done: false },
     quitting: false,
   };
   const harness = createHarnessLaunch(app);
+  const desktopStorageManager = new DesktopStorageManager(webProfilePath(ravkHomePath(app)), {
+    onError: (error, context) =>
+      app.log(`[desktop-storage] error during ${context}: ${errorClassOf(error)}`),
+  });
   const window = createMainWindow(app);
   const recovery = createRecovery(app);
   const diagnostics = createDiagnostics(app);

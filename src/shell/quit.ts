@@ -34,9 +34,9 @@ export function installQuitSequence(app: AppContext): void {
 }
 
 /** Ends all that was started, within a limit. Never rejects. */
-export async function stopEverything({ quitSteps, harness }: AppContext): Promise<void> {
+export async function stopEverything({ quitSteps, harness, log }: AppContext): Promise<void> {
   const failed = (error: unknown) =>
-    console.warn(`[desktop] a service did not stop cleanly: ${describeError(error)}`);
+    log(`[desktop] a service did not stop cleanly: ${describeError(error)}`);
   for (const stop of quitSteps.atOnce) {
     try {
       stop();

@@ -1,4 +1,5 @@
 import { type Environment, withoutTrailingSlashes } from '../../common/environment.ts';
+import { describeError } from '../../common/errors.ts';
 import { isWebAddress } from '../../common/page-address.ts';
 import type { SessionManager } from '../session.ts';
 import { createGatewayBroker, type GatewayBroker, type GatewayBrokerOptions } from './broker.ts';
@@ -31,16 +32,14 @@ export async function startGatewayBroker(
     await broker.start();
     const models = await broker.refreshModelCatalog();
     if (models.length === 0) {
-      console.warn(
+      log(
         '[broker] no models for this session yet; the Gateway route is unavailable until there are',
       );
     }
     return broker;
   } catch (error) {
-    console.warn(
-      '[broker] could not start; the Gateway route will be unavailable this launch',
-      error,
-    );
+    const reason = describeError(error);
+    log(`[broker] could not start; the Gateway route will be unavailable this launch: ${reason}`);
     return undefined;
   }
 }
