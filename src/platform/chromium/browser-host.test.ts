@@ -177,6 +177,8 @@ test('a lost browser is told of once, fails what waits, and can be started again
   await eventually(() => site.requests.length === 1);
 
   process.kill(browserProcess(own.profileDirectory) ?? 0, 'SIGKILL');
+  const filter = { script: '', facts: undefined };
+  await assert.rejects(window.openGuest({ partition: 'late', filter }));
   await assert.rejects(waiting, { code: 'ERR_ABORTED' });
   await assert.rejects(own.host.partition(APP_PARTITION).erase());
   assert.deepEqual([told, window.destroyed, own.host.windows()], [['lost'], true, []]);

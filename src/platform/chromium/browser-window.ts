@@ -87,8 +87,11 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
       const id = VIEW_ADDRESS + randomUUID();
       const limit = AbortSignal.any([ended, awakeTimeout(OPEN_LIMIT)]);
       const found = targets.find(({ url }) => url === id, limit);
-      await call('openView', { id, ...wanted });
-      const target = await Promise.race([found, outerPage.ended.then(() => undefined)]);
+      // Together: when one fails, nobody would hear of the other.
+      const [target] = await Promise.all([
+        Promise.race([found, outerPage.ended.then(() => undefined)]),
+        call('openView', { id, ...wanted }),
+      ]);
       if (!target) throw new Error('The window was closed while a view opened.');
       const session = await connection.attach(target.targetId);
       const onElement = (expression: string) =>
