@@ -1,6 +1,7 @@
 import type { Protocol } from 'devtools-protocol';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
 import { NavigationError } from '../platform.ts';
+import { endEndlessScript } from './endless-script.ts';
 import type { View } from './view.ts';
 
 const ABORTED = 'ERR_ABORTED';
@@ -84,7 +85,10 @@ export function createNavigation(options: {
     }
     if (load !== current) return;
     options.expect(url);
+    let left = false;
+    void endEndlessScript(view.session, () => left);
     const answer = await view.session.send('Page.navigate', { url }).catch(() => undefined);
+    left = true;
     if (load !== current) return;
     const failure = answer ? answer.errorText : ABORTED;
     if (failure) return fail(load, failure.replace(/^net::/, ''));

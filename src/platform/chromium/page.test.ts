@@ -94,6 +94,20 @@ test('a reload never takes the place of a page that is still on its way', async 
   assert.equal(await person.text(), 'there');
 });
 
+test('a page whose script never ends can be loaded anew, and left', async (t) => {
+  const { page } = browser.openFor(t);
+  const site = await siteOf(t);
+  const hang = () =>
+    page.evaluate(`addEventListener('beforeunload', () => {}); setTimeout(() => { for (;;); }); 0`);
+  await page.load(`${site.origin}/hangs`);
+  await hang();
+  page.reload();
+  await eventually(() => site.requests.length === 2);
+  await eventually(async () => (await person.text()) === '/hangs');
+  await hang();
+  await page.load(ownPage('splash.html'));
+});
+
 test("one of the app's own pages opens for the program alone", async (t) => {
   const { page } = browser.openFor(t);
   const site = await siteOf(t);

@@ -15,6 +15,7 @@ import {
 } from '../platform.ts';
 import type { PageMessage, Shortcuts } from './bridge-channel.ts';
 import type { Downloads } from './downloads.ts';
+import { endEndlessScript } from './endless-script.ts';
 import { followFrames } from './frames.ts';
 import type { LentFiles } from './lent-files.ts';
 import { createNavigation } from './navigation.ts';
@@ -115,7 +116,11 @@ export function createPage(options: PageOptions): OwnedPage {
       if (navigation.loading()) void navigation.recover();
       // One of ours is only there for a load of the program's.
       else if (page.address.startsWith('file:')) void page.load(page.address).catch(() => {});
-      else withView(prepared, (view) => view.tell('reload'));
+      else {
+        withView(prepared, (view) => {
+          void endEndlessScript(view.session).then(() => view.tell('reload'));
+        });
+      }
     },
     recover: () => finish(navigation.recover()),
     ...createPageCommands(options.connection, opening),
