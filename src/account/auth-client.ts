@@ -99,6 +99,8 @@ export interface AuthClientOptions {
 const FLOWS_PATH = '/oauth/desktop-login/flows';
 const TOKEN_PATH = '/oauth/token';
 const DEFAULT_POLL_INTERVAL_SEC = 2;
+/** The token given is spent as soon as the server has read the request: a lost answer ends the session. */
+const REFRESH_TIMEOUT_MS = 60_000;
 
 export function createOrvaneAuthClient(options: AuthClientOptions): AuthClient {
   const { auth, request, timeoutMs } = options;
@@ -107,7 +109,7 @@ export function createOrvaneAuthClient(options: AuthClientOptions): AuthClient {
   async function send(
     method: 'GET' | 'POST',
     path: string,
-    parts: Pick<BoundedRequest, 'accessToken' | 'body' | 'signal'>,
+    parts: Pick<BoundedRequest, 'accessToken' | 'body' | 'signal' | 'timeoutMs'>,
     logged: { readonly path: string; readonly successToo: boolean } = { path, successToo: true },
   ): Promise<Answer> {
     const url = endpoint(auth.authOrigin, path);
@@ -162,7 +164,7 @@ export function createOrvaneAuthClient(options: AuthClientOptions): AuthClient {
 
     async refresh({ refreshToken }) {
       const body = { grantType: 'refresh_token', clientId: clientId(), refreshToken };
-      return parseTokens(await send('POST', TOKEN_PATH, { body }));
+      return parseTokens(await send('POST', TOKEN_PATH, { body, timeoutMs: REFRESH_TIMEOUT_MS }));
     },
 
     async revoke({ refreshToken }) {

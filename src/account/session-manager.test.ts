@@ -341,6 +341,24 @@ test('a renewal that outlives its session touches neither the sign-out nor the n
   }
 });
 
+test('a new token that comes late is kept, and nobody waits for it that long', async (t) => {
+  const { session, background, disk, reached, release } = start({
+    stored: STORED,
+    hold: 'refresh',
+  });
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const waiting = session.getAccessToken();
+  await reached;
+  t.mock.timers.tick(20 * SECOND);
+  assert.equal(await waiting, 'old access');
+  assert.equal(await session.refreshAccessToken(), 'old access');
+  t.mock.timers.reset();
+  release();
+  await background.settled(60 * SECOND);
+  assert.equal(disk.content.refreshToken, 'refreshed');
+  assert.equal(await session.getAccessToken(), 'refreshed access');
+});
+
 test('an app that is quit can wait for the token that takes the place of a spent one', async () => {
   const { session, background, disk, reached, release } = start({
     stored: STORED,

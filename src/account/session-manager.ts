@@ -36,6 +36,7 @@ export interface SessionManagerOptions {
 
 /** A token this close to its end is renewed before it is sent. */
 const REFRESH_SKEW_MS = 60_000;
+const RENEWAL_PATIENCE_MS = 20_000;
 const LOGIN_TIMEOUT_MS = 15 * 60_000;
 
 /**
@@ -194,12 +195,28 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
   /** One renewal for all who ask while it runs, but never across two sessions. */
   function renewOnce(refreshToken: string): Promise<string | null> {
     if (renewal?.generation !== generation) {
-      const token = track(renew(refreshToken)).finally(() => {
+      const renewed = track(renew(refreshToken)).finally(() => {
         if (renewal?.token === token) renewal = undefined;
       });
+      const token = inTime(renewed);
       renewal = { generation, token };
     }
     return renewal.token;
+  }
+
+  /** Nobody waits for long, but the new token counts however late it comes. */
+  async function inTime(renewed: Promise<string | null>): Promise<string | null> {
+    const served = generation;
+    const { promise: stored, resolve } = Promise.withResolvers<string | null>();
+    const timer = setTimeout(() => {
+      log('refresh deferred (timeout); keeping the stored session');
+      resolve(generation === served ? (record.read().accessToken ?? null) : null);
+    }, RENEWAL_PATIENCE_MS);
+    try {
+      return await Promise.race([renewed, stored]);
+    } finally {
+      clearTimeout(timer);
+    }
   }
 
   async function renew(refreshToken: string): Promise<string | null> {
