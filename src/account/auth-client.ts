@@ -42,7 +42,7 @@ export interface AuthClient {
 }
 
 interface Cancellation {
-  readonly signal?: AbortSignal;
+  readonly signal?: AbortSignal | undefined;
 }
 
 export interface DesktopLoginFlow {

@@ -222,9 +222,13 @@ async function bindOrganization(
   }
 }
 
-/** A person without a readable profile is signed in all the same. */
-async function readUser(
-  { client, signal, log }: BrowserLogin,
+/** Nothing when the server cannot say it now: the person is signed in all the same. */
+export async function readUser(
+  {
+    client,
+    signal,
+    log,
+  }: Pick<BrowserLogin, 'client' | 'log'> & Partial<Pick<BrowserLogin, 'signal'>>,
   accessToken: string,
 ): Promise<SessionUser | undefined> {
   try {

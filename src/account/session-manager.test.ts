@@ -341,6 +341,26 @@ test('a renewal that outlives its session touches neither the sign-out nor the n
   }
 });
 
+test('a person whom the sign-in did not get to know is known as soon as the server can tell', async () => {
+  let asked = 0;
+  const getUserInfo = async () => {
+    asked += 1;
+    if (asked === 1) throw unavailable;
+    return { sub: 'ben', email: null, name: 'Ben', firstName: null, lastName: null };
+  };
+  const { session, disk } = start({ server: { getUserInfo } });
+  const known = new Promise((resolve) => {
+    session.subscribe((state) => state.status === 'signed-in' && state.user && resolve(state.user));
+  });
+  const { completed } = await session.startLogin();
+  assert.deepEqual(await completed, { kind: 'signed-in', user: undefined });
+  await Promise.all([session.getAccessToken(), session.getAccessToken()]);
+  assert.deepEqual(await known, { id: 'ben', displayName: 'Ben' });
+  assert.equal(disk.content.user?.id, 'ben');
+  await session.getAccessToken();
+  assert.equal(asked, 2);
+});
+
 test('a new token that comes late is kept, and nobody waits for it that long', async (t) => {
   const { session, background, disk, reached, release } = start({
     stored: STORED,

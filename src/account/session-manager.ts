@@ -9,7 +9,13 @@ import { wait as realWait, type Wait } from '../common/wait.ts';
 import type { AuthClient, DesktopLoginFlow, TokenSet } from './auth-client.ts';
 import { describeAuthFailure, isRefreshRejected } from './auth-error.ts';
 import type { AuthRecord, AuthStore } from './auth-store.ts';
-import { completeLogin, discardTokens, type NewSession, storedTokens } from './browser-login.ts';
+import {
+  completeLogin,
+  discardTokens,
+  type NewSession,
+  readUser,
+  storedTokens,
+} from './browser-login.ts';
 import type {
   LoginAttempt,
   LoginOutcome,
@@ -57,6 +63,7 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
   let generation = 0;
   let renewal: Renewal | undefined;
   let newestLogin: Login | undefined;
+  let learning = false;
 
   function setState(next: SessionState): void {
     if (same(state, next)) return;
@@ -187,9 +194,23 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
   async function getAccessToken(): Promise<string | null> {
     const session = liveSession();
     if (!session) return null;
-    const { accessToken, accessTokenExpiresAt = 0, refreshToken } = session;
+    const { accessToken, accessTokenExpiresAt = 0, refreshToken, user } = session;
     const fresh = now() < accessTokenExpiresAt - REFRESH_SKEW_MS;
-    return accessToken && fresh ? accessToken : renewOnce(refreshToken);
+    const token = accessToken && fresh ? accessToken : await renewOnce(refreshToken);
+    if (token && !user) void learnUser(token);
+    return token;
+  }
+
+  /** The sign-in may not have got to know whose it is, and connectors, databases and rules ask for that. */
+  async function learnUser(accessToken: string): Promise<void> {
+    if (learning) return;
+    learning = true;
+    const served = generation;
+    const user = await readUser({ client, log }, accessToken);
+    learning = false;
+    if (!user || generation !== served) return;
+    record.change({ user });
+    setState(signedIn(record.read()));
   }
 
   /** One renewal for all who ask while it runs, but never across two sessions. */
