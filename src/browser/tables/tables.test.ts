@@ -108,7 +108,15 @@ test('tables made of other elements count too, and those for the layout do not',
     </div>
     <table aria-labelledby="none">${table('k\nv\nw', 'th')}
       <tr><td><table title="Inner">${table('x')}</table></td></tr></table>
-    <table>${table('1\n2\n3\n4\n5\n6\n7\n8', 'th')}</table>`);
+    <table>${table('1\n2\n3\n4\n5\n6\n7\n8', 'th')}</table>
+    <div role="grid" style="display: grid"><div role="row" style="display: contents">
+      <b role="cell">a</b><b role="cell">b</b></div></div>
+    <x-table></x-table><script>
+      const part = (host, html) => { host.attachShadow({ mode: 'open' }).innerHTML = html; };
+      const drawn = document.querySelector('x-table');
+      part(drawn, '<table title="Drawn"><td><x-cell></x-cell></table>');
+      part(drawn.shadowRoot.querySelector('x-cell'), '<i hidden>no</i><b>yes</b>');
+    </script>`);
   const { tables } = await page.run(listTables);
   assert.deepEqual(
     tables.map(({ kind, name, rows, columns, nested }) => [kind, name, rows, columns, nested]),
@@ -117,13 +125,16 @@ test('tables made of other elements count too, and those for the layout do not',
       ['table', '', 1, 1, false],
       ['table', 'Inner', 1, 1, true],
       ['table', '', 7, 1, false],
+      ['grid', '', 1, 2, false],
+      ['table', 'Drawn', 1, 1, false],
     ],
   );
   const files = await page.run(readTable, { ref: 't1' });
   assert.deepEqual(files.rows, [{ index: 1, position: 7, level: 1, cells: ['src'] }]);
   assert.match(files.text, /\| # \| level \| Name \|\n.*\n\| 7 \| 1 \| src \|/);
   assert.match(files.note ?? '', /virtual scrolling.*Some rows are collapsed/);
-  await assert.rejects(page.run(readTable), { code: 'bad-request', message: /has 4 tables/ });
+  await assert.rejects(page.run(readTable), { code: 'bad-request', message: /has 6 tables/ });
+  assert.deepEqual((await page.run(readTable, { ref: 't6' })).rows[0]?.cells, ['yes']);
 });
 
 test('a listed table is found again where it has moved to, but not on another page', async () => {

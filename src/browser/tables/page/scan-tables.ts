@@ -26,15 +26,29 @@ export function scanTables(this: Window | Element, request: TableScanRequest): T
   const called = 'nodeType' in this ? this : undefined;
   if (called && !called.isConnected) return { error: 'gone' };
   const page = called ? called.ownerDocument : document;
-  const tables = [...page.querySelectorAll(CANDIDATES)].filter(
-    (element) => isTable(element) && !isHidden(element),
-  );
+  const tables = candidatesIn(page).filter((element) => isTable(element) && !isHidden(element));
   if (request.mode === 'list') {
     const described = tables.slice(0, request.maxTables);
     return { tables: described.map(describe), total: tables.length };
   }
   const found = findTable();
   return 'error' in found ? found : { table: describe(found.table) };
+
+  function candidatesIn(root: ParentNode): readonly Element[] {
+    return [root, ...drawnIn(root)].flatMap((part) => [...part.querySelectorAll(CANDIDATES)]);
+  }
+
+  /** What components have drawn by themselves, which the page around them does not have. */
+  function drawnIn(root: Node): readonly ShadowRoot[] {
+    const found: ShadowRoot[] = [];
+    // A list of all elements would take seconds on a page of many.
+    const walker = page.createTreeWalker(root, NodeFilter.SHOW_ELEMENT);
+    for (let node: Node | null = root; node; node = walker.nextNode()) {
+      const { shadowRoot } = node as Element;
+      if (shadowRoot) found.push(shadowRoot, ...drawnIn(shadowRoot));
+    }
+    return found;
+  }
 
   function findTable(): { readonly table: Element } | Extract<TableScanAnswer, { error: string }> {
     if (called) {
@@ -124,7 +138,11 @@ export function scanTables(this: Window | Element, request: TableScanRequest): T
   }
 
   function isHidden(element: Element): boolean {
-    return !element.checkVisibility({ visibilityProperty: true });
+    if (element.checkVisibility({ visibilityProperty: true })) return false;
+    const { display, visibility } = getComputedStyle(element);
+    // It has no box of its own, but what is in it is shown.
+    const isOpen = display === 'contents' && visibility === 'visible';
+    return !isOpen || (element.parentElement !== null && isHidden(element.parentElement));
   }
 
   function tableAbove(element: Element, orItself = false): Element | undefined {
@@ -139,10 +157,11 @@ export function scanTables(this: Window | Element, request: TableScanRequest): T
   }
 
   function nameOf(table: Element): string {
+    const root = table.getRootNode() as Document | ShadowRoot;
     const label = table.getAttribute('aria-label');
     const labels = (table.getAttribute('aria-labelledby') ?? '')
       .split(/\s+/)
-      .flatMap((id) => page.getElementById(id)?.textContent ?? []);
+      .flatMap((id) => root.getElementById(id)?.textContent ?? []);
     const caption = isNative(table) ? table.caption?.textContent : undefined;
     const name = label || (labels.length > 0 ? labels.join(' ') : caption);
     return clip(name ?? table.getAttribute('title') ?? '', request.maxNameChars);
@@ -240,15 +259,22 @@ export function scanTables(this: Window | Element, request: TableScanRequest): T
   }
 
   function shownIn(cell: Element): string {
-    const read = (element: Element) =>
-      // biome-ignore lint/performance/useDomNodeTextContent: what an element hides is not to be read.
-      'innerText' in element ? String(element.innerText) : (element.textContent ?? '');
     let text = read(cell);
     // The browser counts all that could be chosen as shown.
     for (const select of cell.querySelectorAll('select')) {
       if (!isHidden(select)) text = text.replace(read(select), () => chosenIn(select));
     }
     return text;
+  }
+
+  function read(element: Element): string {
+    const parts = drawnIn(element).flatMap((drawn) => [...drawn.children]);
+    return [element, ...parts.filter((part) => !isHidden(part))]
+      .map((part) =>
+        // biome-ignore lint/performance/useDomNodeTextContent: what an element hides is not to be read.
+        'innerText' in part ? String(part.innerText) : (part.textContent ?? ''),
+      )
+      .join(' ');
   }
 
   function chosenIn(select: HTMLSelectElement): string {
