@@ -397,6 +397,10 @@ test('a page is moved, waited for and left again', async () => {
     message: /^the text "never" did not appear within 0 s/,
   });
   await assert.rejects(act(page, 'wait_for', undefined, {}), { code: 'bad-request' });
+  await page.evaluate(
+    `p.attachShadow({ mode: 'open' }).innerHTML = '<b>drawn</b><style>b {}</style>'`,
+  );
+  await act(page, 'wait_for', undefined, { text: 'drawn', textGone: 'b {}' });
 
   await page.refTo('p');
   await act(page, 'navigate_back', undefined);
