@@ -78,6 +78,7 @@ test('every outcome of an action is an answer, and leaving cancels it', async (t
   const cancelled = Promise.withResolvers<unknown>();
   const { ask, lines } = await start(t, {
     async handle({ action }, signal) {
+      if (action === 'cut') return { title: '😀'.slice(0, 1) };
       if (action === 'refused') throw new AgentBrowserError('stale-ref', 'gone');
       if (action === 'broken') throw new TypeError('a secret');
       signal.addEventListener('abort', () => cancelled.resolve(signal.reason));
@@ -87,6 +88,7 @@ test('every outcome of an action is an answer, and leaving cancels it', async (t
       throw new Error('unreadable');
     },
   });
+  assert.deepEqual(await ask('', { ...ACTION, action: 'cut' }), [200, { title: '\ufffd' }]);
   assert.deepEqual(await ask('', { ...ACTION, action: 'refused' }), [200, 'stale-ref']);
   assert.deepEqual(await ask('', { ...ACTION, action: 'broken' }), [200, 'unavailable']);
   assert.deepEqual(await ask('/choice', {}), [200, { browser: 'builtin' }]);

@@ -12,7 +12,7 @@ import {
   sendAnswer,
   signalOfLeaving,
 } from '../../common/loopback-server.ts';
-import { parseJson } from '../../common/records.ts';
+import { isText, parseJson } from '../../common/records.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import type { AgentBrowserLog } from '../log.ts';
 import type { BrowserChoice } from '../settings/browser-choice.ts';
@@ -175,5 +175,10 @@ function send(
     'cache-control': 'no-store',
     ...headers,
   };
-  sendAnswer(response, status, all, JSON.stringify(answer));
+  sendAnswer(response, status, all, JSON.stringify(answer, withWholeCharacters));
+}
+
+/** Pages cut texts through a character, and models refuse a whole conversation for half of one. */
+function withWholeCharacters(_name: string, value: unknown): unknown {
+  return isText(value) ? value.toWellFormed() : value;
 }
