@@ -35,6 +35,11 @@ export const fileUpload: GuestAction = async (host, tab, values, signal) => {
   }
   const state = Object(await callOn(host, tab, ref, input, FILE_INPUT_STATE, [], signal));
   if (state.disabled === true) throw notInteractable(`the file field of ${ref} is disabled.`);
+  if (state.takesFolder === true) {
+    throw notInteractable(
+      `the file field of ${ref} takes a folder, which cannot be uploaded; nothing was uploaded.`,
+    );
+  }
   if (files.length > 1 && state.multiple !== true) {
     throw badRequest(
       `the file field of ${ref} takes one file; upload them one at a time if the page offers more fields.`,

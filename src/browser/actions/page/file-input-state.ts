@@ -1,3 +1,7 @@
 export function fileInputState(this: HTMLInputElement) {
-  return { multiple: this.multiple, disabled: this.matches(':disabled') };
+  return {
+    multiple: this.multiple,
+    disabled: this.matches(':disabled'),
+    takesFolder: this.webkitdirectory,
+  };
 }
