@@ -10,7 +10,7 @@ import type { GuestAction } from './guest-host.ts';
 import { imageSize } from './image-size.ts';
 import { AGENT_INPUT_ACTIONS } from './input-actions.ts';
 import { AGENT_PAGE_ACTIONS } from './page-actions.ts';
-import { inspectWriteTarget, keywordNamesOf } from './write-target.ts';
+import { confirmationTargetOf, inspectWriteTarget, keywordNamesOf } from './write-target.ts';
 import type { WriteAction } from './writes.ts';
 
 const pages = createTestPages();
@@ -264,7 +264,7 @@ test('before a write it is known what it would be done to, and whether it sends 
   const page = await pages.open(`<form>
       <input id=search aria-label="确认"><textarea id=note></textarea><input id=tick type=checkbox>
       <button id=plain type=button>Plain <i id=icon>i</i></button><button id=go aria-label=Go><b id=inner>Search  now</b></button>
-    </form><button id=alone>Alone</button>`);
+    </form><button id=alone>Alone</button><form id=apart><input id=code></form><button form=apart>Pay</button>`);
   const cases: readonly (readonly [
     write: WriteAction,
     element: string,
@@ -279,6 +279,7 @@ test('before a write it is known what it would be done to, and whether it sends 
     ['type', 'search', { submit: true }, true, ['Go']],
     ['type', 'search', {}, false, []],
     ['press_key', 'search', { key: 'Enter' }, true, ['Go']],
+    ['press_key', 'code', { key: 'Enter' }, true, ['Pay']],
     ['press_key', 'note', { key: 'Enter' }, false, []],
     ['press_key', 'note', { key: 'Control+Enter' }, true, ['Go']],
     ['press_key', 'tick', { key: 'Enter' }, true, ['Go']],
@@ -298,6 +299,14 @@ test('before a write it is known what it would be done to, and whether it sends 
   const go = { ref: await page.refTo('go') };
   const same = await inspectWriteTarget(host, tab, 'click', go, signal);
   assert.equal((await inspectWriteTarget(host, tab, 'click', go, signal)).identity, same.identity);
+  const confirmed = () =>
+    inspectWriteTarget(host, tab, 'click', go, signal).then((target) =>
+      confirmationTargetOf('click', go, target),
+    );
+  const agreed = await confirmed();
+  assert.equal(await confirmed(), agreed);
+  await page.evaluate('go.ariaLabel = "Go for more"');
+  assert.notEqual(await confirmed(), agreed);
   await page.evaluate('go.replaceWith(go.cloneNode(true))');
   const next = { ref: await page.refTo('go') };
   assert.notEqual(
@@ -348,7 +357,7 @@ test('only files of the workspace leave it', async (t) => {
   symlinkSync(join(folder, 'secret'), join(root, 'link'));
 
   const page = await pages.open(`<label id=label>Send <input type=file></label>
-    <input id=many type=file multiple><p id=none></p>`);
+    <input id=many type=file multiple><input id=folder type=file webkitdirectory><p id=none></p>`);
   Object.assign(page.tab, { workspaceKey: `cwd:${root}` });
   const upload = (element: string, ...names: string[]) =>
     act(page, 'file_upload', element, {
@@ -365,6 +374,7 @@ test('only files of the workspace leave it', async (t) => {
     'secret is outside': ['many', '../secret'],
     'missing is not an existing file': ['many', 'missing'],
     'work is not an existing file': ['many', '.'],
+    'takes a folder': ['folder', 'a.txt'],
     'is not a file upload field': ['none', 'a.txt'],
   } satisfies Record<string, [element: string, ...names: string[]]>;
   for (const [reason, [element = '', ...names]] of Object.entries(refused)) {

@@ -100,13 +100,17 @@ export async function inspectWriteTarget(
   };
 }
 
-/** What a confirmation of the write is bound to. */
+/**
+ * What a confirmation of the write is bound to: the element, and what the person has read there. Many pages
+ * show the next entry of a list, or another price, in the same element.
+ */
 export function confirmationTargetOf(
   write: WriteAction,
   { key }: ActionArguments,
-  { identity }: WriteTarget,
+  { identity, name, control, submitter }: WriteTarget,
 ): string {
-  return write === 'press_key' ? `key ${key} at ${identity}` : identity;
+  const pressed = write === 'press_key' ? key : undefined;
+  return JSON.stringify([identity, name, control, submitter, pressed]);
 }
 
 /** The texts in which words of high risk count: never what a text field is called. */

@@ -54,7 +54,11 @@ export function inspectElement(this: Element, mode: string | null, controls: str
       element.matches('select[multiple]') ||
       (element.matches('input') && !isButton && !isInputOf('file color'));
     if (!form || !sends) return nothing;
-    const first = [...form.querySelectorAll('button, input')].find(isSubmitter);
+    // It may lie outside of the form, and still be the form's own.
+    const root = element.getRootNode() as Document | ShadowRoot;
+    const first = [...root.querySelectorAll('button, input')].find(
+      (one) => isSubmitter(one) && partsOf(one).form === form,
+    );
     return { submits: true, submitter: labelOf(first) };
   }
 
