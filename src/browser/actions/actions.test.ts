@@ -444,6 +444,25 @@ test('a picture is as large as the page, and as small as it must be', async () =
   }
   assert.equal(await page.evaluate('scrollY'), 0);
 
+  // A page that is read from the right, and wider than the window.
+  await page.show(`<html dir=rtl><div id=far style="margin-right: 2000px; width: 50px; height: 50px;
+    background: lime"></div><p style="width: 3000px"></p>`);
+  await page.evaluate('scrollTo(-100, 0)');
+  const far = { ref: await page.refTo('far') };
+  for (const { data } of [
+    await act(page, 'screenshot', undefined, far),
+    await captureInCssPixels(host, tab, far, signal),
+  ]) {
+    const colour = `createImageBitmap(new Blob([Uint8Array.from(atob('${data}'), (byte) => byte.charCodeAt())]))
+      .then((picture) => {
+        const canvas = new OffscreenCanvas(50, 50).getContext('2d');
+        canvas.drawImage(picture, 0, 0);
+        return [...canvas.getImageData(25, 25, 1, 1).data];
+      })`;
+    assert.deepEqual(await page.evaluate(colour), [0, 255, 0, 255]);
+    assert.equal(await page.evaluate('scrollX'), -100);
+  }
+
   const small = await captureInCssPixels(host, tab, { type: 'jpeg', maxBytes: 3000 }, signal);
   assert.ok(small.width < whole.width && Buffer.from(small.data, 'base64').length <= 3000);
   await assert.rejects(act(page, 'screenshot', undefined, { maxBytes: 1 }), {

@@ -2,8 +2,11 @@ import type { PageHost, PageTab } from './host.ts';
 
 /** How far a page is scrolled, and how much of it is seen, in its own pixels. */
 export interface PagePosition {
+  /** Below 0 where a page is read from the right. */
   readonly scrollX: number;
   readonly scrollY: number;
+  /** How much of the page lies to the left of what is seen. */
+  readonly left: number;
   readonly scrollHeight: number;
   readonly viewportWidth: number;
   readonly viewportHeight: number;
@@ -16,10 +19,12 @@ export async function position(
   signal: AbortSignal,
 ): Promise<PagePosition> {
   const metrics = await host.command(tab, 'Page.getLayoutMetrics', undefined, signal);
-  const { pageX, pageY, clientWidth, clientHeight } = Object(metrics.cssLayoutViewport);
+  const { pageX: left, pageY, clientWidth, clientHeight } = Object(metrics.cssLayoutViewport);
+  const { pageX, offsetX } = Object(metrics.cssVisualViewport);
   return {
-    scrollX: Math.round(pageX),
+    scrollX: Math.round(pageX - offsetX),
     scrollY: Math.round(pageY),
+    left: Math.round(left),
     scrollHeight: Math.round(Object(metrics.cssContentSize).height),
     viewportWidth: clientWidth,
     viewportHeight: clientHeight,

@@ -238,13 +238,15 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
       });
     },
     async capture({ area, scale = 1, type, quality }: CaptureOptions) {
-      const { cssVisualViewport } = await session.send('Page.getLayoutMetrics');
-      const { pageX, pageY, clientWidth: width, clientHeight: height } = cssVisualViewport;
+      const { cssVisualViewport, cssLayoutViewport } = await session.send('Page.getLayoutMetrics');
+      const { offsetX, pageY, clientWidth: width, clientHeight: height } = cssVisualViewport;
+      // Pictures count from the left, also on a page that is read from the right.
+      const left = cssLayoutViewport.pageX + offsetX;
       const { x, y, ...size } = area ?? { x: 0, y: 0, width, height };
       const picture = session.send('Page.captureScreenshot', {
         format: type,
         ...(quality !== undefined && { quality }),
-        clip: { x: x + pageX, y: y + pageY, ...size, scale },
+        clip: { x: x + left, y: y + pageY, ...size, scale },
       });
       const answer = await Promise.race([picture, sleep(CAPTURE_LIMIT, undefined, { ref: false })]);
       if (!answer) throw new Error('The page gave no picture.');
