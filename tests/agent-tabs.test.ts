@@ -34,6 +34,10 @@ test('the agent works with web pages beside the person', async (t) => {
     await person.presses('Enter');
     await person.sees('→ Orders');
     await person.at('/orders').sees('Orders of May');
+    // That would be a dialog over the whole window, which they have not asked for.
+    const print =
+      '(() => { let asked = 0; onbeforeprint = () => asked++; print(); return asked; })()';
+    assert.equal(await person.at('/orders').evaluate(print), 0);
   });
 
   await t.test('it reads a page, and acts on what it has read', async () => {

@@ -83,12 +83,18 @@ function start({ rules = {}, options = {}, isBlind = false }: Setting = {}) {
       updatedAt: 0,
     }),
   );
+  const fileDialogs: string[] = [];
   const cdp: CdpTransport = {
     targets: async () => [{ targetId: 'page', url: '', title: '' }],
     isAttached: () => true,
     attach: async () => {},
     detach: async () => {},
-    send: async () => ({}),
+    async send(_target, method, parameters) {
+      if (method === 'Page.setInterceptFileChooserDialog') {
+        fileDialogs.push(Object(parameters).enabled ? 'none' : 'shown');
+      }
+      return {};
+    },
     subscribe: () => () => {},
   };
   const service = new AgentTabService({
@@ -139,7 +145,7 @@ function start({ rules = {}, options = {}, isBlind = false }: Setting = {}) {
       .catch((error) => error.code ?? error.message);
   }
   const open = (url = 'http://shop.test/', whose = {}) => ask('navigate', { url }, whose);
-  return { service, page, ask, open, latest, lines, tabs };
+  return { service, page, ask, open, latest, lines, tabs, fileDialogs };
 }
 
 test('three sessions have tabs at once, and a place comes free with an end', async () => {
@@ -235,7 +241,7 @@ test('a page whose script never ends can still be left', async () => {
   });
   service.attachHost(page.document);
   assert.deepEqual(await open('http://a.test/'), { url: 'http://a.test/', title: '' });
-  assert.deepEqual(sent, ['Runtime.evaluate', 'Runtime.terminateExecution']);
+  assert.deepEqual(sent.slice(-2), ['Runtime.evaluate', 'Runtime.terminateExecution']);
 });
 
 test('an address is refused by the app, by the person, and where a page leads to one', async () => {
@@ -278,7 +284,7 @@ test('an address is refused by the app, by the person, and where a page leads to
 test('while the person has the tab the agent waits, and goes on where they leave it', async (t: TestContext) => {
   const notices: unknown[] = [];
   let hidden = false;
-  const { service, page, open, ask, latest, lines } = start({
+  const { service, page, open, ask, latest, lines, fileDialogs } = start({
     options: {
       windowHidden: () => hidden,
       notifyHandoff(handoff) {
@@ -310,6 +316,7 @@ test('while the person has the tab the agent waits, and goes on where they leave
     { lease, holder: 'user' },
     { lease, holder: 'agent' },
   ]);
+  assert.deepEqual(fileDialogs, ['none', 'shown', 'none']);
 
   await t.test('also when the agent itself asks for a person', async () => {
     page.pushed.length = 0;

@@ -1,10 +1,13 @@
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import { type AgentTab, pageLost } from './agent-tab.ts';
 import { AGENT_BROWSER_IPC } from './channels.ts';
+import { setFileDialogs } from './page-dialogs.ts';
 
-/** Tells the page that shows the tab who has it now. */
-export function publishLock({ owner, lease, holder, handoff }: AgentTab): void {
+/** Tells the page that shows the tab who has it now, and has the tab's own page behave accordingly. */
+export function publishLock(tab: AgentTab): void {
+  const { owner, lease, holder, handoff } = tab;
   owner.push(AGENT_BROWSER_IPC.lock, { lease, holder, ...(handoff && { handoff }) });
+  setFileDialogs(tab);
 }
 
 /** However long the person needs the tab. */
