@@ -63,7 +63,9 @@ async function worksOn(id: number, profileDirectory: string): Promise<boolean> {
 
 async function commandLineOf(id: number): Promise<string> {
   if (process.platform === 'linux') return readFile(`/proc/${id}/cmdline`, 'utf8');
-  const question = `(Get-CimInstance Win32_Process -Filter "ProcessId=${id}").CommandLine`;
+  // In UTF-8: a person's name in the path may be Chinese.
+  const question = `[Console]::OutputEncoding = [Text.Encoding]::UTF8
+    (Get-CimInstance Win32_Process -Filter "ProcessId=${id}").CommandLine`;
   const [tool, ...args] =
     process.platform === 'win32'
       ? ['powershell', '-NoLogo', '-NoProfile', '-NonInteractive', '-Command', question]

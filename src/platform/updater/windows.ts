@@ -6,7 +6,9 @@ import type { SystemTools, Tool } from './system-tools.ts';
 
 const QUERY_LIMIT_MS = 10_000;
 
+/** Answers in UTF-8: a person's name in a path may be Chinese. */
 const RUNNING_INSTALLERS = `
+[Console]::OutputEncoding = [Text.Encoding]::UTF8
 $query = "Name LIKE 'zavro-desk%setup%.exe' OR Name LIKE 'Orvane-AI%.exe'"
 $paths = @(Get-CimInstance Win32_Process -Filter $query | ForEach-Object {
   if (-not $_.ExecutablePath) { throw 'Installer process path unavailable' }
