@@ -72,6 +72,18 @@ test('a person browses beside the agent, with logins of their own', async (t) =>
     await isHit('page');
     await person.evaluate(`document.querySelector('#export-dialog').close()`);
     await isHit('in');
+    // Nothing may be seen of it either, where the app itself asks something.
+    await person.presses('u', 'control');
+    await until('the web page to give way to the dialog', () =>
+      window.evaluate(`(() => {
+        const { offsetTop } = document.querySelector('[data-layer=page]');
+        const view = document.querySelector('[data-layer=in]');
+        view?.style.setProperty('pointer-events', 'auto');
+        return document.elementFromPoint(${x}, ${y} + offsetTop) !== view;
+      })()`),
+    );
+    await person.presses('Escape');
+    await isHit('in');
     window.close();
   });
 

@@ -16,6 +16,11 @@ export const focus = methodOf(HTMLElement.prototype, 'focus');
 export const showModal = methodOf(HTMLDialogElement.prototype, 'showModal');
 export const closeDialog = methodOf(HTMLDialogElement.prototype, 'close');
 
+const hosts = new WeakSet<Element>();
+
+/** Whether the app draws in it, where nobody else can look: its box need not be what it covers. */
+export const holdsClosedTree = (element: Element): boolean => hosts.has(element);
+
 export interface ClosedTree {
   /** The element that the page sees. It stands in no page yet, and is hidden. */
   readonly host: HTMLElement;
@@ -25,6 +30,7 @@ export interface ClosedTree {
 /** Only while the page begins. */
 export function closedTree(id: string, css: string, ...children: readonly Node[]): ClosedTree {
   const host = create('div', { id, hidden: true });
+  hosts.add(host);
   const root = host.attachShadow({ mode: 'closed' });
   // A page's policy may forbid style elements, and has no say in these.
   root.adoptedStyleSheets = [palette, overlay, css].map((text) => {

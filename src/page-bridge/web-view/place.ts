@@ -1,4 +1,5 @@
 import type { Bounds, GuestPlace } from '../../platform/platform.ts';
+import { holdsClosedTree } from '../closed-tree.ts';
 
 /** Between two points at which something is looked for that covers the view: less than any menu has. */
 const ACROSS = 64;
@@ -91,7 +92,7 @@ function coverAt(
   let hasBox = false;
   for (let part: Element | null = hit; part && !part.contains(element); part = part.parentElement) {
     const box = boxOf(part);
-    if (!holds(box, x, y)) continue;
+    if (!holds(box, x, y) || holdsClosedTree(part)) continue;
     hasBox = true;
     const style = getComputedStyle(part);
     if (isPainted(part, style)) {
