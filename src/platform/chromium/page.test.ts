@@ -105,6 +105,7 @@ test('a page whose script never ends can be loaded anew, and left', async (t) =>
   await eventually(() => site.requests.length === 2);
   await eventually(async () => (await person.text()) === '/hangs');
   await hang();
+  page.reload();
   await page.load(ownPage('splash.html'));
 });
 

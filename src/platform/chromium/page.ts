@@ -117,8 +117,11 @@ export function createPage(options: PageOptions): OwnedPage {
       // One of ours is only there for a load of the program's.
       else if (page.address.startsWith('file:')) void page.load(page.address).catch(() => {});
       else {
-        withView(prepared, (view) => {
-          void endEndlessScript(view.session).then(() => view.tell('reload'));
+        const { address } = page;
+        withView(prepared, async (view) => {
+          await endEndlessScript(view.session);
+          // By now the program may have sent it elsewhere.
+          if (!navigation.loading() && page.address === address) view.tell('reload');
         });
       }
     },
