@@ -69,6 +69,12 @@ const DEFAULT_MCP_REQUEST_TIMEOUT_MS = 60_000;
  */
 const FORGOTTEN_SESSION_STATUSES = [404, 400];
 
+/**
+ * By method. The tools go to the agent, who could not read more of them, and to the page that shows the
+ * connectors, which would stand still. What a call results in may be a picture.
+ */
+const LONGEST_ANSWERS: Readonly<Record<string, number>> = { 'tools/list': 2 * 1024 * 1024 };
+
 type Opening =
   | { readonly kind: 'ready'; readonly session: McpSession }
   | Exclude<RpcOutcome, { readonly kind: 'ok' }>;
@@ -96,6 +102,7 @@ export function createMcpClient(options: McpClientOptions): McpClient {
       headers: requestHeaders(how),
       body: JSON.stringify({ jsonrpc: '2.0', ...message }),
       redirects: 'same-origin',
+      maxBytes: LONGEST_ANSWERS[method],
       timeoutMs: how.timeoutMs ?? requestTimeoutMs,
       rpcId,
       diagnostics: { log, operation: how.operation ?? method, connectorId },

@@ -411,6 +411,7 @@ test('only a changed list of tools is published, and only a server that has none
     [list('b', 'a'), 3, 'connected'],
     [{ error: { message: 'busy' } }, 3, 'unavailable'],
     [{ result: null }, 3, 'unavailable'],
+    [list('x'.repeat(2 ** 21)), 3, 'unavailable'],
     [{ result: {} }, 4, 'connected'],
   ];
   for (const [reply, publications, status] of cases) {
