@@ -197,6 +197,15 @@ test('what became of a lost tab is told once, and then there is a new one', asyn
   latest().crash();
   assert.equal(await slow, 'tab-crashed');
   assert.notEqual(await open(), 'tab-crashed');
+
+  // Unless nobody has heard it.
+  const leaving = new AbortController();
+  const unheard = open('http://slow.test/', { signal: leaving.signal });
+  await eventually(() => latest().loads.includes('http://slow.test/'));
+  leaving.abort(new Error('The person left.'));
+  latest().crash();
+  await unheard;
+  assert.equal(await open(), 'tab-crashed');
 });
 
 test('a tab that nobody shows in time leaves nothing behind', async () => {

@@ -238,7 +238,7 @@ export class AgentTabService {
       const result = await action(this.#host, tab, args, signal);
       return name === 'describe' ? { ...result, site: siteView(site) } : result;
     } catch (error) {
-      const failure = tab?.lost ? this.#tellLoss(slot, tab) : error;
+      const failure = tab?.lost ? this.#tellLoss(slot, tab, signal) : error;
       if (failure instanceof AgentBrowserError) {
         this.#log(`${name} failed; session=${sessionId} code=${failure.code}`);
       }
@@ -318,10 +318,10 @@ export class AgentTabService {
     void this.#close(tab, why);
   }
 
-  /** The answer to the request that was under way tells it, so the next one need not. */
-  #tellLoss(slot: SessionSlot, tab: AgentTab): AgentBrowserError {
+  /** The answer to the request that was under way tells it, so the next one need not; unless nobody hears it. */
+  #tellLoss(slot: SessionSlot, tab: AgentTab, { aborted }: AbortSignal): AgentBrowserError {
     if (slot.tab === tab) slot.tab = undefined;
-    if (!slot.tab) slot.pageLost = false;
+    if (!slot.tab && !aborted) slot.pageLost = false;
     void this.#close(tab, 'page state lost');
     return pageLost();
   }
