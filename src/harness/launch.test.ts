@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
-import { spawnSync } from 'node:child_process';
+import { execFile, spawnSync } from 'node:child_process';
 import { test } from 'node:test';
+import { promisify } from 'node:util';
+import { serve } from '../../peers/common/listen.ts';
 import { buildHarnessSpawnOptions, buildNodeArguments } from './launch.ts';
 
 const model = { id: 'm1', name: 'Model' };
@@ -53,6 +55,20 @@ test('the harness learns of the servers of this run and of no other', () => {
     RAVK_DESKTOP_MATERIALS_SECRET: 'proof',
     RAVK_DESKTOP_USER_DATA: '/data',
   });
+});
+
+test('a harness reaches the app whatever proxy the person’s profile names', async (t) => {
+  const { origin } = await serve(t, (_, response) => response.end('here'));
+  const { env } = buildHarnessSpawnOptions('/launch', '/home', {
+    environment: {
+      NODE_USE_ENV_PROXY: '1',
+      http_proxy: 'http://127.0.0.1:1',
+      NO_PROXY: '.example.org',
+    },
+  });
+  const script = `fetch('${origin}').then((answer) => answer.text()).then(console.log)`;
+  const { stdout } = await promisify(execFile)(process.execPath, ['-e', script], { env });
+  assert.equal(stdout, 'here\n');
 });
 
 test('no list of models is too long for a harness to start with', () => {

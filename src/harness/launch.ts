@@ -109,6 +109,7 @@ function childEnvironment(
     // Nothing is ever put there, so that the harness finds no skills and prompts of other programs.
     RAVK_AGENTS_HOME: join(home, '.agents'),
     [platform === 'win32' ? 'Path' : 'PATH']: searchPath.filter(Boolean).join(delimiter),
+    ...directAddresses(environment),
     ...serverVariables(settings),
     RAVK_GATEWAY_BROKER_MODELS: gatewayBroker && writeModels(gatewayBroker.models, platform),
     RAVK_WORKFLOW_SOURCES_REQUIRED: '1',
@@ -124,6 +125,18 @@ function childEnvironment(
   const ownNames = new Set(Object.keys(own).map(sameName));
   const inherited = Object.entries(environment).filter(([name]) => !ownNames.has(sameName(name)));
   return { ...Object.fromEntries(inherited), ...own };
+}
+
+/** A person's proxy stands elsewhere, and would look there for the servers of this machine. */
+function directAddresses(environment: Variables): Variables {
+  const named = environment.no_proxy || environment.NO_PROXY;
+  const proxy = Object.entries(environment).some(
+    ([name, value]) => value && /^(?:https?|all)_proxy$/i.test(name),
+  );
+  // An asterisk is for all, and must stand alone.
+  if (!proxy || named === '*') return {};
+  const addresses = [named, '127.0.0.1', 'localhost'].filter(Boolean).join();
+  return { no_proxy: addresses, NO_PROXY: addresses };
 }
 
 /** No process starts with a longer variable, so a model for which there is no room is left out. */
