@@ -4,8 +4,9 @@ import { readFileSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { buffer } from 'node:stream/consumers';
 import { type TestContext, test } from 'node:test';
-import { setImmediate, setTimeout } from 'node:timers/promises';
+import { setTimeout } from 'node:timers/promises';
 import { serve } from '../../../peers/common/listen.ts';
+import { until } from '../../../tests/support/until.ts';
 import { createGatewayBroker, type GatewayBrokerOptions } from './broker.ts';
 
 interface Received {
@@ -292,16 +293,13 @@ test('a failure without end is put into words too, and read no further', async (
 
 test('a failure whose reason never comes is put into words too', async (t) => {
   const { send } = await start(t, (_, response) => response.writeHead(503).flushHeaders());
-  t.mock.timers.enable({ apis: ['setTimeout'] });
-  let answer: Response | undefined;
-  void send('POST /v1/messages').then((response) => {
-    answer = response;
-  });
-  while (!answer) {
-    await setImmediate();
-    t.mock.timers.tick(10_000);
-  }
-  assert.equal(answer.headers.get('x-zavro-error-code'), 'http_503');
+  const timers = t.mock.method(globalThis, 'setTimeout');
+  const sent = send('POST /v1/messages');
+  const patience = await until('the relay to wait for the reason', () =>
+    timers.mock.calls.find(({ arguments: [, milliseconds] }) => milliseconds === 10_000),
+  );
+  patience.arguments[0]();
+  assert.equal((await sent).headers.get('x-zavro-error-code'), 'http_503');
 });
 
 test('a stream reaches the caller event by event, and ends with the caller', async (t) => {
