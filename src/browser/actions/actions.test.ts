@@ -192,7 +192,8 @@ test('a click reaches the element that was meant, or nothing', async () => {
     <div class=box onmouseenter="menu.hidden = false"><button id=opens>more</button>
       <b id=menu class=cover hidden>pay</b></div>
     <button id=dead style="pointer-events: none">dead</button><button id=off disabled>off</button>
-    <div class=box><input id=chosen><b id=face class=cover>Lucy</b></div><p style="height: 1500px"></p>
+    <div class=box><input id=chosen><b id=face class=cover>Lucy</b></div>
+    <div id=around><input id=day readonly style="pointer-events: none"></div><p style="height: 1500px"></p>
     <script>
       got = [];
       addEventListener('click', ({ target }) => got.push(target.id || target.parentElement.id || 'cover'));
@@ -205,8 +206,10 @@ test('a click reaches the element that was meant, or nothing', async () => {
   await act(page, 'click', 'tick');
   assert.equal(await page.evaluate('tick.checked'), true);
   await act(page, 'click', 'icon');
-  await act(page, 'click', 'chosen');
-  assert.equal(await page.evaluate('got.pop()'), 'face');
+  for (const [field, seen] of Object.entries({ chosen: 'face', day: 'around' })) {
+    await act(page, 'click', field);
+    assert.equal(await page.evaluate('got.pop()'), seen);
+  }
 
   await page.evaluate('got = []');
   for (const element of ['covered', 'opens', 'dead', 'off']) {

@@ -45,7 +45,7 @@ const OWN_NAMES =
  * Addresses are in their shortest form here, however they were written. The one of zeros stands for
  * every address of this computer, and a connection to it arrives.
  */
-const OWN_IPV4 = /^127\.|^0\.0\.0\.0$/;
+const OWN_IPV4 = /^(127(\.\d+){3}|0\.0\.0\.0)$/;
 const OWN_IPV6 = /^\[::1?\]$|^\[::(ffff:)?7f[\da-f]{2}:[\da-f]{1,4}\]$|^\[::ffff:0:0\]$/;
 
 function isThisComputer(hostname: string): boolean {

@@ -17,6 +17,7 @@ test('the agent opens web sites, and this computer by none of its names', () => 
     'http://10.0.0.8/': undefined,
     'https://localhost.shop.test/': undefined,
     'http://128.0.0.1/': undefined,
+    'http://127.shop.test/': undefined,
     'shop.test': 'invalid-url',
     'file:///etc/passwd': 'scheme',
     'javascript:alert(1)': 'scheme',

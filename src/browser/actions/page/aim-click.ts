@@ -43,7 +43,7 @@ export function aimClick(this: Element, controls: string) {
   /** A field's hint or its chosen value may lie over it, in a box that holds nothing else to press. */
   const isFace = (hit: Element): boolean => {
     if (!this.matches(FIELDS) || hit.matches('iframe, frame')) return false;
-    let box = hit.parentElement;
+    let box: Element | null = hit;
     while (box && !box.contains(this)) box = box.parentElement;
     return box?.querySelectorAll(`${FIELDS}, ${controls}, iframe`).length === 1;
   };
