@@ -330,7 +330,7 @@ test('before a write it is known what it would be done to, and whether it sends 
 
 test('options are chosen by what a person reads or the page calls them', async () => {
   const page =
-    await pages.open(`<select id=one><option value=a>Apple<option value=Apple>Pear<option>Plum</select>
+    await pages.open(`<select id=one><option value=a>Apple<option value=Apple>Pear<option>Plum<option disabled>Fig</select>
     <select id=many multiple><option selected>1<option>2<option>3</select><select id=off disabled></select>
     <script>one.onchange = () => { changed = one.value }</script>`);
   const choose = (element: string, ...values: string[]) =>

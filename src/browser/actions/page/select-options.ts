@@ -6,10 +6,12 @@ export function selectOptions(this: HTMLElement, wanted: readonly string[]) {
   const labelsOf = (options: readonly HTMLOptionElement[]) => options.map(labelOf);
 
   const options = [...this.options];
-  const matching = options.filter(
+  // What nobody can choose, such as a size that is sold out, would not be sent either.
+  const open = options.filter((option) => !option.matches(':disabled'));
+  const matching = open.filter(
     (option) => wanted.includes(option.value) || wanted.includes(labelOf(option)),
   );
-  if (matching.length === 0) return { problem: 'no-match', labels: labelsOf(options.slice(0, 50)) };
+  if (matching.length === 0) return { problem: 'no-match', labels: labelsOf(open.slice(0, 50)) };
   if (matching.length > 1 && !this.multiple) {
     return { problem: 'single', labels: labelsOf(matching) };
   }
