@@ -31,6 +31,8 @@ import type { WindowInput } from './window-input.ts';
 const CAPTURE_LIMIT = 10_000;
 /** A step through the history begins at once, but on a busy computer that is heard of later. */
 const STEP_LIMIT = 2000;
+/** A page that wants a file asks for it at once, or when its server has answered. */
+const FILE_QUESTION_LIMIT = 1000;
 const ADDRESSES = /^(https?:\/\/|about:blank)/i;
 
 export interface GuestParts {
@@ -62,6 +64,7 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
   let loading = false;
   let destroyed = false;
   let place: GuestPlace | undefined;
+  let fileQuestions: NodeJS.Timeout | undefined;
 
   const navigation = createNavigation({
     withView: (work) => work(view),
@@ -149,6 +152,20 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     return true;
   }
 
+  /** What the program sends opens no file dialog, which would take the window from the person in it. */
+  async function sendInput<Result>(send: () => Promise<Result>): Promise<Result> {
+    clearTimeout(fileQuestions);
+    const intercept = (enabled: boolean) =>
+      session.tell('Page.setInterceptFileChooserDialog', { enabled });
+    intercept(true);
+    try {
+      return await input.send(view, send);
+    } finally {
+      clearTimeout(fileQuestions);
+      fileQuestions = setTimeout(intercept, FILE_QUESTION_LIMIT, false).unref();
+    }
+  }
+
   async function openDevTools(): Promise<DevTools> {
     const own = await connection.attach(frameId);
     const ended = createSignal<[]>(onListenerError);
@@ -158,7 +175,7 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     return Object.freeze({
       send(method: string, parameters: object = {}) {
         const send = () => own.sendAny(method, parameters);
-        return method.startsWith('Input.') ? input.send(view, send) : send();
+        return method.startsWith('Input.') ? sendInput(send) : send();
       },
       onEvent: own.onAny.bind(own),
       onClosed: ended.subscribe,
@@ -227,11 +244,11 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     close: () => view.close(),
 
     async insertText(text: string) {
-      await input.send(view, () => session.send('Input.insertText', { text }));
+      await sendInput(() => session.send('Input.insertText', { text }));
     },
     async press({ key, modifiers, text }: KeyPress) {
       const event = describeKey(key, modifiers);
-      await input.send(view, async () => {
+      await sendInput(async () => {
         await session.send('Input.dispatchKeyEvent', { ...event, type: 'rawKeyDown' });
         if (text) await session.send('Input.dispatchKeyEvent', { ...event, type: 'char', text });
         await session.send('Input.dispatchKeyEvent', { ...event, type: 'keyUp' });
