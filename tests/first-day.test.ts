@@ -37,7 +37,14 @@ suite('from the first day to the next', { concurrency: true }, () => {
     app.start();
     await signIn(app);
     await closeAndStartAgain(app, AT_WORK);
-    await comesBackTheNextDay(app);
+
+    await app.quit();
+    const yesterday = app.log().length;
+    // The agent begins with all that the app has for it, however long a person has to wait for that.
+    app.gateway.play('silent', 1);
+    app.start();
+    await closeAndStartAgain(app, AT_WORK);
+    assert.match(app.log().slice(yesterday), /could not pull the model catalog/);
     const agent = app.processes().find(({ commandLine }) => commandLine.includes('ravk.js'));
     assert.ok(agent);
     process.kill(agent.id, 'SIGKILL');

@@ -57,6 +57,7 @@ export function createApp(platform: Platform, environment: Environment): AppCont
     get desktopStorageManager() {
       return desktopStorageManager;
     },
+    servicesStand: Promise.withResolvers(),
     quitSteps: { atOnce: [], together: [], done: false },
     quitting: false,
   };

@@ -34,6 +34,8 @@ export async function bootstrap(app: AppContext): Promise<void> {
 
   const basics = createBasics(app);
   registerShellRequests(app, basics.requests);
+  // Before all that waits for a server: the person has the window before them already.
+  startMenus(app, basics);
   app.updates.register(basics);
   await startWhatsNew(app, basics, freshInstall);
   await account.start(basics);
@@ -41,7 +43,7 @@ export async function bootstrap(app: AppContext): Promise<void> {
   app.notifications.register(basics);
   await startHarnessBridges(app, basics);
   await startConnectors(app, basics);
-  startMenus(app, basics);
+  app.servicesStand.resolve();
 
   if (account.wall.admitted) await harness.launch();
   else await account.signInGate.openSignInGate();

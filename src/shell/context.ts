@@ -32,6 +32,8 @@ export interface AppContext {
   readonly updates: Updates;
   readonly diagnostics: Diagnostics;
   readonly notifications: AgentNotifications;
+  /** Settled once every service stands. A harness learns of them at its start, so none starts before. */
+  readonly servicesStand: PromiseWithResolvers<void>;
   readonly quitSteps: QuitSteps;
   /** Never reset. */
   quitting: boolean;

@@ -168,6 +168,7 @@ export function createHarnessLaunch(app: AppContext): HarnessLaunch {
     },
     launch,
     async restart() {
+      await app.servicesStand.promise;
       if (app.account.wall.admitted) app.startupFailurePage.dismiss();
       try {
         await launch();

@@ -61,7 +61,8 @@ export function createMenuCommands(
     'toggle-settings': () => app.window.push(settingsToggled),
     'export-session': () => openSessionExport(app),
     // They ask the person something, who may take their time.
-    'sign-out': () => void app.account.signOutAndReturnToGate(),
+    'sign-out': () =>
+      void app.servicesStand.promise.then(() => app.account.signOutAndReturnToGate()),
     'export-diagnostics': () =>
       void app.diagnostics
         .exportDiagnosticsFromMenu()

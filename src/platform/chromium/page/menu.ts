@@ -19,7 +19,7 @@ export function createMenuButton(open: () => void): HTMLElement {
 export async function showMenu(rows: readonly MenuRow[], place: MenuPlace): Promise<number | null> {
   document.querySelector<HTMLDialogElement>('dialog.menu')?.close();
   const menu = document.createElement('dialog');
-  menu.className = 'menu';
+  menu.className = place === 'button' ? 'application menu' : 'menu';
   menu.role = 'menu';
   menu.setAttribute('closedby', 'any');
   menu.tabIndex = -1;

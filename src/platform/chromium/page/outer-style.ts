@@ -58,7 +58,7 @@ controlledframe[data-layer="behind"] { z-index: -1; }
 /* Over the page, in the corner that a Mac has for the window's buttons. */
 .over-page .menu-button { inset: 7px auto auto 12px; height: 34px; border-radius: 10px; }
 .over-page.real-mac .menu-button { left: 76px; }
-.menu-button:hover, .menu-button:has(~ .menu[open]) { background: light-dark(#00000010, #ffffff16); }
+.menu-button:hover, .menu-button:has(~ .application[open]) { background: light-dark(#00000010, #ffffff16); }
 .menu-button:focus-visible { outline: 2px solid light-dark(#1f5c4e, #9bd6c5); outline-offset: -3px; }
 
 dialog {
@@ -68,6 +68,7 @@ dialog {
   padding: 26px 28px 22px;
   overflow: auto;
   scrollbar-width: thin;
+  scrollbar-color: light-dark(#b5b8b2, #5b5c5e) transparent;
   border: 1px solid light-dark(#d8d8d1, #3a3a3f);
   border-radius: 16px;
   background: light-dark(#ffffff, #202023);
