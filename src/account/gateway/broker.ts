@@ -20,7 +20,7 @@ import { ROUTES } from './routes.ts';
 export interface GatewayBroker {
   /** Absent unless the relay runs. */
   readonly info: GatewayBrokerInfo | undefined;
-  /** As of the last pull that finished. */
+  /** As of the last pull that began, once it has finished. */
   readonly models: readonly ModelProfile[];
   readonly catalogOutcome: CatalogOutcome;
   /** Answers the new models. Never fails; without an answer there are none. */
@@ -55,6 +55,7 @@ const NOT_PULLED: ModelCatalog = { outcome: { kind: 'not-pulled' }, models: [] }
 export function createGatewayBroker(options: GatewayBrokerOptions): GatewayBroker {
   const { preferredPort, locale, log } = options;
   let catalog = NOT_PULLED;
+  let latestPull: Promise<ModelCatalog> | undefined;
   let reserved = { port: 0, usedPreferredPort: false };
 
   const server = createLoopbackServer<GatewayBrokerInfo>({
@@ -114,7 +115,11 @@ export function createGatewayBroker(options: GatewayBrokerOptions): GatewayBroke
       return catalog.outcome;
     },
     async refreshModelCatalog() {
-      catalog = await pullModelCatalog(options);
+      const pull = pullModelCatalog(options);
+      latestPull = pull;
+      const pulled = await pull;
+      // An earlier one that took longer may have asked for somebody who is gone.
+      if (latestPull === pull) catalog = pulled;
       return catalog.models;
     },
     renewLocalToken() {

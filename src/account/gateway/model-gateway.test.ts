@@ -15,12 +15,16 @@ test('a harness gets the models of whoever is signed in when it starts, and is o
   const { session, change } = createScriptedSession({ status: 'signed-out', reason: 'no-session' });
   const [person] = PEOPLE;
   assert.ok(person);
+  let sessionIsReady = Promise.resolve();
   const start = async (chosenGatewayUrl?: string) => {
     const gateway = createModelGateway({
       session: {
         ...session,
-        getAccessToken: async () =>
-          session.getState().status === 'signed-in' ? issueAccessToken(person, 60) : null,
+        async getAccessToken() {
+          const { status } = session.getState();
+          await sessionIsReady;
+          return status === 'signed-in' ? issueAccessToken(person, 60) : null;
+        },
       },
       environment: resolveEnvironment('development', {
         authOrigin: '',
@@ -56,8 +60,15 @@ test('a harness gets the models of whoever is signed in when it starts, and is o
 
   // The next person has the same models, but the former one's harness has lost its way to them.
   change({ status: 'signed-out', reason: 'signed-out' });
+  const { promise, resolve } = Promise.withResolvers<void>();
+  sessionIsReady = promise;
+  const late = gateway.refreshCatalog();
+  sessionIsReady = Promise.resolve();
   change(SIGNED_IN);
   await gateway.refreshCatalog();
+  resolve();
+  await late;
+  assert.equal(gateway.catalogOutcome()?.kind, 'ok');
   assert.equal(gateway.harnessNeedsRespawn(), true);
   assert.notEqual(gateway.gatewayBrokerConnection()?.token, connection?.token);
 
