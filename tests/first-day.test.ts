@@ -16,6 +16,16 @@ suite('from the first day to the next', { concurrency: true }, () => {
     await app.person.closesWindow();
     assert.equal(await app.ended(), 0);
     await comesBackTheNextDay(app);
+
+    // While a server keeps the app waiting, its menu is there; the agent begins with all that it needs.
+    await app.quit();
+    const soFar = app.log().length;
+    app.gateway.play('silent', 1);
+    app.start();
+    await app.person.opensMenu();
+    await app.person.clicks('重启智能体');
+    await app.person.sees(AT_WORK);
+    assert.match(app.log().slice(soFar), /could not pull the model catalog/);
   });
 
   test('on Windows the app goes on behind a closed window, and shows it at the next link, start or sign-in', async (t) => {
@@ -37,14 +47,7 @@ suite('from the first day to the next', { concurrency: true }, () => {
     app.start();
     await signIn(app);
     await closeAndStartAgain(app, AT_WORK);
-
-    await app.quit();
-    const yesterday = app.log().length;
-    // The agent begins with all that the app has for it, however long a person has to wait for that.
-    app.gateway.play('silent', 1);
-    app.start();
-    await closeAndStartAgain(app, AT_WORK);
-    assert.match(app.log().slice(yesterday), /could not pull the model catalog/);
+    await comesBackTheNextDay(app);
     const agent = app.processes().find(({ commandLine }) => commandLine.includes('ravk.js'));
     assert.ok(agent);
     process.kill(agent.id, 'SIGKILL');

@@ -41,6 +41,9 @@ const KEYS = { Enter: 13, Escape: 27, Tab: 9, F10: 121, ',': 188, b: 66, R: 82, 
 const HELD_KEYS = { control: 2, shift: 8 } as const;
 const PATIENCE_MS = 120_000;
 
+/** Asked in the window. Before that it is a speck, which nobody finds. */
+const HAS_APPEARED = 'outerWidth > 100';
+
 /** Asked in the window: whether a dialog is open, and what its views show beside the main page. */
 const WHAT_IS_OPEN = `({
   dialog: Boolean(document.querySelector('dialog[open]')),
@@ -105,6 +108,7 @@ export function createPerson(profileDirectory: string, view?: string): Person {
       patiently('open the menu', async () => {
         const window = await open('app');
         try {
+          if ((await window.evaluate(HAS_APPEARED)) !== true) return false;
           return await click(window, String(await window.evaluate('document.title')), 'left');
         } finally {
           window.close();
@@ -124,8 +128,7 @@ export function createPerson(profileDirectory: string, view?: string): Person {
       patiently('close the window', async () => {
         const window = await open('app');
         try {
-          // Before it appears, a window is a speck that nobody finds.
-          if ((await window.evaluate('outerWidth > 100')) !== true) return false;
+          if ((await window.evaluate(HAS_APPEARED)) !== true) return false;
           // It can be gone before the act is called done.
           await window.send('Page.close', {}).catch(() => {});
           return true;
