@@ -1,5 +1,5 @@
 import { isOneOf, isRecord } from '../../common/records.ts';
-import { elementBox, functionCall, refOf } from './elements.ts';
+import { elementBox, functionCall, nodeCommand, refOf } from './elements.ts';
 import type { GuestAction } from './guest-host.ts';
 import { pageFunction } from './page-function.ts';
 import { badRequest, notInteractable } from './refusals.ts';
@@ -25,7 +25,6 @@ export const click: GuestAction = async (host, tab, values, signal) => {
   const element = await resolveElement(host, tab, { ref, node }, signal);
   // A button that has gone down comes up again, also when nobody waits for it any more.
   const { signal: never } = new AbortController();
-
   const held = BUTTONS[button];
 
   async function press(aim: string | undefined): Promise<void> {
@@ -33,7 +32,8 @@ export const click: GuestAction = async (host, tab, values, signal) => {
     const find = async () => {
       const call = functionCall('function (point) { return this.find(point); }', [point]);
       const parameters = { objectId: aim, ...call };
-      const { result } = await host.command(tab, 'Runtime.callFunctionOn', parameters, signal);
+      const method = 'Runtime.callFunctionOn';
+      const { result } = await nodeCommand(host, tab, ref, method, parameters, signal);
       return Object(result).value;
     };
     const takeAim = async () => {
