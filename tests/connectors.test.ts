@@ -71,7 +71,7 @@ test('services that people connect work for the agent', async (t) => {
   });
 
   await t.test('for months: a token is renewed once for all, and after each start', async () => {
-    external.play('unauthorized', 2);
+    external.play('unauthorized', 1);
     const results = await Promise.all([search('周一'), search('周三')]);
     assert.match(results.join(), /给港口工作室回电话.*准备季度报告/);
     assert.equal(count('refresh_token'), 1);

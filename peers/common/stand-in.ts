@@ -65,7 +65,7 @@ export interface Scenario {
   /** A key of the routes, or "*" for all of them. */
   readonly on: string;
   /** In place of the real answer, or made of it; with 'silence' the caller waits for ever. */
-  readonly answer: Answer | 'silence' | ((real: Answer) => Answer);
+  readonly answer: Answer | 'silence' | ((real: Answer, request: StandInRequest) => Answer);
 }
 
 export interface StandInOptions<ScenarioName extends string> {
@@ -151,8 +151,9 @@ export async function startStandIn<ScenarioName extends string>(
     if (scenario === 'silence') return;
     if (typeof scenario === 'object') return send(response, scenario);
     try {
-      const real = await found.answer(request(found.parameters));
-      send(response, scenario ? scenario(real) : real);
+      const asked = request(found.parameters);
+      const real = await found.answer(asked);
+      send(response, scenario ? scenario(real, asked) : real);
     } catch (error) {
       // A caller who leaves in the middle of a file leaves its route without the rest.
       if (incoming.complete) throw error;

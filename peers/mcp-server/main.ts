@@ -34,8 +34,11 @@ export interface McpServerOptions {
 const MCP = 'POST /:service/mcp';
 const unavailable: Answer = { status: 503, body: '<h1>Service unavailable</h1>' };
 
+/** A token that was refused once stays so, whoever comes with it. */
+const refusedTokens = new Set<unknown>();
+
 const SCENARIOS = {
-  unauthorized: { about: 'a token is not taken any more', on: MCP, answer: { status: 401 } },
+  unauthorized: { about: 'a token is not taken any more', on: MCP, answer: refuseToken },
   'session-lost': { about: 'sessions are forgotten', on: MCP, answer: { status: 404 } },
   unavailable: { about: 'the tools fail', on: MCP, answer: unavailable },
   'old-protocol': {
@@ -124,7 +127,13 @@ export function startMcpServer({ port, kind, authOrigin }: McpServerOptions): Pr
 
 function isAdmitted({ access }: Service, { bearer, origin, parameters }: StandInRequest): boolean {
   const resource = `${origin}/${parameters.service}/mcp`;
-  return access === 'open' || readAccessToken(bearer, resource) !== undefined;
+  if (access === 'open') return true;
+  return !refusedTokens.has(bearer) && readAccessToken(bearer, resource) !== undefined;
+}
+
+function refuseToken(_real: Answer, { bearer }: StandInRequest): Answer {
+  refusedTokens.add(bearer);
+  return { status: 401 };
 }
 
 function reply(id: unknown, result: Readonly<Record<string, unknown>>): Answer {
