@@ -72,7 +72,10 @@ export async function build(): Promise<void> {
   const sources = copied.flatMap((pattern) => globSync(pattern, { cwd: root }));
   await Promise.all(sources.map(copyIntoOutput));
   const inputs = [
-    ...bundles.flatMap(({ metafile }) => Object.keys(metafile.inputs)),
+    ...bundles
+      .flatMap(({ metafile }) => Object.keys(metafile.inputs))
+      .filter((path) => !path.startsWith('node_modules')),
+    'package-lock.json',
     ...sources,
     relative(root, import.meta.filename),
   ];

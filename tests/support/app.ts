@@ -83,6 +83,8 @@ export async function prepareApp(
   const profile = join(directory, 'browser');
   const home = join(folder, 'home');
   mkdirSync(home);
+  const resources = join(folder, 'Orvane AI Staging.app', 'Contents', 'Resources');
+  if (installed) install(installed, resources);
   if (data) cpSync(data, directory, { recursive: true });
   else copyPreparedProfile(profile);
 
@@ -108,8 +110,7 @@ export async function prepareApp(
     JSON.stringify({ development: deployment, staging: deployment, production: deployment }),
   );
 
-  const resources = join(folder, 'Orvane AI Staging.app', 'Contents', 'Resources');
-  if (installed) install(installed, resources, deploymentFile);
+  if (installed) cpSync(deploymentFile, join(resources, 'deployment.json'));
 
   let app: ChildProcess | undefined;
   let complaints = '';
@@ -227,11 +228,10 @@ export async function prepareApp(
 }
 
 /** Lays out the folder of an installed build around the code as it stands here. */
-function install({ version }: InstalledBuild, resources: string, deploymentFile: string): void {
+function install({ version }: InstalledBuild, resources: string): void {
   const code = join(resources, 'app');
   cpSync(join(ROOT, 'build'), resources, { recursive: true });
   cpSync(join(resources, 'app-icon.png'), join(resources, 'icon.png'));
-  cpSync(deploymentFile, join(resources, 'deployment.json'));
   mkdirSync(code);
   symlinkSync(join(ROOT, 'node_modules'), join(code, 'node_modules'));
   writeFileSync(
