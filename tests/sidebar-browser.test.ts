@@ -106,7 +106,14 @@ test('a person browses beside the agent, with logins of their own', async (t) =>
     await site.clicks('Name');
     await site.types('Mei');
     await site.clicks('Sign in');
-    await person.at('/account').sees('Signed in as Mei');
+    const account = person.at('/account');
+    await account.sees('Signed in as Mei');
+    // Their click ends with the answer.
+    const deleted = account.clicks('Delete');
+    await person.sees('shop.test 显示\n\nDelete the account?');
+    await person.clicks('确定');
+    await deleted;
+    await account.sees('Deleted');
     await person.clicks('问点什么，或交代一件事');
     await person.types('http://shop.test/account?agent 上有什么？');
     await person.presses('Enter');

@@ -32,7 +32,12 @@ export const SIGN_IN = page(
 export const ACCOUNT = (name: string | undefined) =>
   page(
     'Account',
-    name ? `<p>Signed in as ${name.replace(/[<&]/g, '')}</p>` : '<p>Nobody is signed in</p>',
+    name
+      ? `<p>Signed in as ${name.replace(/[<&]/g, '')}</p>
+        <button type="button" onclick="
+          if (confirm('Delete the account?')) document.querySelector('p').textContent = 'Deleted'
+        ">Delete</button>`
+      : '<p>Nobody is signed in</p>',
   );
 
 export const NEW_WINDOWS = page(

@@ -410,8 +410,9 @@ export interface GuestRequest {
 }
 
 /**
- * A web page in a window, as a stranger: it gets no bridge, no permission, no window and no dialog
- * of its own. It is parked unseen behind the window's page until it is given a place.
+ * A web page in a window, as a stranger: it gets no bridge, no permission and no window of its own.
+ * What it asks the person never keeps the program waiting. It is parked unseen behind the window's
+ * page until it is given a place.
  */
 export interface Guest {
   /** Empty before the first load. */

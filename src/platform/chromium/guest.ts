@@ -22,7 +22,7 @@ import { describeKey } from './keys.ts';
 import { createNavigation } from './navigation.ts';
 import type { ViewPlace } from './outer-channel.ts';
 import { VIEW_ADDRESS } from './outer-server.ts';
-import { dismissDialog } from './page.ts';
+import { createPageDialogs } from './page-dialogs.ts';
 import type { ProtocolConnection } from './protocol.ts';
 import type { View } from './view.ts';
 import type { WindowInput } from './window-input.ts';
@@ -41,8 +41,11 @@ export interface GuestParts {
   readonly input: WindowInput;
   readonly filter: RequestFilter;
   readonly privateWorld: string;
+  /** Of what the app itself says over the page. */
+  readonly language: string | undefined;
   /** Around it, which says where it belongs. */
   readonly page: Pick<Page, 'zoomFactor' | 'onZoomChanged'>;
+  readonly pageHasKeyboard: () => boolean;
   readonly onMessage: (message: PageMessage) => void;
   readonly onProcessLost: (loss: LostProcess) => void;
   readonly log: Log;
@@ -78,6 +81,20 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     onListenerError,
   });
 
+  const hostOf = (address: string) => URL.parse(address)?.host;
+  const dialogs = createPageDialogs({
+    language: parts.language,
+    siteOf: (address) => hostOf(address) || hostOf(navigation.address()) || 'about:blank',
+    stays: () => !navigation.leaving(),
+    // Who writes to the agent must not answer it by mistake.
+    takesKeyboard: () => !parts.pageHasKeyboard(),
+    onChanged() {
+      // Nobody who waits for the page must wait for the person.
+      if (dialogs.open()) navigation.settle();
+      changed.emit();
+    },
+  });
+
   function follow(): void {
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== frameId) return;
@@ -103,7 +120,6 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
       await learnTitle();
       if (load === loads) setLoading(false);
     });
-    session.on('Page.javascriptDialogOpening', (dialog) => dismissDialog(session, dialog));
     view.onCrashed((loss) => {
       parts.onProcessLost({ type: 'page', ...loss, address: navigation.address(), guest: true });
       navigation.giveUp();
@@ -137,6 +153,7 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
   }
 
   async function go(steps: number): Promise<boolean> {
+    dialogs.dismiss();
     const { currentIndex, entries } = await session.send('Page.getNavigationHistory');
     const entry = entries[currentIndex + steps];
     if (!entry) return false;
@@ -159,7 +176,7 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
       session.tell('Page.setInterceptFileChooserDialog', { enabled });
     intercept(true);
     try {
-      return await input.send(view, send);
+      return await dialogs.during(() => input.send(view, send));
     } finally {
       clearTimeout(fileQuestions);
       fileQuestions = setTimeout(intercept, FILE_QUESTION_LIMIT, false).unref();
@@ -175,7 +192,7 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     return Object.freeze({
       send(method: string, parameters: object = {}) {
         const send = () => own.sendAny(method, parameters);
-        return method.startsWith('Input.') ? sendInput(send) : send();
+        return method.startsWith('Input.') ? sendInput(send) : dialogs.during(send);
       },
       onEvent: own.onAny.bind(own),
       onClosed: ended.subscribe,
@@ -183,11 +200,28 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     });
   }
 
+  async function capture({ area, scale = 1, type, quality }: CaptureOptions): Promise<Uint8Array> {
+    const { cssVisualViewport, cssLayoutViewport } = await session.send('Page.getLayoutMetrics');
+    const { offsetX, pageY, clientWidth: width, clientHeight: height } = cssVisualViewport;
+    // Pictures count from the left, also on a page that is read from the right.
+    const left = cssLayoutViewport.pageX + offsetX;
+    const { x, y, ...size } = area ?? { x: 0, y: 0, width, height };
+    const picture = session.send('Page.captureScreenshot', {
+      format: type,
+      ...(quality !== undefined && { quality }),
+      clip: { x: x + left, y: y + pageY, ...size, scale },
+    });
+    const answer = await Promise.race([picture, sleep(CAPTURE_LIMIT, undefined, { ref: false })]);
+    if (!answer) throw new Error('The page gave no picture.');
+    return Buffer.from(answer.data, 'base64');
+  }
+
   function takePlace(): void {
     view.tell('place', place ? viewPlace(place, parts.page.zoomFactor) : { layer: 'behind' });
   }
 
   navigation.follow(view);
+  dialogs.follow(view);
   follow();
   void session.ended.then(parts.page.onZoomChanged(takePlace));
   await Promise.all([
@@ -217,12 +251,13 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
       return title;
     },
     get loading() {
-      return loading;
+      return loading && !dialogs.open();
     },
     get destroyed() {
       return destroyed;
     },
     async load(address: string) {
+      dialogs.dismiss();
       try {
         await navigation.load(address);
         await learnTitle();
@@ -233,7 +268,10 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
       }
     },
     stop: navigation.stop,
-    reload: () => view.tell('reload'),
+    reload() {
+      dialogs.dismiss();
+      view.tell('reload');
+    },
     back: () => go(-1),
     forward: () => go(1),
     place(wanted: GuestPlace | undefined) {
@@ -254,21 +292,7 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
         await session.send('Input.dispatchKeyEvent', { ...event, type: 'keyUp' });
       });
     },
-    async capture({ area, scale = 1, type, quality }: CaptureOptions) {
-      const { cssVisualViewport, cssLayoutViewport } = await session.send('Page.getLayoutMetrics');
-      const { offsetX, pageY, clientWidth: width, clientHeight: height } = cssVisualViewport;
-      // Pictures count from the left, also on a page that is read from the right.
-      const left = cssLayoutViewport.pageX + offsetX;
-      const { x, y, ...size } = area ?? { x: 0, y: 0, width, height };
-      const picture = session.send('Page.captureScreenshot', {
-        format: type,
-        ...(quality !== undefined && { quality }),
-        clip: { x: x + left, y: y + pageY, ...size, scale },
-      });
-      const answer = await Promise.race([picture, sleep(CAPTURE_LIMIT, undefined, { ref: false })]);
-      if (!answer) throw new Error('The page gave no picture.');
-      return Buffer.from(answer.data, 'base64');
-    },
+    capture: (wanted: CaptureOptions) => dialogs.during(() => capture(wanted)),
     openDevTools,
 
     onChanged: changed.subscribe,

@@ -24,6 +24,10 @@ export interface Navigation {
   address(): string;
   /** Whether a load of the program is on its way. */
   loading(): boolean;
+  /** The same, and what is shown is still the page before. */
+  leaving(): boolean;
+  /** Counts the page that has come as loaded, since it waits for something else. */
+  settle(): void;
   /** Rejects with a `NavigationError`. */
   load(address: string): Promise<void>;
   stop(): void;
@@ -85,10 +89,10 @@ export function createNavigation(options: {
     }
     if (load !== current) return;
     options.expect(url);
-    let left = false;
-    void endEndlessScript(view.session, () => left);
+    const before = frame?.loaderId;
+    // The answer can come while the page that is to be left still keeps the next one from beginning.
+    void endEndlessScript(view.session, () => load !== current || frame?.loaderId !== before);
     const answer = await view.session.send('Page.navigate', { url }).catch(() => undefined);
-    left = true;
     if (load !== current) return;
     const failure = answer ? answer.errorText : ABORTED;
     if (failure) return fail(load, failure.replace(/^net::/, ''));
@@ -132,6 +136,8 @@ export function createNavigation(options: {
     },
     address,
     loading: () => current !== undefined,
+    leaving: () => current !== undefined && current.loaderId !== frame?.loaderId,
+    settle,
     load,
     stop() {
       if (current) fail(current, ABORTED);

@@ -1,3 +1,4 @@
+import type { PressedKey } from '../menu/keys.ts';
 import type { MenuRow } from '../menu/menus.ts';
 import type { Bounds, GuestPlace, MessageOptions, Size, WindowLook } from '../platform.ts';
 
@@ -40,6 +41,14 @@ export type ViewPlace =
   /** Unseen, yet as large as the page or as before: only so it is drawn, and can be pictured. */
   | { readonly layer: 'behind'; readonly bounds?: Bounds };
 
+/** What a page tells or asks the person by itself, and waits until that is answered. */
+export interface PageDialog {
+  readonly message: MessageOptions;
+  /** What stands there first; absent without a field for a text. */
+  readonly field: string | undefined;
+  readonly takesKeyboard: boolean;
+}
+
 export interface OuterOperations {
   /** Gives the page the size that the window will have when it appears. */
   prepare(placement: Placement): void;
@@ -76,6 +85,10 @@ export interface ViewOperations {
   borrowFocus(): boolean;
   returnFocus(): void;
   answerPermission(question: number, allowed: boolean): void;
+  /** False when no person works with the view now. Else a "dialog" event brings the answer. */
+  showDialog(dialog: PageDialog): boolean;
+  /** Without an answer. */
+  closeDialog(): void;
   /** Answered when all that was told of the view before has arrived. */
   catchUp(): void;
   close(): void;
@@ -96,12 +109,18 @@ export type OuterEvent =
   | { readonly type: 'focus'; readonly focused: boolean }
   /** Told first of all, when the outer page stands. */
   | { readonly type: 'system-theme'; readonly dark: boolean }
+  /** Somebody types in the outer page, or has paused. */
+  | { readonly type: 'typing'; readonly typing: boolean }
+  /** A command by the keyboard, from the dialog of a page. */
+  | { readonly type: 'key'; readonly pressed: PressedKey }
   /** The person wants the application's menu. */
   | { readonly type: 'menu' }
   | { readonly type: 'work-areas'; readonly areas: readonly Bounds[] }
   | { readonly type: 'view'; readonly id: string; readonly event: ViewEvent };
 
 export type ViewEvent =
+  /** No button: the person cannot answer any more. */
+  | { readonly type: 'dialog'; readonly button: number | undefined; readonly text: string }
   | { readonly type: 'new-window'; readonly address: string }
   | {
       readonly type: 'permission';

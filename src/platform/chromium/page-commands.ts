@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { EditAction, Page } from '../platform.ts';
 import { evaluate } from './evaluate.ts';
+import type { PageDialogs } from './page-dialogs.ts';
 import type { ProtocolConnection } from './protocol.ts';
 import type { View } from './view.ts';
 
@@ -20,6 +21,7 @@ type PageCommands = Pick<Page, 'edit' | 'toggleDevTools' | 'evaluate'>;
 export function createPageCommands(
   { browser }: ProtocolConnection,
   opening: Promise<View>,
+  { during }: Pick<PageDialogs, 'during'>,
 ): PageCommands {
   let devTools: string | undefined;
 
@@ -37,13 +39,15 @@ export function createPageCommands(
   return {
     async edit(action: EditAction) {
       const { call, session } = await opening;
-      await call('focus');
-      // The key would go to whatever has the keyboard, and that takes a moment to pass from a menu.
-      await evaluate(session, UNTIL_FOCUSED);
-      // The page sees a key without a name, and what the key does is all that counts.
-      const key = { commands: [action] };
-      await session.send('Input.dispatchKeyEvent', { ...key, type: 'rawKeyDown' });
-      await session.send('Input.dispatchKeyEvent', { type: 'keyUp' });
+      await during(async () => {
+        await call('focus');
+        // The key would go to whatever has the keyboard, and that takes a moment to pass from a menu.
+        await evaluate(session, UNTIL_FOCUSED);
+        // The page sees a key without a name, and what the key does is all that counts.
+        const key = { commands: [action] };
+        await session.send('Input.dispatchKeyEvent', { ...key, type: 'rawKeyDown' });
+        await session.send('Input.dispatchKeyEvent', { type: 'keyUp' });
+      });
     },
     async toggleDevTools() {
       const { frameId: targetId } = await opening;
@@ -55,7 +59,7 @@ export function createPageCommands(
       const limit = sleep(ANSWER_LIMIT, undefined, { ref: false }).then(() => {
         throw new Error('The page does not answer.');
       });
-      return Promise.race([evaluate<unknown>(session, script), limit]);
+      return Promise.race([during(() => evaluate<unknown>(session, script)), limit]);
     },
   };
 }

@@ -97,8 +97,8 @@ test('a reload never takes the place of a page that is still on its way', async 
 test('a page whose script never ends can be loaded anew, and left', async (t) => {
   const { page } = browser.openFor(t);
   const site = await siteOf(t);
-  const hang = () =>
-    page.evaluate(`addEventListener('beforeunload', () => {}); setTimeout(() => { for (;;); }); 0`);
+  const hang = (before = "addEventListener('beforeunload', () => {})") =>
+    page.evaluate(`${before}; setTimeout(() => { for (;;); }); 0`);
   await page.load(`${site.origin}/hangs`);
   await hang();
   page.reload();
@@ -106,6 +106,11 @@ test('a page whose script never ends can be loaded anew, and left', async (t) =>
   await eventually(async () => (await person.text()) === '/hangs');
   await hang();
   page.reload();
+  await page.load(`${site.origin}/next`);
+  // Nothing asks this one whether it can be left.
+  await hang('');
+  await page.load(`${site.origin}/last`);
+  await hang();
   await page.load(ownPage('splash.html'));
 });
 

@@ -23,6 +23,7 @@ import { VIEW_ADDRESS } from './outer-server.ts';
 import { createOwnPages } from './own-pages.ts';
 import { installPageBridge, type PageBridge, type PageBridgeParts } from './page-bridge.ts';
 import { createPageCommands } from './page-commands.ts';
+import { createPageDialogs } from './page-dialogs.ts';
 import { createPageNetwork } from './page-network.ts';
 import type { ProtocolConnection, ProtocolSession } from './protocol.ts';
 import type { View } from './view.ts';
@@ -46,6 +47,8 @@ export interface PageSurroundings {
 export interface PageOptions extends PageSurroundings {
   readonly view: Promise<View>;
   readonly bridge: PageBridgeOptions;
+  /** Of what the app itself says over the page. */
+  readonly language: string | undefined;
   readonly movesWindow: boolean;
   readonly shortcuts: Shortcuts | undefined;
   readonly onMessage: (message: Exclude<PageMessage, { readonly type: 'request' }>) => void;
@@ -96,6 +99,15 @@ export function createPage(options: PageOptions): OwnedPage {
     onListenerError,
   });
 
+  const dialogs = createPageDialogs({
+    language: options.language,
+    siteOf: () => '',
+    answers: (dialog) => bridge?.begin(dialog) ?? false,
+    stays: () => !navigation.loading(),
+    takesKeyboard: () => true,
+    onChanged() {},
+  });
+
   const page: Page = Object.freeze({
     get address() {
       return navigation.address();
@@ -109,9 +121,13 @@ export function createPage(options: PageOptions): OwnedPage {
     get zoomFactor() {
       return ZOOM_STEP ** zoomLevel;
     },
-    load: (address: string) => finish(navigation.load(address)),
+    load(address: string) {
+      dialogs.dismiss();
+      return finish(navigation.load(address));
+    },
     stop: navigation.stop,
     reload() {
+      dialogs.dismiss();
       // What the person waits for must not give way to what is still there.
       if (navigation.loading()) void navigation.recover();
       // One of ours is only there for a load of the program's.
@@ -126,7 +142,7 @@ export function createPage(options: PageOptions): OwnedPage {
       }
     },
     recover: () => finish(navigation.recover()),
-    ...createPageCommands(options.connection, opening),
+    ...createPageCommands(options.connection, opening, dialogs),
     push(declaration: PagePush<readonly unknown[]>, ...values: readonly unknown[]) {
       bridge?.document()?.push(declaration, ...values);
     },
@@ -159,9 +175,7 @@ export function createPage(options: PageOptions): OwnedPage {
    */
   const prepared = opening.then(async (view) => {
     const { session, frameId } = view;
-    session.on('Page.javascriptDialogOpening', (dialog) => {
-      if (!bridge?.begin(dialog)) dismissDialog(session, dialog);
-    });
+    dialogs.follow(view);
     session.on('Page.frameNavigated', ({ frame }) => {
       // The browser's own error page is none of ours.
       if (frame.id === frameId && frame.unreachableUrl && !navigation.loading()) navigation.clear();
@@ -274,12 +288,6 @@ export function createPage(options: PageOptions): OwnedPage {
       navigation.end();
     },
   };
-}
-
-/** Nobody sees a page's own dialogs; its waiting scripts go on. A page may always be left. */
-export function dismissDialog(view: ProtocolSession, { type }: { readonly type: string }): void {
-  const accept = type === 'beforeunload' || type === 'alert';
-  view.tell('Page.handleJavaScriptDialog', { accept });
 }
 
 /** One that an earlier page left would answer in the server's place, and see the secrets in the address. */

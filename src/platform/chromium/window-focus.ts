@@ -8,6 +8,8 @@ export interface WindowFocus {
   readonly focused: boolean;
   /** From each part of the window that can have the keyboard. */
   tell(part: object, focused: boolean): void;
+  /** Whether that part has it. */
+  has(part: object): boolean;
   onGained(listener: () => void): Unsubscribe;
   onLost(listener: () => void): Unsubscribe;
   end(): void;
@@ -38,6 +40,7 @@ export function createWindowFocus(onListenerError: (error: unknown) => void): Wi
         }, FOCUS_PASSES);
       }
     },
+    has: (part) => holders.has(part),
     onGained: gained.subscribe,
     onLost: lost.subscribe,
     end: () => clearTimeout(timer),

@@ -25,6 +25,7 @@ export interface WindowViewsOptions extends PageSurroundings, AppLook {
   readonly hear: (view: object, message: PageMessage) => void;
   /** The window's own. */
   readonly page: GuestParts['page'];
+  readonly pageHasKeyboard: GuestParts['pageHasKeyboard'];
 }
 
 export function createWindowViews(options: WindowViewsOptions): WindowViews {
@@ -85,7 +86,9 @@ export function createWindowViews(options: WindowViewsOptions): WindowViews {
         connection: options.connection,
         input,
         privateWorld: options.scripts.privateWorld,
+        language: options.language,
         page: options.page,
+        pageHasKeyboard: options.pageHasKeyboard,
         onMessage: (message) => hear(view, message),
         onProcessLost: options.onProcessLost,
         log: options.log,

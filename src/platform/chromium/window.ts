@@ -78,7 +78,13 @@ export function createWindow(parts: WindowParts): OwnedWindow {
     shortcuts: { system: parts.system, keys: Object.keys(options.shortcuts ?? {}) },
     onMessage: (message) => hear(page, message),
   });
-  const views = createWindowViews({ ...parts, input, hear, page });
+  const views = createWindowViews({
+    ...parts,
+    input,
+    hear,
+    page,
+    pageHasKeyboard: () => focus.has(page),
+  });
 
   withWindow((window) => {
     const { outerPage, targetId } = window;
@@ -105,6 +111,8 @@ export function createWindow(parts: WindowParts): OwnedWindow {
     window.onEvent((event) => {
       if (event.type === 'focus') focus.tell(window, event.focused);
       else if (event.type === 'window') place.hear(event);
+      else if (event.type === 'typing') input.tellTyping(window, event.typing);
+      else if (event.type === 'key') press(event.pressed);
       else if (event.type === 'menu') openMenu(menus.applicationMenu(), 'button');
     });
     const { width, height, position, minimumWidth, minimumHeight } = options;

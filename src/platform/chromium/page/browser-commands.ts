@@ -80,7 +80,7 @@ function haveTheLastWord<Name extends 'keydown' | 'contextmenu'>(
   addEventListener(name, begin, { capture: true });
 }
 
-function isBrowserShortcut(event: KeyboardEvent): boolean {
+export function isBrowserShortcut(event: KeyboardEvent): boolean {
   // AltGr types characters, and on Windows it looks like Control with Alt.
   if (event.isComposing || event.getModifierState('AltGraph')) return false;
   const key = event.key.toLowerCase();

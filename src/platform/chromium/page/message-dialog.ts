@@ -1,8 +1,9 @@
 import type { MessageOptions } from '../../platform.ts';
 
-/** A message above the window's page. Return chooses the default button, Escape cancels. */
+/** Its answer is the index of a button. Whatever closes it otherwise cancels. */
 export function createMessageDialog(options: MessageOptions) {
   const dialog = document.createElement('dialog');
+  dialog.returnValue = String(options.cancelIndex);
   const title = text('p', 'title', options.title);
   const message = text('h1', 'message', options.message);
   const detail = text('p', 'detail', options.detail);
@@ -26,16 +27,10 @@ export function createMessageDialog(options: MessageOptions) {
   choices.append(...buttons);
   dialog.append(title, message, detail, choices);
 
-  return {
-    element: dialog,
-    ask(): Promise<number> {
-      dialog.returnValue = String(options.cancelIndex);
-      dialog.showModal();
-      return new Promise((resolve) => {
-        dialog.addEventListener('close', () => resolve(Number(dialog.returnValue)));
-      });
-    },
-  };
+  const answer = new Promise<number>((resolve) => {
+    dialog.addEventListener('close', () => resolve(Number(dialog.returnValue)));
+  });
+  return { element: dialog, answer };
 }
 
 function text(name: 'h1' | 'p', className: string, content: string): HTMLElement {

@@ -8,14 +8,14 @@ export const outerStyle = `
 }
 html { height: 100%; overflow: hidden; }
 body { position: relative; width: 100%; height: 100%; margin: 0; }
-controlledframe {
+controlledframe, .page-dialog {
   position: absolute;
   inset: var(--page-top, 0) 0 0;
   width: 100%;
   height: auto;
   border: 0;
 }
-controlledframe[data-layer="over"] { z-index: 2; app-region: no-drag; }
+controlledframe[data-layer="over"] { z-index: 3; app-region: no-drag; }
 controlledframe[data-layer="in"] { z-index: 1; app-region: no-drag; }
 controlledframe[data-layer="behind"] { z-index: -1; }
 
@@ -38,7 +38,7 @@ controlledframe[data-layer="behind"] { z-index: -1; }
 .menu-button {
   position: absolute;
   inset: 0 auto auto 0;
-  z-index: 1;
+  z-index: 3;
   width: 40px;
   height: 28px;
   padding: 0;
@@ -107,6 +107,30 @@ dialog button.default {
 }
 dialog button.default:hover { background: light-dark(#184a3f, #b0e2d3); }
 dialog button:focus-visible { outline: 2px solid light-dark(#1f5c4e, #9bd6c5); outline-offset: 2px; }
+
+/* Over its view, and below the menus of the window. */
+.page-dialog { z-index: 2; box-sizing: border-box; padding: 20px; overflow: auto; }
+.page-dialog dialog {
+  position: static;
+  display: flex;
+  flex-direction: column;
+  width: min(440px, 100%);
+  max-height: 100%;
+  overflow: hidden;
+  box-shadow: 0 4px 18px rgb(0 0 0 / 20%);
+}
+.page-dialog .detail { overflow: auto; scrollbar-width: thin; color: inherit; }
+.page-dialog .detail[hidden] { display: none; }
+.page-dialog input {
+  margin-top: 14px;
+  padding: 7px 11px;
+  border: 1px solid light-dark(#d8d8d1, #3a3a3f);
+  border-radius: 10px;
+  background: light-dark(#ffffff, #161618);
+  color: inherit;
+  font: inherit;
+}
+.page-dialog input:focus { outline: 2px solid light-dark(#1f5c4e, #9bd6c5); outline-offset: -1px; }
 
 dialog.menu {
   width: max-content;

@@ -1,9 +1,12 @@
 import type { Bounds, WindowLook } from '../../platform.ts';
 import type { OuterOperations, OuterPageOptions } from '../outer-channel.ts';
+import { isBrowserShortcut } from './browser-commands.ts';
 import { createMenuButton, showMenu } from './menu.ts';
 import { createMessageDialog } from './message-dialog.ts';
 import { outerStyle } from './outer-style.ts';
+import { pressedKey } from './shortcuts.ts';
 import { tell } from './tell-process.ts';
+import { followTyping } from './typing.ts';
 import { findView, focusPage, openView } from './views.ts';
 import { followWorkAreas, windowOperations } from './window-state.ts';
 
@@ -36,17 +39,27 @@ if (options.menuButton) document.body.append(createMenuButton(() => tell({ type:
 
 // Also when the window comes forward.
 addEventListener('focus', () => {
-  if (!document.querySelector('dialog[open]')) focusPage();
+  if (!document.querySelector('dialog:modal') && !inPageDialog(document.activeElement)) focusPage();
 });
-// The rest are commands to the browser, which have no meaning in this window.
 addEventListener('keydown', (event) => {
-  if (!['Tab', 'Enter', 'Escape', ' '].includes(event.key)) event.preventDefault();
+  const typed = inPageDialog(event.target);
+  if (typed ? !isBrowserShortcut(event) : ['Tab', 'Enter', 'Escape', ' '].includes(event.key)) {
+    return;
+  }
+  // The rest are commands to the browser, which have no meaning in this window.
+  event.preventDefault();
+  if (typed) tell({ type: 'key', pressed: pressedKey(event) });
 });
+followTyping((typing) => tell({ type: 'typing', typing }));
 const refuseZoom = (event: WheelEvent) => {
   if (event.ctrlKey) event.preventDefault();
 };
 addEventListener('wheel', refuseZoom, { passive: false });
 addEventListener('contextmenu', (event) => event.preventDefault());
+
+function inPageDialog(target: EventTarget | null): boolean {
+  return target instanceof Element && target.closest('.page-dialog') !== null;
+}
 
 function part(className: string): HTMLElement {
   const element = document.createElement('div');
@@ -99,7 +112,8 @@ const operations: OuterOperations = {
     const { content } = themeColor;
     document.body.append(dialog.element);
     themeColor.content = dimmed(content);
-    const answer = await dialog.ask();
+    dialog.element.showModal();
+    const answer = await dialog.answer;
     themeColor.content = content;
     dialog.element.remove();
     focusPage();
@@ -110,11 +124,11 @@ const operations: OuterOperations = {
     const dialog = createMessageDialog(message);
     document.body.className = 'alone';
     document.body.append(dialog.element);
-    const answer = dialog.ask();
+    dialog.element.showModal();
     const { scrollHeight } = dialog.element;
     resizeTo(ALONE_WIDTH, scrollHeight + outerHeight - innerHeight);
     moveTo((screen.availWidth - ALONE_WIDTH) / 2, (screen.availHeight - scrollHeight) / 3);
-    return answer;
+    return dialog.answer;
   },
   workAreas: followWorkAreas,
 };

@@ -11,6 +11,7 @@ import { describeTarget } from './context-menu.ts';
 import { followControls } from './page-controls.ts';
 import { pressedKey, takeShortcuts } from './shortcuts.ts';
 import { refuseStrangeMoves, refuseStrayForms } from './strange-moves.ts';
+import { followTyping } from './typing.ts';
 
 /** Given by the process, as this script's surroundings. */
 declare const options: PrivateWorldOptions;
@@ -20,8 +21,6 @@ declare const tellProcess: (text: string) => void;
 /** A little over 8 MiB of bytes. More comes in pieces, or the window would stand still. */
 const LONGEST_MESSAGE = 12_000_000;
 const LONGEST_TITLE = 1000;
-/** Between two keys of somebody who types. */
-const TYPING_PAUSE = 600;
 
 const ofApp = options.bridge !== undefined;
 /** Told before there was a way to tell it. */
@@ -55,7 +54,7 @@ if (window === window.top) {
   }
   refuseStrangeMoves();
   followFocus();
-  followTyping();
+  followTyping((typing) => tell({ type: 'typing', typing }));
   if (options.movesWindow) followControls((boxes) => tell({ type: 'controls', boxes }));
   if (options.shortcuts) {
     takeShortcuts(options.shortcuts, (key) => tell({ type: 'shortcut', key }));
@@ -123,26 +122,4 @@ function followTitle(): void {
     const changes = { childList: true, subtree: true, characterData: true };
     if (document.head) new MutationObserver(follow).observe(document.head, changes);
   });
-}
-
-function followTyping(): void {
-  let composing = false;
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const pause = () => {
-    timer = undefined;
-    tell({ type: 'typing', typing: false });
-  };
-  const follow = () => {
-    if (timer === undefined) tell({ type: 'typing', typing: true });
-    clearTimeout(timer);
-    // Who writes with an input method may look at its choices for as long as they like.
-    timer = setTimeout(() => (composing ? follow() : pause()), TYPING_PAUSE);
-  };
-  const compose = ({ type }: Event) => {
-    composing = type === 'compositionstart';
-    follow();
-  };
-  addEventListener('keydown', follow, { capture: true });
-  addEventListener('compositionstart', compose, { capture: true });
-  addEventListener('compositionend', compose, { capture: true });
 }

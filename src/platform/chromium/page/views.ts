@@ -3,6 +3,7 @@ import type { NewView, ViewEvent, ViewOperations, ViewPlace } from '../outer-cha
 import type { ControlledFrame } from './controlled-frame.ts';
 import { createCookieKeeper } from './local-cookies.ts';
 import { tell } from './tell-process.ts';
+import { createViewDialogs, type ViewDialogs } from './view-dialogs.ts';
 
 interface PermissionRequest {
   readonly url?: string;
@@ -11,7 +12,7 @@ interface PermissionRequest {
   deny(): void;
 }
 interface ElementEvents {
-  readonly dialog: unknown;
+  readonly dialog: { readonly dialog: object };
   readonly newwindow: {
     readonly targetUrl: string;
     readonly window: { discard(): void };
@@ -28,6 +29,7 @@ interface WebRequest extends Event {
 interface ShownView {
   readonly element: ControlledFrame;
   readonly operations: ViewOperations;
+  readonly dialogs: ViewDialogs;
   /** Once, before the view loads anything. */
   filter(script: (decideBy: (rule: RequestRule) => void) => void, facts: unknown): void;
 }
@@ -35,8 +37,14 @@ interface ShownView {
 const EVERY_REQUEST = ['*://*/*', 'ws://*/*', 'wss://*/*'];
 
 const views = new Map<string, ShownView>();
+/** As the browser has them, each by its view. */
+const openDialogs = new WeakMap<ControlledFrame, object>();
 /** What had the keyboard before a view borrowed it. */
 let lender: Element | null = null;
+
+document.addEventListener('visibilitychange', () => {
+  for (const { dialogs } of views.values()) dialogs.follow();
+});
 
 /** What a page asks of its surroundings, the process answers. */
 export function openView({ id, partition, place, ofStranger = false }: NewView): void {
@@ -46,14 +54,22 @@ export function openView({ id, partition, place, ofStranger = false }: NewView):
   if (!ofStranger) element.setAttribute('allowtransparency', '');
   const report = (event: ViewEvent) => tell({ type: 'view', id, event });
   const answerPermission = answerRequests(element, report);
+  const dialogs = createViewDialogs(element, report);
 
   views.set(id, {
     element,
+    dialogs,
     operations: {
-      place: (wanted) => placeElement(element, wanted),
+      showDialog: dialogs.showDialog,
+      closeDialog: dialogs.closeDialog,
+      place(wanted) {
+        placeElement(element, wanted);
+        dialogs.follow();
+      },
       setZoom: (factor) => element.setZoom(factor),
       keepCookies: createCookieKeeper(element),
       focus() {
+        if (dialogs.focus()) return;
         // After a click on another view the browser still says that this one has the keyboard.
         element.blur();
         element.focus();
@@ -65,11 +81,12 @@ export function openView({ id, partition, place, ofStranger = false }: NewView):
         return document.activeElement === element;
       },
       returnFocus() {
-        if (lender instanceof HTMLElement) lender.focus();
+        if (lender instanceof HTMLElement) giveKeyboard(lender);
       },
       answerPermission,
       catchUp() {},
       close() {
+        dialogs.closeDialog();
         const hadFocus = document.activeElement === element;
         views.delete(id);
         element.remove();
@@ -107,7 +124,14 @@ export function findView(id: string): ShownView {
 
 /** The keyboard belongs to the page. */
 export function focusPage(): void {
-  pageElement()?.focus();
+  const page = pageElement();
+  if (page) giveKeyboard(page);
+}
+
+/** To a view's dialog instead, while it has one. */
+function giveKeyboard(element: HTMLElement): void {
+  const view = [...views.values()].find((shown) => shown.element === element);
+  if (!view?.dialogs.focus()) element.focus();
 }
 
 /** Where the page lies in the window. */
@@ -158,7 +182,11 @@ function answerRequests(
   ) => element.addEventListener(name, (event) => listener(event as Event & ElementEvents[Name]));
 
   // Without this the element answers the page's dialogs by itself, and the process's answer is lost.
-  on('dialog', (event) => event.preventDefault());
+  on('dialog', (event) => {
+    event.preventDefault();
+    // It does so, too, once nobody holds this any more.
+    openDialogs.set(element, event.dialog);
+  });
   on('newwindow', (event) => {
     event.preventDefault();
     report({ type: 'new-window', address: event.targetUrl });

@@ -56,6 +56,11 @@ export const windowOperations: Pick<OuterOperations, 'prepare' | 'appear' | 'tel
   }),
 };
 
+/** Whether a person can see the window. */
+export function isInView(): boolean {
+  return appeared && document.visibilityState === 'visible';
+}
+
 function pageSize(): Size {
   const page = document.querySelector('[data-layer=page]');
   return { width: page?.clientWidth ?? innerWidth, height: page?.clientHeight ?? innerHeight };
