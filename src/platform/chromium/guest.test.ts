@@ -232,28 +232,6 @@ test('a person and the program type at the same time, each into their own page',
   assert.equal(window.focused, true);
 });
 
-test('only a person is asked for a file, not the program that clicks', async (t) => {
-  const window = browser.openFor(t);
-  const site = await siteOf(t, (_path, response) => {
-    // Without a screen, every file dialog is cancelled.
-    response.end(`<input type=file id=clicked style="position: fixed; inset: 0">
-      <input type=file id=chosen><script>asked = []; oncancel = ({ target }) => asked.push(target.id)</script>`);
-    return true;
-  });
-  const guest = await window.openGuest(OPEN);
-  await guest.load(site.origin);
-  const devTools = await guest.openDevTools();
-  const mouse = { x: 20, y: 10, button: 'left', clickCount: 1 };
-  await devTools.send('Input.dispatchMouseEvent', { ...mouse, type: 'mousePressed' });
-  await devTools.send('Input.dispatchMouseEvent', { ...mouse, type: 'mouseReleased' });
-  await eventually(async () => {
-    const choose = { expression: 'chosen.click()', userGesture: true };
-    await devTools.send('Runtime.evaluate', choose);
-    return Object(await evaluate(devTools, 'asked')).includes('chosen');
-  });
-  assert.ok(!Object(await evaluate(devTools, 'asked')).includes('clicked'));
-});
-
 test('no key of the program answers a message to the person', async (t) => {
   const window = browser.openFor(t);
   const { guest, inGuest } = await openFields(t, window);

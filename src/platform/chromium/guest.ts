@@ -31,8 +31,6 @@ import type { WindowInput } from './window-input.ts';
 const CAPTURE_LIMIT = 10_000;
 /** A step through the history begins at once, but on a busy computer that is heard of later. */
 const STEP_LIMIT = 2000;
-/** A page that wants a file asks for it at once, or when its server has answered. */
-const FILE_QUESTION_LIMIT = 1000;
 const ADDRESSES = /^(https?:\/\/|about:blank)/i;
 
 export interface GuestParts {
@@ -67,7 +65,6 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
   let loading = false;
   let destroyed = false;
   let place: GuestPlace | undefined;
-  let fileQuestions: NodeJS.Timeout | undefined;
 
   const navigation = createNavigation({
     withView: (work) => work(view),
@@ -169,19 +166,8 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     return true;
   }
 
-  /** What the program sends opens no file dialog, which would take the window from the person in it. */
-  async function sendInput<Result>(send: () => Promise<Result>): Promise<Result> {
-    clearTimeout(fileQuestions);
-    const intercept = (enabled: boolean) =>
-      session.tell('Page.setInterceptFileChooserDialog', { enabled });
-    intercept(true);
-    try {
-      return await dialogs.during(() => input.send(view, send));
-    } finally {
-      clearTimeout(fileQuestions);
-      fileQuestions = setTimeout(intercept, FILE_QUESTION_LIMIT, false).unref();
-    }
-  }
+  const sendInput = <Result>(send: () => Promise<Result>) =>
+    dialogs.during(() => input.send(view, send));
 
   async function openDevTools(): Promise<DevTools> {
     const own = await connection.attach(frameId);
