@@ -74,6 +74,8 @@ export async function build(): Promise<void> {
   const inputs = [
     ...bundles
       .flatMap(({ metafile }) => Object.keys(metafile.inputs))
+      // A style that is imported as a text has that written behind its path.
+      .map((path) => path.replace(/ with \{.*$/, ''))
       .filter((path) => !path.startsWith('node_modules')),
     'package-lock.json',
     ...sources,

@@ -80,7 +80,7 @@ test('a ready version waits on a card that installs it, closes, and gives way to
 test('the dialog keeps the keyboard until it closes, and a newer state over an older answer', async (t) => {
   const page = await openPage(
     t,
-    '<input autofocus onkeydown="keys += event.key"><script>var keys = ""</script>',
+    `<input id="field" onkeydown="keys += event.key"><script>var keys = ''; field.focus()</script>`,
   );
   page.status({ ...common, phase: 'checking' });
   page.openDialog();
