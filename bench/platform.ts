@@ -1,7 +1,7 @@
 // The desktop under the app against the browser alone: the same page, on copies of one profile.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { writeFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import { dirname, extname, join } from 'node:path';
@@ -70,10 +70,6 @@ export async function measurePlatform(): Promise<number> {
         window.show();
       });
       layered.push(time);
-      // As an app stands there that has just started; later rounds leave their own behind.
-      if (round === 0 && process.platform === 'linux') {
-        say('the process beside it', `${ownMemory()} MB`, 'less than 60 MB');
-      }
       if (round === ROUNDS - 1) {
         await measureRequests(browser, `${origin}/`);
         await measureFile(browser, `${origin}/`);
@@ -180,14 +176,6 @@ async function measureFile(browser: TestBrowser, page: string): Promise<void> {
   const grown = Math.round((process.memoryUsage().rss - before) / 1024 / 1024);
   const figure = `${Math.round(time)} ms, the process grew by ${grown} MB`;
   say(`a file of ${FILE_MEGABYTES} MB to a page`, figure, 'less than 3 s, and 30 MB');
-}
-
-/** What this process alone holds, without what it shares with every other of its kind. */
-function ownMemory(): number {
-  const figures = readFileSync('/proc/self/smaps_rollup', 'utf8').matchAll(
-    /^Private_\w+:\s+(\d+)/gm,
-  );
-  return Math.round([...figures].reduce((sum, [, kilobytes]) => sum + Number(kilobytes), 0) / 1024);
 }
 
 if (import.meta.main) await measurePlatform();

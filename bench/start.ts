@@ -1,6 +1,6 @@
 // How long a person waits: for the window, for the agent's page, and for the app to be gone.
-import { mkdirSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import type { TestedApp } from '../tests/support/app.ts';
 import { AT_WORK, startWork } from '../tests/support/work.ts';
 import { say } from './say.ts';
@@ -22,6 +22,9 @@ export async function measureStart(browserAlone: number): Promise<void> {
   };
   try {
     const app = await startWork(owner, { STANDIN_SCENARIO: 'ignore-sigterm' });
+    if (process.platform === 'linux') {
+      say('the app beside its browser', `${memoryOf(app)} MB`, 'less than 60 MB');
+    }
     const asked = Date.now();
     await app.quit();
     say('quit, agent ignores it', `${Date.now() - asked} ms`, 'less than 5000 ms');
@@ -49,6 +52,15 @@ export async function measureStart(browserAlone: number): Promise<void> {
   } finally {
     for (const end of endings) await end();
   }
+}
+
+/** What its own process has for itself, in megabytes. */
+function memoryOf(app: TestedApp): number {
+  const root = dirname(import.meta.dirname);
+  const own = app.processes().find(({ commandLine }) => commandLine.trim().endsWith(` ${root}`));
+  const rollup = readFileSync(`/proc/${own?.id}/smaps_rollup`, 'utf8');
+  const figures = [...rollup.matchAll(/^Private_\w+:\s+(\d+)/gm)];
+  return Math.round(figures.reduce((sum, [, kilobytes]) => sum + Number(kilobytes), 0) / 1024);
 }
 
 /** Milliseconds from one line of the log to another, at their latest. */
