@@ -170,9 +170,14 @@ async function click(
   if ((await page.evaluate(`globalThis[Symbol.for('click')]?.reached`)) !== true) return false;
   const mouse = { ...middle, button, clickCount: 1 };
   await page.send('Input.dispatchMouseEvent', { ...mouse, type: 'mousePressed' });
-  await page.send('Input.dispatchMouseEvent', { ...mouse, type: 'mouseReleased' });
-  // A window that is just coming up may change its size under the mouse, or drop the click.
-  return (await page.evaluate('globalThis[Symbol.for("click")]?.hit')) !== false;
+  try {
+    await page.send('Input.dispatchMouseEvent', { ...mouse, type: 'mouseReleased' });
+    // A window that is just coming up may change its size under the mouse, or drop the click.
+    return (await page.evaluate('globalThis[Symbol.for("click")]?.hit')) !== false;
+  } catch {
+    // The click has led away from the page, or ended the app, before it could be asked.
+    return true;
+  }
 }
 
 /** A mouse that stays where it was tells nobody. */
