@@ -126,6 +126,13 @@ export function followDocuments({
   return { installed: addPrivateScript(session, script, options), current: () => current };
 }
 
+/** A stranger's page, or frame, has none of the app's powers. */
+export const OF_STRANGER: PrivateWorldOptions = {
+  bridge: undefined,
+  movesWindow: false,
+  shortcuts: undefined,
+};
+
 /** Into every later document of that session's process. */
 export function addPrivateScript(
   session: ProtocolSession,

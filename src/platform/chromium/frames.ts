@@ -1,4 +1,4 @@
-import { addPrivateScript } from './documents.ts';
+import { addPrivateScript, OF_STRANGER } from './documents.ts';
 import type { ProtocolConnection, ProtocolSession } from './protocol.ts';
 
 const REMEMBERED = 20;
@@ -42,8 +42,7 @@ export function followFrames(
       const frame = connection.join(sessionId);
       follow(frame).catch(() => {});
       // The page's own does not reach there.
-      const options = { bridge: undefined, movesWindow: false, shortcuts: undefined };
-      addPrivateScript(frame, privateWorld, options).catch(() => {});
+      addPrivateScript(frame, privateWorld, OF_STRANGER).catch(() => {});
       frame.tell('Page.enable');
       frame.tell('Runtime.runIfWaitingForDebugger');
     });

@@ -16,7 +16,7 @@ import {
   type RequestFilter,
 } from '../platform.ts';
 import type { PageMessage } from './bridge-channel.ts';
-import { followDocuments } from './documents.ts';
+import { followDocuments, OF_STRANGER } from './documents.ts';
 import { followFrames } from './frames.ts';
 import { describeKey } from './keys.ts';
 import { createNavigation } from './navigation.ts';
@@ -218,7 +218,7 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     followDocuments({
       view,
       script: parts.privateWorld,
-      options: { bridge: undefined, movesWindow: false, shortcuts: undefined },
+      options: OF_STRANGER,
       onMessage(message) {
         if (message.type === 'title') {
           title = message.title;

@@ -88,15 +88,17 @@ dialog .buttons {
   gap: 12px;
   margin-top: 24px;
 }
+dialog button, dialog input {
+  border: 1px solid light-dark(#d8d8d1, #3a3a3f);
+  border-radius: 10px;
+  color: inherit;
+  font: inherit;
+}
 dialog button {
   min-width: 84px;
   min-height: 36px;
   padding: 6px 16px;
-  border: 1px solid light-dark(#d8d8d1, #3a3a3f);
-  border-radius: 10px;
   background: light-dark(#ffffff, #2a2a2e);
-  color: inherit;
-  font: inherit;
   font-weight: 500;
 }
 dialog button:hover { background: light-dark(#f1f1ed, #333338); }
@@ -124,11 +126,7 @@ dialog button:focus-visible { outline: 2px solid light-dark(#1f5c4e, #9bd6c5); o
 .page-dialog input {
   margin-top: 14px;
   padding: 7px 11px;
-  border: 1px solid light-dark(#d8d8d1, #3a3a3f);
-  border-radius: 10px;
   background: light-dark(#ffffff, #161618);
-  color: inherit;
-  font: inherit;
 }
 .page-dialog input:focus { outline: 2px solid light-dark(#1f5c4e, #9bd6c5); outline-offset: -1px; }
 
