@@ -1,3 +1,4 @@
+import type { KeyModifier, KeyPress } from '../common/keys.ts';
 import { describePageUrl } from '../common/page-address.ts';
 import type { RequestSender, SendPush } from '../common/page-channel.ts';
 import type { Unsubscribe } from '../common/signal.ts';
@@ -465,16 +466,6 @@ export interface GuestPlace {
   /** What is clicked there is the page below, as while that waits for a click beside its menu. */
   readonly untouched?: boolean;
 }
-
-export interface KeyPress {
-  /** As in the page's own events: "Enter", "ArrowDown", "F5", "a". */
-  readonly key: string;
-  readonly modifiers: readonly KeyModifier[];
-  /** What it types, if anything. */
-  readonly text: string | undefined;
-}
-
-export type KeyModifier = 'alt' | 'control' | 'meta' | 'shift';
 
 export interface CaptureOptions {
   /** Of the visible page, in its own pixels; all of it when absent. */

@@ -1,5 +1,5 @@
+import type { KeyPress } from '../../common/keys.ts';
 import { isText } from '../../common/records.ts';
-import type { KeyPress } from '../../platform/index.ts';
 import type { AgentBrowserError } from '../agent-browser-error.ts';
 import { callOn, refOf } from './elements.ts';
 import type { GuestAction, GuestHost, GuestTab } from './guest-host.ts';

@@ -1,4 +1,4 @@
-import type { KeyModifier, KeyPress } from '../../platform/index.ts';
+import type { KeyModifier, KeyPress } from '../../common/keys.ts';
 
 /** From a key's name in lower case to what pages call it. */
 const NAMED_KEYS: ReadonlyMap<string, string> = new Map(

@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { describeError } from '../../common/errors.ts';
+import { describeKey, type KeyPress } from '../../common/keys.ts';
 import type { Log } from '../../common/log.ts';
 import { createSignal } from '../../common/signal.ts';
 import {
@@ -9,7 +10,6 @@ import {
   type Guest,
   type GuestPlace,
   type GuestRequest,
-  type KeyPress,
   type LostProcess,
   NavigationError,
   type Page,
@@ -18,7 +18,6 @@ import {
 import type { PageMessage } from './bridge-channel.ts';
 import { followDocuments, OF_STRANGER } from './documents.ts';
 import { followFrames } from './frames.ts';
-import { describeKey } from './keys.ts';
 import { createNavigation } from './navigation.ts';
 import type { ViewPlace } from './outer-channel.ts';
 import { VIEW_ADDRESS } from './outer-server.ts';

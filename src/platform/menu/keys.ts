@@ -1,4 +1,5 @@
-import type { KeyEquivalent, KeyModifier, SystemName } from '../platform.ts';
+import type { KeyModifier } from '../../common/keys.ts';
+import type { KeyEquivalent, SystemName } from '../platform.ts';
 
 /** A key that a person has pressed, by what it types, with the others that they held. */
 export interface PressedKey extends Readonly<Record<KeyModifier, boolean>> {

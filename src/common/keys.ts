@@ -1,4 +1,12 @@
-import type { KeyModifier } from '../platform.ts';
+export type KeyModifier = 'alt' | 'control' | 'meta' | 'shift';
+
+export interface KeyPress {
+  /** As in a page's own events: "Enter", "ArrowDown", "F5", "a". */
+  readonly key: string;
+  readonly modifiers: readonly KeyModifier[];
+  /** What it types, if anything. */
+  readonly text: string | undefined;
+}
 
 const MODIFIERS: Readonly<Record<KeyModifier, number>> = { alt: 1, control: 2, meta: 4, shift: 8 };
 
@@ -21,13 +29,18 @@ const NAMED_KEYS: Readonly<Record<string, number>> = {
   Delete: 46,
 };
 
+/** The held keys as one number, in the browser's events of keys and of the mouse. */
+export function modifierBits(modifiers: readonly KeyModifier[]): number {
+  return modifiers.reduce((sum, name) => sum | MODIFIERS[name], 0);
+}
+
 /** How the browser wants a key described, so that pages of any age understand it. */
 export function describeKey(key: string, modifiers: readonly KeyModifier[]) {
   return {
     key,
     code: codeOf(key),
     windowsVirtualKeyCode: keyNumber(key),
-    modifiers: modifiers.reduce((sum, name) => sum | MODIFIERS[name], 0),
+    modifiers: modifierBits(modifiers),
   };
 }
 
