@@ -100,6 +100,12 @@ export function createTestPages(): TestPages {
   };
 }
 
+/** As the commands of an extension arrive: without the members that are null. */
+function withoutNulls(parameters: object | undefined): object | undefined {
+  const text = JSON.stringify(parameters, (_name, value) => value ?? undefined);
+  return text && JSON.parse(text);
+}
+
 function createHost(devTools: DevTools): GuestHost {
   const pageInfo = ({ guest }: GuestTab) => ({ url: guest.address, title: guest.title });
   return {
@@ -108,7 +114,7 @@ function createHost(devTools: DevTools): GuestHost {
     settleMs: SETTLE_MS,
     async command(_tab, method, parameters, signal) {
       signal.throwIfAborted();
-      return Object(await devTools.send(method, parameters));
+      return Object(await devTools.send(method, withoutNulls(parameters)));
     },
     pageInfo,
     assertRendering() {},

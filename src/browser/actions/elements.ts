@@ -129,7 +129,10 @@ export function callOnWindow(
   return callInWorld(host, tab, functionCall(pageFunction, values), signal);
 }
 
-/** What "Runtime.callFunctionOn" takes for a function whose answer is plain data. */
+/**
+ * What "Runtime.callFunctionOn" takes for a function whose answer is plain data. A value that is not there
+ * is undefined in the page: what an extension sends loses its members that are null on the way.
+ */
 export function functionCall(functionDeclaration: string, values: readonly unknown[]) {
   return {
     functionDeclaration,

@@ -80,9 +80,8 @@ const waitFor: GuestAction = async (host, tab, values, signal) => {
   }
   const seconds = time ?? USUAL_SECONDS;
   const end = performance.now() + seconds * 1000;
-  const wanted = [text ?? null, textGone ?? null];
   for (;;) {
-    if ((await evaluate(host, tab, SHOWS_TEXTS, wanted, signal).catch(notYet)) === true) {
+    if ((await evaluate(host, tab, SHOWS_TEXTS, [text, textGone], signal).catch(notYet)) === true) {
       return host.pageInfo(tab);
     }
     const left = end - performance.now();

@@ -50,7 +50,7 @@ export async function sendTo(
   send: () => Promise<void>,
   signal: AbortSignal,
 ): Promise<void> {
-  if (await reserve(host, tab, element, RESERVE_INPUT, key ?? null, send, signal)) return;
+  if (await reserve(host, tab, element, RESERVE_INPUT, key, send, signal)) return;
   const lost = key === undefined ? 'the text was not typed' : 'the key was not pressed';
   throw notInteractable(
     `the page moved the focus away from element ${element.ref}, so ${lost}. Call browser_snapshot to see what the page shows now.`,

@@ -155,7 +155,7 @@ export async function inspectElementOf(
   mode: SubmitMode | undefined,
   signal: AbortSignal,
 ): Promise<Omit<WriteTarget, 'ref' | 'identity' | 'role' | 'name'>> {
-  const values = [mode ?? null, CONTROLS];
+  const values = [mode, CONTROLS];
   const answer = await callOn(host, tab, ref, objectId, INSPECT_ELEMENT, values, signal);
   const { password, submits, submitter, control, field } = isRecord(answer) ? answer : {};
   return {

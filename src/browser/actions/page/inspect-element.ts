@@ -1,5 +1,5 @@
 /** Whether an element takes a secret, and whether what is about to be done to it would send a form. */
-export function inspectElement(this: Element, mode: string | null, controls: string) {
+export function inspectElement(this: Element, mode: string | undefined, controls: string) {
   /** By what it has, not by its class: each frame has classes of its own. */
   const partsOf = (element: Element): Partial<HTMLInputElement> => element;
   const typeOf = (element: Element) => String(partsOf(element).type ?? '').toLowerCase();
@@ -41,7 +41,7 @@ export function inspectElement(this: Element, mode: string | null, controls: str
 
   function submission(): { readonly submits: boolean; readonly submitter: string } {
     const nothing = { submits: false, submitter: '' };
-    if (mode === null) return nothing;
+    if (mode === undefined) return nothing;
     const button = element.closest('button, input[type=submit i], input[type=image i]');
     if (button && isSubmitter(button) && partsOf(button).form) {
       return { submits: true, submitter: labelOf(button) };

@@ -3,7 +3,7 @@
  * document it is stopped. So is every other key: it is that of a person who types elsewhere in the window
  * just while this page has the keyboard. `end` answers whether the input has come.
  */
-export function reserveInput(this: Element, key: string | null) {
+export function reserveInput(this: Element, key: string | undefined) {
   const { defaultView } = this.ownerDocument;
   // Nobody sees from here what happens in a frame.
   let arrived = this.matches('iframe, frame');
@@ -19,7 +19,7 @@ export function reserveInput(this: Element, key: string | null) {
     places.some((place) => place === target) ||
     (target?.isContentEditable === true && target.contains?.(this) === true);
 
-  const isMeant = (event: Event) => ('key' in event ? event.key : null) === key;
+  const isMeant = (event: Event) => ('key' in event ? event.key : undefined) === key;
 
   function watch(event: Event): void {
     if (!event.isTrusted) return;
@@ -30,7 +30,7 @@ export function reserveInput(this: Element, key: string | null) {
     event.preventDefault();
     event.stopImmediatePropagation();
   }
-  const types = key === null ? ['keydown', 'beforeinput'] : ['keydown'];
+  const types = key === undefined ? ['keydown', 'beforeinput'] : ['keydown'];
   for (const type of types) defaultView?.addEventListener(type, watch, true);
 
   return {

@@ -1,5 +1,5 @@
 /** Whether a person could read the one text on the page now, and not the other. */
-export function showsTexts(text: string | null, gone: string | null): boolean {
+export function showsTexts(text: string | undefined, gone: string | undefined): boolean {
   const isShown = (element: Element) =>
     element.checkVisibility() || getComputedStyle(element).display === 'contents';
 
@@ -18,5 +18,7 @@ export function showsTexts(text: string | null, gone: string | null): boolean {
   }
 
   const shown = document.body ? shownIn(document.body) : '';
-  return (text === null || shown.includes(text)) && (gone === null || !shown.includes(gone));
+  return (
+    (text === undefined || shown.includes(text)) && (gone === undefined || !shown.includes(gone))
+  );
 }
