@@ -3,9 +3,12 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { modifierBits } from '../../common/keys.ts';
 import { AGENT_TABLE_ACTIONS } from '../tables/table-actions.ts';
 import { createTestPages, type TestPage } from '../test-pages.ts';
 import { captureInCssPixels } from './capture.ts';
+import { clickElement } from './click.ts';
+import { elementBox, refOf, resolveElement } from './elements.ts';
 import type { GuestAction } from './guest-host.ts';
 import { imageSize } from './image-size.ts';
 import { AGENT_INPUT_ACTIONS } from './input-actions.ts';
@@ -169,6 +172,21 @@ test('a click is that of a mouse', async () => {
     ...['mousedown 1 1', 'click 0 1', 'mousedown 1 2', 'click 0 2', 'dblclick 0 2'],
     ...['mousedown 2 1', 'contextmenu 2 0'],
   ]);
+  await page.evaluate(
+    'seen = []; far.onclick = ({ shiftKey, ctrlKey }) => seen.push([shiftKey, ctrlKey])',
+  );
+  const { host, tab } = page;
+  const { signal } = new AbortController();
+  const far = refOf(tab, { ref: await page.refTo('far') });
+  const { x, y } = await elementBox(host, tab, far, signal);
+  const thrice = { button: 'left', count: 3, modifiers: modifierBits(['shift']) } as const;
+  const element = await resolveElement(host, tab, far, signal);
+  await clickElement(host, tab, element, { x, y }, thrice, signal);
+  assert.deepEqual(await page.evaluate('[seen.at(-1), seen.filter(Array.isArray).length]'), [
+    [true, false],
+    3,
+  ]);
+
   await assert.rejects(act(page, 'click', 'none'), {
     code: 'not-interactable',
     message: /not visible/,

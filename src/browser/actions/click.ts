@@ -1,18 +1,35 @@
 import { isOneOf, isRecord } from '../../common/records.ts';
-import { elementBox, functionCall, nodeCommand, refOf } from './elements.ts';
+import { wait } from '../../common/wait.ts';
+import {
+  elementBox,
+  functionCall,
+  nodeCommand,
+  type ResolvedElement,
+  refOf,
+  resolveElement,
+} from './elements.ts';
 import type { GuestAction } from './guest-host.ts';
+import type { PageHost, PageTab } from './host.ts';
 import { pageFunction } from './page-function.ts';
 import { badRequest, notInteractable } from './refusals.ts';
 import { reserve } from './reserved-input.ts';
-import { CONTROLS, resolveElement } from './write-target.ts';
+import { CONTROLS } from './write-target.ts';
 import { checkHost } from './writes.ts';
+
+export interface Click {
+  readonly button: 'left' | 'right' | 'middle';
+  readonly count: 1 | 2 | 3;
+  /** The held keys, as `modifierBits` has them. */
+  readonly modifiers?: number;
+}
 
 const AIM_CLICK = pageFunction(new URL('page/aim-click.ts', import.meta.url));
 
 /** From a mouse button to its bit among those that are held. */
 const BUTTONS = { left: 1, right: 2, middle: 4 } as const;
+/** A dialog that has just been closed may still fade away. */
+const FADING_MS = 300;
 
-/** Lands on the element that was meant, which is the one that the person was asked about, or nowhere. */
 export const click: GuestAction = async (host, tab, values, signal) => {
   checkHost(tab, values);
   host.assertRendering(tab);
@@ -23,12 +40,31 @@ export const click: GuestAction = async (host, tab, values, signal) => {
   }
   const { x, y, width, height } = await elementBox(host, tab, { ref, node }, signal);
   const element = await resolveElement(host, tab, { ref, node }, signal);
+  const middle = { x: x + width / 2, y: y + height / 2 };
+  tab.blocked = undefined;
+  const count = doubleClick === true ? 2 : 1;
+  await clickElement(host, tab, element, middle, { button, count }, signal);
+  return host.afterInput(tab, signal);
+};
+
+/**
+ * Lands on the element that was meant, which is the one that the person was asked about, or nowhere: at
+ * the wanted point where that reaches it, else elsewhere on it.
+ */
+export async function clickElement(
+  host: PageHost,
+  tab: PageTab,
+  element: ResolvedElement,
+  wanted: { readonly x: number; readonly y: number },
+  { button, count, modifiers = 0 }: Click,
+  signal: AbortSignal,
+): Promise<void> {
+  const { ref } = element;
   // A button that has gone down comes up again, also when nobody waits for it any more.
   const { signal: never } = new AbortController();
-  const held = BUTTONS[button];
 
   async function press(aim: string | undefined): Promise<void> {
-    let point: object = { x: x + width / 2, y: y + height / 2 };
+    let point: object = wanted;
     const find = async () => {
       const call = functionCall('function (point) { return this.find(point); }', [point]);
       const parameters = { objectId: aim, ...call };
@@ -37,8 +73,7 @@ export const click: GuestAction = async (host, tab, values, signal) => {
       return Object(result).value;
     };
     const takeAim = async () => {
-      // A dialog that has just been closed may still fade away.
-      const found = (await find()) ?? (await host.pause(host.settleMs, signal).then(find));
+      const found = (await find()) ?? (await wait(FADING_MS, signal).then(find));
       if (!isRecord(found)) {
         throw notInteractable(
           `a click on element ${ref} would not reach it: something else on the page lies over it, or it takes no clicks. Nothing was clicked. Call browser_snapshot; a dialog or a banner may have to be closed first.`,
@@ -47,23 +82,21 @@ export const click: GuestAction = async (host, tab, values, signal) => {
       point = found;
     };
     const send = (type: string, more: object = {}) =>
-      host.command(tab, 'Input.dispatchMouseEvent', { type, ...point, ...more }, never);
+      host.command(tab, 'Input.dispatchMouseEvent', { type, ...point, modifiers, ...more }, never);
 
     await takeAim();
     await send('mouseMoved');
     // What opens under the mouse may lie over the element.
     await takeAim();
-    for (const clickCount of doubleClick === true ? [1, 2] : [1]) {
-      await send('mousePressed', { button, buttons: held, clickCount });
+    for (let clickCount = 1; clickCount <= count; clickCount += 1) {
+      await send('mousePressed', { button, buttons: BUTTONS[button], clickCount });
       await send('mouseReleased', { button, buttons: 0, clickCount });
     }
   }
 
-  tab.blocked = undefined;
   if (!(await reserve(host, tab, element, AIM_CLICK, CONTROLS, press, signal))) {
     throw notInteractable(
       `element ${ref} moved away from under the mouse, so it was not clicked, and nothing else was. Call browser_snapshot to see what the page shows now.`,
     );
   }
-  return host.afterInput(tab, signal);
-};
+}

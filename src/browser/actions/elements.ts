@@ -11,6 +11,11 @@ export interface ElementRef {
   readonly node: number;
 }
 
+/** An element that the page's own functions can be called on. */
+export interface ResolvedElement extends ElementRef {
+  readonly objectId: string;
+}
+
 /** In CSS pixels, from the top left of what the page shows. */
 export interface ElementBox {
   readonly x: number;
@@ -82,6 +87,15 @@ export async function objectIdOf(
   const objectId = objectIdIn(object);
   if (objectId === undefined) throw staleRef(ref);
   return objectId;
+}
+
+export async function resolveElement(
+  host: PageHost,
+  tab: PageTab,
+  element: ElementRef,
+  signal: AbortSignal,
+): Promise<ResolvedElement> {
+  return { ...element, objectId: await objectIdOf(host, tab, element, signal) };
 }
 
 /**

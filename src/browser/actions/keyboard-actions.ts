@@ -1,7 +1,7 @@
 import type { KeyPress } from '../../common/keys.ts';
 import { isText } from '../../common/records.ts';
 import type { AgentBrowserError } from '../agent-browser-error.ts';
-import { callOn, refOf } from './elements.ts';
+import { callOn, type ResolvedElement, refOf, resolveElement } from './elements.ts';
 import type { GuestAction, GuestHost, GuestTab } from './guest-host.ts';
 import type { ActionArguments } from './host.ts';
 import { parseAgentKey } from './keys.ts';
@@ -9,13 +9,7 @@ import { pageFunction } from './page-function.ts';
 import { badRequest, notInteractable } from './refusals.ts';
 import { sendTo } from './reserved-input.ts';
 import { clip } from './text.ts';
-import {
-  focusedElement,
-  inspectElementOf,
-  type ResolvedElement,
-  resolveElement,
-  secretField,
-} from './write-target.ts';
+import { focusedElement, inspectElementOf, secretField } from './write-target.ts';
 import { checkHost } from './writes.ts';
 
 const START_TYPING = pageFunction(new URL('page/start-typing.ts', import.meta.url));

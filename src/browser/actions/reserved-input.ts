@@ -1,8 +1,7 @@
-import { functionCall, nodeCommand, objectIdIn } from './elements.ts';
+import { functionCall, nodeCommand, objectIdIn, type ResolvedElement } from './elements.ts';
 import type { PageHost, PageTab } from './host.ts';
 import { pageFunction } from './page-function.ts';
 import { notInteractable } from './refusals.ts';
-import type { ResolvedElement } from './write-target.ts';
 
 const RESERVE_INPUT = pageFunction(new URL('page/reserve-input.ts', import.meta.url));
 

@@ -1,7 +1,15 @@
 import { BRAND_SHORT_NAME } from '../../common/brand.ts';
 import { isRecord, isText } from '../../common/records.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
-import { callOn, type ElementRef, nodeCommand, objectIdIn, objectIdOf, refOf } from './elements.ts';
+import {
+  callOn,
+  type ElementRef,
+  nodeCommand,
+  objectIdIn,
+  type ResolvedElement,
+  refOf,
+  resolveElement,
+} from './elements.ts';
 import type { ActionArguments, PageHost, PageTab } from './host.ts';
 import { parseAgentKey } from './keys.ts';
 import { pageFunction } from './page-function.ts';
@@ -64,11 +72,6 @@ export function writeNeedsInspection(write: WriteAction, values: ActionArguments
   return submitMode(write, values) !== undefined;
 }
 
-/** An element that the page's own functions can be called on. */
-export interface ResolvedElement extends ElementRef {
-  readonly objectId: string;
-}
-
 /**
  * Looks at the element before anything is done to it: at the one with the focus for a key, else at the
  * given one or that of the ref.
@@ -122,15 +125,6 @@ export function keywordNamesOf(
   if (!writeNeedsInspection(write, values)) return [];
   const own = write === 'type' || field ? [] : [name, control];
   return [...own, submitter].filter((text) => text !== '');
-}
-
-export async function resolveElement(
-  host: PageHost,
-  tab: PageTab,
-  element: ElementRef,
-  signal: AbortSignal,
-): Promise<ResolvedElement> {
-  return { ...element, objectId: await objectIdOf(host, tab, element, signal) };
 }
 
 export async function focusedElement(
