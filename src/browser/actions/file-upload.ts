@@ -2,15 +2,22 @@ import { realpath, stat } from 'node:fs/promises';
 import { basename, isAbsolute } from 'node:path';
 import { isWithin } from '../../common/files.ts';
 import { isText } from '../../common/records.ts';
-import { callOn, nodeCommand, objectIdIn, objectIdOf, refOf } from './elements.ts';
+import {
+  callOn,
+  nodeCommand,
+  objectIdIn,
+  type ResolvedElement,
+  refOf,
+  resolveElement,
+} from './elements.ts';
 import type { GuestAction, GuestTab } from './guest-host.ts';
-import type { ActionArguments } from './host.ts';
+import type { ActionArguments, PageHost, PageTab } from './host.ts';
 import { pageFunction } from './page-function.ts';
 import { badRequest, notInteractable } from './refusals.ts';
 import { checkHost } from './writes.ts';
 
-export const FIND_FILE_INPUT = pageFunction(new URL('page/find-file-input.ts', import.meta.url));
-export const FILE_INPUT_STATE = pageFunction(new URL('page/file-input-state.ts', import.meta.url));
+const FIND_FILE_INPUT = pageFunction(new URL('page/find-file-input.ts', import.meta.url));
+const FILE_INPUT_STATE = pageFunction(new URL('page/file-input-state.ts', import.meta.url));
 
 const MOST_FILES = 20;
 const LONGEST_PATH = 4096;
@@ -21,10 +28,19 @@ export const fileUpload: GuestAction = async (host, tab, values, signal) => {
   checkHost(tab, values);
   const root = await uploadRoot(tab, values);
   const files = await uploadPaths(root, values);
-  const element = refOf(tab, values);
-  const { ref } = element;
-  const objectId = await objectIdOf(host, tab, element, signal);
+  const element = await resolveElement(host, tab, refOf(tab, values), signal);
+  await chooseFiles(host, tab, element, files, signal);
+  return { ...host.pageInfo(tab), files: files.map((file) => basename(file)) };
+};
 
+/** Puts the files, given by their real paths, into the file field that the element is, names or holds. */
+export async function chooseFiles(
+  host: PageHost,
+  tab: PageTab,
+  { ref, objectId }: ResolvedElement,
+  files: readonly string[],
+  signal: AbortSignal,
+): Promise<void> {
   const find = { objectId, functionDeclaration: FIND_FILE_INPUT };
   const found = await nodeCommand(host, tab, ref, 'Runtime.callFunctionOn', find, signal);
   const input = objectIdIn(found.result);
@@ -47,8 +63,7 @@ export const fileUpload: GuestAction = async (host, tab, values, signal) => {
   }
   const set = { files, objectId: input };
   await nodeCommand(host, tab, ref, 'DOM.setFileInputFiles', set, signal);
-  return { ...host.pageInfo(tab), files: files.map((file) => basename(file)) };
-};
+}
 
 /** The real path of the session's workspace folder, which the harness names and the tab's key confirms. */
 async function uploadRoot(

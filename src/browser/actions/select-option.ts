@@ -1,0 +1,60 @@
+import { isRecord, isText } from '../../common/records.ts';
+import { callOn, type ResolvedElement, refOf, resolveElement } from './elements.ts';
+import type { GuestAction } from './guest-host.ts';
+import type { PageHost, PageTab } from './host.ts';
+import { pageFunction } from './page-function.ts';
+import { badRequest, notInteractable } from './refusals.ts';
+import { clip } from './text.ts';
+import { checkHost } from './writes.ts';
+
+const SELECT_OPTIONS = pageFunction(new URL('page/select-options.ts', import.meta.url));
+const MOST_VALUES = 100;
+const LONGEST_VALUE = 1000;
+
+export const selectOption: GuestAction = async (host, tab, values, signal) => {
+  checkHost(tab, values);
+  const wanted = values.values;
+  const isValue = (value: unknown) => isText(value) && value.length <= LONGEST_VALUE;
+  if (
+    !Array.isArray(wanted) ||
+    !wanted.length ||
+    wanted.length > MOST_VALUES ||
+    !wanted.every(isValue)
+  ) {
+    throw badRequest('values must be a non-empty list of option values or labels');
+  }
+  const element = await resolveElement(host, tab, refOf(tab, values), signal);
+  const selected = await selectOptions(host, tab, element, wanted, signal);
+  return { ...host.pageInfo(tab), selected };
+};
+
+/** Chooses the options with these values or labels, and no others. Answers the labels of what is chosen then. */
+export async function selectOptions(
+  host: PageHost,
+  tab: PageTab,
+  { ref, objectId }: ResolvedElement,
+  wanted: readonly string[],
+  signal: AbortSignal,
+): Promise<readonly string[]> {
+  const answer = await callOn(host, tab, ref, objectId, SELECT_OPTIONS, [wanted], signal);
+  const { problem, labels } = isRecord(answer) ? answer : { problem: 'no-answer' };
+  const selected = Array.isArray(labels) ? labels.filter(isText).map(clip) : [];
+  switch (problem) {
+    case undefined:
+      return selected;
+    case 'not-select':
+      throw notInteractable(
+        `element ${ref} is not a select (dropdown). For custom dropdowns, click to open them and click the option.`,
+      );
+    case 'disabled':
+      throw notInteractable(`element ${ref} is disabled.`);
+    case 'no-match':
+      throw badRequest(`no option of ${ref} matches. Options: ${JSON.stringify(selected)}`);
+    case 'single':
+      throw badRequest(
+        `${ref} allows one option, but several matched: ${JSON.stringify(selected)}`,
+      );
+    default:
+      throw notInteractable(`element ${ref} did not accept the selection.`);
+  }
+}
