@@ -1,19 +1,12 @@
 import { isOneOf, isRecord } from '../../common/records.ts';
 import { wait } from '../../common/wait.ts';
-import {
-  elementBox,
-  functionCall,
-  nodeCommand,
-  type ResolvedElement,
-  refOf,
-  resolveElement,
-} from './elements.ts';
+import { elementBox, functionCall, nodeCommand, type ResolvedElement } from './elements.ts';
 import type { GuestAction } from './guest-host.ts';
 import type { PageHost, PageTab } from './host.ts';
 import { pageFunction } from './page-function.ts';
 import { badRequest, notInteractable } from './refusals.ts';
 import { reserve } from './reserved-input.ts';
-import { CONTROLS } from './write-target.ts';
+import { CONTROLS, elementToWrite } from './write-target.ts';
 import { checkHost } from './writes.ts';
 
 export interface Click {
@@ -30,16 +23,15 @@ const BUTTONS = { left: 1, right: 2, middle: 4 } as const;
 /** A dialog that has just been closed may still fade away. */
 const FADING_MS = 300;
 
-export const click: GuestAction = async (host, tab, values, signal) => {
+export const click: GuestAction = async (host, tab, values, signal, judged) => {
   checkHost(tab, values);
   host.assertRendering(tab);
-  const { ref, node } = refOf(tab, values);
   const { button = 'left', doubleClick } = values;
   if (!isOneOf(['left', 'right', 'middle'], button)) {
     throw badRequest('button must be left, right or middle');
   }
-  const { x, y, width, height } = await elementBox(host, tab, { ref, node }, signal);
-  const element = await resolveElement(host, tab, { ref, node }, signal);
+  const element = await elementToWrite(host, tab, values, signal, judged);
+  const { x, y, width, height } = await elementBox(host, tab, element, signal);
   const middle = { x: x + width / 2, y: y + height / 2 };
   tab.blocked = undefined;
   const count = doubleClick === true ? 2 : 1;

@@ -2,18 +2,12 @@ import { realpath, stat } from 'node:fs/promises';
 import { basename, isAbsolute } from 'node:path';
 import { isWithin } from '../../common/files.ts';
 import { isText } from '../../common/records.ts';
-import {
-  callOn,
-  nodeCommand,
-  objectIdIn,
-  type ResolvedElement,
-  refOf,
-  resolveElement,
-} from './elements.ts';
+import { callOn, nodeCommand, objectIdIn, type ResolvedElement } from './elements.ts';
 import type { GuestAction, GuestTab } from './guest-host.ts';
 import type { ActionArguments, PageHost, PageTab } from './host.ts';
 import { pageFunction } from './page-function.ts';
 import { badRequest, notInteractable } from './refusals.ts';
+import { elementToWrite } from './write-target.ts';
 import { checkHost } from './writes.ts';
 
 const FIND_FILE_INPUT = pageFunction(new URL('page/find-file-input.ts', import.meta.url));
@@ -24,11 +18,11 @@ const LONGEST_PATH = 4096;
 const OUTSIDE_WORKSPACE =
   "only files inside this session's workspace folder can be uploaded; nothing was uploaded.";
 
-export const fileUpload: GuestAction = async (host, tab, values, signal) => {
+export const fileUpload: GuestAction = async (host, tab, values, signal, judged) => {
   checkHost(tab, values);
   const root = await uploadRoot(tab, values);
   const files = await uploadPaths(root, values);
-  const element = await resolveElement(host, tab, refOf(tab, values), signal);
+  const element = await elementToWrite(host, tab, values, signal, judged);
   await chooseFiles(host, tab, element, files, signal);
   return { ...host.pageInfo(tab), files: files.map((file) => basename(file)) };
 };

@@ -1,7 +1,7 @@
 import type { Guest } from '../../platform/index.ts';
 import type { AgentBlockReason } from '../addresses/address-policy.ts';
 import type { ConfirmationRequest } from '../settings/high-risk-confirmations.ts';
-import type { ActionArguments, PageAction, PageHost, PageInfo, PageTab } from './host.ts';
+import type { ActionArguments, PageHost, PageInfo, PageTab } from './host.ts';
 import type { WriteTarget } from './write-target.ts';
 import type { WriteAction } from './writes.ts';
 
@@ -40,4 +40,11 @@ export interface GuestHost extends PageHost {
   ): Promise<ConfirmationRequest | undefined>;
 }
 
-export type GuestAction = PageAction<GuestHost, GuestTab>;
+export type GuestAction = (
+  host: GuestHost,
+  tab: GuestTab,
+  values: ActionArguments,
+  signal: AbortSignal,
+  /** What a write was allowed for: it is done to that element, which nobody has to find again. */
+  judged?: WriteTarget,
+) => Promise<object>;

@@ -1,7 +1,7 @@
 import type { KeyPress } from '../../common/keys.ts';
 import { isText } from '../../common/records.ts';
 import type { AgentBrowserError } from '../agent-browser-error.ts';
-import { callOn, type ResolvedElement, refOf, resolveElement } from './elements.ts';
+import { callOn, type ResolvedElement } from './elements.ts';
 import type { GuestAction, GuestHost, GuestTab } from './guest-host.ts';
 import type { ActionArguments } from './host.ts';
 import { parseAgentKey } from './keys.ts';
@@ -9,7 +9,7 @@ import { pageFunction } from './page-function.ts';
 import { badRequest, notInteractable } from './refusals.ts';
 import { sendTo } from './reserved-input.ts';
 import { clip } from './text.ts';
-import { focusedElement, inspectElementOf, secretField } from './write-target.ts';
+import { elementToWrite, focusedElement, inspectElementOf, secretField } from './write-target.ts';
 import { checkHost } from './writes.ts';
 
 const START_TYPING = pageFunction(new URL('page/start-typing.ts', import.meta.url));
@@ -41,7 +41,7 @@ const REFUSALS: ReadonlyMap<unknown, (ref: string) => AgentBrowserError> = new M
 );
 
 /** Puts the text in the place of all that the element holds. An empty one clears it. */
-export const type: GuestAction = async (host, tab, values, signal) => {
+export const type: GuestAction = async (host, tab, values, signal, judged) => {
   checkHost(tab, values);
   const { text } = values;
   const submits = values.submit === true;
@@ -49,8 +49,9 @@ export const type: GuestAction = async (host, tab, values, signal) => {
     throw badRequest(`text must be a string of at most ${LONGEST_TEXT} characters`);
   }
   if (submits) host.assertRendering(tab);
-  const element = await resolveElement(host, tab, refOf(tab, values), signal);
-  const { password, field } = await inspectElementOf(host, tab, element, undefined, signal);
+  const element = await elementToWrite(host, tab, values, signal, judged);
+  const { password, field } =
+    judged ?? (await inspectElementOf(host, tab, element, undefined, signal));
   if (password && text !== '') throw secretField();
 
   const { ref, objectId } = element;
@@ -75,13 +76,14 @@ export const type: GuestAction = async (host, tab, values, signal) => {
   return { ...page, ...(isText(value) && { value: password ? MASK : clip(value) }) };
 };
 
-export const pressKey: GuestAction = async (host, tab, values, signal) => {
+export const pressKey: GuestAction = async (host, tab, values, signal, judged) => {
   checkHost(tab, values);
   const key = keyArg(values);
   host.assertRendering(tab);
-  const focused = await focusedElement(host, tab, signal);
-  if (focused && (await inspectElementOf(host, tab, focused, undefined, signal)).password) {
-    throw secretField();
+  const focused = judged ? judged.element : await focusedElement(host, tab, signal);
+  if (focused) {
+    const { password } = judged ?? (await inspectElementOf(host, tab, focused, undefined, signal));
+    if (password) throw secretField();
   }
   tab.blocked = undefined;
   await press(host, tab, focused, key, signal);

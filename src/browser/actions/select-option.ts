@@ -1,17 +1,18 @@
 import { isRecord, isText } from '../../common/records.ts';
-import { callOn, type ResolvedElement, refOf, resolveElement } from './elements.ts';
+import { callOn, type ResolvedElement } from './elements.ts';
 import type { GuestAction } from './guest-host.ts';
 import type { PageHost, PageTab } from './host.ts';
 import { pageFunction } from './page-function.ts';
 import { badRequest, notInteractable } from './refusals.ts';
 import { clip } from './text.ts';
+import { elementToWrite } from './write-target.ts';
 import { checkHost } from './writes.ts';
 
 const SELECT_OPTIONS = pageFunction(new URL('page/select-options.ts', import.meta.url));
 const MOST_VALUES = 100;
 const LONGEST_VALUE = 1000;
 
-export const selectOption: GuestAction = async (host, tab, values, signal) => {
+export const selectOption: GuestAction = async (host, tab, values, signal, judged) => {
   checkHost(tab, values);
   const wanted = values.values;
   const isValue = (value: unknown) => isText(value) && value.length <= LONGEST_VALUE;
@@ -23,7 +24,7 @@ export const selectOption: GuestAction = async (host, tab, values, signal) => {
   ) {
     throw badRequest('values must be a non-empty list of option values or labels');
   }
-  const element = await resolveElement(host, tab, refOf(tab, values), signal);
+  const element = await elementToWrite(host, tab, values, signal, judged);
   const selected = await selectOptions(host, tab, element, wanted, signal);
   return { ...host.pageInfo(tab), selected };
 };

@@ -21,6 +21,8 @@ export type SubmitMode = 'click' | 'enter' | 'ctrl-enter' | 'space';
 
 /** The element that a write would act on. */
 export interface WriteTarget {
+  /** Absent where a key has nothing to go to. */
+  readonly element?: ResolvedElement;
   /** None of the focused element, which a key goes to. */
   readonly ref?: string | undefined;
   /** Names the element itself, in its document: a ref names another one after the next snapshot. */
@@ -96,6 +98,7 @@ export async function inspectWriteTarget(
   const mode = submitMode(write, values);
   const { loaderId } = await shownDocument(host, tab, signal);
   return {
+    element,
     ...(!isKey && { ref: element.ref }),
     identity: `${loaderId} ${element.node}`,
     ...accessibleNameIn(nodes),
@@ -141,6 +144,17 @@ export async function focusedElement(
   return { ref, objectId, node: Number(Object(node).backendNodeId) };
 }
 
+/** The element that a write has been judged on; without one, that of the ref. */
+export async function elementToWrite(
+  host: PageHost,
+  tab: PageTab,
+  values: ActionArguments,
+  signal: AbortSignal,
+  judged: WriteTarget | undefined,
+): Promise<ResolvedElement> {
+  return judged?.element ?? resolveElement(host, tab, refOf(tab, values), signal);
+}
+
 /** What only the page can tell of an element. */
 export async function inspectElementOf(
   host: PageHost,
@@ -148,7 +162,7 @@ export async function inspectElementOf(
   { ref, objectId }: ResolvedElement,
   mode: SubmitMode | undefined,
   signal: AbortSignal,
-): Promise<Omit<WriteTarget, 'ref' | 'identity' | 'role' | 'name'>> {
+): Promise<Omit<WriteTarget, 'element' | 'ref' | 'identity' | 'role' | 'name'>> {
   const values = [mode, CONTROLS];
   const answer = await callOn(host, tab, ref, objectId, INSPECT_ELEMENT, values, signal);
   const { password, submits, submitter, control, field } = isRecord(answer) ? answer : {};

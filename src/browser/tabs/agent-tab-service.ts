@@ -4,6 +4,7 @@ import type { RequestSender } from '../../common/page-channel.ts';
 import type { HarnessSnapshot } from '../../harness/index.ts';
 import type { Guest } from '../../platform/index.ts';
 import { badRequest } from '../actions/refusals.ts';
+import type { WriteTarget } from '../actions/write-target.ts';
 import { checkHost, isWriteAction } from '../actions/writes.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import type { BrowserGuests } from '../guests/browser-guests.ts';
@@ -230,12 +231,13 @@ export class AgentTabService {
 
       const address = isGone(tab) ? '' : tab.guest.address;
       const site = await this.#host.assertSite(tab, address, siteAccessOf(name));
+      let judged: WriteTarget | undefined;
       if (isWriteAction(name)) {
         checkHost(tab, args);
         const write = { tab, action: name, values: args, host: site.host };
-        await this.#gate.assertConfirmed(this.#host, write, signal);
+        judged = await this.#gate.assertConfirmed(this.#host, write, signal);
       }
-      const result = await action(this.#host, tab, args, signal);
+      const result = await action(this.#host, tab, args, signal, judged);
       return name === 'describe' ? { ...result, site: siteView(site) } : result;
     } catch (error) {
       const failure = tab?.lost ? this.#tellLoss(slot, tab, signal) : error;

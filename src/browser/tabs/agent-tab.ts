@@ -2,6 +2,7 @@ import { BRAND_SHORT_NAME } from '../../common/brand.ts';
 import type { RequestSender } from '../../common/page-channel.ts';
 import type { GuestHost, GuestTab } from '../actions/guest-host.ts';
 import type { ActionArguments } from '../actions/host.ts';
+import type { WriteTarget } from '../actions/write-target.ts';
 import { urlHost } from '../addresses/guest-addresses.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import type { AgentBrowserLog } from '../log.ts';
@@ -45,6 +46,7 @@ export type AgentTabAction = (
   tab: AgentTab,
   values: ActionArguments,
   signal: AbortSignal,
+  judged?: WriteTarget,
 ) => Promise<object>;
 
 export type AdmittedSite = Exclude<SiteDecision, SiteDenial>;

@@ -4,7 +4,6 @@ import type { ActionArguments, PageHost } from '../actions/host.ts';
 import {
   confirmationTargetOf,
   inspectWriteTarget,
-  keywordNamesOf,
   type WriteTarget,
   writeNeedsInspection,
 } from '../actions/write-target.ts';
@@ -16,12 +15,8 @@ import type {
   ConfirmationSubject,
   HighRiskConfirmations,
 } from '../settings/high-risk-confirmations.ts';
-import {
-  describeHighRiskDecision,
-  type HighRiskFacts,
-  type HighRiskReason,
-  judgeHighRisk,
-} from '../settings/high-risk-judgement.ts';
+import type { HighRiskReason } from '../settings/high-risk-judgement.ts';
+import { reasonsFor } from '../settings/high-risk-reasons.ts';
 import {
   DEFAULT_HIGH_RISK_SETTINGS,
   type HighRiskSettings,
@@ -50,8 +45,12 @@ interface Write {
 export interface HighRiskGate {
   /** What the person has to be asked before the write, if anything. */
   request(write: Write, target: WriteTarget): Promise<ConfirmationRequest | undefined>;
-  /** Rejects a write that needs a word and has none. */
-  assertConfirmed(pages: PageHost, write: Write, signal: AbortSignal): Promise<void>;
+  /** Rejects a write that needs a word and has none. Answers what it is judged on, where it has looked. */
+  assertConfirmed(
+    pages: PageHost,
+    write: Write,
+    signal: AbortSignal,
+  ): Promise<WriteTarget | undefined>;
 }
 
 export function createHighRiskGate(options: HighRiskGateOptions): HighRiskGate {
@@ -66,24 +65,16 @@ export function createHighRiskGate(options: HighRiskGateOptions): HighRiskGate {
     }
   }
 
-  async function reasonsFor(
+  async function judge(
     { tab, action, values, host }: Write,
     target: WriteTarget | undefined,
     settings: HighRiskSettings,
   ): Promise<readonly HighRiskReason[]> {
     if (!settings.confirm) return [];
     const site = await siteRules?.decide(host, 'write');
-    const facts: HighRiskFacts = {
-      action,
-      names: target ? keywordNamesOf(action, values, target) : [],
-      submitsForm: target?.submitsForm === true,
-      declared: values.highRisk === true,
-      tier: site?.kind === 'allow' ? site.rule?.tier : undefined,
-    };
-    const reasons = judgeHighRisk(settings, facts);
-    const decision = describeHighRiskDecision(settings, facts, reasons);
-    log(`high-risk decided; session=${tab.sessionId} host=${host || '-'} ${decision}`);
-    return reasons;
+    const place = `session=${tab.sessionId} host=${host || '-'}`;
+    const declared = values.highRisk === true;
+    return reasonsFor({ action, values, target, declared, site, place }, settings, log);
   }
 
   function tell(what: string, { tab, action, host }: Write, reasons: readonly HighRiskReason[]) {
@@ -93,7 +84,7 @@ export function createHighRiskGate(options: HighRiskGateOptions): HighRiskGate {
 
   return Object.freeze<HighRiskGate>({
     async request(write, target) {
-      const reasons = await reasonsFor(write, target, await settingsInEffect());
+      const reasons = await judge(write, target, await settingsInEffect());
       if (reasons.length === 0) return undefined;
       const { impact } = write.values;
       const told = isText(impact) ? impact.replace(/\s+/g, ' ').trim() : undefined;
@@ -108,14 +99,14 @@ export function createHighRiskGate(options: HighRiskGateOptions): HighRiskGate {
       let target: WriteTarget | undefined;
       if (values.confirmation !== undefined) {
         target = await inspect();
-        if (confirmations.consume(values.confirmation, subjectOf(write, target))) return;
+        if (confirmations.consume(values.confirmation, subjectOf(write, target))) return target;
       }
       const settings = await settingsInEffect();
-      if (!settings.confirm) return;
+      if (!settings.confirm) return target;
       if (writeNeedsInspection(action, values)) target ??= await inspect();
-      else if (values.highRisk !== true) return;
-      const reasons = await reasonsFor(write, target, settings);
-      if (reasons.length === 0) return;
+      else if (values.highRisk !== true) return target;
+      const reasons = await judge(write, target, settings);
+      if (reasons.length === 0) return target;
       tell('high-risk action refused without confirmation', write, reasons);
       throw new AgentBrowserError(
         'confirmation-required',
