@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { chmodSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { open, rm, writeFile } from 'node:fs/promises';
+import { chmod, open, rm, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { errorCode } from './errors.ts';
 import { parseJsonObject } from './records.ts';
@@ -32,10 +32,11 @@ export function atomicText(path: string, text: string, mode = 0o600): void {
 }
 
 /** The same for what must outlast a power cut: it is on the disk when this settles. */
-export async function writeFileDurably(path: string, text: string): Promise<void> {
+export async function writeFileDurably(path: string, text: string, mode = 0o600): Promise<void> {
   const temporary = `${path}.${randomUUID()}.tmp`;
   try {
     await writeFile(temporary, text, { mode: 0o600, flag: 'wx', flush: true });
+    if (mode !== 0o600) await chmod(temporary, mode);
     replace(temporary, path);
   } finally {
     await rm(temporary, { force: true });

@@ -12,6 +12,15 @@ export function readIfPresent(path: string): Promise<string | undefined> {
   return unlessMissing(readFile(path, 'utf8'));
 }
 
+/**
+ * The same for a text that is to be changed and written back. Also rejects what is not UTF-8: letters
+ * of it would be lost.
+ */
+export async function readForChange(path: string): Promise<string | undefined> {
+  const bytes = await unlessMissing(readFile(path));
+  return bytes && new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes);
+}
+
 /** Removes whatever stands there, without following links. Nothing there is fine. */
 export function removeTree(path: string): Promise<void> {
   return rm(path, { recursive: true, force: true, maxRetries: 3 });

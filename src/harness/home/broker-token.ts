@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { isMap, type YAMLMap } from 'yaml';
-import { atomicText } from '../../common/atomic.ts';
-import { readIfPresent } from '../../common/files.ts';
+import { writeFileDurably } from '../../common/atomic.ts';
+import { readForChange, readIfPresent } from '../../common/files.ts';
 import { withFileLock } from '../writer-locks.ts';
 import { parseYamlText, type YamlText } from './yaml-text.ts';
 
@@ -19,14 +19,14 @@ export async function removeStoredBrokerToken(
   const mentioned = (await readIfPresent(path))?.includes(BROKER_TOKEN_REF);
   if (!mentioned) return 'absent';
   return withFileLock(path, async () => {
-    const text = await readIfPresent(path);
+    const text = await readForChange(path);
     if (text === undefined) return 'absent';
     const yaml = parseYamlText(text);
     if (!yaml) return 'unparseable';
     const places = storedPlaces(yaml);
     if (places.length === 0) return 'absent';
     for (const place of places) yaml.removeKey(place, BROKER_TOKEN_REF);
-    atomicText(path, yaml.toString());
+    await writeFileDurably(path, yaml.toString());
     return 'removed';
   });
 }

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { chmodSync, existsSync, readdirSync, statSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { folderWith, readText } from '../../../tests/support/folder.ts';
@@ -50,6 +50,12 @@ long: "${'word '.repeat(40)}"
       'openai, models',
     ],
     ['legacy-settings', 'llm-pi-ai: { providers: { openai: {} } }', '{}\n', 'openai'],
+    [
+      'legacy-settings',
+      '\ufeffllm-pi-ai: { providers: { openai: {} } }\na: 1\n',
+      '\ufeffa: 1\n',
+      'openai',
+    ],
     [
       'legacy-settings',
       '{"llm-pi-ai": {"providers": {"zavro-gateway": {"a": 1}, "x": {}, "y": {}}, "b": 2}}',
@@ -156,6 +162,18 @@ test('a file that cannot be cleaned safely stays as it is, and the log says why'
     assert.deepEqual(readdirSync(home), [path]);
     assert.equal(readText(home, path), text);
     assert.match(lines.join('\n'), expected ?? /^$/);
+  }
+
+  // An editor of another age has written these, and no letter of them may be lost.
+  const places = ['settings.yaml', '.credentials.yaml'];
+  const latin = folderWith(t);
+  const bytes = Buffer.from(`${token}: a\nname: Ren\xe9e\n`, 'latin1');
+  for (const path of places) writeFileSync(join(latin, path), bytes);
+  const told = await clean(latin);
+  assert.deepEqual(readdirSync(latin).sort(), places.toSorted());
+  for (const path of places) {
+    assert.deepEqual(readFileSync(join(latin, path)), bytes);
+    assert.ok(told.some((line) => line.includes(`from ${path}: `) && line.includes('utf-8')));
   }
 
   // Somebody who still runs is writing it.

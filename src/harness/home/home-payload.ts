@@ -2,7 +2,7 @@ import { chmod, mkdir, realpath, stat, writeFile } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import { atomicText } from '../../common/atomic.ts';
 import { describeError } from '../../common/errors.ts';
-import { exists, isWithin, readIfPresent } from '../../common/files.ts';
+import { exists, isWithin, readForChange } from '../../common/files.ts';
 import { copyFollowingLinks } from './follow-copy.ts';
 import { profileCordisPatchPath, profilePackagesPath, webProfilePath } from './paths.ts';
 import { type ProviderFileKind, pruneProviderText } from './provider-text.ts';
@@ -97,9 +97,9 @@ async function dropNonGatewayProviders(
   kind: ProviderFileKind,
 ): Promise<void> {
   const file = join(staging, path);
-  const text = await readIfPresent(file);
-  if (text === undefined) return;
   try {
+    const text = await readForChange(file);
+    if (text === undefined) return;
     const pruned = pruneProviderText(kind, text);
     if (typeof pruned === 'string') return;
     atomicText(file, pruned.text, (await stat(file)).mode & 0o777);

@@ -1,8 +1,8 @@
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { atomicText } from '../../common/atomic.ts';
+import { writeFileDurably } from '../../common/atomic.ts';
 import { describeError } from '../../common/errors.ts';
-import { readIfPresent } from '../../common/files.ts';
+import { readForChange } from '../../common/files.ts';
 import { withFileLock } from '../writer-locks.ts';
 import { type ProviderFileKind, type PrunedText, pruneProviderText } from './provider-text.ts';
 
@@ -71,8 +71,8 @@ async function pruneProviderFile(
     const { text, ...removed } = file.pruned;
     const fileMode = mode ?? (await stat(path)).mode & 0o777;
     const backup = `${path}.pre-gateway-only-${now().toISOString().replaceAll(/[:.]/g, '-')}`;
-    atomicText(backup, file.text);
-    atomicText(path, text, fileMode);
+    await writeFileDurably(backup, file.text);
+    await writeFileDurably(path, text, fileMode);
     return { outcome: 'pruned', ...removed, backup };
   }
 
@@ -87,7 +87,7 @@ async function readPrunable(
   path: string,
   kind: ProviderFileKind,
 ): Promise<{ readonly text: string; readonly pruned: PrunedText } | PruneFileResult> {
-  const text = await readIfPresent(path);
+  const text = await readForChange(path);
   if (text === undefined) return { outcome: 'absent' };
   const pruned = pruneProviderText(kind, text);
   if (pruned === 'unparseable') return { outcome: 'unparseable' };

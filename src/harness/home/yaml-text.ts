@@ -14,8 +14,13 @@ export interface YamlText {
   toString(): string;
 }
 
+/** What some editors put in front of a text. */
+const BYTE_ORDER_MARK = '\ufeff';
+
 /** Nothing for a text that is not valid YAML; a map with two entries of one name is not. */
-export function parseYamlText(text: string): YamlText | undefined {
+export function parseYamlText(file: string): YamlText | undefined {
+  const mark = file.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK : '';
+  const text = file.slice(mark.length);
   const document = parse(text);
   if (!document) return undefined;
   /** What each changed collection held at first. */
@@ -43,7 +48,7 @@ export function parseYamlText(text: string): YamlText | undefined {
       if (!isDeepStrictEqual(parse(rest)?.toJS({ mapAsMap: true }), expected)) {
         throw new Error('what has to go cannot be told from what has to stay');
       }
-      return rest;
+      return mark + rest;
     },
   });
 }
