@@ -1,7 +1,7 @@
 import { text } from 'node:stream/consumers';
 
 /** Far more than any answer that the app reads whole. */
-const LONGEST_BODY = 32 * 1024 * 1024;
+export const LONGEST_BODY = 32 * 1024 * 1024;
 
 /** Passes a server's answer on, and breaks off one without end: it would fill the memory. */
 export async function* limited(
@@ -17,6 +17,6 @@ export async function* limited(
 }
 
 /** A response's whole text. */
-export async function readText({ body }: Response): Promise<string> {
-  return body ? text(limited(body)) : '';
+export async function readText({ body }: Response, longest?: number): Promise<string> {
+  return body ? text(limited(body, longest)) : '';
 }

@@ -16,13 +16,33 @@ export function isOneOf<Text extends string>(list: readonly Text[], value: unkno
   return list.some((entry) => entry === value);
 }
 
-/** What a text holds as JSON; nothing when it is none. */
+/** Far from anything that is meant to be read. A few million levels hold the process for seconds. */
+const DEEPEST_JSON = 1000;
+
+/** What a text holds as JSON; nothing when it is none, or nested without end. */
 export function parseJson(text: string): { readonly value: unknown } | undefined {
+  if (isDeeper(text, DEEPEST_JSON)) return undefined;
   try {
     return { value: JSON.parse(text) };
   } catch {
     return undefined;
   }
+}
+
+/** By one look at each character. Brackets in strings don't count. */
+function isDeeper(json: string, levels: number): boolean {
+  let depth = 0;
+  let quoted = false;
+  for (let at = 0; at < json.length; at += 1) {
+    const character = json[at];
+    if (character === '"') quoted = !quoted;
+    else if (quoted && character === '\\') at += 1;
+    else if (quoted) continue;
+    else if (character === '[' || character === '{') depth += 1;
+    else if (character === ']' || character === '}') depth -= 1;
+    if (depth > levels) return true;
+  }
+  return false;
 }
 
 /** The JSON object that a text holds; null for anything else. */

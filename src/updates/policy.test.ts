@@ -48,6 +48,7 @@ test('a policy that is none, or not the site’s own, offers nothing', async () 
     [offers('v1.4.0', true), /"mac\.version" is not semver/],
     [offers(`1.4.0-${'a'.repeat(80)}`), /"mac\.version" is not semver/],
     [new Response('<html>'), /not JSON/],
+    [new Response(' '.repeat(2 ** 17)), /too long/],
     [new Response('', { status: 404 }), /unavailable \(HTTP 404\)/],
   ];
   for (const [answer, message] of cases) await assert.rejects(decide(answer), message);

@@ -19,6 +19,8 @@ export type UpdateDecision =
     };
 
 export const POLICY_TIMEOUT_MS = 5000;
+/** It has a few lines. */
+const LONGEST_POLICY = 64 * 1024;
 
 const POLICY_KEYS: Readonly<Partial<Record<SystemName, string>>> = { darwin: 'mac', win32: 'win' };
 
@@ -43,7 +45,7 @@ export async function fetchUpdateDecision(options: {
     await response.body?.cancel();
     throw new Error(`Update policy unavailable (HTTP ${response.status})`);
   }
-  const policy = parseJson(await readText(response));
+  const policy = parseJson(await readText(response, LONGEST_POLICY));
   if (!policy) throw malformed('not JSON');
   return decideUpdate(policy.value, { platform, currentVersion, endpoints });
 }

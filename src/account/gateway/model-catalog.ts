@@ -1,6 +1,12 @@
 import { text } from 'node:stream/consumers';
 import { limited } from '../../common/limited.ts';
-import { isFiniteNumber, isOneOf, isRecord, nonEmptyText } from '../../common/records.ts';
+import {
+  isFiniteNumber,
+  isOneOf,
+  isRecord,
+  nonEmptyText,
+  parseJson,
+} from '../../common/records.ts';
 import { type ModelProfile, type ReasoningEfforts, THINKING_LEVELS } from './connection.ts';
 import { gatewayErrorCode } from './failures.ts';
 import { askGatewayAs, describeUpstreamFailure, type GatewayAccess } from './upstream.ts';
@@ -73,7 +79,9 @@ export async function pullModelCatalog(options: CatalogOptions): Promise<ModelCa
       log(`[broker] the Gateway refused the model catalog with status ${status}${reason}`);
       return without(catalogRefusal(status, code));
     }
-    const models = toModelCatalog(JSON.parse(body));
+    const catalog = parseJson(body);
+    if (!catalog) throw new Error('the answer is not JSON');
+    const models = toModelCatalog(catalog.value);
     log(`[broker] pulled ${models.length} models from ${gatewayBaseUrl}/v1/models`);
     if (models.length === 0) return without({ kind: 'empty' });
     return { outcome: { kind: 'ok', modelCount: models.length }, models };

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import type { RequestListener } from 'node:http';
 import { type TestContext, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
+import * as zlib from 'node:zlib';
 import { serve } from '../../../peers/common/listen.ts';
 import { boundedMcpFetch, type Exchange } from './exchange.ts';
 import { answersRequest, createAnswerReader } from './messages.ts';
@@ -97,6 +98,32 @@ test('a result in pieces is put together, and one that came before a stalled end
   assert.deepEqual(await ask({ timeoutMs: 2000 }), { kind: 'timeout' });
   assert.equal(log[3]?.outcome, 'timeout');
   assert.equal(typeof log[3]?.rpcResultMs, 'number');
+});
+
+test('a packed answer is read like any other, and is as long as what it holds', async (t) => {
+  let packed: readonly [encoding: string, body: Uint8Array] = ['', Buffer.from('')];
+  const { ask } = await start(t, (_, response) => {
+    const [encoding, body] = packed;
+    response.writeHead(200, { 'content-encoding': encoding }).end(body);
+  });
+  const packers = {
+    gzip: zlib.gzipSync,
+    deflate: zlib.deflateSync,
+    br: zlib.brotliCompressSync,
+    zstd: zlib.zstdCompressSync,
+  };
+  for (const [encoding, pack] of Object.entries(packers)) {
+    for (const body of [RESULT, `data: ${RESULT}\n\n`]) {
+      packed = [encoding, pack(body)];
+      const answer = await ask();
+      assert.deepEqual(answer.kind === 'answered' && answer.message, JSON.parse(RESULT), encoding);
+    }
+    packed = [encoding, Buffer.from('')];
+    assert.equal((await ask()).kind, 'answered', encoding);
+    packed = [encoding, pack(Buffer.alloc(2 ** 20))];
+    const tooLong = { kind: 'network-error', message: 'The answer is too long.' };
+    assert.deepEqual(await ask({ maxBytes: 2 ** 19 }), tooLong, encoding);
+  }
 });
 
 test('a redirect is followed on the same server alone, with the same request', async (t) => {

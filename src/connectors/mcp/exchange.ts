@@ -7,6 +7,7 @@ import {
   sendHttpRequest,
 } from '../../common/http-request.ts';
 import { limited } from '../../common/limited.ts';
+import { unpack } from '../../common/unpack.ts';
 import { answersRequest, createAnswerReader, type Message } from './messages.ts';
 import { createRequestTrace, networkErrorCodes, type RequestDiagnostics } from './request-trace.ts';
 
@@ -76,7 +77,7 @@ export async function boundedMcpFetch(exchange: Exchange): Promise<McpFetchOutco
     // A character may be split between two pieces.
     const decoder = new TextDecoder();
     const pieces: string[] = [];
-    for await (const chunk of limited(answer, exchange.maxBytes)) {
+    for await (const chunk of limited(unpack(answer), exchange.maxBytes)) {
       const piece = decoder.decode(chunk, { stream: true });
       pieces.push(piece);
       trace.chunk(chunk.length);

@@ -1,3 +1,5 @@
+import { createParser } from 'eventsource-parser';
+import { LONGEST_BODY } from '../../common/limited.ts';
 import { parseJsonObject } from '../../common/records.ts';
 
 /** A JSON-RPC message, or what a server sent in the place of one. */
@@ -19,8 +21,7 @@ export function answersRequest(message: Message | null, id: number | undefined):
 
 /**
  * Finds the message in a server's answer while that comes: all of its body, or one of its events. That is
- * the one that ends the request, since others may follow it; without one, the last. The work is done
- * piece by piece, because a hostile answer holds millions of events.
+ * the one that ends the request, since others may follow it; without one, the last.
  */
 export interface AnswerReader {
   /** Answers whether the message that ends the request is there by now. */
@@ -30,37 +31,21 @@ export interface AnswerReader {
 }
 
 export function createAnswerReader(id: number): AnswerReader {
-  /** Of the line that has not ended yet. */
-  let begun: string[] = [];
-  /** The next piece may begin with the second half of this line's end. */
-  let afterReturn = false;
-  /** Of the event that has not ended yet. */
-  let data: string[] = [];
   let last: Message | null = null;
   let found = false;
-
-  function takeLine(line: string): void {
-    if (line.startsWith('data:')) {
-      data.push(line.slice(line.startsWith('data: ') ? 'data: '.length : 'data:'.length));
-    } else if (line === '' && data.length > 0) {
-      last = parseJsonObject(data.join('\n'));
+  const events = createParser({
+    // No event is longer than an answer may be. Without a bound, a short one holds all of its piece.
+    maxBufferSize: LONGEST_BODY,
+    onEvent({ data }) {
+      if (found) return;
+      last = parseJsonObject(data);
       found = answersRequest(last, id);
-      data = [];
-    }
-  }
+    },
+  });
 
   function read(piece: string): boolean {
-    if (found || piece === '') return found;
-    const text = afterReturn && piece.startsWith('\n') ? piece.slice(1) : piece;
-    afterReturn = piece.endsWith('\r');
-    const lines = text.replaceAll('\r\n', '\n').replaceAll('\r', '\n').split('\n');
-    begun.push(lines.shift() ?? '');
-    for (const line of lines) {
-      takeLine(begun.join(''));
-      if (found) return true;
-      begun = [line];
-    }
-    return false;
+    if (!found) events.feed(piece);
+    return found;
   }
 
   return {

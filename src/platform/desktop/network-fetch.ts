@@ -1,7 +1,7 @@
 import * as http from 'node:http';
 import * as https from 'node:https';
-import { type Duplex, pipeline, Readable } from 'node:stream';
-import * as zlib from 'node:zlib';
+import { pipeline, Readable } from 'node:stream';
+import { unpack } from '../../common/unpack.ts';
 import type { FetchOptions, NetworkFetch } from '../platform.ts';
 import { type ProxySettings, proxyFor } from './system-proxy.ts';
 
@@ -10,13 +10,6 @@ const MOST_REDIRECTS = 5;
 const WITHOUT_BODY = [204, 205, 304];
 /** Of a body that is there as a whole: small enough to tell how far it has come. */
 const PIECE = 256 * 1024;
-
-const DECODERS = new Map<string, () => Duplex>([
-  ['gzip', zlib.createGunzip],
-  ['deflate', zlib.createInflate],
-  ['br', zlib.createBrotliDecompress],
-  ['zstd', zlib.createZstdDecompress],
-]);
 
 /**
  * Requests of the app itself. Each has a connection of its own, so that none fails on one that the
@@ -51,7 +44,7 @@ export function createNetworkFetch(proxies: () => Promise<ProxySettings>): Netwo
       });
       request.on('response', (message) => {
         const empty = method === 'HEAD' || WITHOUT_BODY.includes(message.statusCode ?? 0);
-        content = (empty ? message : decode(message)).once('close', end);
+        content = (empty ? message : unpack(message)).once('close', end);
         try {
           resolve(createResponse(message, empty ? undefined : content));
         } catch (error) {
@@ -131,11 +124,6 @@ async function* count(
     sent += piece.length;
     onSent?.(sent);
   }
-}
-
-function decode(message: http.IncomingMessage): Readable {
-  const decoder = DECODERS.get(message.headers['content-encoding'] ?? '');
-  return decoder ? pipeline(message, decoder(), () => {}) : message;
 }
 
 function createResponse(message: http.IncomingMessage, content: Readable | undefined): Response {
