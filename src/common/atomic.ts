@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { chmodSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { chmod, open, rm, writeFile } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { chmodSync, constants, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { chmod, copyFile, open, rm, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import { errorCode } from './errors.ts';
 import { parseJsonObject } from './records.ts';
 
@@ -45,6 +45,21 @@ export async function writeFileDurably(path: string, text: string, mode = 0o600)
   if (process.platform === 'win32') return;
   await using folder = await open(dirname(path), 'r');
   await folder.sync();
+}
+
+/**
+ * Copies a file so that the target is the old one or the whole new one, also on another disk. A killed
+ * run leaves a hidden file beside it that ends in ".part".
+ */
+export async function atomicCopy(source: string, target: string): Promise<void> {
+  // Not named after the target, whose name may be as long as names can be.
+  const temporary = join(dirname(target), `.${randomUUID()}.part`);
+  try {
+    await copyFile(source, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+    replace(temporary, target);
+  } finally {
+    await rm(temporary, { force: true });
+  }
 }
 
 /** In milliseconds; nobody would notice the app stand still for as long as all of them. */

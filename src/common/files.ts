@@ -1,4 +1,5 @@
-import { lstat, readFile, rm } from 'node:fs/promises';
+import { constants } from 'node:fs';
+import { type FileHandle, lstat, open, readFile, rm } from 'node:fs/promises';
 import { isAbsolute, relative, sep } from 'node:path';
 import { errorCode } from './errors.ts';
 
@@ -19,6 +20,58 @@ export function readIfPresent(path: string): Promise<string | undefined> {
 export async function readForChange(path: string): Promise<string | undefined> {
   const bytes = await unlessMissing(readFile(path));
   return bytes && new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes);
+}
+
+/** What reading a whole file comes to. */
+export type FileContent =
+  | { readonly kind: 'read'; readonly bytes: Uint8Array }
+  | { readonly kind: 'too-large'; readonly size: number }
+  /** A folder, a pipe, or a link that is not to be followed. */
+  | { readonly kind: 'not-a-file' }
+  /** It grew or shrank meanwhile. */
+  | { readonly kind: 'changed' }
+  /** With the system's error, or the signal's reason. */
+  | { readonly kind: 'failed'; readonly error: unknown };
+
+/** So much is read at once: then others get a turn, and the signal is looked at. */
+const PIECE_BYTES = 4 * 1024 * 1024;
+
+/** Reads a file whole, once, unless it is larger than the bound. Never fails. */
+export async function readFileBounded(
+  path: string,
+  options: {
+    readonly maxBytes: number;
+    /** A link at the end of the path is followed only then. */
+    readonly followLink?: boolean;
+    readonly signal?: AbortSignal;
+  },
+): Promise<FileContent> {
+  const { maxBytes, followLink = false, signal } = options;
+  // Not on every system. Without the second, opening a pipe waits until somebody writes to it.
+  const { O_RDONLY, O_NOFOLLOW = 0, O_NONBLOCK = 0 } = constants;
+  let file: FileHandle | undefined;
+  try {
+    file = await open(path, O_RDONLY | O_NONBLOCK | (followLink ? 0 : O_NOFOLLOW));
+    const stats = await file.stat();
+    if (!stats.isFile()) return { kind: 'not-a-file' };
+    const { size } = stats;
+    if (size > maxBytes) return { kind: 'too-large', size };
+    const bytes = Buffer.allocUnsafeSlow(size);
+    for (let position = 0; position < size; ) {
+      signal?.throwIfAborted();
+      const length = Math.min(PIECE_BYTES, size - position);
+      const { bytesRead } = await file.read(bytes, position, length, position);
+      if (bytesRead === 0) return { kind: 'changed' };
+      position += bytesRead;
+    }
+    const { bytesRead: more } = await file.read(Buffer.alloc(1), 0, 1, size);
+    if (more === 0) return { kind: 'read', bytes };
+    return size === maxBytes ? { kind: 'too-large', size: size + 1 } : { kind: 'changed' };
+  } catch (error) {
+    return errorCode(error) === 'ELOOP' ? { kind: 'not-a-file' } : { kind: 'failed', error };
+  } finally {
+    await file?.close().catch(() => {});
+  }
 }
 
 /** Removes whatever stands there, without following links. Nothing there is fine. */

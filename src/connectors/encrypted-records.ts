@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { isRecord, isText, parseJson } from '../common/records.ts';
+import { createStateFile } from '../common/state-file.ts';
 import type { SecretStore } from '../platform/index.ts';
 import {
   type ConnectorCredentials,
@@ -7,7 +8,6 @@ import {
   parseCredentials,
   parsePendingTokenRevoke,
 } from './credentials.ts';
-import { createStateFile } from './state-file.ts';
 
 /**
  * A file of records, each enciphered by itself. Records that this computer cannot decipher now stay in

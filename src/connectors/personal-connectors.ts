@@ -1,10 +1,11 @@
-import { createHash, randomUUID } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { atomic } from '../common/atomic.ts';
 import { errorCode } from '../common/errors.ts';
 import { isSecureAddress } from '../common/page-address.ts';
 import { isFiniteNumber, isRecord, isText, parseJson } from '../common/records.ts';
+import { sha256Of } from '../common/sha256.ts';
 
 /** A server that somebody has added by hand. */
 export interface PersonalConnector {
@@ -34,8 +35,7 @@ const DAMAGED = 'Personal connector configuration is damaged.';
 
 export function createPersonalConnectorStore(userDataDirectory: string): PersonalConnectorStore {
   const folder = join(userDataDirectory, 'personal-connectors');
-  const fileOf = (ownerKey: string) =>
-    join(folder, `${createHash('sha256').update(ownerKey).digest('hex')}.json`);
+  const fileOf = (ownerKey: string) => join(folder, `${sha256Of(ownerKey)}.json`);
 
   function list(ownerKey: string): readonly StoredPersonalConnector[] {
     const rows = readRows(fileOf(ownerKey));

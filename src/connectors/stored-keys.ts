@@ -1,5 +1,5 @@
 import { isText } from '../common/records.ts';
-import { createStateFile } from './state-file.ts';
+import { createStateFile } from '../common/state-file.ts';
 
 /** A file that lists connectors by their storage keys, sorted. */
 export interface StoredKeys {

@@ -3,10 +3,10 @@ import { basename, dirname } from 'node:path';
 import { errorCode } from '../common/errors.ts';
 import type { Log } from '../common/log.ts';
 import type { Unsubscribe } from '../common/signal.ts';
+import { withLimit } from '../common/time-limit.ts';
 import type { DownloadedUpdate, StagedUpdate, SystemName, Updater } from '../platform/index.ts';
 import type { UpdateAttentionCode } from './channels.ts';
 import { type InterruptedInstallRecord, writeInterruptedInstall } from './interrupted-install.ts';
-import { withLimit } from './limit.ts';
 import { errorSummary, logSeconds } from './log.ts';
 import type { UpdateStanding } from './standing.ts';
 
@@ -115,7 +115,8 @@ export function createUpdateInstall(options: UpdateInstallOptions): UpdateInstal
     try {
       const limit = {
         milliseconds: UPDATE_STAGE_TIMEOUT_MS,
-        exceeded: `The update was not staged within ${UPDATE_STAGE_TIMEOUT_MS / 1000} s`,
+        exceeded: () =>
+          new Error(`The update was not staged within ${UPDATE_STAGE_TIMEOUT_MS / 1000} s`),
         signal,
       };
       staged = await withLimit(limit, (ended) => updater.stage(update, ended));
@@ -144,7 +145,7 @@ export function createUpdateInstall(options: UpdateInstallOptions): UpdateInstal
     try {
       const limit = {
         milliseconds: PREPARATION_TIMEOUT_MS,
-        exceeded: 'What runs of the app did not stop in time',
+        exceeded: () => new Error('What runs of the app did not stop in time'),
       };
       await withLimit(limit, options.prepare);
     } catch (error) {

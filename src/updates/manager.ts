@@ -1,5 +1,6 @@
 import type { UpdateEndpoints } from '../common/environment.ts';
 import { describeError, errorCode } from '../common/errors.ts';
+import { withLimit } from '../common/time-limit.ts';
 import { compareSemver } from '../common/version.ts';
 import type { NetworkFetch, UpdateRelease } from '../platform/index.ts';
 import {
@@ -11,7 +12,6 @@ import type { UpdateErrorCode, UpdateStatus, UpdateUnsupportedCode } from './cha
 import { DownloadMonitor } from './download-monitor.ts';
 import { createUpdateInstall, type UpdateInstallOptions } from './install.ts';
 import { forgetInterruptedInstall, readInterruptedInstall } from './interrupted-install.ts';
-import { withLimit } from './limit.ts';
 import { errorSummary, shortUrl } from './log.ts';
 import { fetchUpdateDecision, type UpdateDecision } from './policy.ts';
 import { createUpdateStanding } from './standing.ts';
@@ -184,7 +184,8 @@ export function createUpdateManager(options: UpdateManagerOptions): UpdateManage
     signal: AbortSignal,
   ): Promise<UpdateRelease> {
     log(`check: download site selected version=${version} feed=${shortUrl(feedUrl)}`);
-    const exceeded = `The update feed did not answer within ${FEED_TIMEOUT_MS / 1000} s`;
+    const exceeded = () =>
+      new Error(`The update feed did not answer within ${FEED_TIMEOUT_MS / 1000} s`);
     const release = await withLimit({ milliseconds: FEED_TIMEOUT_MS, exceeded, signal }, (limit) =>
       updater.check(feedUrl, limit),
     );
@@ -210,7 +211,7 @@ export function createUpdateManager(options: UpdateManagerOptions): UpdateManage
       const directory = await selectCache(version);
       const silence = {
         milliseconds: DOWNLOAD_SILENCE_MS,
-        exceeded: `Nothing has come for ${DOWNLOAD_SILENCE_MS / 60_000} minutes`,
+        exceeded: () => new Error(`Nothing has come for ${DOWNLOAD_SILENCE_MS / 60_000} minutes`),
         signal,
       };
       const update = await withLimit(silence, (limit, goesOn) =>

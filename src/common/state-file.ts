@@ -1,8 +1,8 @@
 import { mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { atomic } from '../common/atomic.ts';
-import { errorCode } from '../common/errors.ts';
-import { parseJson } from '../common/records.ts';
+import { atomic } from './atomic.ts';
+import { errorCode } from './errors.ts';
+import { parseJson } from './records.ts';
 
 /** A small JSON file that is read afresh each time and written whole. */
 export interface StateFile<Content> {

@@ -1,0 +1,125 @@
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import {
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { open } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { atomicCopy } from './atomic.ts';
+import { readFileBounded } from './files.ts';
+import { saveBody } from './saved-body.ts';
+import { hasContentHash, sha256Of, sha256OfBytes } from './sha256.ts';
+
+function folderOf(t: TestContext): string {
+  const folder = mkdtempSync(join(tmpdir(), 'orvane-files-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  return folder;
+}
+
+test('a file is read whole within its bound, and nothing else is taken for one', async (t) => {
+  const folder = folderOf(t);
+  const at = (name: string) => join(folder, name);
+  writeFileSync(at('five'), 'bytes');
+  writeFileSync(at('empty'), '');
+  const read = async (path: string, maxBytes = 100, followLink = false) => {
+    const content = await readFileBounded(path, { maxBytes, followLink });
+    if (content.kind === 'read') return String(content.bytes);
+    return content.kind === 'too-large' ? content.size : content.kind;
+  };
+
+  assert.equal(await read(at('five'), 5), 'bytes');
+  assert.equal(await read(at('five'), 4), 5);
+  assert.equal(await read(at('empty'), 0), '');
+  assert.equal(await read(at('nowhere')), 'failed');
+  assert.equal(await read(folder), 'not-a-file');
+
+  if (process.platform === 'win32') return;
+  symlinkSync(at('five'), at('link'));
+  assert.equal(await read(at('link')), 'not-a-file');
+  assert.equal(await read(at('link'), 100, true), 'bytes');
+  // Nobody ever writes to it.
+  execFileSync('mkfifo', [at('pipe')]);
+  assert.equal(await read(at('pipe')), 'not-a-file');
+
+  if (process.platform !== 'linux') return;
+  // It says that it is empty, as a file does that grows while it is read.
+  assert.equal(await read('/proc/self/status'), 'changed');
+  assert.equal(await read('/proc/self/status', 0), 1);
+});
+
+test('a copy that breaks off leaves the old file whole, and nothing beside it', async (t) => {
+  const folder = folderOf(t);
+  // As long as names may be.
+  const target = join(folder, 'n'.repeat(255));
+  writeFileSync(target, 'old');
+  await assert.rejects(atomicCopy(folder, target));
+  assert.equal(readFileSync(target, 'utf8'), 'old');
+
+  writeFileSync(join(folder, 'new'), 'new');
+  await atomicCopy(join(folder, 'new'), target);
+  assert.equal(readFileSync(target, 'utf8'), 'new');
+  assert.deepEqual(readdirSync(folder).length, 2);
+});
+
+test('an answer is saved piece by piece, and who broke it off is told', async (t) => {
+  const path = join(folderOf(t), 'saved');
+  let cancelled = false;
+  const answer = (...pieces: readonly (string | Error)[]) => {
+    const rest = [...pieces];
+    return new Response(
+      new ReadableStream({
+        pull(controller) {
+          const piece = rest.shift();
+          if (piece === undefined) controller.close();
+          else if (piece instanceof Error) controller.error(piece);
+          else controller.enqueue(Buffer.from(piece));
+        },
+        cancel() {
+          cancelled = true;
+        },
+      }),
+    );
+  };
+  const save = async (response: Response, flags = 'w') => {
+    await using file = await open(path, flags);
+    const { kind } = await saveBody(response, file, 6);
+    return [kind, readFileSync(path, 'utf8')];
+  };
+
+  assert.deepEqual(await save(answer('one', 'two')), ['saved', 'onetwo']);
+  assert.deepEqual(await save(new Response(null)), ['saved', '']);
+  assert.deepEqual(await save(answer('one', new Error('cut'))), ['network-failed', 'one']);
+  assert.equal(cancelled, false);
+  assert.deepEqual(await save(answer('one', 'more', 'rest')), ['too-large', 'one']);
+  assert.equal(cancelled, true);
+  assert.deepEqual(await save(answer('one'), 'r'), ['disk-failed', 'one']);
+});
+
+test('a file has the content that its hash names, and others get a turn meanwhile', async (t) => {
+  const path = join(folderOf(t), 'content');
+  writeFileSync(path, 'abc');
+  const hash = 'ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad';
+  for (const [expected, same] of [
+    [hash, true],
+    [hash.toUpperCase(), false],
+    [sha256Of('abd'), false],
+    [null, true],
+  ] as const) {
+    assert.equal(await hasContentHash(path, expected), same, String(expected));
+  }
+  assert.equal(await hasContentHash(`${path}-gone`, hash), false);
+
+  const large = Buffer.alloc(5_000_000, 'x');
+  let turns = 0;
+  const timer = setInterval(() => (turns += 1), 0);
+  assert.equal(await sha256OfBytes(large), sha256Of(large));
+  clearInterval(timer);
+  assert.ok(turns > 0);
+});
