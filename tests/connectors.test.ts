@@ -18,7 +18,7 @@ test('services that people connect work for the agent', async (t) => {
     startMcpServer({ kind: 'internal', authOrigin: authServer.origin }),
   ]);
   t.after(() => Promise.all([external.stop(), internal.stop()]));
-  appServer.offer(catalogOf({ external, internal }).filter(({ id }) => id !== 'clock'));
+  appServer.catalog.offer(catalogOf({ external, internal }).filter(({ id }) => id !== 'clock'));
   const credentials = join(directory, 'connector-credentials.json');
 
   /** What the page gets from `ravkConnectors`, of the notes unless another is asked for. */

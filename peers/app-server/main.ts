@@ -1,14 +1,13 @@
-import { readAccessToken } from '../common/access-token.ts';
+import { unavailable } from '../common/faults.ts';
 import { type StandIn, startStandIn } from '../common/stand-in.ts';
 import { MCP_SERVER_PORTS } from '../mcp-server/main.ts';
 import { type CatalogService, catalogOf } from '../mcp-server/services.ts';
+import { createCatalog } from './catalog.ts';
+import type { Part } from './part.ts';
+import { createWorkspaceCheck } from './workspace.ts';
 
 /** The app server's stand-in. By itself: `node peers/app-server/main.ts`, then port 3001. */
 export const APP_SERVER_NAME = 'orvane-app-server';
-export interface AppServer extends StandIn<keyof typeof SCENARIOS> {
-  /** Replaces the workspace's catalog of services. */
-  offer(services: readonly CatalogService[]): void;
-}
 
 export interface AppServerOptions {
   readonly port?: number;
@@ -16,72 +15,32 @@ export interface AppServerOptions {
   readonly services?: readonly CatalogService[];
 }
 
-const WORKSPACE = 'GET /api/workspace';
-const CATALOG = 'GET /s/:slug/api/desk/mcp-catalog';
+/** One for each subsystem that asks this server. A test reaches what it offers by its name here. */
+const createParts = (options: AppServerOptions) => ({
+  catalog: createCatalog(options.services),
+  workspace: createWorkspaceCheck(),
+});
 
 const SCENARIOS = {
-  'not-invited': {
-    about: 'the person belongs to no workspace',
-    on: WORKSPACE,
-    answer: { body: { kind: 'notInvited' } },
-  },
-  'profile-required': {
-    about: 'the profile is not complete',
-    on: WORKSPACE,
-    answer: { status: 428 },
-  },
-  unauthorized: {
-    about: 'the token is refused',
-    on: WORKSPACE,
-    answer: { status: 401, body: { kind: 'unauthorized' } },
-  },
-  'web-page': {
-    about: 'a web page in place of an answer',
-    on: WORKSPACE,
-    answer: { body: '<h1>Welcome to this network</h1>' },
-  },
-  'catalog-unavailable': {
-    about: 'the catalog of services cannot be read',
-    on: CATALOG,
-    answer: { status: 503, body: '<h1>Service unavailable</h1>' },
-  },
-  unavailable: {
-    about: 'every request fails',
-    on: '*',
-    answer: { status: 503, body: '<h1>Service unavailable</h1>' },
-  },
+  unavailable: { about: 'every request fails', on: '*', answer: unavailable },
   silent: { about: 'nothing is ever answered', on: '*', answer: 'silence' },
 } as const;
 
+type Parts = ReturnType<typeof createParts>;
+type ScenarioName =
+  keyof typeof SCENARIOS | { [Name in keyof Parts]: keyof Parts[Name]['scenarios'] }[keyof Parts];
+export type AppServer = StandIn<ScenarioName> & Parts;
+
 export async function startAppServer(options: AppServerOptions = {}): Promise<AppServer> {
-  let { services = [] } = options;
-  const standIn = await startStandIn({
+  const parts = createParts(options);
+  const all: readonly Part[] = Object.values(parts);
+  const standIn = await startStandIn<string>({
     name: APP_SERVER_NAME,
     port: options.port,
-    routes: {
-      [WORKSPACE]: ({ bearer }) => {
-        const person = readAccessToken(bearer);
-        if (!person) return { status: 401, body: { kind: 'unauthorized' } };
-        return {
-          body: person.workspace ? { kind: 'ok', ...person.workspace } : { kind: 'notInvited' },
-        };
-      },
-      [CATALOG]: ({ bearer, parameters }) => {
-        const person = readAccessToken(bearer);
-        if (!person) return { status: 401, body: { kind: 'unauthorized' } };
-        return person.workspace?.slug === parameters.slug
-          ? { body: { services } }
-          : { status: 404 };
-      },
-    },
-    scenarios: SCENARIOS,
+    routes: Object.assign({}, ...all.map(({ routes }) => routes)),
+    scenarios: Object.assign({}, SCENARIOS, ...all.map(({ scenarios }) => scenarios)),
   });
-  return Object.freeze<AppServer>({
-    ...standIn,
-    offer(offered) {
-      services = offered;
-    },
-  });
+  return Object.freeze({ ...standIn, ...parts });
 }
 
 if (import.meta.main) {

@@ -65,7 +65,10 @@ export interface Scenario {
   /** A key of the routes, or "*" for all of them. */
   readonly on: string;
   /** In place of the real answer, or made of it; with 'silence' the caller waits for ever. */
-  readonly answer: Answer | 'silence' | ((real: Answer, request: StandInRequest) => Answer);
+  readonly answer:
+    | Answer
+    | 'silence'
+    | ((real: Answer, request: StandInRequest) => Answer | Promise<Answer>);
 }
 
 export interface StandInOptions<ScenarioName extends string> {
@@ -153,7 +156,7 @@ export async function startStandIn<ScenarioName extends string>(
     try {
       const asked = request(found.parameters);
       const real = await found.answer(asked);
-      send(response, scenario ? scenario(real, asked) : real);
+      send(response, scenario ? await scenario(real, asked) : real);
     } catch (error) {
       // A caller who leaves in the middle of a file leaves its route without the rest.
       if (incoming.complete) throw error;
@@ -214,11 +217,21 @@ function parseBody(body: string, type = ''): RecordedRequest['body'] {
 }
 
 function send(response: ServerResponse, { status = 200, headers, body }: Answer): void {
-  const answer = (type: string) => response.writeHead(status, { 'content-type': type, ...headers });
-  if (typeof body === 'string') answer('text/html; charset=utf-8').end(body);
-  else if (body instanceof Uint8Array) answer('application/octet-stream').end(body);
-  else if (isStreamed(body)) pipeline(body, answer('text/event-stream'), () => {});
-  else answer('application/json').end(body && JSON.stringify(body));
+  const { type, content } = encode(body);
+  response.writeHead(status, { 'content-type': type, ...headers });
+  if (isStreamed(content)) pipeline(content, response, () => {});
+  else response.end(content);
+}
+
+/** What goes over the wire, and as what. */
+export function encode(body: Answer['body']): {
+  readonly type: string;
+  readonly content: string | Uint8Array | Pieces;
+} {
+  if (typeof body === 'string') return { type: 'text/html; charset=utf-8', content: body };
+  if (body instanceof Uint8Array) return { type: 'application/octet-stream', content: body };
+  if (isStreamed(body)) return { type: 'text/event-stream', content: body };
+  return { type: 'application/json', content: body ? JSON.stringify(body) : '' };
 }
 
 export function isStreamed(body: Answer['body']): body is Pieces {

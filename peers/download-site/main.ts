@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { setTimeout as delay } from 'node:timers/promises';
+import { inPieces } from '../common/faults.ts';
 import { type Answer, type StandIn, startStandIn } from '../common/stand-in.ts';
 
 /** The download site's stand-in. By itself: `node peers/download-site/main.ts`, then port 3200. */
@@ -90,17 +90,6 @@ path: ${file}
 /** Not an installer, but a file of its own for each name. */
 function contentOf(file: string): string {
   return `${file}\n`.repeat(4000);
-}
-
-function inPieces(count: number, pauseMs: number): (real: Answer) => Answer {
-  async function* trickle(content: string): AsyncGenerator<string> {
-    const length = Math.ceil(content.length / count);
-    for (let start = 0; start < content.length; start += length) {
-      await delay(pauseMs);
-      yield content.slice(start, start + length);
-    }
-  }
-  return (real) => (typeof real.body === 'string' ? { ...real, body: trickle(real.body) } : real);
 }
 
 if (import.meta.main) {

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
 import { readAccessToken } from '../common/access-token.ts';
+import { late, unavailable } from '../common/faults.ts';
 import {
   type Answer,
   type Pieces,
@@ -32,7 +33,6 @@ export interface McpServerOptions {
 }
 
 const MCP = 'POST /:service/mcp';
-const unavailable: Answer = { status: 503, body: '<h1>Service unavailable</h1>' };
 
 /** A token that was refused once stays so, whoever comes with it. */
 const refusedTokens = new Set<unknown>();
@@ -57,7 +57,7 @@ const SCENARIOS = {
     answer: asEvents(false),
   },
   'tools-silent': { about: 'a call is never answered', on: MCP, answer: 'silence' },
-  'token-late': { about: 'a token comes after a second', on: TOKEN, answer: late },
+  'token-late': { about: 'a token comes after a second', on: TOKEN, answer: late(1000) },
   'token-silent': { about: 'a token never comes', on: TOKEN, answer: 'silence' },
   'token-unavailable': { about: 'no token for now', on: TOKEN, answer: unavailable },
   'grant-refused': { about: 'a refresh token is refused', on: TOKEN, answer: refusal() },
@@ -152,14 +152,6 @@ function asEvents(ends: boolean) {
     if (!ends) await new Promise(() => {});
   }
   return (real: Answer): Answer => (real.body ? { ...real, body: events(real.body) } : real);
-}
-
-function late(real: Answer): Answer {
-  async function* body(): Pieces {
-    await wait(1000);
-    yield JSON.stringify(real.body);
-  }
-  return { ...real, headers: { 'content-type': 'application/json' }, body: body() };
 }
 
 if (import.meta.main) {

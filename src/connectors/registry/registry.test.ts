@@ -78,7 +78,7 @@ test('a tool is called at the connector that has published it', async (t) => {
   const { startRegistry, appServer, external } = await startWorkspace(t);
   const url = (service: string) => `${external.origin}/${service}/mcp`;
   const kind = 'external';
-  appServer.offer([
+  appServer.catalog.offer([
     { id: 'a', name: 'A', url: url('clock'), kind },
     { id: 'a_b', name: 'B', url: `${url('clock')}?b`, kind },
   ]);
@@ -133,7 +133,7 @@ test('the list follows the catalog, and leaves alone what has not changed', asyn
   const { world, startRegistry, appServer, authServer, external, internal } = workspace;
   const { services, count, grantsOf } = workspace;
   authServer.play('service-not-granted');
-  appServer.offer(services.slice(0, 2));
+  appServer.catalog.offer(services.slice(0, 2));
   const registry = await startRegistry(400);
   await seesStatuses(t, registry, 'handbook not_granted, notes not_connected');
   await registry.connect('notes');
@@ -144,7 +144,7 @@ test('the list follows the catalog, and leaves alone what has not changed', asyn
   const sessions = count(external, 'initialize');
   const [handbook, ...others] = services;
   assert.ok(handbook);
-  appServer.offer([{ ...handbook, scopes: ['handbook:write'] }, ...others]);
+  appServer.catalog.offer([{ ...handbook, scopes: ['handbook:write'] }, ...others]);
   await seesStatuses(t, registry, 'handbook connected, notes connected, clock not_connected');
   await t.waitFor(
     () => assert.equal(count(authServer, '/oauth/exchange'), exchanges + 1),
@@ -153,7 +153,7 @@ test('the list follows the catalog, and leaves alone what has not changed', asyn
   assert.deepEqual([count(external, 'initialize'), count(internal, 'initialize')], [sessions, 1]);
 
   // The workspace takes the notes over: nobody needs the grant any more.
-  appServer.offer(services.map((service) => ({ ...service, kind: 'internal' })));
+  appServer.catalog.offer(services.map((service) => ({ ...service, kind: 'internal' })));
   await t.waitFor(
     () => assert.deepEqual([count(external, '/revoke'), grantsOf()], [1, 0]),
     PATIENCE,

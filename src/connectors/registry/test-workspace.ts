@@ -27,7 +27,7 @@ export async function startWorkspace(owner: { after(end: () => Promise<void>): v
   ]);
   const folder = mkdtempSync(join(tmpdir(), 'orvane-registry-'));
   const services = catalogOf({ external, internal });
-  appServer.offer(services);
+  appServer.catalog.offer(services);
   const environment = resolveEnvironment('development', {
     authOrigin: authServer.origin,
     appOrigin: appServer.origin,

@@ -1,0 +1,26 @@
+import { unavailable } from '../common/faults.ts';
+import type { CatalogService } from '../mcp-server/services.ts';
+import { forMembers } from './part.ts';
+
+const CATALOG = 'GET /s/:slug/api/desk/mcp-catalog';
+
+const SCENARIOS = {
+  'catalog-unavailable': {
+    about: 'the catalog of services cannot be read',
+    on: CATALOG,
+    answer: unavailable,
+  },
+} as const;
+
+/** The services that people of the workspace can connect. */
+export function createCatalog(services: readonly CatalogService[] = []) {
+  let offered = services;
+  return {
+    scenarios: SCENARIOS,
+    routes: { [CATALOG]: forMembers(() => ({ body: { services: offered } })) },
+    /** Replaces them. */
+    offer(replacement: readonly CatalogService[]): void {
+      offered = replacement;
+    },
+  };
+}
