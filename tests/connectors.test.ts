@@ -47,10 +47,10 @@ test('services that people connect work for the agent', async (t) => {
     server.requests.filter(({ path, body }) => [path, body.grant_type].includes(what)).length;
 
   /** Goes through the service's sign-in page; answers its address and how the connect ends. */
-  async function connect() {
+  async function connect(begin = () => ask("connect('notes')")) {
     const pages = () => desktop.calls.filter(({ operation }) => operation === 'open-external');
     const before = pages().length;
-    const connected = ask("connect('notes')");
+    const connected = begin();
     const opened = await until('the sign-in page of the service', () => pages()[before]);
     const page = new URL(String(opened.values[0]));
     assert.equal((await agree(page)).status, 200);
@@ -121,6 +121,17 @@ test('services that people connect work for the agent', async (t) => {
       );
     },
   );
+
+  await t.test('on a page where people click', async () => {
+    await person.clicks('连接器');
+    await connect(async () => {
+      await person.clicks('连接');
+      return undefined;
+    });
+    await person.sees('已连接');
+    await person.clicks('断开');
+    await until('the disconnect', async () => (await ask('list()'))?.status === 'not_connected');
+  });
 
   await t.test('and keep nobody from quitting when they hang', async () => {
     external.play('silent');

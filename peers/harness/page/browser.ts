@@ -2,7 +2,7 @@ import type { AgentTabLock } from '../../../src/browser/tabs/channels.ts';
 import type { createAgentBrowserBridge } from '../../../src/browser/tabs/page.ts';
 import type { WebViewElement } from '../../../src/page-bridge/web-view/element.ts';
 import { create, find } from './dom.ts';
-import { speak, type TextKey } from './texts.ts';
+import { quote, speak, type TextKey } from './texts.ts';
 
 interface Tab {
   readonly view: WebViewElement;
@@ -124,10 +124,7 @@ export function showBrowser(folder: string): void {
       const isShown = view === shown?.view;
       for (const element of [view, entry]) element.ariaCurrent = isShown ? 'true' : null;
       if (view.address === '') speak(title, 'newTab');
-      else {
-        delete title.dataset.text;
-        title.textContent = view.title || view.address;
-      }
+      else quote(title, view.title || view.address);
     }
     if (!shown) return;
     drawLock(shown);

@@ -1,4 +1,5 @@
 import type { Bilingual, Language } from '../../../src/common/language.ts';
+import { create } from './dom.ts';
 
 const TEXTS = {
   noAnswer: { zh: '智能体没有回应。', en: 'The agent does not answer.' },
@@ -92,10 +93,28 @@ export function say(key: TextKey): string {
   return TEXTS[key][language()];
 }
 
-/** An element whose text follows the language. */
-export function speak(element: HTMLElement, key: TextKey): void {
-  element.dataset.text = key;
-  element.textContent = say(key);
+/** An element whose text follows the language. Sections bring texts of their own. */
+export function speak(element: HTMLElement, text: TextKey | Bilingual): void {
+  const words = typeof text === 'string' ? TEXTS[text] : text;
+  Object.assign(element.dataset, words);
+  element.textContent = words[language()];
+}
+
+/** A new one. */
+export function spoken<Name extends keyof HTMLElementTagNameMap>(
+  name: Name,
+  text: TextKey | Bilingual,
+  properties: Partial<HTMLElementTagNameMap[Name]> = {},
+): HTMLElementTagNameMap[Name] {
+  const element = create(name, properties);
+  speak(element, text);
+  return element;
+}
+
+/** In the words of somebody else. */
+export function quote(element: HTMLElement, text: string): void {
+  delete element.dataset.zh;
+  element.textContent = text;
 }
 
 export function setLanguage(chosen: Language): void {
@@ -105,8 +124,11 @@ export function setLanguage(chosen: Language): void {
 
 /** Fills in the texts that the elements name: their own, their label, their placeholder. */
 export function translate(root: ParentNode): void {
-  for (const element of root.querySelectorAll<HTMLElement>('[data-text]')) {
-    element.textContent = textOf(element.dataset.text);
+  for (const element of root.querySelectorAll<HTMLElement>('[data-text]:not([data-zh])')) {
+    if (isTextKey(element.dataset.text)) speak(element, element.dataset.text);
+  }
+  for (const element of root.querySelectorAll<HTMLElement>('[data-zh]')) {
+    element.textContent = element.dataset[language()] ?? '';
   }
   for (const element of root.querySelectorAll<HTMLElement>('[data-label]')) {
     element.title = textOf(element.dataset.label);
@@ -122,6 +144,6 @@ function textOf(key = ''): string {
   return isTextKey(key) ? say(key) : '';
 }
 
-function isTextKey(key: string): key is TextKey {
+function isTextKey(key = ''): key is TextKey {
   return Object.hasOwn(TEXTS, key);
 }

@@ -4,6 +4,7 @@ import { createConversations } from './conversations.ts';
 import { showDesktop } from './desktop.ts';
 import { create, find } from './dom.ts';
 import type { SessionTitle, Start } from './protocol.ts';
+import { showSections } from './sections.ts';
 import { showSettings } from './settings.ts';
 import { translate } from './texts.ts';
 
@@ -36,12 +37,11 @@ export function openWorkspace(start: Start): void {
 
   async function follow(): Promise<void> {
     const [, page, id] = location.hash.split('/');
-    const section = page === 'settings' || page === 'desktop' ? page : 'conversation';
-    for (const element of root.querySelectorAll<HTMLElement>('main > section')) {
-      element.hidden = element.id !== section;
-    }
+    const sections = [...root.querySelectorAll<HTMLElement>('main > section')];
+    const chosen = sections.find((section) => section.id === page) ?? sections[0];
+    for (const section of sections) section.hidden = section !== chosen;
     markCurrent();
-    if (section !== 'conversation') return;
+    if (chosen?.id !== 'conversation') return;
     await conversations.show(id);
     drawTitle();
   }
@@ -56,6 +56,7 @@ export function openWorkspace(start: Start): void {
     title.textContent = conversations.title();
   }
 
+  showSections();
   showSettings(start.version);
   showBrowser(start.folder);
   showDesktop();

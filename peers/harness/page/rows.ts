@@ -1,0 +1,65 @@
+import type { Bilingual } from '../../../src/common/language.ts';
+import { create } from './dom.ts';
+import { spoken } from './texts.ts';
+
+/** One thing of a section's list. */
+export interface Row {
+  readonly id: string;
+  readonly title: string;
+  /** How it is with it now. */
+  readonly state?: Bilingual | undefined;
+  readonly about?: string | undefined;
+  /** What a person can do with it. */
+  readonly acts: readonly { readonly text: Bilingual; readonly act: () => void }[];
+}
+
+export interface Rows {
+  readonly element: HTMLElement;
+  /** At every change, the whole list. */
+  show(rows: readonly Row[]): void;
+}
+
+/** A row that says the same as before stays where it is, under the mouse and with the keyboard. */
+export function createRows(): Rows {
+  const element = create('ul', { className: 'rows' });
+  let shown: ReadonlyMap<string, { readonly words: string; readonly item: HTMLElement }> =
+    new Map();
+
+  return {
+    element,
+    show(rows) {
+      const before = shown;
+      const withKeyboard = [...before].find(([, { item }]) =>
+        item.contains(document.activeElement),
+      );
+      shown = new Map(
+        rows.map((row) => {
+          const words = JSON.stringify(row);
+          const known = before.get(row.id);
+          return [row.id, known?.words === words ? known : { words, item: draw(row) }];
+        }),
+      );
+      const items = [...shown.values()].map(({ item }) => item);
+      for (const { item } of before.values()) if (!items.includes(item)) item.remove();
+      for (const [index, item] of items.entries()) {
+        const there = element.children[index] ?? null;
+        if (there !== item) element.insertBefore(item, there);
+      }
+      if (withKeyboard && !element.contains(document.activeElement)) {
+        shown.get(withKeyboard[0])?.item.querySelector('button')?.focus();
+      }
+    },
+  };
+}
+
+function draw({ title, state, about, acts }: Row): HTMLElement {
+  const words = create('div', {}, create('p', { textContent: title }));
+  if (about) words.append(create('p', { className: 'quiet', textContent: about }));
+  if (state) words.append(spoken('p', state, { className: 'state' }));
+  const buttons = acts.map(({ text, act }) => {
+    const button = spoken('button', text, { type: 'button', className: 'plain' });
+    button.onclick = act;
+    return button;
+  });
+  return create('li', {}, words, ...buttons);
+}

@@ -1,0 +1,51 @@
+import type { Bilingual } from '../../../src/common/language.ts';
+import { connectors } from './connectors.ts';
+import { create, find } from './dom.ts';
+import { spoken } from './texts.ts';
+
+/** A page of its own beside the conversations, for what one subsystem of the app offers. */
+export interface Section {
+  /** Its address is "#/{name}". */
+  readonly name: string;
+  readonly title: Bilingual;
+  /** The lines of a drawing, 20 by 20. */
+  readonly icon: string;
+  /** What it holds; nothing when the app does not offer it. */
+  open(): readonly Node[] | undefined;
+}
+
+/** In the order of the sidebar. */
+const SECTIONS: readonly Section[] = [connectors];
+
+export function showSections(): void {
+  for (const { name, title, icon, open } of SECTIONS) {
+    const content = open();
+    if (!content) continue;
+    const link = create(
+      'a',
+      { className: 'entry', href: `#/${name}` },
+      draw(icon),
+      spoken('span', title),
+    );
+    find('#sections', HTMLElement).append(link);
+    find('main', HTMLElement).append(
+      create(
+        'section',
+        { id: name, hidden: true },
+        create('header', {}, spoken('h1', title)),
+        create('div', { className: 'scroll' }, create('div', { className: 'column' }, ...content)),
+      ),
+    );
+  }
+}
+
+function draw(icon: string): Element {
+  const names = 'http://www.w3.org/2000/svg';
+  const drawing = document.createElementNS(names, 'svg');
+  const lines = document.createElementNS(names, 'path');
+  drawing.ariaHidden = 'true';
+  drawing.setAttribute('viewBox', '0 0 20 20');
+  lines.setAttribute('d', icon);
+  drawing.append(lines);
+  return drawing;
+}
