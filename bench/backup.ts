@@ -1,4 +1,5 @@
-// The first backup of a large home keeps a person waiting once; the system's own copy of it is the yardstick.
+// The first backup of a large home keeps a person waiting once; the system's own copy of it, until all
+// of that is on the disk, is the yardstick.
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -18,7 +19,12 @@ export async function measureBackup(): Promise<void> {
   try {
     fillHome(home);
     for (let round = 0; round < 7; round += 1) {
-      copies.push(await timeOf(() => execFileSync('cp', ['-a', home, copy])));
+      copies.push(
+        await timeOf(() => {
+          execFileSync('cp', ['-a', home, copy]);
+          execFileSync('sync', ['--file-system', copy]);
+        }),
+      );
       rmSync(copy, { recursive: true });
       backups.push(await timeOf(() => ensurePreUpgradeBackup({ userData, note: () => {} })));
       rmSync(join(userData, 'harness.pre-0.2.2'), { recursive: true });
@@ -30,7 +36,7 @@ export async function measureBackup(): Promise<void> {
   const share = median(backups) / median(copies);
   say(
     'first backup of 1 GiB',
-    `${Math.round(share * 100)} % of the time of cp -a`,
+    `${Math.round(share * 100)} % of the time of cp and sync`,
     'at most 125 %',
   );
 }

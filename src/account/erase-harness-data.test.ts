@@ -10,18 +10,20 @@ test('a home on another disk is erased there, and nothing that it only links to'
   t.after(() => rmSync(root, { recursive: true }));
   const at = (...path: string[]) => join(root, ...path);
   const link = (target: string, path: string) => symlinkSync(target, path, 'junction');
-  for (const folder of ['data', 'disk/home/sessions', 'disk/backup', 'documents']) {
+  const copies = ['disk/home.pre-0.2.2', 'disk/home.import-tmp', 'disk/home.pre-summer'];
+  for (const folder of ['data', 'disk/home/sessions', 'disk/backup', 'documents', ...copies]) {
     mkdirSync(at(folder), { recursive: true });
     writeFileSync(at(folder, 'file'), 'text');
   }
   link(at('documents'), at('disk/home/workspace'));
   link(at('disk/home'), at('data/harness'));
   link(at('disk/backup'), at('data/harness.pre-0.2.1'));
+  link(at('disk/home.pre-0.2.2'), at('data/harness.pre-0.2.2'));
   link(at('disk/lost'), at('data/harness.import-tmp'));
 
   await eraseHarnessData(at('data/harness'));
   assert.deepEqual(readdirSync(at('data')), ['file']);
-  assert.deepEqual(readdirSync(at('disk')), []);
+  assert.deepEqual(readdirSync(at('disk')), ['home.pre-summer'], 'what is not ours stays');
   assert.deepEqual(readdirSync(at('documents')), ['file']);
 });
 

@@ -1,6 +1,7 @@
 import { describeError } from '../common/errors.ts';
 import { type Language, textsIn } from '../common/language.ts';
 import type { Log } from '../common/log.ts';
+import { finishAll } from '../common/wait.ts';
 import type { MessageOptions } from '../platform/platform.ts';
 import { eraseHarnessData } from './erase-harness-data.ts';
 import type { SessionManager } from './session.ts';
@@ -111,13 +112,12 @@ export function createSignOut(options: SignOutOptions): SignOut {
   }
 
   async function eraseLocalData(): Promise<void> {
-    const steps = [options.erasePageStorage(), eraseHarnessData(harnessHome)];
-    const outcomes = await Promise.allSettled(steps);
-    const failure = outcomes.find((outcome) => outcome.status === 'rejected');
-    if (failure) {
+    try {
+      await finishAll([options.erasePageStorage(), eraseHarnessData(harnessHome)]);
+    } catch (error) {
       // The sign-in page that comes next would otherwise look as if everything were gone.
       void options.showMessage(eraseFailedMessage(locale(), harnessHome)).catch(() => {});
-      throw failure.reason;
+      throw error;
     }
     log(`[desktop] erased the local Harness data under ${harnessHome}`);
   }

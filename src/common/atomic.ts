@@ -41,9 +41,14 @@ export async function writeFileDurably(path: string, text: string, mode = 0o600)
   } finally {
     await rm(temporary, { force: true });
   }
+  await flushFolder(dirname(path));
+}
+
+/** Settles when the names in the folder are on the disk too: a renamed file would have its old one. */
+export async function flushFolder(path: string): Promise<void> {
   // Windows opens no folders.
   if (process.platform === 'win32') return;
-  await using folder = await open(dirname(path), 'r');
+  await using folder = await open(path, 'r');
   await folder.sync();
 }
 

@@ -1,7 +1,17 @@
 import { constants } from 'node:fs';
-import { type FileHandle, lstat, open, readFile, rm } from 'node:fs/promises';
-import { isAbsolute, relative, sep } from 'node:path';
+import {
+  type FileHandle,
+  lstat,
+  open,
+  readdir,
+  readFile,
+  realpath,
+  rm,
+  rmdir,
+} from 'node:fs/promises';
+import { isAbsolute, join, relative, sep } from 'node:path';
 import { errorCode } from './errors.ts';
+import { finishAll } from './wait.ts';
 
 /** Whether anything stands there, be it a link that leads nowhere. Rejects when nobody can tell. */
 export async function exists(path: string): Promise<boolean> {
@@ -76,10 +86,27 @@ export async function readFileBounded(
 
 /** Removes whatever stands there, without following links. Nothing there is fine. */
 export function removeTree(path: string): Promise<void> {
-  return rm(path, { recursive: true, force: true, maxRetries: 3 });
+  // Windows keeps files locked for a moment after their program has gone.
+  return rm(path, { recursive: true, force: true, maxRetries: 9 });
 }
 
-/** The same where nothing depends on it; answers whether the place is free. */
+/**
+ * The same for a folder that may lie elsewhere, with a link in its place: a person has moved it to
+ * another disk. What is linked from within it stays.
+ */
+export async function removeMovedTree(path: string): Promise<void> {
+  const isLink = (await unlessMissing(lstat(path)))?.isSymbolicLink();
+  const target = isLink && (await unlessMissing(realpath(path)));
+  if (target) {
+    const names = (await unlessMissing(readdir(target))) ?? [];
+    await finishAll(names.map((name) => removeTree(join(target, name))));
+    // The root of a disk stays, empty.
+    await rmdir(target).catch(() => undefined);
+  }
+  await removeTree(path);
+}
+
+/** Removes a tree where nothing depends on it; answers whether the place is free. */
 export async function removeTreeIfPossible(path: string): Promise<boolean> {
   await removeTree(path).catch(() => undefined);
   return !(await exists(path).catch(() => true));

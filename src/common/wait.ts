@@ -25,3 +25,10 @@ export function awakeTimeout(milliseconds: number): AbortSignal {
   }, step).unref();
   return over.signal;
 }
+
+/** Waits for the last of them, and then rejects with the first failure. */
+export async function finishAll(steps: Iterable<Promise<unknown>>): Promise<void> {
+  const outcomes = await Promise.allSettled(steps);
+  const failure = outcomes.find((outcome) => outcome.status === 'rejected');
+  if (failure) throw failure.reason;
+}

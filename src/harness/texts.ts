@@ -22,8 +22,12 @@ export const backupTexts = {
     zh: '已存在一个无法确认完整的备份目录（{backupPath}）。为免覆盖，请将它移走或改名后重试。',
     en: 'A backup folder already exists that cannot be verified as complete ({backupPath}). It was not overwritten; move or rename it, then retry.',
   },
-  /** Before anything was copied. */
   unreadable: {
+    zh: '无法读取 {unreadable}，所以备份没有完成。请确认你有权读取它，或将它移走，然后点击重试。',
+    en: '{unreadable} cannot be read, so the backup could not be finished. Make sure that you may read it, or move it away, then retry.',
+  },
+  /** Before anything was copied. */
+  blocked: {
     zh: '无法读取应用数据目录中的内容，需要先处理才能启动：{detail}。处理后请点击重试。',
     en: 'Something in the data folder cannot be read, and stops every start until that is mended: {detail}. Then retry.',
   },

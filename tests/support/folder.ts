@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { TestContext } from 'node:test';
@@ -20,4 +20,22 @@ export function writeFiles(folder: string, files: Readonly<Record<string, string
 
 export function readText(folder: string, path: string): string {
   return readFileSync(join(folder, path), 'utf8');
+}
+
+/** Somebody who has a folder, but may not read these files in it. Root would read them all the same. */
+export async function withUnreadable<Result>(
+  folder: string,
+  paths: readonly string[],
+  act: () => Promise<Result>,
+): Promise<Result> {
+  for (const path of paths) chmodSync(join(folder, path), 0);
+  const isRoot = process.geteuid?.() === 0;
+  if (isRoot) chmodSync(folder, 0o777);
+  if (isRoot) process.seteuid?.(65_534);
+  try {
+    return await act();
+  } finally {
+    if (isRoot) process.seteuid?.(0);
+    for (const path of paths) chmodSync(join(folder, path), 0o700);
+  }
 }

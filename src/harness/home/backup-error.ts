@@ -1,11 +1,15 @@
 import { describeError, errorCode } from '../../common/errors.ts';
+import type { DiskSpace } from './room.ts';
 
 export type BackupStage = 'inspect' | 'preflight' | 'copy' | 'finalize' | 'mark';
 export type BackupFailureKind = 'no-space' | 'permission' | 'io' | 'unverified-backup';
 
-export interface DiskSpace {
-  readonly requiredBytes: number;
-  readonly availableBytes: number;
+/** What a person has to know to mend it; of the disk's room when there is too little. */
+export interface BackupFailureFacts extends Partial<DiskSpace> {
+  /** What stands in the backup's place and is none. */
+  readonly backupPath?: string;
+  /** The file or folder of the home that nobody can read. */
+  readonly unreadable?: string;
 }
 
 /** Why there is no backup. It never leaves the gate. */
@@ -13,14 +17,18 @@ export class BackupStageError extends Error {
   override readonly name = 'BackupStageError';
   readonly stage: BackupStage;
   readonly kind: BackupFailureKind;
-  /** When the disk is too small for it. */
-  readonly space: DiskSpace | undefined;
+  readonly facts: BackupFailureFacts;
 
-  constructor(stage: BackupStage, kind: BackupFailureKind, message: string, space?: DiskSpace) {
+  constructor(
+    stage: BackupStage,
+    kind: BackupFailureKind,
+    message: string,
+    facts: BackupFailureFacts = {},
+  ) {
     super(message);
     this.stage = stage;
     this.kind = kind;
-    this.space = space;
+    this.facts = facts;
   }
 }
 
@@ -41,8 +49,20 @@ export async function during<Value>(
   try {
     return await step();
   } catch (error) {
-    if (error instanceof BackupStageError) throw error;
-    const kind = KINDS[errorCode(error) ?? ''] ?? 'io';
-    throw new BackupStageError(stage, kind, describe(describeError(error)));
+    throw stageError(stage, error, describe);
   }
+}
+
+export function stageError(
+  stage: BackupStage,
+  error: unknown,
+  describe: (message: string) => string,
+  facts?: BackupFailureFacts,
+): BackupStageError {
+  if (error instanceof BackupStageError) return error;
+  return new BackupStageError(stage, kindOf(error), describe(describeError(error)), facts);
+}
+
+export function kindOf(error: unknown): BackupFailureKind {
+  return KINDS[errorCode(error) ?? ''] ?? 'io';
 }

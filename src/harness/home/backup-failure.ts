@@ -9,12 +9,13 @@ export function describePreUpgradeBackupFailure(
   failure: PreUpgradeBackupFailure,
   locale: Language,
 ): string {
-  const { kind, backupPath, stage, detail, requiredBytes, availableBytes } = failure;
+  const { kind, backupPath, unreadable, stage, detail, requiredBytes, availableBytes } = failure;
   const sized = requiredBytes !== undefined && availableBytes !== undefined;
   const values = {
     backupPath,
     stage,
     detail,
+    unreadable: unreadable ?? '',
     required: formatBytes(requiredBytes ?? 0),
     available: formatBytes(availableBytes ?? 0),
   };
@@ -24,7 +25,9 @@ export function describePreUpgradeBackupFailure(
 
   function reason(): Bilingual {
     if (kind === 'no-space' && sized) return backupTexts.noSpaceFor;
-    return kind === 'io' && stage === 'inspect' ? backupTexts.unreadable : backupTexts[kind];
+    if (unreadable !== undefined) return backupTexts.unreadable;
+    const blocked = stage === 'inspect' && kind !== 'unverified-backup';
+    return blocked ? backupTexts.blocked : backupTexts[kind];
   }
 }
 

@@ -1,19 +1,27 @@
-import { constants, lstatSync } from 'node:fs';
-import { copyFile, mkdir, readdir, readlink, stat, symlink } from 'node:fs/promises';
+import { createReadStream, lstatSync } from 'node:fs';
+import { mkdir, readdir, readlink, stat, symlink } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
+import { finished } from 'node:stream/promises';
 import { setImmediate } from 'node:timers/promises';
 import { errorCode } from '../../common/errors.ts';
 import { exists } from '../../common/files.ts';
-import { during } from './backup-error.ts';
+import { kindOf, stageError } from './backup-error.ts';
+import type { CopyFile } from './copy-file.ts';
+import { inParallel } from './in-parallel.ts';
 
-/** What a backup holds of a home. Paths are relative to it, a folder's before those in it. */
+/** What a copy of a home holds. Paths are relative to it, a folder's before those in it. */
 export interface CopyPlan {
   readonly folders: readonly string[];
-  readonly files: readonly string[];
+  readonly files: readonly PlannedFile[];
   readonly links: readonly string[];
   /** The size of all files. */
   readonly bytes: number;
   readonly omitted: readonly string[];
+}
+
+export interface PlannedFile {
+  readonly path: string;
+  readonly size: number;
 }
 
 /** A link that the system does not let us make. */
@@ -22,13 +30,8 @@ export interface UnrecreatedLink {
   readonly target: string;
 }
 
-export type CopyFile = (source: string, destination: string) => Promise<void>;
-
-/** The disk has time for that many: for each small file the system is mostly asked, not read. */
-const COPIES_AT_ONCE = 16;
-
 /** After that many sizes the app does whatever else has come up. */
-const FILES_AT_ONCE = 200;
+const SIZES_AT_ONCE = 200;
 
 /** Packages can be installed again, and a cache fills by itself. */
 function isOmitted(path: string, name: string): boolean {
@@ -37,7 +40,7 @@ function isOmitted(path: string, name: string): boolean {
 
 export async function planCopy(home: string): Promise<CopyPlan> {
   const folders: string[] = [];
-  const files: string[] = [];
+  const files: PlannedFile[] = [];
   const links: string[] = [];
   const omitted: string[] = [];
   let bytes = 0;
@@ -51,9 +54,9 @@ export async function planCopy(home: string): Promise<CopyPlan> {
         // Waiting for each answer would take longer than all of them do.
         const details = lstatSync(join(home, path), { throwIfNoEntry: false });
         if (!details) continue;
-        files.push(path);
+        files.push({ path, size: details.size });
         bytes += details.size;
-        if (files.length % FILES_AT_ONCE === 0) await setImmediate();
+        if (files.length % SIZES_AT_ONCE === 0) await setImmediate();
       } else if (entry.isDirectory() && isOmitted(path, entry.name)) {
         omitted.push(path);
       } else if (entry.isDirectory()) {
@@ -67,38 +70,49 @@ export async function planCopy(home: string): Promise<CopyPlan> {
   return { folders, files, links, bytes, omitted };
 }
 
-/**
- * Copies into a folder that is there and empty. Rejects with the first failure, once no copy is
- * under way any more. Answers the links that Windows refused.
- */
-export async function copyTree(options: {
+export interface TreeCopy {
   readonly home: string;
+  /** A folder that is there and empty. */
   readonly target: string;
   readonly plan: CopyPlan;
   readonly copyFile: CopyFile;
   readonly platform: NodeJS.Platform;
   /** Fired when nobody waits for the copy any more. */
   readonly signal: AbortSignal;
-}): Promise<readonly UnrecreatedLink[]> {
-  const { home, target, plan, platform, signal } = options;
+  /** Told of a file that the copy does without. Absent: such a file ends it. */
+  readonly onUnreadable?: (path: string, error: unknown) => void;
+}
+
+/**
+ * Rejects with the first failure, once no copy is under way any more. Answers the links that Windows
+ * refused.
+ */
+export async function copyTree(options: TreeCopy): Promise<readonly UnrecreatedLink[]> {
+  const { home, target, plan, platform, signal, copyFile, onUnreadable } = options;
   const unrecreated: UnrecreatedLink[] = [];
 
-  function copyEntry(path: string, copy: CopyFile): Promise<void> {
+  async function copyEntry(
+    path: string,
+    copy: (source: string, destination: string) => Promise<unknown>,
+  ): Promise<void> {
     const source = join(home, path);
-    const step = async () => {
+    try {
+      await copy(source, join(target, path));
+    } catch (error) {
       signal.throwIfAborted();
-      try {
-        await copy(source, join(target, path));
-      } catch (error) {
-        // What has left the home meanwhile is not missed.
-        if (errorCode(error) !== 'ENOENT' || (await exists(source))) throw error;
+      // What has left the home meanwhile is not missed.
+      if (errorCode(error) === 'ENOENT' && !(await exists(source))) return;
+      const describe = (message: string) => `${path}: ${message}`;
+      if (kindOf(error) === 'no-space' || !(await isUnreadable(source))) {
+        throw stageError('copy', error, describe);
       }
-    };
-    return during('copy', step, (message) => `${path}: ${message}`);
+      if (!onUnreadable) throw stageError('copy', error, describe, { unreadable: source });
+      onUnreadable(path, error);
+    }
   }
 
   for (const path of plan.folders) {
-    await copyEntry(path, async (_, destination) => void (await mkdir(destination, 0o700)));
+    await copyEntry(path, (_, destination) => mkdir(destination, 0o700));
   }
   for (const path of plan.links) {
     await copyEntry(path, async (source, destination) => {
@@ -106,13 +120,20 @@ export async function copyTree(options: {
       if (text !== undefined) unrecreated.push({ path, target: text });
     });
   }
-  await inParallel(plan.files, (path) => copyEntry(path, options.copyFile));
+  await inParallel(plan.files, ({ path, size }) =>
+    copyEntry(path, (source, destination) => copyFile(source, destination, { size, signal })),
+  );
   return unrecreated;
 }
 
-/** Where the file system can, the copy shares its blocks with the original. */
-export function cloneFile(source: string, destination: string): Promise<void> {
-  return copyFile(source, destination, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+/** Tells a file of the home at fault from the disk that takes the copy: it is read once more, to its end. */
+async function isUnreadable(file: string): Promise<boolean> {
+  try {
+    await finished(createReadStream(file).resume());
+    return false;
+  } catch (error) {
+    return errorCode(error) !== 'EISDIR';
+  }
 }
 
 /** Answers where the link leads when the system refuses to make it. */
@@ -139,20 +160,4 @@ async function copyLink(
     if (!['EPERM', 'EACCES'].includes(errorCode(error) ?? '')) throw error;
     return target;
   }
-}
-
-async function inParallel<Item>(
-  items: readonly Item[],
-  act: (item: Item) => Promise<void>,
-): Promise<void> {
-  const rest = items.values();
-  const failures: unknown[] = [];
-  const lane = async () => {
-    for (const item of rest) {
-      if (failures.length > 0) return;
-      await act(item).catch((error) => failures.push(error));
-    }
-  };
-  await Promise.all(Array.from({ length: COPIES_AT_ONCE }, lane));
-  if (failures.length > 0) throw failures[0];
 }

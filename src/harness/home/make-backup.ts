@@ -1,15 +1,17 @@
 import { mkdir, rename } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { flushFolder } from '../../common/atomic.ts';
 import { describeError } from '../../common/errors.ts';
 import { exists, removeTree, removeTreeIfPossible } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
-import { BackupStageError, during } from './backup-error.ts';
+import { BackupStageError, during, stageError } from './backup-error.ts';
 import { writeManifest } from './backup-records.ts';
-import { type CopyFile, type CopyPlan, copyTree, planCopy } from './copy-tree.ts';
+import type { CopyFile } from './copy-file.ts';
+import { type CopyPlan, copyTree, planCopy } from './copy-tree.ts';
+import { flushTree } from './flush-tree.ts';
+import { FREE_SPACE_MARGIN_BYTES } from './room.ts';
 
 const STAGING_SUFFIX = '.partial';
-/** Stays free, so that the harness can still work after the copy. */
-const FREE_SPACE_MARGIN_BYTES = 256 * 1024 * 1024;
 
 export interface MakeBackupOptions {
   readonly home: string;
@@ -24,20 +26,14 @@ export interface MakeBackupOptions {
   readonly note: Log;
 }
 
-/** Copies the home aside. The backup is there whole, by the last step, or not at all. */
+/**
+ * Copies the home aside, where no unfinished copy stands. The backup is there whole, by the last step,
+ * or not at all.
+ */
 export async function makeBackup(options: MakeBackupOptions): Promise<CopyPlan> {
   const { home, backupPath, note } = options;
   const staging = `${backupPath}${STAGING_SUFFIX}`;
-  await during(
-    'preflight',
-    () => discard(staging, note),
-    (message) => `could not discard ${staging}: ${message}`,
-  );
-  const plan = await during(
-    'preflight',
-    () => planCopy(home),
-    (message) => `could not read the Harness home: ${message}`,
-  );
+  const plan = await planBackup(home);
   await checkSpace(plan, options);
   try {
     await fill(staging, plan, options);
@@ -50,11 +46,25 @@ export async function makeBackup(options: MakeBackupOptions): Promise<CopyPlan> 
   return plan;
 }
 
+async function planBackup(home: string): Promise<CopyPlan> {
+  try {
+    return await planCopy(home);
+  } catch (error) {
+    const { path: unreadable = home }: NodeJS.ErrnoException = Object(error);
+    const describe = (message: string) => `could not read the Harness home: ${message}`;
+    throw stageError('preflight', error, describe, { unreadable });
+  }
+}
+
 /** A crash or a full disk has left it half done. */
-async function discard(staging: string, note: Log): Promise<void> {
-  if (!(await exists(staging))) return;
-  note(`[desktop] pre-upgrade backup: discarding an unfinished attempt at ${staging}`);
-  await removeTree(staging);
+export async function discardUnfinished(backupPath: string, note: Log): Promise<void> {
+  const staging = `${backupPath}${STAGING_SUFFIX}`;
+  const discard = async () => {
+    if (!(await exists(staging))) return;
+    note(`[desktop] pre-upgrade backup: discarding an unfinished attempt at ${staging}`);
+    await removeTree(staging);
+  };
+  await during('preflight', discard, (message) => `could not discard ${staging}: ${message}`);
 }
 
 async function checkSpace(
@@ -87,6 +97,7 @@ async function fill(staging: string, plan: CopyPlan, options: MakeBackupOptions)
   );
   const unrecreatedLinks = await copyTree({ ...options, target: staging, plan });
   await during('finalize', async () => {
+    await flushTree(staging, plan, options);
     await writeManifest(staging, {
       baseline,
       source: home,
@@ -97,6 +108,7 @@ async function fill(staging: string, plan: CopyPlan, options: MakeBackupOptions)
       unrecreatedLinks,
     });
     await rename(staging, backupPath);
+    await flushFolder(dirname(backupPath));
   });
   if (unrecreatedLinks.length > 0) {
     note(

@@ -1,7 +1,7 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { describeError } from '../../common/errors.ts';
-import { removeTreeIfPossible, unlessMissing } from '../../common/files.ts';
+import { removeMovedTree, unlessMissing } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
 import { isCompleteBackup } from './backup-records.ts';
 import { backupPathOf, HARNESS_BACKUP_BASELINE } from './upgrade-backup.ts';
@@ -38,7 +38,11 @@ export async function removeSupersededBackups(options: CleanupOptions): Promise<
   const removed: string[] = [];
   for (const name of targets) {
     const path = join(userData, name);
-    if (await removeTreeIfPossible(path)) {
+    const gone = await removeMovedTree(path).then(
+      () => true,
+      () => false,
+    );
+    if (gone) {
       note(`removed ${path} (superseded by Harness ${baseline})`);
       removed.push(path);
     } else {

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { randomBytes } from 'node:crypto';
 import {
   copyFileSync,
   existsSync,
@@ -7,6 +8,7 @@ import {
   readdirSync,
   readFileSync,
   readlinkSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -15,7 +17,9 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { withUnreadable } from '../../../tests/support/folder.ts';
 import { describePreUpgradeBackupFailure, formatBytes } from './backup-failure.ts';
+import { cloneFile } from './copy-file.ts';
 import { removeSupersededBackups } from './superseded-backups.ts';
 import { ensurePreUpgradeBackup, type PreUpgradeBackupOptions } from './upgrade-backup.ts';
 
@@ -173,6 +177,57 @@ test('a disk that is too small refuses the launch, and says by how much', async 
   assert.equal((await home.pass({ freeBytes: async () => required })).outcome, 'backed-up');
   const sizes = [1023, 1536, 2 ** 28, 2 ** 51].map(formatBytes);
   assert.deepEqual(sizes, ['1023 B', '1.5 KB', '256.0 MB', '2048.0 TB']);
+});
+
+test('what nobody can read stops the backup, which names it', async (t) => {
+  for (const unreadable of ['harness/sessions/one', 'harness/sessions']) {
+    const home = prepare(t, { 'harness/sessions/one': 'x' });
+    const refused = await withUnreadable(home.at('.'), [unreadable], home.pass);
+    assert.ok(refused.outcome === 'failed');
+    const [, reason = ''] = describePreUpgradeBackupFailure(refused, 'en').split('\n');
+    assert.ok(reason.startsWith(`${home.at(unreadable)} cannot be read`), reason);
+    assert.deepEqual(readdirSync(home.at('.')), ['harness']);
+  }
+});
+
+test('the backup of a home on another disk lies there too, and is found through a link', async (t) => {
+  const home = prepare(t, { 'disk/mine/settings.yaml': 'a', 'disk/old/x': '' });
+  symlinkSync(home.at('disk/mine'), home.at('harness'));
+  symlinkSync(home.at('disk/old'), home.at('harness.pre-0.2.1'));
+  const asked: string[] = [];
+  const freeBytes = async (path: string) => asked.push(path) && 2 ** 40;
+  const backupPath = home.at('disk/mine.pre-0.2.2');
+  assert.partialDeepStrictEqual(await home.pass({ freeBytes }), { backupPath });
+  assert.deepEqual(asked, [home.at('disk')]);
+  assert.equal(readlinkSync(home.at(BACKUP)), backupPath);
+  assert.equal(home.read(`${BACKUP}/settings.yaml`), 'a');
+  await home.cleanUp();
+  assert.deepEqual(readdirSync(home.at('disk')).sort(), ['mine', 'mine.pre-0.2.2']);
+
+  // The power went before the home had its note of it.
+  rmSync(home.at(BACKUP));
+  rmSync(home.at(MARKER));
+  assert.partialDeepStrictEqual(await home.pass(), { outcome: 'adopted', backupPath });
+  assert.equal(readlinkSync(home.at(BACKUP)), backupPath);
+
+  // The disk is not there now.
+  renameSync(home.at('disk'), home.at('away'));
+  const refused = await home.pass();
+  assert.ok(refused.outcome === 'failed');
+  assert.match(describePreUpgradeBackupFailure(refused, 'en'), /harness leads to a folder that is/);
+});
+
+test('a large file is copied whole, and one that is not wanted any more not at all', async (t) => {
+  const { at } = prepare(t, {});
+  const content = randomBytes(17 * 1024 * 1024 + 1);
+  writeFileSync(at('large'), content, { mode: 0o640 });
+  const copy = (signal: AbortSignal) =>
+    cloneFile(at('large'), at('copy'), { size: content.length, signal });
+  await assert.rejects(copy(AbortSignal.abort()), { name: 'AbortError' });
+  assert.equal(existsSync(at('copy')), false);
+  await copy(new AbortController().signal);
+  assert.ok(readFileSync(at('copy')).equals(content));
+  assert.equal(statSync(at('copy')).mode & 0o777, 0o640);
 });
 
 test('a copy that breaks off leaves no half behind, and a vanished file does not break it', async (t) => {

@@ -1,12 +1,13 @@
-import { readdir, statfs } from 'node:fs/promises';
+import { readdir, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
+import { describeError } from '../../common/errors.ts';
 import { exists, unlessMissing } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
 import {
+  type BackupFailureFacts,
   type BackupFailureKind,
   type BackupStage,
   BackupStageError,
-  type DiskSpace,
   during,
 } from './backup-error.ts';
 import {
@@ -15,9 +16,11 @@ import {
   readSettledBaseline,
   writeMarker,
 } from './backup-records.ts';
-import { type CopyFile, cloneFile } from './copy-tree.ts';
+import { type CopyFile, cloneFile } from './copy-file.ts';
 import { WEB_IMPORT_DECISION_FILE } from './import-decision.ts';
-import { makeBackup } from './make-backup.ts';
+import { discardUnfinished, makeBackup } from './make-backup.ts';
+import { placeOfHome } from './place.ts';
+import { freeBytesAt } from './room.ts';
 
 /** The harness version that rewrites a home of earlier ones at its first start. */
 export const HARNESS_BACKUP_BASELINE = '0.2.2';
@@ -30,6 +33,8 @@ export interface PreUpgradeBackupOptions {
   readonly note: Log;
   /** Fired when nobody waits for this launch any more. */
   readonly signal?: AbortSignal;
+  /** Told before a copy that may take its time. */
+  readonly onCopying?: () => void;
   readonly baseline?: string;
   readonly now?: () => Date;
   readonly platform?: NodeJS.Platform;
@@ -51,7 +56,7 @@ export type PreUpgradeBackupResult =
   | { readonly outcome: 'abandoned'; readonly launchAllowed: false }
   | PreUpgradeBackupFailure;
 
-export interface PreUpgradeBackupFailure extends Partial<DiskSpace> {
+export interface PreUpgradeBackupFailure extends BackupFailureFacts {
   readonly outcome: 'failed';
   readonly launchAllowed: false;
   readonly stage: BackupStage;
@@ -70,24 +75,36 @@ export async function ensurePreUpgradeBackup(
   const { userData, note, baseline = HARNESS_BACKUP_BASELINE } = options;
   const { signal = new AbortController().signal, now = () => new Date() } = options;
   const home = join(userData, 'harness');
-  const backupPath = backupPathOf(userData, baseline);
+  const visibleAt = backupPathOf(userData, baseline);
   const at = () => now().toISOString();
 
-  async function findBackup(): Promise<boolean> {
-    if (!(await exists(backupPath))) return false;
-    if (await isCompleteBackup(backupPath, baseline)) return true;
-    const message = `${backupPath} exists but is not a complete backup written by this app`;
-    throw new BackupStageError('inspect', 'unverified-backup', message);
+  async function findBackup(places: Iterable<string>): Promise<string | undefined> {
+    for (const path of places) {
+      if (!(await exists(path))) continue;
+      if (await isCompleteBackup(path, baseline)) return path;
+      const message = `${path} exists but is not a complete backup written by this app`;
+      const facts = { backupPath: path };
+      throw new BackupStageError('inspect', 'unverified-backup', message, facts);
+    }
+    return undefined;
   }
 
   async function backUp(): Promise<PreUpgradeBackupResult> {
-    if (await during('inspect', findBackup)) {
-      note(`[desktop] pre-upgrade backup: adopting the complete backup at ${backupPath}`);
-      return { outcome: 'adopted', launchAllowed: true, backupPath };
+    const backupPath = await during('inspect', async () =>
+      backupOf(await placeOfHome(home), baseline),
+    );
+    const places = new Set([visibleAt, backupPath]);
+    const found = await during('inspect', () => findBackup(places));
+    if (found !== undefined) {
+      note(`[desktop] pre-upgrade backup: adopting the complete backup at ${found}`);
+      await settleWith(found);
+      return { outcome: 'adopted', launchAllowed: true, backupPath: found };
     }
+    options.onCopying?.();
     note(
       `[desktop] pre-upgrade backup: copying ${home} to ${backupPath} before Harness ${baseline} migrates it`,
     );
+    for (const path of places) await discardUnfinished(path, note);
     const { files, bytes, omitted } = await makeBackup({
       home,
       backupPath,
@@ -100,6 +117,7 @@ export async function ensurePreUpgradeBackup(
       note,
     });
     note(`[desktop] pre-upgrade backup: done (${files.length} file(s), ${bytes} byte(s))`);
+    await settleWith(backupPath);
     return {
       outcome: 'backed-up',
       launchAllowed: true,
@@ -108,6 +126,17 @@ export async function ensurePreUpgradeBackup(
       bytes,
       omitted,
     };
+  }
+
+  async function settleWith(backup: string): Promise<void> {
+    try {
+      // One on another disk is looked for, and erased, where all of them stand.
+      if (!(await exists(visibleAt))) await symlink(backup, visibleAt, 'junction');
+    } catch (error) {
+      note(`[desktop] pre-upgrade backup: no link to ${backup}: ${describeError(error)}`);
+    }
+    const marker = { baseline, outcome: 'backed-up', backup, at: at() } as const;
+    await during('mark', () => writeMarker(home, marker));
   }
 
   async function settle(): Promise<PreUpgradeBackupResult> {
@@ -120,11 +149,7 @@ export async function ensurePreUpgradeBackup(
       note(`[desktop] pre-upgrade backup: nothing to back up for Harness ${baseline} (new home)`);
       return { outcome: 'fresh-install', launchAllowed: true };
     }
-    const result = await backUp();
-    await during('mark', () =>
-      writeMarker(home, { baseline, outcome: 'backed-up', backup: backupPath, at: at() }),
-    );
-    return result;
+    return backUp();
   }
 
   try {
@@ -135,22 +160,25 @@ export async function ensurePreUpgradeBackup(
       return { outcome: 'abandoned', launchAllowed: false };
     }
     if (!(error instanceof BackupStageError)) throw error;
-    const { stage, kind, message: detail, space } = error;
+    const { stage, kind, message: detail, facts } = error;
     note(`[desktop] pre-upgrade backup failed at ${stage} (${kind}): ${detail}`);
-    return { outcome: 'failed', launchAllowed: false, stage, kind, backupPath, detail, ...space };
+    const backupPath = visibleAt;
+    return { outcome: 'failed', launchAllowed: false, stage, kind, backupPath, detail, ...facts };
   }
 }
 
+/** Where people and the app look for it. */
 export function backupPathOf(userData: string, baseline: string): string {
-  return join(userData, `harness.pre-${baseline}`);
+  return backupOf(join(userData, 'harness'), baseline);
+}
+
+function backupOf(home: string, baseline: string): string {
+  return `${home}.pre-${baseline}`;
 }
 
 async function hasContent(home: string): Promise<boolean> {
-  const names = (await unlessMissing(readdir(home))) ?? [];
-  return names.some((name) => !DESKTOP_BOOKKEEPING.includes(name));
-}
-
-async function freeBytesAt(path: string): Promise<number> {
-  const { bavail, bsize } = await statfs(path);
-  return bavail * bsize;
+  const names = await unlessMissing(readdir(home));
+  // The disk that it was moved to is not there now.
+  if (!names && (await exists(home))) throw new Error(`${home} leads to a folder that is missing`);
+  return (names ?? []).some((name) => !DESKTOP_BOOKKEEPING.includes(name));
 }

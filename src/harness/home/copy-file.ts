@@ -1,0 +1,52 @@
+import { constants } from 'node:fs';
+import { copyFile, open, rm } from 'node:fs/promises';
+
+export interface FileCopy {
+  readonly size: number;
+  /** Ends the copy in the middle. */
+  readonly signal: AbortSignal;
+}
+
+export type CopyFile = (source: string, destination: string, copy: FileCopy) => Promise<void>;
+
+const { COPYFILE_EXCL, COPYFILE_FICLONE, COPYFILE_FICLONE_FORCE } = constants;
+
+/** The system copies faster, but nobody can stop it, not even by ending the app. */
+const LARGEST_WHOLE = 16 * 1024 * 1024;
+const PIECE = 1024 * 1024;
+
+/** Where the file system can, the copy shares its blocks with the original. */
+export const cloneFile: CopyFile = async (source, destination, { size, signal }) => {
+  signal.throwIfAborted();
+  if (size <= LARGEST_WHOLE) {
+    return copyFile(source, destination, COPYFILE_EXCL | COPYFILE_FICLONE);
+  }
+  try {
+    await copyFile(source, destination, COPYFILE_EXCL | COPYFILE_FICLONE_FORCE);
+  } catch {
+    await copyInPieces(source, destination, signal);
+  }
+};
+
+async function copyInPieces(
+  source: string,
+  destination: string,
+  signal: AbortSignal,
+): Promise<void> {
+  await using from = await open(source);
+  const { mode } = await from.stat();
+  await using to = await open(destination, 'wx', mode);
+  try {
+    await to.chmod(mode);
+    const piece = Buffer.allocUnsafe(PIECE);
+    for (;;) {
+      signal.throwIfAborted();
+      const { bytesRead } = await from.read(piece);
+      if (bytesRead === 0) return;
+      await to.writeFile(piece.subarray(0, bytesRead));
+    }
+  } catch (error) {
+    await rm(destination, { force: true }).catch(() => undefined);
+    throw error;
+  }
+}
