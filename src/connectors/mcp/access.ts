@@ -2,7 +2,7 @@ import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import type { GrantHolder } from '../oauth/grants.ts';
 import type { ManagedTokenOutcome } from '../oauth/managed-token-source.ts';
-import type { McpClient, RpcOutcome } from './client.ts';
+import { type McpClient, REQUEST_REFUSALS, type RpcOutcome } from './client.ts';
 import type { ConnectorControllerOptions, ConnectorStatus } from './controller.ts';
 import type { AccessTokenOutcome, AuthedOutcome, TerminalOutcome } from './outcomes.ts';
 import type { Standing } from './standing.ts';
@@ -20,6 +20,13 @@ export interface Access {
   discoverAt(resourceMetadataUrl: string | undefined, during: string): void;
   /** Whether the server is taken for one that asks nobody for authorization. */
   setAnonymous(anonymous: boolean): void;
+  /**
+   * Whether the server has let somebody unknown in, and refused them later. It may greet everybody, so
+   * only its sign-in helps.
+   */
+  readonly needsSignIn: boolean;
+  /** There is no sign-in that works. */
+  forgetSignIn(): void;
   /** Whether there is a grant, also one that a locked secret store holds back. */
   hasGrant(): boolean;
   /** A token that was not there before. */
@@ -69,6 +76,7 @@ export function createAccess(options: AccessOptions): Access {
     preferredAuthorizationServer: connector.preferredAuthorizationServer,
   };
   let anonymous = false;
+  let needsSignIn = false;
   let refreshing: Promise<AccessTokenOutcome> | undefined;
 
   const holder: GrantHolder = Object.freeze({
@@ -185,6 +193,7 @@ export function createAccess(options: AccessOptions): Access {
 
   /** The server wants credentials now, and there are none. */
   function recordAnonymousAuthRequired(): AuthedOutcome {
+    needsSignIn = true;
     if (anonymous) {
       anonymous = false;
       mcp.dropSession();
@@ -205,6 +214,12 @@ export function createAccess(options: AccessOptions): Access {
     discoverAt,
     setAnonymous(value) {
       anonymous = value;
+    },
+    get needsSignIn() {
+      return needsSignIn;
+    },
+    forgetSignIn() {
+      needsSignIn = false;
     },
     hasGrant: () => grants.read(storageKey) !== undefined || isHeldBack(),
     refreshedAccessToken,
@@ -233,7 +248,8 @@ export function createAccess(options: AccessOptions): Access {
 function mapRawOutcome(
   outcome: Exclude<RpcOutcome, { readonly kind: 'unauthorized' }>,
 ): AuthedOutcome {
-  return outcome.kind === 'network_error' || outcome.kind === 'http_error'
-    ? { kind: 'unavailable', message: outcome.message }
-    : outcome;
+  const { kind } = outcome;
+  if (kind !== 'network_error' && kind !== 'http_error') return outcome;
+  const isRefusal = kind === 'http_error' && REQUEST_REFUSALS.includes(outcome.status);
+  return { kind: isRefusal ? 'rpc_error' : 'unavailable', message: outcome.message };
 }

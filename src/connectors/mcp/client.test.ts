@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto';
 import type { IncomingHttpHeaders } from 'node:http';
 import { json } from 'node:stream/consumers';
 import { type TestContext, test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
 import { serve } from '../../../peers/common/listen.ts';
@@ -62,13 +63,14 @@ interface Reply {
 /** A server that answers every request as the test says by then. */
 async function start(t: TestContext) {
   const server = {
-    reply: (_method: string, _headers: IncomingHttpHeaders): Reply => ({}),
+    reply: (_method: string, _headers: IncomingHttpHeaders): Reply | Promise<Reply> => ({}),
     requests: [] as { readonly method: string; readonly headers: IncomingHttpHeaders }[],
   };
   const { origin } = await serve(t, async (request, response) => {
     const { method, id } = Object(await json(request));
     server.requests.push({ method, headers: request.headers });
-    const { status = 200, headers = {}, message, body } = server.reply(method, request.headers);
+    const reply = await server.reply(method, request.headers);
+    const { status = 200, headers = {}, message, body } = reply;
     response.writeHead(status, headers);
     response.end(message ? JSON.stringify({ jsonrpc: '2.0', id, ...message }) : body);
   });
@@ -125,6 +127,14 @@ test('a call says which version was agreed on, and ends as the server answers', 
     [{ status: 401 }, { kind: 'unauthorized', resourceMetadataUrl: undefined }],
     [{ body: '[]' }, { kind: 'http_error', message: 'Upstream returned a non-JSON 2xx body' }],
     [{ message: { error: { message: 'no' } } }, { kind: 'rpc_error', message: 'no' }],
+    [
+      { status: 429, message: { error: { message: 'slow' } } },
+      { kind: 'rpc_error', message: 'slow' },
+    ],
+    [
+      { status: 400, message: { id: null, error: { message: 'no session' } } },
+      { kind: 'http_error', status: 400, message: 'Upstream answered 400' },
+    ],
     [{ message: { result: 7 } }, { kind: 'ok', result: 7, sessionId: undefined }],
   ];
   for (const [reply, outcome] of cases) {
@@ -140,6 +150,32 @@ test('a call says which version was agreed on, and ends as the server answers', 
       ['2025-06-18', 'Bearer token'],
     );
   }
+});
+
+test('no request overtakes the notice that a session has begun, which a server may never answer', async (t) => {
+  const { server, client } = await start(t);
+  let begun = false;
+  let notice: () => Promise<unknown> = async () => {
+    await setTimeout(50);
+    begun = true;
+  };
+  server.reply = async (method) => {
+    if (method === 'initialize') return initialized('2025-11-25');
+    if (method === 'notifications/initialized') await notice();
+    return begun ? { message: { result: {} } } : { status: 503 };
+  };
+  const list = async () => (await client.sessionCall('tools/list', {}, undefined)).kind;
+  assert.deepEqual(await Promise.all([list(), list()]), ['ok', 'ok']);
+
+  begun = false;
+  const probe = await client.probeUpstream();
+  assert.ok(probe.kind === 'anonymous');
+  client.adoptSession(probe.session);
+  assert.equal(await list(), 'ok');
+
+  notice = () => new Promise(() => {});
+  client.dropSession();
+  assert.equal(await list(), 'ok');
 });
 
 test('a session that is dropped while it opens serves nobody who comes later', async (t) => {

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type { SendHttpRequest } from '../../common/http-request.ts';
 import type { Log } from '../../common/log.ts';
 import { isRecord, isText } from '../../common/records.ts';
@@ -15,6 +16,7 @@ import {
   type ProbeOutcome,
   resourceMetadataFromChallenge,
 } from './initialize.ts';
+import { answersRequest } from './messages.ts';
 import { UNSUPPORTED_PROTOCOL_MESSAGE } from './texts.ts';
 
 /**
@@ -62,12 +64,16 @@ export interface McpClientOptions {
 }
 
 const DEFAULT_MCP_REQUEST_TIMEOUT_MS = 60_000;
+const LONGEST_CONFIRMATION_MS = 1000;
 
 /**
  * The protocol has the first. Many servers say the second to whoever comes from before their last start,
  * and have done nothing for a request that they answer so.
  */
 const FORGOTTEN_SESSION_STATUSES = [404, 400];
+
+/** With these a server refuses one request, and says nothing of the others. */
+export const REQUEST_REFUSALS: readonly (number | undefined)[] = [400, 403, 429];
 
 /**
  * By method. The tools go to the agent, who could not read more of them, and to the page that shows the
@@ -115,7 +121,8 @@ export function createMcpClient(options: McpClientOptions): McpClient {
     how: SendOptions,
   ): Promise<RpcOutcome> {
     lastId += 1;
-    const outcome = await send({ id: lastId, method, params }, how);
+    const id = lastId;
+    const outcome = await send({ id, method, params }, how);
     if (outcome.kind === 'timeout') {
       const { timeoutMs = requestTimeoutMs } = how;
       const message = `Timed out after ${timeoutMs} ms calling the upstream MCP server (${method})`;
@@ -125,7 +132,7 @@ export function createMcpClient(options: McpClientOptions): McpClient {
       const message = `Could not reach the upstream MCP server: ${outcome.message}`;
       return { kind: 'network_error', message };
     }
-    return readAnswer(outcome);
+    return readAnswer(outcome, id);
   }
 
   async function openSession(accessToken: string | undefined): Promise<Opening> {
@@ -135,30 +142,39 @@ export function createMcpClient(options: McpClientOptions): McpClient {
     if (outcome.kind !== 'ok') return outcome;
     const protocolVersion = negotiatedProtocolVersion(outcome.result);
     if (!protocolVersion) return { kind: 'http_error', message: UNSUPPORTED_PROTOCOL_MESSAGE };
-    const opened = { id: outcome.sessionId, protocolVersion };
-    confirm(opened, accessToken);
-    return { kind: 'ready', session: opened };
+    return confirm({ id: outcome.sessionId, protocolVersion }, accessToken);
   }
 
-  /** Nobody waits for it: a server may answer it late, or never. */
-  function confirm(opened: McpSession, accessToken?: string): void {
-    void send({ method: 'notifications/initialized' }, { accessToken, session: opened });
+  /** Some servers refuse what overtakes this notice; others never answer it. */
+  async function confirm(opened: McpSession, accessToken?: string): Promise<Opening> {
+    const notice = { method: 'notifications/initialized' };
+    await Promise.race([
+      send(notice, { accessToken, session: opened }),
+      wait(LONGEST_CONFIRMATION_MS, undefined, { ref: false }),
+    ]);
+    return { kind: 'ready', session: opened };
   }
 
   /** One for all who need it now. */
   async function ensureSession(accessToken: string | undefined): Promise<Opening> {
     if (session) return { kind: 'ready', session };
-    if (opening) return opening;
-    const attempt = openSession(accessToken);
+    return opening ?? enter(openSession(accessToken));
+  }
+
+  async function enter(attempt: Promise<Opening>): Promise<Opening> {
+    session = undefined;
     opening = attempt;
     const opened = await attempt;
     // Dropped meanwhile, it serves only those who have waited for it.
-    if (opening === attempt) replaceSession(opened.kind === 'ready' ? opened.session : undefined);
+    if (opening === attempt) {
+      session = opened.kind === 'ready' ? opened.session : undefined;
+      opening = undefined;
+    }
     return opened;
   }
 
-  function replaceSession(next?: McpSession): void {
-    session = next;
+  function dropSession(): void {
+    session = undefined;
     opening = undefined;
   }
 
@@ -181,16 +197,13 @@ export function createMcpClient(options: McpClientOptions): McpClient {
       log(
         `upstream: ${status} for the current session — initializing a new one and retrying ${method} once`,
       );
-      if (session === first.session) replaceSession();
+      if (session === first.session) dropSession();
       const second = await ensureSession(accessToken);
       if (second.kind !== 'ready') return second;
       return postJsonRpc(method, params, { accessToken, session: second.session });
     },
-    adoptSession(opened) {
-      replaceSession(opened);
-      confirm(opened);
-    },
-    dropSession: () => replaceSession(),
+    adoptSession: (opened) => void enter(confirm(opened)),
+    dropSession,
   });
 }
 
@@ -221,24 +234,30 @@ function requestHeaders({ accessToken, session }: SendOptions) {
   };
 }
 
-function readAnswer({
-  status,
-  message,
-  sessionId,
-  wwwAuthenticate,
-}: Extract<McpFetchOutcome, { readonly kind: 'answered' }>): RpcOutcome {
+function readAnswer(
+  answer: Extract<McpFetchOutcome, { readonly kind: 'answered' }>,
+  id: number,
+): RpcOutcome {
+  const { status, message = null, sessionId, wwwAuthenticate } = answer;
   if (status === 401) {
     const resourceMetadataUrl = resourceMetadataFromChallenge(wwwAuthenticate);
     return { kind: 'unauthorized', resourceMetadataUrl };
   }
+  const rpcError = readError(message?.error);
   if (!isSuccess(status)) {
+    // What a server says of a session that it has forgotten does not name the request.
+    const isForRequest = REQUEST_REFUSALS.includes(status) && answersRequest(message, id);
+    if (rpcError && isForRequest) return rpcError;
     return { kind: 'http_error', status, message: `Upstream answered ${status}` };
   }
   if (!message) return { kind: 'http_error', message: 'Upstream returned a non-JSON 2xx body' };
-  const { error, result } = message;
-  if (!isRecord(error)) return { kind: 'ok', result, sessionId };
-  const reason = isText(error.message) ? error.message : 'Upstream reported an error';
-  return { kind: 'rpc_error', message: reason };
+  return rpcError ?? { kind: 'ok', result: message.result, sessionId };
+}
+
+function readError(error: unknown): RpcOutcome | undefined {
+  if (!isRecord(error)) return undefined;
+  const message = isText(error.message) ? error.message : 'Upstream reported an error';
+  return { kind: 'rpc_error', message };
 }
 
 function detailOf(probe: ProbeOutcome): string {

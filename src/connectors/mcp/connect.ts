@@ -75,18 +75,18 @@ export function createConnectFlows(options: ConnectFlowsOptions): ConnectFlows {
   async function runOAuthConnectFlow(attempt: Attempt): Promise<ControllerConnectResult> {
     const probe = await mcp.probeUpstream();
     if (!standing.isCurrent(attempt.generation)) return CANCELLED;
-    if (probe.kind === 'anonymous') {
+    if (probe.kind === 'auth_required') {
+      access.discoverAt(probe.resourceMetadataUrl, 'connect');
+    } else if (probe.kind !== 'anonymous') {
+      giveUp(attempt);
+      return probeFailure(probe);
+    } else if (!access.needsSignIn) {
       const result = await finishAnonymousConnect(attempt, probe.session);
       // Some servers greet everybody, and ask who it is when it comes to their tools.
       const asksWho = result.kind === 'failed' && result.code === 'needs_reconnect';
       if (!asksWho || !standing.isCurrent(attempt.generation)) return result;
-    } else if (probe.kind === 'auth_required') {
-      access.discoverAt(probe.resourceMetadataUrl, 'connect');
-      if (!access.hasGrant()) attempt.before = undefined;
-    } else {
-      giveUp(attempt);
-      return probeFailure(probe);
     }
+    if (!access.hasGrant()) attempt.before = undefined;
     access.setAnonymous(false);
     standing.set({ kind: 'connecting', inBrowser: true });
     return authorize(attempt);
@@ -108,6 +108,7 @@ export function createConnectFlows(options: ConnectFlowsOptions): ConnectFlows {
     }
     if (answer.kind !== 'connected') {
       giveUp(attempt);
+      if (answer.kind === 'failed') access.forgetSignIn();
       if (answer.kind === 'scope_not_granted') return CONNECT_FAILURES.notGranted;
       return answer.kind === 'unavailable' ? { ...answer, kind: 'failed' } : answer;
     }

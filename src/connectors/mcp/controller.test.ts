@@ -192,6 +192,35 @@ test('a result in events is whole, and one whose stream never ends is a time-out
   assert.equal(controller.status.kind, 'connected');
 });
 
+test('a call that its server refuses says so to the agent, and nothing of the server', async (t) => {
+  const { createController } = await start(t);
+  let calls = 0;
+  let refusal: (id: unknown) => readonly [status: number, body: unknown] = () => [200, {}];
+  const { origin } = await serve(t, async (request, response) => {
+    const { id, method } = Object(await json(request));
+    const results: Readonly<Record<string, object>> = {
+      initialize: { protocolVersion: '2025-11-25' },
+      'tools/list': { tools: [{ name: 'search' }] },
+    };
+    const result = results[method];
+    if (method === 'tools/call') calls += 1;
+    const [status, body] = result ? [200, { jsonrpc: '2.0', id, result }] : refusal(id);
+    response.writeHead(status, { 'mcp-session-id': 's' }).end(JSON.stringify(body));
+  });
+  const { controller } = createController({ mcpEndpointUrl: origin });
+  await controller.connect();
+  const error = { code: -32000, message: 'Ask for less.' };
+  for (const status of [400, 403, 429]) {
+    calls = 0;
+    refusal = (id) => [status, { jsonrpc: '2.0', id, error }];
+    assert.equal(await search(controller), 'failed: Ask for less.');
+    refusal = () => [status, {}];
+    assert.equal(await search(controller), `failed: Upstream answered ${status}`);
+    // Only a session that is forgotten is told so.
+    assert.deepEqual([controller.status.kind, calls], ['connected', status === 400 ? 3 : 2]);
+  }
+});
+
 test('a refused renewal ends the connection, and says what to do', async (t) => {
   const { server, store, createController } = await start(t);
   const cases = [
@@ -366,14 +395,18 @@ test('a server that asks nobody for authorization is used without, until it does
   assert.equal(store.isMissing('key'), true);
 });
 
-test('a server that greets everybody, but shows its tools to nobody unknown, gets its sign-in', async (t) => {
-  const { server, createController } = await start(t);
+test('a server that greets everybody, and asks later who it is, gets its sign-in', async (t) => {
+  const { server, browser, createController } = await start(t);
+  const results: Readonly<Record<string, object>> = {
+    initialize: { protocolVersion: '2025-11-25' },
+    'tools/list': { tools: [{ name: 'search' }] },
+  };
+  let open = ['initialize'];
   const door = await serve(t, async (request, response) => {
     const body = await buffer(request);
     const { method, id } = parseJsonObject(String(body)) ?? {};
-    if (method === 'initialize' && !request.headers.authorization) {
-      const result = { protocolVersion: '2025-11-25' };
-      response.end(JSON.stringify({ jsonrpc: '2.0', id, result }));
+    if (open.includes(String(method)) && !request.headers.authorization) {
+      response.end(JSON.stringify({ jsonrpc: '2.0', id, result: results[String(method)] }));
       return;
     }
     const { method: verb = '', url = '', headers } = request;
@@ -381,7 +414,19 @@ test('a server that greets everybody, but shows its tools to nobody unknown, get
     const answer = await sendHttpRequest(server.origin + url, forwarded);
     answer.pipe(response.writeHead(answer.statusCode ?? 0, answer.headers));
   });
-  const { controller } = createController({ mcpEndpointUrl: `${door.origin}/notes/mcp` });
+  const options = { mcpEndpointUrl: `${door.origin}/notes/mcp` };
+  const asking = createController(options).controller;
+  assert.equal((await asking.connect()).kind, 'connected');
+  assert.equal(await search(asking), FOUND);
+
+  // This one asks only whoever calls a tool.
+  open = Object.keys(results);
+  const { controller } = createController({ ...options, storageKey: 'other' });
+  assert.equal((await controller.connect()).kind, 'connected');
+  assert.equal(await search(controller), 'failed: 需重新连接');
+  browser.use = (url) => agree(url, 'deny');
+  assert.equal((await controller.connect()).kind, 'denied');
+  browser.use = (url) => agree(url);
   assert.equal((await controller.connect()).kind, 'connected');
   assert.equal(await search(controller), FOUND);
 });
