@@ -66,6 +66,11 @@ const SCENARIOS = {
     on: TOKEN,
     answer: refusal('grant_revoked'),
   },
+  'client-unknown': {
+    about: 'the app is not known any more',
+    on: TOKEN,
+    answer: { status: 401, body: { error: 'invalid_client' } },
+  },
   'revoke-unavailable': { about: 'nothing can be revoked now', on: REVOKE, answer: unavailable },
   silent: { about: 'nothing is ever answered', on: '*', answer: 'silence' },
 } as const;

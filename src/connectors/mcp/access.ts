@@ -42,7 +42,9 @@ export interface AuthorizedRequest {
   readonly minimumValidityMs?: number | undefined;
 }
 
-/** What a refused refresh makes of the connector. The grant is gone by then. */
+const NEEDS_RECONNECT = { kind: 'needs_reconnect', message: NEEDS_RECONNECT_MESSAGE } as const;
+
+/** What a refused refresh makes of the connector. */
 const REFUSED_REFRESHES = {
   grant_revoked: {
     status: { kind: 'grant_revoked', message: GRANT_REVOKED_MESSAGE },
@@ -52,10 +54,8 @@ const REFUSED_REFRESHES = {
     status: { kind: 'not_connected', reason: 'not_granted' },
     outcome: { kind: 'scope_not_granted' },
   },
-  invalid_grant: {
-    status: { kind: 'needs_reconnect', message: NEEDS_RECONNECT_MESSAGE },
-    outcome: { kind: 'needs_reconnect' },
-  },
+  invalid_grant: { status: NEEDS_RECONNECT, outcome: { kind: 'needs_reconnect' } },
+  client_refused: { status: NEEDS_RECONNECT, outcome: { kind: 'needs_reconnect' } },
 } as const satisfies Record<string, { status: ConnectorStatus; outcome: TerminalOutcome }>;
 
 export interface AccessOptions {
@@ -115,7 +115,7 @@ export function createAccess(options: AccessOptions): Access {
   function recordMissingGrant(): AccessTokenOutcome {
     if (!standing.hasConnection) return { kind: 'not_connected' };
     mcp.dropSession();
-    standing.withdraw({ kind: 'needs_reconnect', message: NEEDS_RECONNECT_MESSAGE });
+    standing.withdraw(NEEDS_RECONNECT);
     log('the stored grant is gone — needs a reconnect to authorize');
     return { kind: 'needs_reconnect' };
   }
@@ -177,7 +177,8 @@ export function createAccess(options: AccessOptions): Access {
       default: {
         const { status, outcome } = REFUSED_REFRESHES[answer.kind];
         standing.withdraw(status);
-        log(`refresh: ${answer.kind} — cleared credentials (${answer.message})`);
+        const done = answer.kind === 'client_refused' ? 'kept' : 'cleared';
+        log(`refresh: ${answer.kind} — ${done} credentials (${answer.message})`);
         return outcome;
       }
     }
@@ -197,7 +198,7 @@ export function createAccess(options: AccessOptions): Access {
     if (anonymous) {
       anonymous = false;
       mcp.dropSession();
-      standing.withdraw({ kind: 'needs_reconnect', message: NEEDS_RECONNECT_MESSAGE });
+      standing.withdraw(NEEDS_RECONNECT);
       log('upstream: the anonymous server now answers 401 — needs a reconnect to authorize');
       try {
         enabledConnectorsStore.disable(storageKey);

@@ -241,6 +241,19 @@ test('a refused renewal ends the connection, and says what to do', async (t) => 
   }
 });
 
+test('a server that has forgotten the app is connected anew, and the grant is kept until then', async (t) => {
+  const { server, store, createController } = await start(t);
+  const { controller } = createController();
+  await controller.connect();
+  const grant = store.read('key');
+  server.play('unauthorized', 1);
+  server.play('client-unknown', 1);
+  assert.equal(await search(controller), 'failed: 需重新连接');
+  assert.deepEqual([controller.status.kind, store.read('key')], ['needs_reconnect', grant]);
+  assert.equal((await controller.connect()).kind, 'connected');
+  assert.notDeepEqual(store.read('key'), grant);
+});
+
 test('a connect that is cancelled leaves nothing behind, however far it got', async (t) => {
   const { server, store, browser, revoked, createController } = await start(t);
   type Case = readonly [where: string, browse: (url: string) => Promise<unknown>, grants: number];

@@ -74,6 +74,8 @@ export type RefreshResult =
       readonly kind: 'grant_revoked' | 'scope_not_granted' | 'invalid_grant';
       readonly message: string;
     }
+  /** The server does not know the app any more, or not as the grant's owner. Trying again is no use. */
+  | { readonly kind: 'client_refused'; readonly message: string }
   /** The grant stands as it was. */
   | { readonly kind: 'unavailable'; readonly message: string };
 

@@ -65,6 +65,8 @@ export async function runConnect(
       productName: options.productName,
       timeoutMs: options.connectTimeoutMs,
       isExpectedState: (received) => verifyState(state, received),
+      afterError: (error) =>
+        error === 'invalid_scope' ? askWithoutScope(attempt, log) : undefined,
     });
     attempt.listener = listener;
     if (attempt.cancelled) return CANCELLED;
@@ -141,6 +143,16 @@ function buildAuthorizeUrl(
     resource,
   };
   for (const [name, value] of Object.entries(parameters)) url.searchParams.set(name, value);
+  return url.href;
+}
+
+/** Many servers refuse every request for a scope that they do not list, and give their own to one without. */
+function askWithoutScope(attempt: ConnectAttempt, log: Flow['log']): string | undefined {
+  const url = URL.parse(attempt.authorizeUrl ?? '');
+  if (!url?.searchParams.has('scope')) return undefined;
+  url.searchParams.delete('scope');
+  attempt.authorizeUrl = url.href;
+  log('connect: a scope was refused; asking once more without any');
   return url.href;
 }
 

@@ -245,6 +245,26 @@ test('what the browser and the token endpoint answer decides how a connect ends'
   });
 });
 
+test('a server that refuses a scope is asked once more, without any', async (t) => {
+  const { origin, browser, requests, connect, reset } = await start(t);
+  for (const [callback, expected] of [
+    ['code=c', 'connected'],
+    ['error=invalid_scope', 'failed invalid_scope'],
+  ]) {
+    reset();
+    browser.callback = 'error=invalid_scope';
+    const connecting = connect();
+    const again = () => requests.find((path) => path.startsWith('/authorize'));
+    await t.waitFor(() => assert.ok(again()));
+    const { searchParams } = new URL(again() ?? '', origin);
+    const { redirect_uri, ...asked } = Object.fromEntries(searchParams);
+    const { scope, ...before } = Object.fromEntries(browser.opened.at(-1)?.searchParams ?? []);
+    assert.deepEqual({ redirect_uri, ...asked }, before);
+    await fetch(`${redirect_uri}?state=${asked.state}&${callback}`);
+    assert.equal(short(await connecting), expected, scope);
+  }
+});
+
 test('a refused refresh says why, and a token goes only to the server that gave it', async (t) => {
   const { origin, client, discovery, requests, reset, reply, change } = await start(t);
   const credentials: ConnectorCredentials = {
@@ -262,7 +282,11 @@ test('a refused refresh says why, and a token goes only to the server that gave 
     ['invalid_grant', refused()],
     ['grant_revoked', refused('grant_revoked')],
     ['scope_not_granted', refused('scope_not_granted')],
-    ['unavailable', { status: 401, body: { error: 'invalid_client' } }],
+    ['client_refused', { status: 401, body: { error: 'invalid_client' } }],
+    ['client_refused', { status: 400, body: { error: 'unauthorized_client' } }],
+    ['client_refused', { ...refused(), status: 401 }],
+    ['unavailable', { status: 503, body: { error: 'invalid_client' } }],
+    ['unavailable', { status: 400, body: { error: 'invalid_request' } }],
     ['unavailable', { body: { ...TOKENS, refresh_token: undefined } }],
     ['refreshed', { body: TOKENS }],
   ];

@@ -50,7 +50,7 @@ export type GrantRefresh =
   | { readonly kind: 'superseded' }
   /** There is none to renew. */
   | { readonly kind: 'missing' }
-  /** All but "unavailable" have removed the grant. */
+  /** All but "client_refused" and "unavailable" have removed the grant. */
   | Exclude<RefreshResult, { readonly kind: 'refreshed' }>;
 
 export interface ConnectorGrantsOptions {
@@ -128,7 +128,7 @@ export function createConnectorGrants(options: ConnectorGrantsOptions): Connecto
       log('refresh: superseded; no credential or status changes applied');
       return { kind: 'superseded' };
     }
-    if (answer.kind === 'unavailable') return answer;
+    if (answer.kind === 'unavailable' || answer.kind === 'client_refused') return answer;
     if (answer.kind === 'refreshed') {
       held.set(storageKey, answer.credentials);
       return { ...answer, stored: storeHeld(storageKey) };

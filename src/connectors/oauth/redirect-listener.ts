@@ -36,6 +36,8 @@ export interface CallbackListenerOptions {
   readonly timeoutMs?: number | undefined;
   /** Whoever comes without the state of this authorization changes nothing. */
   readonly isExpectedState: (state: string) => boolean;
+  /** Where the browser goes on after this error, if that is not the end. */
+  readonly afterError?: ((error: string) => string | undefined) | undefined;
 }
 
 const LOOPBACK_CALLBACK_PATH = brandConfig.auth.callbackPath;
@@ -47,7 +49,7 @@ const PAGE_LIMIT_MS = 1000;
 export async function startLoopbackCallbackServer(
   options: CallbackListenerOptions,
 ): Promise<CallbackListener> {
-  const { locale = 'en', productName = BRAND_SHORT_NAME, isExpectedState } = options;
+  const { locale = 'en', productName = BRAND_SHORT_NAME, isExpectedState, afterError } = options;
   const { timeoutMs = DEFAULT_TIMEOUT_MS } = options;
   const result = Promise.withResolvers<CallbackResult>();
   const servers: Server[] = [];
@@ -93,7 +95,8 @@ export async function startLoopbackCallbackServer(
   }
 
   function answer(request: IncomingMessage, response: ServerResponse): void {
-    const { status, page, outcome } = read(request);
+    const { status, location, page, outcome } = read(request);
+    if (location) response.setHeader('location', location);
     const sent = respond(response, status, renderCallbackPage(locale, page, productName));
     pages.add(sent);
     void sent.then(() => pages.delete(sent));
@@ -112,6 +115,8 @@ export async function startLoopbackCallbackServer(
     const iss = parameter('iss');
     if (!state || !isExpectedState(state)) return { status: 400, page: 'failure' };
     if (error) {
+      const location = afterError?.(error);
+      if (location) return { status: 302, location, page: 'failure' };
       const orvaneError = parameter('orvane_error');
       const description = parameter('error_description');
       return {
@@ -139,6 +144,7 @@ export async function startLoopbackCallbackServer(
 /** What one request means. Without an outcome the listener goes on waiting. */
 interface Callback {
   readonly status: number;
+  readonly location?: string;
   readonly page: CallbackPageOutcome;
   readonly outcome?: CallbackResult;
 }

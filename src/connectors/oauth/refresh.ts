@@ -8,6 +8,9 @@ import {
 import { describeFlowError, type Flow } from './flow.ts';
 import { postToken, toCredentials } from './token-endpoint.ts';
 
+/** Of an answer that is no plain refusal of the refresh token. */
+const CLIENT_REFUSALS = ['invalid_client', 'unauthorized_client', 'invalid_grant'];
+
 /** Renews a grant. The server that is asked must still be the one that gave it. */
 export async function runRefresh(
   flow: Flow,
@@ -36,7 +39,12 @@ export async function runRefresh(
     refresh_token: refreshToken,
     resource: discovered.resource,
   });
-  if (answer.kind === 'error') return unavailable(answer.message);
+  if (answer.kind === 'error') {
+    const { retryable, error = '', message } = answer;
+    if (retryable || !CLIENT_REFUSALS.includes(error)) return unavailable(message);
+    log(`refresh: client_refused (${message})`);
+    return { kind: 'client_refused', message };
+  }
   if (answer.kind === 'invalid_grant') {
     const { orvaneError, message } = answer;
     if (orvaneError === 'grant_revoked' || orvaneError === 'scope_not_granted') {
