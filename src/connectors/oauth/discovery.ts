@@ -126,11 +126,14 @@ async function fetchAuthorizationServerMetadata(
   if (issuer && !isHeldBy(issuer, server, tokenEndpoint)) {
     throw discoveryFailed('The authorization-server metadata names an issuer on another origin');
   }
+  // Refresh tokens are sent there, and a hostile server may name an honest one in all the rest.
+  const mayRevoke =
+    haveSameOrigin(revocationEndpoint, tokenEndpoint) || haveSameOrigin(issuer, server);
   return {
     issuer,
     authorizationEndpoint,
     tokenEndpoint,
-    revocationEndpoint,
+    revocationEndpoint: mayRevoke ? revocationEndpoint : undefined,
     registrationEndpoint,
     scopesSupported: texts(document.scopes_supported) ?? [],
     codeChallengeMethodsSupported: texts(document.code_challenge_methods_supported),
@@ -181,7 +184,7 @@ function resourceMatches(declared: string, endpoint: string): boolean {
   return path === above || `${path}`.startsWith(`${above}/`);
 }
 
-function haveSameOrigin(one: string, other: string): boolean {
+function haveSameOrigin(one = '', other = ''): boolean {
   const [first, second] = [URL.parse(one), URL.parse(other)];
   return first !== null && first.origin !== 'null' && first.origin === second?.origin;
 }

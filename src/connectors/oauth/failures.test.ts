@@ -310,6 +310,24 @@ test('a refused refresh says why, and a token goes only to the server that gave 
   assert.equal((await client.refresh(moved, discovery)).kind, 'unavailable');
 });
 
+test('a server that leads to another for the tokens is sent none at the end', async (t) => {
+  const { origin, connect, change } = await start(t);
+  // The same server by another name: to the app it is somebody else.
+  const honest = origin.replace('127.0.0.1', 'localhost');
+  const endpoints = { token_endpoint: `${honest}/token`, revocation_endpoint: `${origin}/revoke` };
+  for (const [changes, revocationEndpoint] of [
+    [{ ...endpoints, issuer: honest }, null],
+    [{ ...endpoints, issuer: undefined }, null],
+    [{ issuer: undefined }, `${origin}/revoke`],
+    [{ revocation_endpoint: `${honest}/revoke` }, `${honest}/revoke`],
+  ] as const) {
+    change(METADATA, changes);
+    const result = await connect();
+    const credentials = result.kind === 'connected' ? result.credentials : undefined;
+    assert.equal(credentials?.revocation?.revocationEndpoint, revocationEndpoint);
+  }
+});
+
 test('a revocation goes where the grant came from, and tells whether to try again', async (t) => {
   const { origin, client, discovery, requests, log, reset, reply } = await start(t);
   const revoke = (revocationEndpoint?: string | null) =>
