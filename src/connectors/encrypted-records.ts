@@ -29,6 +29,8 @@ export interface EncryptedRecordStore<Entry>
   clear(...ids: readonly string[]): void;
   /** Of all records in the file, also of those that cannot be deciphered. */
   keys(): readonly string[];
+  /** False for a file that is out of reach or damaged, whose records nobody can list. */
+  isReadable(): boolean;
 }
 
 /** By storage key. */
@@ -127,5 +129,6 @@ function createEncryptedRecordStore<Entry>(
       });
     },
     keys: () => [...(file.read()?.keys() ?? [])],
+    isReadable: () => file.read() !== undefined,
   });
 }

@@ -389,6 +389,23 @@ test('a disconnect forgets the grant and has it revoked, and the next start know
   assert.deepEqual([next.statuses, server.requests.length], [['not_connected'], asked]);
 });
 
+test('a grant behind a locked keyring is given back once the person has unlocked that', async (t) => {
+  const { keyring, store, revoked, createController } = await start(t);
+  const { controller } = createController({
+    secretStore: {
+      isEncryptionAvailable: store.isEncryptionAvailable,
+      unlock() {
+        keyring.locked = false;
+        return true;
+      },
+    },
+  });
+  await controller.connect();
+  keyring.locked = true;
+  await controller.disconnect({ awaitServerRevoke: true });
+  assert.deepEqual([revoked.length, store.isMissing('key')], [1, true]);
+});
+
 test('a server that asks nobody for authorization is used without, until it does', async (t) => {
   const { server, enabled, store, createController, count } = await start(t, 'clock');
   const first = createController();

@@ -89,7 +89,7 @@ export interface ConnectorControllerOptions {
   readonly resourceMetadataUrl: string;
   readonly preferredAuthorizationServer?: string | undefined;
   readonly locale?: Language | undefined;
-  /** Asked whether a grant could be stored, before anything is sent; the person may have to unlock it. */
+  /** The person may have to unlock it before a grant is asked for, or given back. */
   readonly secretStore: Pick<CredentialStore, 'isEncryptionAvailable' | 'unlock'>;
   readonly grants: ConnectorGrants;
   readonly oauthClient: Pick<ConnectorOAuthClient, 'connect' | 'cancelConnect'>;
@@ -142,6 +142,8 @@ export function createConnectorController(
 
   /** Settles when the authorization server was asked once. */
   async function requestTokenRevoke(): Promise<void> {
+    // Forgotten unread, it would stay alive at its server.
+    if (grants.keys().includes(storageKey)) options.secretStore.unlock();
     const credentials = grants.read(storageKey);
     if (!credentials) {
       if (access.hasGrant()) {

@@ -17,7 +17,7 @@ async function start(t: TestContext, listener: RequestListener) {
   const log: Readonly<Record<string, unknown>>[] = [];
   const ask = (changes: Partial<Exchange> = {}) =>
     boundedMcpFetch({
-      url: `${origin}/mcp?key=secret`,
+      url: `${origin}/secret/mcp?key=secret`,
       method: 'POST',
       headers: { authorization: 'Bearer secret' },
       body: '{"word":"一"}',
@@ -51,7 +51,7 @@ test('any status is an answer, whole, and its trace holds no secret', async (t) 
   assert.deepEqual(begun, {
     event: 'http.request',
     requestId: begun?.requestId,
-    target: `${origin}/mcp`,
+    target: origin,
     operation: 'tools/list',
     rpcId: 7,
     phase: 'start',

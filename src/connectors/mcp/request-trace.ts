@@ -26,8 +26,6 @@ export interface RequestTrace {
   end(outcome: ExchangeOutcome, failure?: unknown): void;
 }
 
-const MAX_TARGET_LENGTH = 512;
-
 const SILENT: RequestTrace = { headers() {}, chunk() {}, result() {}, bodyEnd() {}, end() {} };
 
 export function createRequestTrace({
@@ -88,11 +86,9 @@ function mediaType(header: string | undefined): string {
   return MEDIA_TYPES.includes(type) ? type : 'other';
 }
 
-/** Where a request goes, without what may be secret. */
+/** Where a request goes. The path may be a secret: some services know their people by it alone. */
 function requestTarget(url: string): string {
-  const address = URL.parse(url);
-  if (!address) return 'invalid-url';
-  return `${address.origin}${address.pathname}`.slice(0, MAX_TARGET_LENGTH);
+  return URL.parse(url)?.origin ?? 'invalid-url';
 }
 
 const MAX_CAUSE_DEPTH = 4;

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -15,6 +15,7 @@ test("the workspace's own services keep no grant, and none is forgotten before i
   const keyring = createKeyring();
   const store = createCredentialStore(folder, keyring);
   const asked: string[] = [];
+  const log: string[] = [];
   let answer: Promise<RevokeResult> | RevokeResult;
   const migration = createInternalCredentialMigration({
     grants: createConnectorGrants({
@@ -27,7 +28,7 @@ test("the workspace's own services keep no grant, and none is forgotten before i
       asked.push(refreshToken);
       return answer;
     },
-    log: () => {},
+    log: (line) => log.push(line),
   });
   const keep = (storageKey: string) =>
     store.write(storageKey, {
@@ -71,4 +72,8 @@ test("the workspace's own services keep no grant, and none is forgotten before i
   assert.equal(await run('a'), 'deleted');
   assert.equal(asked.length, 3);
   assert.deepEqual(store.keys(), ['external']);
+
+  writeFileSync(store.path, '{');
+  assert.equal(await run('a'), '');
+  assert.match(log.at(-1) ?? '', /stage=list result=failed/);
 });

@@ -29,7 +29,7 @@ export type CredentialMigrationOutcome =
 
 export interface InternalCredentialMigrationOptions {
   readonly grants: Pick<ConnectorGrants, 'keys' | 'read' | 'clear' | 'renewalEnded'>;
-  readonly secretStore: Pick<CredentialStore, 'isEncryptionAvailable'>;
+  readonly secretStore: Pick<CredentialStore, 'isEncryptionAvailable' | 'isReadable'>;
   readonly revokeToken: ConnectorOAuthClient['revoke'];
   readonly log: Log;
 }
@@ -38,14 +38,13 @@ export function createInternalCredentialMigration(
   options: InternalCredentialMigrationOptions,
 ): InternalCredentialMigration {
   const { grants, secretStore, revokeToken } = options;
+  const log: Log = (line) => options.log(redact(`managed-access migration: ${line}`));
   const migrating = new Set<string>();
 
   async function migrate(candidate: MigrationCandidate): Promise<CredentialMigrationOutcome> {
     const { connectorId, storageKey, discovery } = candidate;
     const note = (stage: string, result: string) => {
-      const connector = JSON.stringify(connectorId);
-      const line = `stage=${stage} connector=${connector} result=${result}`;
-      options.log(redact(`managed-access migration: ${line}`));
+      log(`stage=${stage} connector=${JSON.stringify(connectorId)} result=${result}`);
     };
     const remove = (reason: string): CredentialMigrationOutcome => {
       try {
@@ -103,6 +102,10 @@ export function createInternalCredentialMigration(
 
   return Object.freeze<InternalCredentialMigration>({
     async run(candidates) {
+      if (!secretStore.isReadable()) {
+        log('stage=list result=failed (the file cannot be read); retried next start');
+        return new Map();
+      }
       const stored = new Set(grants.keys());
       const outcomes = candidates.map(async (candidate) => {
         const { storageKey } = candidate;

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -144,6 +144,8 @@ test('a locked secret store loses nothing', async (t) => {
   keyring.key = 'k1';
   keyring.locked = true;
   const revoker = startApp();
+  const unread = 'pending token revokes: stage=load code=read_failed';
+  assert.equal(world.log.at(-1), `${unread} (the secret store is locked)`);
   assert.equal(store.keys().length, 2);
   assert.equal(await revoker.revoke(requestFor('in memory')), 'pending');
   keyring.locked = false;
@@ -152,4 +154,8 @@ test('a locked secret store loses nothing', async (t) => {
   assert.deepEqual(world.sent, ['in memory', 'in memory', 'r1']);
   assert.deepEqual(store.keys(), []);
   assert.deepEqual(await pass(3600), []);
+
+  writeFileSync(store.path, '{');
+  startApp();
+  assert.equal(world.log.at(-1), `${unread} (the file cannot be read)`);
 });

@@ -54,6 +54,7 @@ export interface TokenRevokerOptions {
 /** After the first failed attempt, the second, and every later one. */
 const RETRY_DELAYS_MS = [30_000, 120_000, 300_000] as const;
 
+const RECORDS = 'pending token revokes';
 const SOMEBODY_ELSES = 'stage=validate code=user_changed (a different user is signed in)';
 
 type Trigger = 'disconnect' | 'backoff' | 'refresh' | 'resume';
@@ -77,7 +78,12 @@ export function createTokenRevoker(options: TokenRevokerOptions): TokenRevoker {
   /** What the last run has left. Nothing is removed as unreadable while the secret store is locked. */
   function load(): void {
     const left = store.keys().filter((id) => !revocations.has(id));
-    if (left.length === 0 || !store.isEncryptionAvailable()) return;
+    const isLocked = left.length > 0 && !store.isEncryptionAvailable();
+    if (isLocked || !store.isReadable()) {
+      const reason = isLocked ? 'the secret store is locked' : 'the file cannot be read';
+      log(`${RECORDS}: stage=load code=read_failed (${reason})`);
+      return;
+    }
     for (const id of left) {
       const record = store.read(id);
       if (record) schedule(add(id, record, true), RETRY_DELAYS_MS[0]);
@@ -95,8 +101,7 @@ export function createTokenRevoker(options: TokenRevokerOptions): TokenRevoker {
     try {
       write();
     } catch (error) {
-      const reason = `stage=${stage} code=write_failed (${describeError(error)})`;
-      log(`pending token revokes: ${reason}`);
+      log(`${RECORDS}: stage=${stage} code=write_failed (${describeError(error)})`);
     }
   }
 

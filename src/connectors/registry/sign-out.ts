@@ -66,8 +66,7 @@ export async function clearConnectorCredentials(options: {
   const isOurs = (key: string) => key.startsWith(CONNECTOR_STORAGE_KEY_PREFIX);
   let keys: readonly string[] = [];
   attempt('list-credentials', () => {
-    // No record has an empty key, and only a file that could be read says so.
-    if (!services.credentials.isMissing('')) throw new Error('the file cannot be read');
+    if (!services.credentials.isReadable()) throw new Error('the file cannot be read');
     keys = grants.keys().filter(isOurs);
   });
   for (const key of keys) requestRevoke(key);
