@@ -9,8 +9,10 @@ export function registerConnectorIpcHandlers(options: {
   readonly requests: PageRequestRegistry;
   readonly push: SendPush;
   readonly registry: Omit<ConnectorRegistry, 'bridge' | 'start' | 'stop'>;
+  /** The person asks for a fresh list. What else they see beside it can be read anew with it. */
+  readonly onManualRefresh?: (() => void) | undefined;
 }): void {
-  const { requests, push, registry } = options;
+  const { requests, push, registry, onManualRefresh } = options;
   const handle: PageRequestRegistry['handle'] = (declaration, handler) =>
     requests.handle(declaration, async (...asked) => {
       try {
@@ -22,7 +24,10 @@ export function registerConnectorIpcHandlers(options: {
   handle(connectorRequests.list, registry.list);
   handle(connectorRequests.personalStatus, registry.personalStatus);
   handle(connectorRequests.directoryKnown, registry.directoryKnown);
-  handle(connectorRequests.refresh, registry.refreshFromUi);
+  handle(connectorRequests.refresh, () => {
+    onManualRefresh?.();
+    return registry.refreshFromUi();
+  });
   handle(connectorRequests.addPersonal, ([input]) => registry.addPersonal(input));
 
   const onOne = [
