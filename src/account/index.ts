@@ -9,6 +9,10 @@ export { gatewayBaseUrl } from './gateway/start.ts';
 export { createGatewayStatusService } from './gateway/status.ts';
 export { registerAccountRequests } from './page-requests.ts';
 export {
+  type AppServerAccess,
+  type AppServerAnswer,
+  addressPath,
+  askAppServer,
   authorizedScope,
   endpoint,
   sendAuthorized,

@@ -1,8 +1,83 @@
 import assert from 'node:assert/strict';
+import { buffer } from 'node:stream/consumers';
 import { test } from 'node:test';
 import { serve } from '../../peers/common/listen.ts';
-import { authorizedScope, endpoint, sendAuthorized, sendBounded } from './server-requests.ts';
+import { SIGNED_IN } from './scripted-session.ts';
+import {
+  type AppServerRequest,
+  askAppServer,
+  authorizedScope,
+  endpoint,
+  sendAuthorized,
+  sendBounded,
+} from './server-requests.ts';
 import type { SessionState } from './session.ts';
+
+test('the app server is asked in the name of whoever is signed in, and an id leads nowhere else', async (t) => {
+  const heard: string[] = [];
+  const { origin: appOrigin } = await serve(t, async (message, response) => {
+    const { authorization, 'content-type': type = '' } = message.headers;
+    if (message.url?.endsWith('/silent')) return;
+    if (authorization !== 'Bearer new') return void response.writeHead(401).end();
+    const body = new Response(await buffer(message), { headers: { 'content-type': type } });
+    const sent = type.startsWith('multipart/') ? (await body.formData()).get('name') : body.text();
+    heard.push(`${message.method} ${message.url} ${await sent}`);
+    response.end(message.url?.endsWith('/list') ? '[]' : '{"a":1}');
+  });
+  let renewals = 0;
+  let state: SessionState = { ...SIGNED_IN, workspaceSlug: 'acme' };
+  const session = {
+    getState: () => state,
+    getAccessToken: async () => 'old',
+    async refreshAccessToken() {
+      renewals += 1;
+      return 'new';
+    },
+  };
+  const ask = async (asked: AppServerRequest) => {
+    const answer = await askAppServer({ appOrigin, session, request: fetch }, asked);
+    const { kind } = answer;
+    return kind === 'answered' ? [answer.status, answer.ok, answer.body] : kind;
+  };
+  const form = new FormData();
+  form.set('name', 'a\r\n"b"');
+
+  const found = [200, true, { a: 1 }];
+  const query = { q: 'a b', cursor: undefined, limit: 5 };
+  assert.deepEqual(await ask({ path: ['files', 'a/b?'], query }), found);
+  assert.deepEqual(await ask({ method: 'POST', path: ['x'], body: { b: 2 } }), found);
+  assert.deepEqual(await ask({ method: 'POST', path: ['x'], body: form }), found);
+  assert.deepEqual(await ask({ path: ['api', 'list'], outsideWorkspace: true }), [200, true, null]);
+  assert.equal(renewals, 4);
+  assert.deepEqual(await ask({ path: ['x'], renews: false }), [401, false, null]);
+  assert.equal(renewals, 4);
+  assert.deepEqual(heard.splice(0), [
+    'GET /s/acme/api/files/a%2Fb%3F?q=a+b&limit=5 ',
+    'POST /s/acme/api/x {"b":2}',
+    'POST /s/acme/api/x a\r\n"b"',
+    'GET /api/list ',
+  ]);
+
+  for (const id of ['', '.', '..', '\ud83d']) {
+    assert.deepEqual(await ask({ method: 'DELETE', path: ['files', id] }), [
+      404,
+      false,
+      { error: 'not_found' },
+    ]);
+  }
+  assert.deepEqual(heard, []);
+
+  assert.equal(await ask({ path: ['silent'], timeoutMs: 50 }), 'timeout');
+  const reset = new AbortController();
+  const cancelled = { path: ['silent'], signal: reset.signal };
+  const dropped = ask({ ...cancelled, alive: () => !reset.signal.aborted });
+  const broken = ask(cancelled);
+  reset.abort();
+  assert.equal(await dropped, 'signed-out');
+  assert.equal(await broken, 'unreachable');
+  state = SIGNED_IN;
+  assert.equal(await ask({ path: ['x'] }), 'signed-out');
+});
 
 test('a request is bounded until its body is read, and a cancelled one did not time out', async (t) => {
   const { origin: url } = await serve(t, (_request, response) => {

@@ -24,10 +24,10 @@ export type MyFilesCallAnswer =
 /** One file space of the app server, for whoever is signed in at each call. */
 export interface MyFilesClient {
   owner(): MyFilesOwner | null;
-  /** The path is relative to the space. */
+  /** The path begins at the space, and is given part by part, ids among them. */
   call(
     method: 'GET' | 'POST' | 'PATCH' | 'DELETE',
-    path: string,
+    path: readonly string[],
     body?: Readonly<Record<string, unknown>>,
   ): Promise<MyFilesCallAnswer>;
   list(): Promise<MyFilesAnswer<MyFilesListing>>;

@@ -669,8 +669,10 @@ export type NetworkRequest = (
   init: {
     readonly method: string;
     readonly headers: Readonly<Record<string, string>>;
-    readonly body?: string;
+    readonly body?: string | Uint8Array;
     readonly signal?: AbortSignal;
+    /** Of the answer. A longer one breaks off; without a number, at 32 MiB. */
+    readonly maxBytes?: number | undefined;
   },
 ) => Promise<NetworkResponse>;
 

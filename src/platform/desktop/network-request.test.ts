@@ -53,6 +53,8 @@ test('the signal ends the reading of the body, and neither half an answer nor an
   await assert.rejects(broken.text());
   const endless = await request(`${server}/endless`, { method: 'GET', headers: {} });
   await assert.rejects(endless.text(), /too long/);
+  const small = await request(`${server}/half`, { method: 'GET', headers: {}, maxBytes: 3 });
+  await assert.rejects(small.text(), /too long/);
 });
 
 test('both kinds of addresses take the way through the proxy', async (t) => {

@@ -5,7 +5,7 @@ import type { NetworkFetch, NetworkRequest } from '../platform.ts';
 export function createNetworkRequest(fetch: NetworkFetch): NetworkRequest {
   return async (url, init) => {
     const response = await fetch(url, init);
-    const body = readText(response);
+    const body = readText(response, init.maxBytes);
     body.catch(() => undefined);
     return { status: response.status, text: () => body };
   };
