@@ -1,18 +1,15 @@
-// Everything that must hold before a change lands, the quickest first.
-import { spawnSync } from 'node:child_process';
+// The test files that the command line names; without any, everything that must hold before a change
+// lands, the quickest first.
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { delimiter, dirname, join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { build } from './build.ts';
+import { CHECKS, type Step, succeed } from './check.ts';
 
 const root = dirname(import.meta.dirname);
-/** A test file that never ends would hold up all that waits for this run. */
-const LONGEST_STEP_MS = 30 * 60_000;
-const steps: readonly (readonly [program: string, ...args: string[]])[] = [
-  ['tsc', '--project', 'tsconfig.json'],
-  ['tsc', '--project', 'tsconfig.pages.json'],
-  ['biome', 'ci', '.'],
-  ['node', 'scripts/check-layers.ts'],
+const files = process.argv.slice(2);
+const everything: readonly Step[] = [
+  ...CHECKS,
   ['node', 'tests/support/signed-in.ts'],
   ['node', 'scripts/run-tests.ts'],
 ];
@@ -22,23 +19,11 @@ await build();
 process.on('SIGINT', () => {});
 // A run of its own, so that whatever a broken test leaves behind goes with it.
 const temporary = mkdtempSync(join(tmpdir(), 'orvane-tests-'));
-const env = {
-  ...process.env,
-  PATH: [join(root, 'node_modules', '.bin'), process.env.PATH].join(delimiter),
+const passed = succeed(files.length > 0 ? [['node', '--test', ...files]] : everything, {
   // Saves each of the many processes the compilation of what they share.
   NODE_COMPILE_CACHE: join(root, '.cache', 'compiled'),
   TMPDIR: temporary,
   TEMP: temporary,
-};
-const failed = steps.find(
-  ([program, ...args]) =>
-    spawnSync(program, args, {
-      cwd: root,
-      env,
-      shell: process.platform === 'win32',
-      stdio: 'inherit',
-      timeout: LONGEST_STEP_MS,
-    }).status !== 0,
-);
+});
 rmSync(temporary, { recursive: true, force: true, maxRetries: 5 });
-process.exitCode = failed ? 1 : 0;
+process.exitCode = passed ? 0 : 1;

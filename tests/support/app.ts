@@ -22,6 +22,7 @@ import { type Gateway, startGateway } from '../../peers/gateway/main.ts';
 import { createPerson, type Person } from '../../peers/person/person.ts';
 import { copyPreparedProfile } from '../../scripts/browser-profile.ts';
 import { build } from '../../scripts/build.ts';
+import { layOut } from '../../scripts/package.ts';
 import type { Deployment } from '../../src/common/environment.ts';
 import { endProcessesOf, processesOf, type RunningProcess } from './processes.ts';
 import { until } from './until.ts';
@@ -84,7 +85,11 @@ export async function prepareApp(
   const home = join(folder, 'home');
   mkdirSync(home);
   const resources = join(folder, 'Orvane AI Staging.app', 'Contents', 'Resources');
-  if (installed) install(installed, resources);
+  if (installed) {
+    const { version } = installed;
+    const code = await layOut(resources, { version, zavroEnvironment: 'staging' });
+    symlinkSync(join(ROOT, 'node_modules'), join(code, 'node_modules'));
+  }
   if (data) cpSync(data, directory, { recursive: true });
   else copyPreparedProfile(profile);
 
@@ -225,17 +230,4 @@ export async function prepareApp(
       await fetch(String(address.values[0]), { method: 'POST', body: decision });
     },
   };
-}
-
-/** Lays out the folder of an installed build around the code as it stands here. */
-function install({ version }: InstalledBuild, resources: string): void {
-  const code = join(resources, 'app');
-  cpSync(join(ROOT, 'build'), resources, { recursive: true });
-  cpSync(join(resources, 'app-icon.png'), join(resources, 'icon.png'));
-  mkdirSync(code);
-  symlinkSync(join(ROOT, 'node_modules'), join(code, 'node_modules'));
-  writeFileSync(
-    join(code, 'package.json'),
-    JSON.stringify({ version, zavroEnvironment: 'staging' }),
-  );
 }

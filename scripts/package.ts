@@ -1,0 +1,78 @@
+// Makes an installed build in out/, of the environment that the command line names, else of production.
+import { constants, cpSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { brandConfig, isZavroEnvironment } from '../src/common/brand.ts';
+import { build } from './build.ts';
+
+const root = dirname(import.meta.dirname);
+
+/**
+ * Lays out the resources of an installed build around the code as it stands here. Answers the folder
+ * that is still without its packages.
+ */
+export async function layOut(
+  resources: string,
+  description: { readonly version: string; readonly zavroEnvironment: string },
+): Promise<string> {
+  await build();
+  const code = join(resources, 'app');
+  copy('build', resources);
+  copy('build/app-icon.png', join(resources, 'icon.png'));
+  for (const folder of ['build', 'src']) copy(folder, join(code, folder));
+  const { type, main } = readJson('package.json');
+  writeFileSync(join(code, 'package.json'), JSON.stringify({ ...description, type, main }));
+  return code;
+}
+
+/** What starts the build, from the folder that holds its resources. */
+const STARTER =
+  process.platform === 'win32'
+    ? {
+        ending: '.cmd',
+        text: '@"%~dp0resources\\app\\node_modules\\node\\bin\\node.exe" "%~dp0resources\\app" %*\r\n',
+      }
+    : {
+        ending: '',
+        text: `#!/bin/sh
+code=$(dirname "$(readlink -f "$0")")/resources/app
+exec "$code/node_modules/node/bin/node" "$code" "$@"
+`,
+      };
+
+async function makeInstalledBuild(environment = 'production'): Promise<string> {
+  if (!isZavroEnvironment(environment)) throw new Error(`No environment is called ${environment}.`);
+  const { productName, packageName } = brandConfig.identities[environment];
+  const folder = join(root, 'out', productName);
+  rmSync(folder, { recursive: true, force: true });
+  const { version } = readJson('package.json');
+  const code = await layOut(join(folder, 'resources'), { version, zavroEnvironment: environment });
+  for (const path of shippedPackages()) copy(path, join(code, path));
+  const starter = join(folder, packageName + STARTER.ending);
+  writeFileSync(starter, STARTER.text, { mode: 0o755 });
+  return starter;
+}
+
+/** Those that the app needs while it runs, the harness among them. */
+function shippedPackages(): readonly string[] {
+  const packages: Readonly<Record<string, { readonly dev?: boolean }>> =
+    readJson('package-lock.json').packages;
+  return Object.entries(packages)
+    .filter(([path, { dev }]) => path !== '' && !dev && !path.includes('/node_modules/'))
+    .map(([path]) => path)
+    .filter((path) => existsSync(join(root, path)));
+}
+
+function copy(path: string, target: string): void {
+  cpSync(join(root, path), target, {
+    recursive: true,
+    verbatimSymlinks: true,
+    // Where the file system can, both share their bytes.
+    mode: constants.COPYFILE_FICLONE,
+  });
+}
+
+function readJson(path: string) {
+  return JSON.parse(readFileSync(join(root, path), 'utf8'));
+}
+
+if (import.meta.main) console.log(await makeInstalledBuild(process.argv[2]));
