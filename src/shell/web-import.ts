@@ -3,6 +3,7 @@ import type { Language } from '../common/language.ts';
 import type { Log } from '../common/log.ts';
 import {
   defaultWebHome,
+  describeMissingRoom,
   importWebHome,
   previewWebHome,
   shouldOfferWebHomeImport,
@@ -91,7 +92,7 @@ export function createWebImport(options: WebImportOptions): WebImport {
   /** Answers why it failed. */
   async function runImport(signal: AbortSignal): Promise<string | undefined> {
     try {
-      await importWebHome({
+      const result = await importWebHome({
         source: webHome,
         dest: ravkHome,
         signal,
@@ -100,6 +101,13 @@ export function createWebImport(options: WebImportOptions): WebImport {
           options.showProgress(line);
         },
       });
+      if (result.outcome === 'no-room') {
+        const { requiredBytes, availableBytes } = result;
+        log(
+          `[desktop] web import needs ${requiredBytes} byte(s) free, ${availableBytes} available`,
+        );
+        return describeMissingRoom(result, locale());
+      }
       log('[desktop] imported web Harness home');
       return undefined;
     } catch (error) {

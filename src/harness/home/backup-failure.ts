@@ -1,5 +1,6 @@
 import type { Bilingual, Language } from '../../common/language.ts';
-import { backupTexts } from '../texts.ts';
+import { backupTexts, noRoomForImport } from '../texts.ts';
+import type { DiskSpace } from './room.ts';
 import type { PreUpgradeBackupFailure } from './upgrade-backup.ts';
 
 const UNITS = ['B', 'KB', 'MB', 'GB', 'TB'] as const;
@@ -29,6 +30,15 @@ export function describePreUpgradeBackupFailure(
     const blocked = stage === 'inspect' && kind !== 'unverified-backup';
     return blocked ? backupTexts.blocked : backupTexts[kind];
   }
+}
+
+/** Why an import has not begun. */
+export function describeMissingRoom(
+  { requiredBytes, availableBytes }: DiskSpace,
+  locale: Language,
+): string {
+  const required = formatBytes(requiredBytes);
+  return fillIn(noRoomForImport[locale], { required, available: formatBytes(availableBytes) });
 }
 
 function fillIn(text: string, values: Readonly<Record<string, string>>): string {

@@ -1,13 +1,19 @@
 import { readdir } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
+import { flushFolder } from '../../common/atomic.ts';
 import { removeTree } from '../../common/files.ts';
 import { WEB_IMPORT_DECISION_FILE } from './import-decision.ts';
+import { OWN_SETTINGS } from './paths.ts';
 
-/** Written by the app, the harness and the package installer for themselves, and made anew. */
+/**
+ * Written by the app, the harness and the package installer for themselves, and made anew; or taken
+ * over into the new home.
+ */
 const EXPENDABLE: ReadonlySet<string> = new Set([
   'logs',
   'cache',
   WEB_IMPORT_DECISION_FILE,
+  ...OWN_SETTINGS,
   ...['package.json', '.npmrc', 'pnpm-workspace.yaml', 'pnpm-lock.yaml'].map((name) =>
     join('profiles', 'web', name),
   ),
@@ -21,6 +27,8 @@ const OWN_NOTES = '.desktop-';
  */
 export async function discardHome(home: string): Promise<boolean> {
   try {
+    // After a power cut it would otherwise be gone, and the new one not there yet.
+    await flushFolder(dirname(home));
     if (await holdsWork(home, '')) return true;
     await removeTree(home);
     return false;

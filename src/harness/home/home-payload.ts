@@ -1,21 +1,19 @@
-import { chmod, mkdir, realpath, stat, writeFile } from 'node:fs/promises';
-import { dirname, join, relative } from 'node:path';
-import { atomicText } from '../../common/atomic.ts';
+import { chmod, mkdir, stat, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { writeFileDurably } from '../../common/atomic.ts';
 import { describeError } from '../../common/errors.ts';
 import { exists, isWithin, readForChange } from '../../common/files.ts';
-import { copyFollowingLinks } from './follow-copy.ts';
+import { cloneFile } from './copy-file.ts';
+import { type CopyPlan, copyTree, type TreeCopy } from './copy-tree.ts';
+import { type FollowOptions, planFollowingLinks } from './follow-plan.ts';
 import { profileCordisPatchPath, profilePackagesPath, webProfilePath } from './paths.ts';
 import { type ProviderFileKind, pruneProviderText } from './provider-text.ts';
-import { communityPlugins, kindOf } from './web-home.ts';
+import { communityPlugins } from './web-home.ts';
 
-export interface PayloadCopy {
-  /** The home that is copied. */
-  readonly source: string;
-  /** The home that is being made. */
-  readonly staging: string;
-  /** Takes one line for the person and the log. */
-  readonly onProgress: (line: string) => void;
-  readonly signal?: AbortSignal | undefined;
+/** One file or folder of a home, with all that belongs to it. */
+export interface HomePart {
+  readonly path: string;
+  readonly plan: CopyPlan;
 }
 
 // Paths are those within a home.
@@ -53,60 +51,89 @@ const PROVIDER_FILES: Readonly<Record<string, ProviderFileKind>> = {
   [profileCordisPatchPath('')]: 'profile-patch',
 };
 
-/** Copies all that a person would miss, but none of the providers that the app does not offer. */
-export async function copyHomePayload(copy: PayloadCopy): Promise<void> {
-  const { source, staging } = copy;
-  for (const path of PAYLOAD) await copyIfPresent(copy, path);
-  if (await exists(join(staging, CREDENTIALS))) await chmod(join(staging, CREDENTIALS), 0o600);
-  if (!(await exists(join(staging, WORKSPACE_FILE)))) {
-    await mkdir(join(staging, PROFILE), { recursive: true });
-    await writeFile(join(staging, WORKSPACE_FILE), DEFAULT_WORKSPACE_FILE);
+/** All that a person would miss in another home. */
+export async function planHomePayload(
+  home: string,
+  options: FollowOptions,
+): Promise<readonly HomePart[]> {
+  return planParts(home, [...PAYLOAD, ...(await pluginPaths(home))], options);
+}
+
+/** Of what is there. */
+export async function planParts(
+  home: string,
+  paths: readonly string[],
+  options: FollowOptions,
+): Promise<readonly HomePart[]> {
+  const parts: HomePart[] = [];
+  for (const path of paths) {
+    // Who cannot tell will hear why from the plan.
+    if (!(await exists(join(home, path)).catch(() => true))) continue;
+    parts.push({ path, plan: await planFollowingLinks(home, path, options) });
   }
-  for (const { name, external } of await communityPlugins(source)) {
-    // The harness installs the others again.
-    const path = external ? join(PACKAGES, name) : join(PACKAGES, name, 'package.json');
-    await copyIfPresent(copy, path, PACKAGES);
-  }
-  for (const [path, kind] of Object.entries(PROVIDER_FILES)) {
-    await dropNonGatewayProviders(copy, path, kind);
-  }
+  return parts;
 }
 
 /** The name of a plugin is whatever a file says, and may lead anywhere. */
-async function copyIfPresent(copy: PayloadCopy, path: string, boundary = ''): Promise<void> {
-  const { source, staging, onProgress, signal } = copy;
-  const origin = join(source, path);
-  const destination = join(staging, path);
-  if (!(await kindOf(origin))) return;
-  if (!isWithin(join(staging, boundary), destination)) {
+async function pluginPaths(home: string): Promise<readonly string[]> {
+  return (await communityPlugins(home)).map(({ name, external }) => {
+    // The harness installs the others again.
+    const path = external ? join(PACKAGES, name) : join(PACKAGES, name, 'package.json');
+    if (isWithin(profilePackagesPath(home), join(home, path))) return path;
     throw new Error('copy destination escaped the desktop home');
-  }
-  await mkdir(dirname(destination), { recursive: true });
-  onProgress(path);
-  const around = [await realpath(source), await realpath(staging)];
-  await copyFollowingLinks(origin, destination, around, {
-    signal,
-    onSkipped: (skipped, reason) =>
-      onProgress(`${relative(source, skipped)}: not imported: ${reason}`),
   });
 }
 
+/** Copies parts of one home to another that is being made. */
+export async function copyParts(
+  parts: readonly HomePart[],
+  {
+    onProgress,
+    ...copy
+  }: Pick<TreeCopy, 'home' | 'target' | 'signal' | 'onUnreadable'> & {
+    /** Told of each before its copy begins. */
+    readonly onProgress?: (path: string) => void;
+  },
+): Promise<void> {
+  for (const { path, plan } of parts) {
+    onProgress?.(path);
+    await mkdir(dirname(join(copy.target, path)), { recursive: true, mode: 0o700 });
+    await copyTree({ ...copy, plan, copyFile: cloneFile, platform: process.platform });
+  }
+}
+
+/** Makes a copied payload a home of the app, which offers none of the providers that came along. */
+export async function adaptPayload(
+  home: string,
+  onProgress: (line: string) => void,
+): Promise<void> {
+  if (await exists(join(home, CREDENTIALS))) await chmod(join(home, CREDENTIALS), 0o600);
+  if (!(await exists(join(home, WORKSPACE_FILE)))) {
+    await mkdir(join(home, PROFILE), { recursive: true });
+    await writeFile(join(home, WORKSPACE_FILE), DEFAULT_WORKSPACE_FILE);
+  }
+  for (const [path, kind] of Object.entries(PROVIDER_FILES)) {
+    try {
+      await dropNonGatewayProviders(home, path, kind, onProgress);
+    } catch (error) {
+      // No reason to do without the person's settings, and each launch tries again.
+      onProgress(`${path}: imported with all its providers: ${describeError(error)}`);
+    }
+  }
+}
+
 async function dropNonGatewayProviders(
-  { staging, onProgress }: PayloadCopy,
+  home: string,
   path: string,
   kind: ProviderFileKind,
+  onProgress: (line: string) => void,
 ): Promise<void> {
-  const file = join(staging, path);
-  try {
-    const text = await readForChange(file);
-    if (text === undefined) return;
-    const pruned = pruneProviderText(kind, text);
-    if (typeof pruned === 'string') return;
-    atomicText(file, pruned.text, (await stat(file)).mode & 0o777);
-    const models = pruned.removedGatewayModels ? ['zavro-gateway models'] : [];
-    onProgress(`${path}: not imported: ${[...pruned.removedProviders, ...models].join(', ')}`);
-  } catch (error) {
-    // No reason to do without the person's settings, and each launch tries again.
-    onProgress(`${path}: imported with all its providers: ${describeError(error)}`);
-  }
+  const file = join(home, path);
+  const text = await readForChange(file);
+  if (text === undefined) return;
+  const pruned = pruneProviderText(kind, text);
+  if (typeof pruned === 'string') return;
+  await writeFileDurably(file, pruned.text, (await stat(file)).mode & 0o777);
+  const models = pruned.removedGatewayModels ? ['zavro-gateway models'] : [];
+  onProgress(`${path}: not imported: ${[...pruned.removedProviders, ...models].join(', ')}`);
 }

@@ -1,6 +1,6 @@
 import { mkdir, readdir, realpath } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
-import { atomicText, readJsonObject } from '../../common/atomic.ts';
+import { readJsonObject, writeFileDurably } from '../../common/atomic.ts';
 import { errorCode } from '../../common/errors.ts';
 import { exists } from '../../common/files.ts';
 import { communityPlugins, defaultWebHome, kindOf, looksLikeHome } from './web-home.ts';
@@ -33,12 +33,16 @@ export async function desktopHomeIsUnused(home: string): Promise<boolean> {
 
 export async function writeSkipDecision(home: string, source = defaultWebHome()): Promise<void> {
   await mkdir(home, { recursive: true });
-  writeDecision(home, 'skipped', source);
+  await writeDecision(home, 'skipped', source);
 }
 
-export function writeDecision(home: string, decision: WebImportDecision, source: string): void {
+export function writeDecision(
+  home: string,
+  decision: WebImportDecision,
+  source: string,
+): Promise<void> {
   const record = { decision, source: resolve(source), at: new Date().toISOString() };
-  atomicText(join(home, WEB_IMPORT_DECISION_FILE), `${JSON.stringify(record)}\n`);
+  return writeFileDurably(join(home, WEB_IMPORT_DECISION_FILE), `${JSON.stringify(record)}\n`);
 }
 
 /** Also when one of them is a link to the other. */

@@ -1,11 +1,21 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { existsSync, lstatSync, mkdirSync, readdirSync, statSync, symlinkSync } from 'node:fs';
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readlinkSync,
+  renameSync,
+  statSync,
+  symlinkSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { folderWith, readText, writeFiles } from '../../../tests/support/folder.ts';
+import { folderWith, readText, withUnreadable, writeFiles } from '../../../tests/support/folder.ts';
 import { shouldOfferWebHomeImport, writeSkipDecision } from './import-decision.ts';
-import { importWebHome } from './import-web-home.ts';
+import { importWebHome, type WebHomeImportOptions } from './import-web-home.ts';
+import { finishSwap } from './swap-home.ts';
 import { countWorkspaceValue, previewWebHome } from './web-home.ts';
 
 const PROFILE = 'profiles/web';
@@ -39,12 +49,12 @@ function prepare(t: TestContext, files: Readonly<Record<string, string>> = {}) {
     lines,
     read: (path: string) => readText(folder, path),
     offered: () => shouldOfferWebHomeImport(at('harness'), at('web')),
-    run: (signal?: AbortSignal) =>
+    run: (options: Partial<WebHomeImportOptions> = {}) =>
       importWebHome({
         source: at('web'),
         dest: at('harness'),
         onProgress: (line) => lines.push(line),
-        ...(signal && { signal }),
+        ...options,
       }),
   };
 }
@@ -140,6 +150,50 @@ test('a replaced home that holds work of a person is kept beside the new one', a
   assert.deepEqual(readdirSync(fresh.folder).sort(), ['harness', 'web']);
 });
 
+test('what a person has set in the app stays, in a home on another disk too', async (t) => {
+  const settings = {
+    '.desktop-browser/site-rules.json': 'no bank',
+    [`${PROFILE}/desktop-storage.json`]: '{}',
+  };
+  const own = Object.entries({ ...settings, 'logs/x': '' });
+  const { at, read, run } = prepare(
+    t,
+    Object.fromEntries(own.map(([path, text]) => [`disk/mine/${path}`, text])),
+  );
+  symlinkSync(at('disk/mine'), at('harness'));
+  await run();
+  assert.equal(readlinkSync(at('harness')), at('disk/mine'));
+  assert.deepEqual(readdirSync(at('disk')), ['mine']);
+  assert.match(read(DECISION), /imported/);
+  for (const [path, text] of Object.entries(settings)) assert.equal(read(`harness/${path}`), text);
+
+  // Killed when the old home had left its place, and the new one had not taken it.
+  renameSync(at('disk/mine'), at('disk/mine.import-tmp'));
+  finishSwap(at('harness'), () => {});
+  assert.match(read(DECISION), /imported/);
+});
+
+test('an import asks for the room of its backup too', async (t) => {
+  const { folder, run } = prepare(t, { 'web/attachments/film': 'x'.repeat(1000) });
+  const before = fingerprint(folder);
+  const small = await run({ freeBytes: async () => 2 ** 28 + 1999 });
+  assert.ok(small.outcome === 'no-room' && small.requiredBytes >= 2 ** 28 + 2000);
+  assert.deepEqual(fingerprint(folder), before);
+  const { requiredBytes } = small;
+  assert.equal((await run({ freeBytes: async () => requiredBytes })).outcome, 'imported');
+});
+
+test('what nobody can read is left out and named, and the rest comes along', async (t) => {
+  const { folder, run, read } = prepare(t, { 'web/attachments/a': '', 'web/sessions/two/x': '' });
+  const unreadable = ['web/attachments/a', 'web/sessions/two'];
+  const result = await withUnreadable(folder, unreadable, run);
+  const leftOut = ['attachments/a', 'sessions/two'];
+  assert.ok(result.outcome === 'imported');
+  assert.deepEqual(result.leftOut.toSorted(), leftOut);
+  assert.equal(read('harness/sessions/one/messages.jsonl'), '{}');
+  for (const path of leftOut) assert.equal(existsSync(join(folder, 'harness', path)), false);
+});
+
 test('links are followed, but never in circles or into nothing', async (t) => {
   const { at, lines, read, run } = prepare(t, { 'elsewhere/photo': 'sea' });
   const links = {
@@ -183,7 +237,7 @@ test('an import that fails leaves both homes as they were', async (t) => {
   }
 
   const { folder, at, run, offered } = prepare(t, { 'harness.import-tmp/left': 'by a crash' });
-  await assert.rejects(run(AbortSignal.abort()), { name: 'AbortError' });
+  await assert.rejects(run({ signal: AbortSignal.abort() }), { name: 'AbortError' });
   assert.deepEqual(readdirSync(folder), ['web']);
 
   // Somebody begins to work in the desktop home while the copy runs.

@@ -1,14 +1,22 @@
-import { mkdir, rename } from 'node:fs/promises';
-import { resolve } from 'node:path';
-import { exists, removeTree } from '../../common/files.ts';
-import { discardHome } from './discarded-home.ts';
-import { copyHomePayload } from './home-payload.ts';
+import { mkdir, realpath } from 'node:fs/promises';
+import { dirname, resolve, sep } from 'node:path';
+import { describeError } from '../../common/errors.ts';
+import { removeTree } from '../../common/files.ts';
+import type { CopyPlan } from './copy-tree.ts';
+import { flushTree } from './flush-tree.ts';
+import {
+  adaptPayload,
+  copyParts,
+  type HomePart,
+  planHomePayload,
+  planParts,
+} from './home-payload.ts';
 import { desktopHomeIsUnused, isSameFolder, writeDecision } from './import-decision.ts';
+import { OWN_SETTINGS } from './paths.ts';
+import { placeOfHome } from './place.ts';
+import { type DiskSpace, FREE_SPACE_MARGIN_BYTES, freeBytesAt } from './room.ts';
+import { stagingOf, swapHome } from './swap-home.ts';
 import { looksLikeHome } from './web-home.ts';
-
-/** Erasing a person's data looks for both, beside the home. */
-const IMPORT_TMP_SUFFIX = '.import-tmp';
-const IMPORT_DISCARD_SUFFIX = '.import-discarded';
 
 export interface WebHomeImportOptions {
   /** The web home. It is only read. */
@@ -19,14 +27,21 @@ export interface WebHomeImportOptions {
   readonly onProgress?: (line: string) => void;
   /** Ends the copying; the import then fails. */
   readonly signal?: AbortSignal;
+  readonly freeBytes?: (path: string) => Promise<number>;
 }
+
+export type WebHomeImport =
+  /** With the paths in the web home that nobody could read. */
+  | { readonly outcome: 'imported'; readonly leftOut: readonly string[] }
+  /** The disk lacks room for the copy and for its backup, without which it could not be used. */
+  | ({ readonly outcome: 'no-room' } & DiskSpace);
 
 /**
  * Puts a copy of the web home in the place of the unused desktop home. Rejects with a message for the
  * person, and then both homes are as they were.
  */
-export async function importWebHome(options: WebHomeImportOptions): Promise<void> {
-  const { onProgress = () => {} } = options;
+export async function importWebHome(options: WebHomeImportOptions): Promise<WebHomeImport> {
+  const { onProgress = () => {}, signal = new AbortController().signal } = options;
   const source = resolve(options.source);
   const dest = resolve(options.dest);
   if (await isSameFolder(source, dest)) {
@@ -35,36 +50,68 @@ export async function importWebHome(options: WebHomeImportOptions): Promise<void
   if (!(await looksLikeHome(source))) throw new Error('source is not a Harness home');
   if (!(await desktopHomeIsUnused(dest))) throw new Error('desktop home already has user data');
 
-  const staging = dest + IMPORT_TMP_SUFFIX;
+  const place = await placeOfHome(dest);
+  const staging = stagingOf(place);
   await removeTree(staging);
   try {
     await mkdir(staging, { recursive: true, mode: 0o700 });
-    await copyHomePayload({ source, staging, onProgress, signal: options.signal });
+    const leftOut: string[] = [];
+    const onSkipped = (path: string, reason: string) =>
+      onProgress(`${path}: not imported: ${reason}`);
+    const onUnreadable = (path: string, error: unknown) => {
+      leftOut.push(path);
+      onSkipped(path, describeError(error));
+    };
+    const around = [await realpath(source), await realpath(staging)];
+    const payload = await planHomePayload(source, { around, onSkipped, onUnreadable, signal });
+    const room = await roomFor(payload, dirname(place), options.freeBytes);
+    if (room.availableBytes < room.requiredBytes) return { outcome: 'no-room', ...room };
+
+    const copy = { target: staging, signal };
+    await copyParts(payload, { ...copy, home: source, onProgress, onUnreadable });
+    await adaptPayload(staging, onProgress);
+    const own = await planOwnSettings(dest);
+    await copyParts(own, { ...copy, home: dest });
+    await flushTree(staging, joined([...payload, ...own]), { platform: process.platform, signal });
     // Before the swap, after which nothing may fail any more.
-    writeDecision(staging, 'imported', source);
-    await replaceUnusedDest(staging, dest, onProgress);
-  } catch (error) {
+    await writeDecision(staging, 'imported', source);
+    await swapHome(place, onProgress);
+    onProgress('imported');
+    return { outcome: 'imported', leftOut };
+  } finally {
     await removeTree(staging).catch(() => undefined);
-    throw error;
   }
-  onProgress('imported');
 }
 
-async function replaceUnusedDest(
-  staging: string,
-  dest: string,
-  onProgress: (line: string) => void,
-): Promise<void> {
-  if (!(await desktopHomeIsUnused(dest))) throw new Error('desktop home became used while copying');
-  if (!(await exists(dest))) return rename(staging, dest);
-  const discarded = `${dest}${IMPORT_DISCARD_SUFFIX}-${Date.now()}`;
-  await rename(dest, discarded);
-  try {
-    await rename(staging, dest);
-  } catch (error) {
-    await rename(discarded, dest).catch(() => undefined);
-    throw error;
-  }
-  const kept = await discardHome(discarded);
-  if (kept) onProgress(`what the desktop home held before is kept in ${discarded}`);
+/** For the copy, and for the backup that the next start makes of it. */
+async function roomFor(
+  payload: readonly HomePart[],
+  folder: string,
+  freeBytes = freeBytesAt,
+): Promise<DiskSpace> {
+  const { files } = joined(payload);
+  const backedUp = files.filter(({ path }) => !path.split(sep).includes('node_modules'));
+  const bytes = [...files, ...backedUp].reduce((sum, { size }) => sum + size, 0);
+  return {
+    requiredBytes: bytes + FREE_SPACE_MARGIN_BYTES,
+    availableBytes: await freeBytes(folder),
+  };
+}
+
+/** Without them the agent would be let into websites that the person has closed to it. */
+function planOwnSettings(home: string): Promise<readonly HomePart[]> {
+  return planParts(home, OWN_SETTINGS, {
+    around: [],
+    onSkipped: () => {},
+    onUnreadable(_, error) {
+      throw error;
+    },
+  });
+}
+
+function joined(parts: readonly HomePart[]): Pick<CopyPlan, 'files' | 'folders'> {
+  return {
+    files: parts.flatMap(({ plan }) => plan.files),
+    folders: parts.flatMap(({ plan }) => plan.folders),
+  };
 }

@@ -17,3 +17,13 @@ export function profileCordisPatchPath(ravkHome: string): string {
 export function profilePackagesPath(ravkHome: string): string {
   return join(webProfilePath(ravkHome), 'node_modules');
 }
+
+/** The stores of the app itself, for what a person lets the agent's browser do, and what pages remember. */
+export const BROWSER_SETTINGS_FOLDER = '.desktop-browser';
+export const PAGE_STORAGE_FILENAME = 'desktop-storage.json';
+
+/** Their paths in a home. */
+export const OWN_SETTINGS: readonly string[] = [
+  BROWSER_SETTINGS_FOLDER,
+  join(webProfilePath(''), PAGE_STORAGE_FILENAME),
+];

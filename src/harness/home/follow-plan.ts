@@ -1,0 +1,69 @@
+import type { Stats } from 'node:fs';
+import { readdir, realpath, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { errorCode } from '../../common/errors.ts';
+import { isWithin } from '../../common/files.ts';
+import type { CopyPlan, PlannedFile } from './copy-tree.ts';
+
+export interface FollowOptions {
+  /** Real paths of folders, to which a link leads back that has no end. */
+  readonly around: readonly string[];
+  /** Both are told of what the copy does without. Nobody misses the first. */
+  readonly onSkipped: (path: string, reason: string) => void;
+  readonly onUnreadable: (path: string, error: unknown) => void;
+  readonly signal?: AbortSignal | undefined;
+}
+
+/**
+ * Plans a copy of a file of the home, or of a folder with all that is in it, and in place of each link
+ * of what that leads to.
+ */
+export async function planFollowingLinks(
+  home: string,
+  path: string,
+  { around, onSkipped, onUnreadable, signal }: FollowOptions,
+): Promise<CopyPlan> {
+  const folders: string[] = [];
+  const files: PlannedFile[] = [];
+
+  async function plan(path: string, around: readonly string[]): Promise<void> {
+    signal?.throwIfAborted();
+    const source = join(home, path);
+    const details = await statThroughLinks(source);
+    if (!details) return onSkipped(path, 'there is nothing behind it');
+    if (details.isFile()) return void files.push({ path, size: details.size });
+    if (!details.isDirectory()) {
+      return onSkipped(path, 'it is neither a file nor a folder');
+    }
+    const folder = await realpath(source);
+    if (around.some((outer) => isWithin(folder, outer))) {
+      return onSkipped(path, 'it leads back to a folder around it');
+    }
+    const names = await readdir(source);
+    folders.push(path);
+    for (const name of names) await planReadable(join(path, name), [...around, folder]);
+  }
+
+  async function planReadable(path: string, around: readonly string[]): Promise<void> {
+    try {
+      await plan(path, around);
+    } catch (error) {
+      signal?.throwIfAborted();
+      onUnreadable(path, error);
+    }
+  }
+
+  await planReadable(path, around);
+  const bytes = files.reduce((sum, { size }) => sum + size, 0);
+  return { folders, files, links: [], omitted: [], bytes };
+}
+
+/** Nothing also for a link in a circle, and for what went while others were looked at. */
+async function statThroughLinks(path: string): Promise<Stats | undefined> {
+  try {
+    return await stat(path);
+  } catch (error) {
+    if (['ENOENT', 'ELOOP'].includes(errorCode(error) ?? '')) return undefined;
+    throw error;
+  }
+}

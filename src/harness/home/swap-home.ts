@@ -1,0 +1,58 @@
+import { existsSync, readlinkSync, renameSync } from 'node:fs';
+import { rename } from 'node:fs/promises';
+import { dirname, join, resolve } from 'node:path';
+import { describeError } from '../../common/errors.ts';
+import { exists } from '../../common/files.ts';
+import type { Log } from '../../common/log.ts';
+import { discardHome } from './discarded-home.ts';
+import { desktopHomeIsUnused, WEB_IMPORT_DECISION_FILE } from './import-decision.ts';
+
+/** Erasing a person's data looks for both, beside the home. */
+const IMPORT_TMP_SUFFIX = '.import-tmp';
+const IMPORT_DISCARD_SUFFIX = '.import-discarded';
+
+/** Where a new home is made, for the place of the old one. It is whole once it holds the decision. */
+export function stagingOf(home: string): string {
+  return home + IMPORT_TMP_SUFFIX;
+}
+
+/** Puts the new home there, unless somebody works in the old one by now. */
+export async function swapHome(home: string, onProgress: (line: string) => void): Promise<void> {
+  if (!(await desktopHomeIsUnused(home))) throw new Error('desktop home became used while copying');
+  if (!(await exists(home))) return rename(stagingOf(home), home);
+  const discarded = `${home}${IMPORT_DISCARD_SUFFIX}-${Date.now()}`;
+  await rename(home, discarded);
+  try {
+    await rename(stagingOf(home), home);
+  } catch (error) {
+    await rename(discarded, home).catch(() => undefined);
+    throw error;
+  }
+  const kept = await discardHome(discarded);
+  if (kept) onProgress(`what the desktop home held before is kept in ${discarded}`);
+}
+
+/**
+ * To be called before anything reads the home: an app that was killed between the two steps of the swap
+ * has left none there.
+ */
+export function finishSwap(home: string, note: Log): void {
+  if (existsSync(home)) return;
+  const place = targetOf(home);
+  if (!existsSync(join(stagingOf(place), WEB_IMPORT_DECISION_FILE))) return;
+  try {
+    renameSync(stagingOf(place), place);
+    note('[desktop] finished the import that an earlier run was killed in');
+  } catch (error) {
+    note(`[desktop] an interrupted import could not be finished: ${describeError(error)}`);
+  }
+}
+
+/** Where a link leads, also to nothing; else the path itself. */
+function targetOf(path: string): string {
+  try {
+    return resolve(dirname(path), readlinkSync(path));
+  } catch {
+    return path;
+  }
+}
