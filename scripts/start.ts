@@ -11,6 +11,11 @@ import { type DesktopCall, startDesktop } from '../peers/desktop-tools/desktop.t
 import { GATEWAY_NAME, startGateway } from '../peers/gateway/main.ts';
 import { MCP_SERVER_NAMES, MCP_SERVER_PORTS, startMcpServer } from '../peers/mcp-server/main.ts';
 import { type CatalogService, catalogOf } from '../peers/mcp-server/services.ts';
+import {
+  OBJECT_STORAGE_NAME,
+  OBJECT_STORAGE_PORT,
+  startObjectStorage,
+} from '../peers/object-storage/main.ts';
 import { createIdentity } from '../src/platform/desktop/identity.ts';
 import { systemKeyringEntry } from '../src/platform/desktop/key-stores.ts';
 import { describeThisRun } from '../src/platform/desktop/this-run.ts';
@@ -80,11 +85,18 @@ async function startServers(): Promise<void> {
     external: await useServices('external'),
     internal: await useServices('internal'),
   });
+  const storageOrigin = await useServer(
+    OBJECT_STORAGE_NAME,
+    `http://127.0.0.1:${OBJECT_STORAGE_PORT}`,
+    startObjectStorage,
+  );
   Object.assign(development, {
     authOrigin,
-    appOrigin: await useServer(APP_SERVER_NAME, development.appOrigin, (options) =>
-      startAppServer({ ...options, services }),
-    ),
+    appOrigin: await useServer(APP_SERVER_NAME, development.appOrigin, async (options) => {
+      const appServer = await startAppServer({ ...options, services, storageOrigin });
+      await appServer.files.addExamples();
+      return appServer;
+    }),
     gatewayUrl: await useServer(GATEWAY_NAME, development.gatewayUrl, startGateway),
   });
   settings.ORVANE_DEPLOYMENT = join(temporary, 'deployment.json');

@@ -2,7 +2,9 @@ import { unavailable } from '../common/faults.ts';
 import { type StandIn, startStandIn } from '../common/stand-in.ts';
 import { MCP_SERVER_PORTS } from '../mcp-server/main.ts';
 import { type CatalogService, catalogOf } from '../mcp-server/services.ts';
+import { OBJECT_STORAGE_PORT } from '../object-storage/main.ts';
 import { createCatalog } from './catalog.ts';
+import { createFiles } from './files.ts';
 import type { Part } from './part.ts';
 import { createWorkspaceCheck } from './workspace.ts';
 
@@ -13,11 +15,14 @@ export interface AppServerOptions {
   readonly port?: number;
   /** The workspace's catalog to begin with; absent: an empty one. */
   readonly services?: readonly CatalogService[];
+  /** Where the contents of files lie. */
+  readonly storageOrigin?: string;
 }
 
 /** One for each subsystem that asks this server. A test reaches what it offers by its name here. */
 const createParts = (options: AppServerOptions) => ({
   catalog: createCatalog(options.services),
+  files: createFiles(options.storageOrigin ?? `http://127.0.0.1:${OBJECT_STORAGE_PORT}`),
   workspace: createWorkspaceCheck(),
 });
 

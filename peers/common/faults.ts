@@ -1,3 +1,4 @@
+import { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import { type Answer, encode, isStreamed, type Pieces } from './stand-in.ts';
 
@@ -27,12 +28,35 @@ export function inPieces(count: number, pauseMs: number): Fault {
 }
 
 /** The connection ends in the middle of the answer. */
-export function cutShort(): Fault {
-  return (real) =>
-    streamed(real, async function* (content) {
-      yield content.subarray(0, Math.ceil(content.length / 2));
-      throw new Error('Cut short.');
-    });
+export const cutShort: Fault = (real) =>
+  streamed(real, async function* (content) {
+    yield content.subarray(0, Math.ceil(content.length / 2));
+    throw new Error('Cut short.');
+  });
+
+/** What was asked for is done, but the connection ends without a word of it. */
+export const lost: Fault = (real) =>
+  // biome-ignore lint/correctness/useYield: it has nothing to say.
+  streamed(real, async function* () {
+    throw new Error('Lost.');
+  });
+
+/** After half of the answer nothing comes any more. */
+export const stalled: Fault = (real) =>
+  streamed(real, async function* (content) {
+    yield content.subarray(0, Math.ceil(content.length / 2));
+    await new Promise(() => {});
+  });
+
+/** For `take` of a scenario: a pause before each piece of the body. */
+export function slowly(pauseMs: number): (content: Readable) => Readable {
+  async function* pieces(content: Readable): Pieces {
+    for await (const piece of content) {
+      await wait(pauseMs);
+      yield piece;
+    }
+  }
+  return (content) => Readable.from(pieces(content));
 }
 
 function streamed(real: Answer, send: (content: Buffer) => Pieces): Answer {

@@ -62,8 +62,10 @@ export type Routes = Readonly<
 
 export interface Scenario {
   readonly about: string;
-  /** A key of the routes, or "*" for all of them. */
-  readonly on: string;
+  /** Keys of the routes, or "*" for all of them. */
+  readonly on: string | readonly string[];
+  /** How the route gets the body, else as it comes. */
+  readonly take?: (content: Readable) => Readable;
   /** In place of the real answer, or made of it; with 'silence' the caller waits for ever. */
   readonly answer:
     | Answer
@@ -96,7 +98,8 @@ export async function startStandIn<ScenarioName extends string>(
   function nextScenario(route: string): Scenario | undefined {
     for (const [key, times] of playing) {
       const scenario = scenarios.get(key);
-      if (!scenario || (scenario.on !== '*' && scenario.on !== route)) continue;
+      const on = [scenario?.on].flat();
+      if (!scenario || !(on.includes('*') || on.includes(route))) continue;
       play(key, times - 1);
       return scenario;
     }
@@ -150,13 +153,14 @@ export async function startStandIn<ScenarioName extends string>(
     });
     const found = find(table, method, path);
     if (!found) return send(response, { status: 404, body: { error: { code: 'not_found' } } });
-    const scenario = nextScenario(found.route)?.answer;
-    if (scenario === 'silence') return;
-    if (typeof scenario === 'object') return send(response, scenario);
+    const { answer, take } = nextScenario(found.route) ?? {};
+    if (answer === 'silence') return;
+    if (typeof answer === 'object') return send(response, answer);
     try {
-      const asked = request(found.parameters);
+      const came = request(found.parameters);
+      const asked = take ? { ...came, content: take(came.content) } : came;
       const real = await found.answer(asked);
-      send(response, scenario ? await scenario(real, asked) : real);
+      send(response, answer ? await answer(real, asked) : real);
     } catch (error) {
       // A caller who leaves in the middle of a file leaves its route without the rest.
       if (incoming.complete) throw error;

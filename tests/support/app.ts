@@ -19,6 +19,7 @@ import { type AuthServer, startAuthServer } from '../../peers/auth-server/main.t
 import { freePort } from '../../peers/common/listen.ts';
 import { type Desktop, startDesktop } from '../../peers/desktop-tools/desktop.ts';
 import { type Gateway, startGateway } from '../../peers/gateway/main.ts';
+import { type ObjectStorage, startObjectStorage } from '../../peers/object-storage/main.ts';
 import { createPerson, type Person } from '../../peers/person/person.ts';
 import { copyPreparedProfile } from '../../scripts/browser-profile.ts';
 import { build } from '../../scripts/build.ts';
@@ -32,6 +33,7 @@ export interface TestedApp {
   readonly person: Person;
   readonly authServer: AuthServer;
   readonly appServer: AppServer;
+  readonly storage: ObjectStorage;
   readonly gateway: Gateway;
   readonly desktop: Desktop;
   /** The app's user-data directory. */
@@ -93,9 +95,10 @@ export async function prepareApp(
   if (data) cpSync(data, directory, { recursive: true });
   else copyPreparedProfile(profile);
 
+  const storage = await startObjectStorage();
   const [authServer, appServer, gateway, desktop, harness, broker] = await Promise.all([
     startAuthServer(),
-    startAppServer(),
+    startAppServer({ storageOrigin: storage.origin }),
     startGateway(),
     startDesktop(),
     freePort(),
@@ -187,7 +190,8 @@ export async function prepareApp(
       await quit();
     } finally {
       endProcessesOf(folder);
-      await Promise.all([authServer.stop(), appServer.stop(), gateway.stop(), desktop.stop()]);
+      const world = [authServer, appServer, storage, gateway, desktop];
+      await Promise.all(world.map((server) => server.stop()));
       rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
     }
   });
@@ -196,6 +200,7 @@ export async function prepareApp(
     person: createPerson(profile),
     authServer,
     appServer,
+    storage,
     gateway,
     desktop,
     directory,

@@ -1,0 +1,124 @@
+import { cutShort, late, lost } from '../common/faults.ts';
+import type { Answer, Routes } from '../common/stand-in.ts';
+import { createFileSpace, type FileSpace, refusal } from './file-space.ts';
+import { forMembers, type MemberRequest, stateFor } from './part.ts';
+
+const SPACE = '/s/:slug/api/:space(my-files|team-space)';
+const LIST = `GET ${SPACE}`;
+const BEGIN = `POST ${SPACE}/uploads`;
+const COMPLETE = `POST ${SPACE}/uploads/:id/complete`;
+const [UPDATE, REMOVE] = [`PATCH ${SPACE}/:id`, `DELETE ${SPACE}/:id`];
+const CREATE_FOLDER = `POST ${SPACE}/folders`;
+
+const SCENARIOS = {
+  'listing-late': {
+    about: 'a listing takes three seconds, in which it grows old',
+    on: LIST,
+    answer: late(3000),
+  },
+  'listing-cut': { about: 'a listing breaks off in the middle', on: LIST, answer: cutShort },
+  'read-only': {
+    about: 'the listing says that nothing may be written',
+    on: LIST,
+    answer: (real: Answer): Answer => ({
+      ...real,
+      body: { ...Object(real.body), canWrite: false },
+    }),
+  },
+  'write-forbidden': {
+    about: 'nothing may be written, although the listing does not say so',
+    on: [BEGIN, COMPLETE, UPDATE, REMOVE, CREATE_FOLDER],
+    answer: { status: 403, body: { error: 'team_space_forbidden' } },
+  },
+  'quota-exceeded': {
+    about: 'there is no room for an upload',
+    on: BEGIN,
+    answer: refusal('quota_exceeded', {
+      usage: { usedBytes: 90, quotaBytes: 100, maxFileBytes: 100 },
+    }),
+  },
+  'replace-conflict': {
+    about: 'somebody else has changed the file meanwhile',
+    on: BEGIN,
+    answer: refusal('replace_conflict'),
+  },
+  'choice-unsupported': {
+    about: 'the server knows nothing of asking about a name',
+    on: BEGIN,
+    answer: (real: Answer): Answer => ({
+      ...real,
+      body: { ...Object(real.body), uploadChoiceProtocol: undefined },
+    }),
+  },
+  'completion-late': {
+    about: 'an upload is complete, but its answer takes 25 seconds',
+    on: COMPLETE,
+    answer: late(25_000),
+  },
+  'completion-lost': {
+    about: 'an upload is complete, but its answer never arrives',
+    on: COMPLETE,
+    answer: lost,
+  },
+  'upload-incomplete': {
+    about: 'the content of an upload is not found',
+    on: COMPLETE,
+    answer: refusal('upload_incomplete'),
+  },
+} as const;
+
+/** The cloud files of each person, and those that a workspace shares. */
+export function createFiles(storageOrigin: string) {
+  let addressLifetimeMs = 10 * 60_000;
+  const space = stateFor(() =>
+    createFileSpace({ storageOrigin, addressLifetimeMs: () => addressLifetimeMs }),
+  );
+  const myFiles = (personId: string) => space(`my-files of ${personId}`);
+  const teamSpace = (slug: string) => space(`team-space of ${slug}`);
+
+  const inSpace = (answer: (files: FileSpace, request: FileRequest) => Answer | Promise<Answer>) =>
+    forMembers((request) => {
+      const { space: name, slug = '', id = '' } = request.parameters;
+      const files = name === 'my-files' ? myFiles(request.person.id) : teamSpace(slug);
+      return answer(files, { ...request, id });
+    });
+
+  return {
+    scenarios: SCENARIOS,
+    routes: {
+      [LIST]: inSpace((files, { parameters }) => ({
+        body: { ...files.list(), ...(parameters.space === 'team-space' && { canWrite: true }) },
+      })),
+      [CREATE_FOLDER]: inSpace((files, { body }) => files.createFolder(body)),
+      [UPDATE]: inSpace((files, { id, body }) => files.update(id, body)),
+      [REMOVE]: inSpace((files, { id }) => files.remove(id)),
+      [BEGIN]: inSpace((files, { body }) => files.beginUpload(body)),
+      [COMPLETE]: inSpace((files, { id }) => files.completeUpload(id)),
+      [`GET ${SPACE}/:id/download`]: inSpace((files, { id }) => files.download(id)),
+    } satisfies Routes,
+    myFiles,
+    teamSpace,
+    /** For somebody who looks round. */
+    async addExamples(): Promise<void> {
+      await myFiles('mei').save(
+        'notes.txt',
+        'Monday: call the harbour studio\n周三：准备季度报告\n',
+      );
+      const team = teamSpace('juniper');
+      const folder = team.addFolder('Handbook');
+      await team.save(
+        'Welcome.md',
+        '# Welcome to Juniper Works\n\nGood to have you here.\n',
+        folder.id,
+      );
+    },
+    /** How long an address in the object storage holds from now on; else ten minutes. */
+    addressesLast(milliseconds: number): void {
+      addressLifetimeMs = milliseconds;
+    },
+  };
+}
+
+interface FileRequest extends MemberRequest {
+  readonly id: string;
+}

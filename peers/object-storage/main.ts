@@ -1,0 +1,117 @@
+import { createHash } from 'node:crypto';
+import { buffer } from 'node:stream/consumers';
+import { cutShort, inPieces, late, slowly, stalled, unavailable } from '../common/faults.ts';
+import { type Answer, type StandIn, startStandIn } from '../common/stand-in.ts';
+
+/**
+ * Where the contents of cloud files lie, a server of its own: the app server hands out addresses there
+ * that hold for a while. By itself: `node peers/object-storage/main.ts`, then port 3002.
+ */
+export const OBJECT_STORAGE_NAME = 'orvane-object-storage';
+export const OBJECT_STORAGE_PORT = 3002;
+export type ObjectStorage = StandIn<keyof typeof SCENARIOS>;
+
+const [PUT, GET] = ['PUT /objects/:key', 'GET /objects/:key'];
+
+const expired = refusal(403, 'AccessDenied');
+
+const SCENARIOS = {
+  'upload-slow': {
+    about: 'a file is taken slowly, and takes two seconds at least',
+    on: PUT,
+    take: slowly(20),
+    answer: late(2000),
+  },
+  'upload-stalled': { about: 'nothing of a file is taken', on: PUT, answer: 'silence' },
+  'upload-expired': { about: 'the address for a file has expired', on: PUT, answer: expired },
+  'upload-moved': {
+    about: 'a file is to go elsewhere',
+    on: PUT,
+    answer: { status: 307, headers: { location: '/objects/elsewhere' } },
+  },
+  'download-slow': { about: 'a file takes some seconds', on: GET, answer: inPieces(20, 150) },
+  'download-stalled': { about: 'half of a file comes, and no more', on: GET, answer: stalled },
+  'download-cut': { about: 'a file breaks off in the middle', on: GET, answer: cutShort },
+  'download-altered': {
+    about: 'a file comes with one changed byte',
+    on: GET,
+    answer: changed((bytes) => bytes.with(0, (bytes[0] ?? 0) ^ 1)),
+  },
+  'download-longer': {
+    about: 'a file comes with one byte more',
+    on: GET,
+    answer: changed((bytes) => Buffer.concat([bytes, Buffer.alloc(1)])),
+  },
+  'download-expired': { about: 'the address of a file has expired', on: GET, answer: expired },
+  'download-moved': {
+    about: 'a file lies elsewhere',
+    on: GET,
+    answer: (_real: Answer, { path }: { readonly path: string }): Answer => ({
+      status: 302,
+      headers: { location: `${path}&moved` },
+    }),
+  },
+  unavailable: { about: 'every request fails', on: '*', answer: unavailable },
+} as const;
+
+export function startObjectStorage({ port }: { readonly port?: number } = {}) {
+  const objects = new Map<string, Uint8Array>();
+  return startStandIn({
+    name: OBJECT_STORAGE_NAME,
+    port,
+    scenarios: SCENARIOS,
+    routes: {
+      [PUT]: async ({ path, parameters: { key = '' }, headers, content }) => {
+        if (isExpired(path)) return expired;
+        if (objects.has(key)) return refusal(409, 'FileAlreadyExists');
+        const bytes = await buffer(content);
+        if (String(bytes.length) !== headers['content-length'])
+          return refusal(400, 'IncompleteBody');
+        objects.set(key, bytes);
+        return {};
+      },
+      [GET]: ({ path, parameters: { key = '' } }) => {
+        if (isExpired(path)) return expired;
+        const bytes = objects.get(key);
+        return bytes ? { body: bytes, headers: lengthOf(bytes) } : refusal(404, 'NoSuchKey');
+      },
+      /** The app server asks whether a file has arrived. */
+      'HEAD /objects/:key': ({ parameters: { key = '' } }) => {
+        const bytes = objects.get(key);
+        if (!bytes) return { status: 404 };
+        const digest = createHash('sha256').update(bytes).digest('hex');
+        return { headers: { ...lengthOf(bytes), etag: digest } };
+      },
+    },
+  });
+}
+
+function isExpired(path: string): boolean {
+  const { searchParams } = new URL(path, 'http://storage');
+  return Number(searchParams.get('expires')) < Date.now();
+}
+
+function refusal(status: number, code: string): Answer {
+  return {
+    status,
+    headers: { 'content-type': 'application/xml' },
+    body: `<?xml version="1.0"?><Error><Code>${code}</Code></Error>`,
+  };
+}
+
+function lengthOf({ length }: Uint8Array) {
+  return { 'content-length': String(length) };
+}
+
+function changed(change: (bytes: Uint8Array) => Uint8Array) {
+  return (real: Answer): Answer => {
+    if (!(real.body instanceof Uint8Array)) return real;
+    const body = change(real.body);
+    return { ...real, headers: lengthOf(body), body };
+  };
+}
+
+if (import.meta.main) {
+  const { origin } = await startObjectStorage({ port: OBJECT_STORAGE_PORT });
+  console.log(`Object storage on ${origin}`);
+}
