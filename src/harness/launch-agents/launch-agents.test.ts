@@ -131,6 +131,7 @@ test('only agents of the app are touched, and before an update every one of them
   const mac = prepareMac(t, {
     safe,
     'by-argument': { ProgramArguments: [APP], EnvironmentVariables: { [SWITCH]: 1 } },
+    runtime: { Program: `${BUNDLE}/Contents/Resources/app/node_modules/node/bin/node` },
     sibling: { Program: `${BUNDLE}2/Contents/MacOS/x` },
     outside: { Program: '/bin/sh', ProgramArguments: [APP] },
     relative: { Program: 'Orvane AI', ProgramArguments: ['Orvane AI'] },
@@ -144,7 +145,7 @@ test('only agents of the app are touched, and before an update every one of them
 
   mac.loaded.delete('safe');
   const { findings, failures } = await mac.quarantine();
-  assert.deepEqual(findings.map(({ label }) => label).sort(), ['by-argument', 'safe']);
+  assert.deepEqual(findings.map(({ label }) => label).sort(), ['by-argument', 'runtime', 'safe']);
   assert.deepEqual(failures, [nameless]);
   assert.deepEqual(
     mac.files(),

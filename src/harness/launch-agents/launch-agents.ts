@@ -8,8 +8,8 @@ import { createLaunchAgent, type LaunchAgent, type LaunchAgentFinding } from './
 import {
   type LaunchAgentRecord,
   referencesAppBundleExecutable,
-  runsAsScript,
   safeLabelOf,
+  startsTheApp,
 } from './record.ts';
 import { openRecovery } from './recovery.ts';
 import { type RunCommand, runCommand } from './run-command.ts';
@@ -41,7 +41,7 @@ export interface LaunchAgentReport {
  * mended, and put away when that fails or does not last. Never rejects.
  */
 export async function auditLaunchAgents(options: LaunchAgentOptions): Promise<LaunchAgentReport> {
-  const { agents, attempt, report } = await findAgents(options, (record) => !runsAsScript(record));
+  const { agents, attempt, report } = await findAgents(options, startsTheApp);
   for (const agent of agents) {
     if (agent.repairs() >= REPAIR_ESCALATION_THRESHOLD) {
       await attempt(agent, 'disable/quarantine', agent.disable, 'after repeated unsafe recreation');
@@ -56,7 +56,7 @@ export async function auditLaunchAgents(options: LaunchAgentOptions): Promise<La
 export async function quarantineAppBundleLaunchAgents(
   options: LaunchAgentOptions,
 ): Promise<LaunchAgentReport> {
-  const { agents, attempt, report } = await findAgents(options, () => true);
+  const { agents, attempt, report } = await findAgents(options, referencesAppBundleExecutable);
   for (const agent of agents) {
     const why = 'before replacing the application bundle';
     await attempt(agent, 'quarantine', agent.quarantine, why);
@@ -67,7 +67,7 @@ export async function quarantineAppBundleLaunchAgents(
 /** The agents that start a program of the app, and a report on what is done to them. */
 async function findAgents(
   options: LaunchAgentOptions,
-  concerns: (record: LaunchAgentRecord) => boolean,
+  concerns: (record: LaunchAgentRecord, appBundlePath: string) => boolean,
 ) {
   const { ravkHome, appBundlePath, log, platform = process.platform } = options;
   const { uid = process.getuid?.(), now = () => new Date() } = options;
@@ -111,9 +111,7 @@ async function findAgents(
 
   for (const plistPath of await list()) {
     const record = await tools.read(plistPath);
-    if (!record || !referencesAppBundleExecutable(record, appBundlePath) || !concerns(record)) {
-      continue;
-    }
+    if (!record || !concerns(record, appBundlePath)) continue;
     const label = safeLabelOf(record);
     if (label === undefined || uid === undefined) {
       failures.push(`${plistPath}: missing a safe LaunchAgent label or user id`);

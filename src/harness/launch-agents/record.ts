@@ -1,4 +1,4 @@
-import { isAbsolute } from 'node:path';
+import { isAbsolute, join } from 'node:path';
 import { isWithin } from '../../common/files.ts';
 import { isRecord, isText } from '../../common/records.ts';
 import { RUN_AS_SCRIPT_SWITCH } from '../launch.ts';
@@ -18,15 +18,22 @@ export function referencesAppBundleExecutable(
   record: LaunchAgentRecord,
   appBundlePath: string,
 ): boolean {
-  const executable = [record.Program, argumentsOf(record)[0]].find(
-    (path) => isText(path) && isAbsolute(path),
-  );
-  return isText(executable) && isWithin(appBundlePath, executable);
+  const executable = executableOf(record);
+  return executable !== undefined && isWithin(appBundlePath, executable);
 }
 
-/** Without the switch, the app's own executable starts the whole app where a script is meant. */
-export function runsAsScript({ EnvironmentVariables: variables }: LaunchAgentRecord): boolean {
-  return isRecord(variables) && ['1', 1, true].some((on) => variables[RUN_AS_SCRIPT_SWITCH] === on);
+/**
+ * Whether the agent starts the whole app where a script is meant: the app's own executable does, without
+ * the switch. The script runtime that ships with it needs none.
+ */
+export function startsTheApp(record: LaunchAgentRecord, appBundlePath: string): boolean {
+  const executable = executableOf(record);
+  const { EnvironmentVariables: variables } = record;
+  return (
+    executable !== undefined &&
+    isWithin(join(appBundlePath, 'Contents', 'MacOS'), executable) &&
+    !(isRecord(variables) && ['1', 1, true].some((on) => variables[RUN_AS_SCRIPT_SWITCH] === on))
+  );
 }
 
 export function repairedLaunchAgent(record: LaunchAgentRecord): LaunchAgentRecord {
@@ -59,6 +66,10 @@ export function appBundlePathFromExecutable(executable: string): string | undefi
   const segments = executable.split('/');
   const bundle = segments.findIndex((segment) => segment.endsWith('.app'));
   return bundle < 0 ? undefined : segments.slice(0, bundle + 1).join('/');
+}
+
+function executableOf(record: LaunchAgentRecord): string | undefined {
+  return [record.Program, argumentsOf(record)[0]].filter(isText).find((path) => isAbsolute(path));
 }
 
 function argumentsOf({ ProgramArguments: values }: LaunchAgentRecord): readonly unknown[] {
