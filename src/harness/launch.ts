@@ -1,11 +1,12 @@
 import { existsSync } from 'node:fs';
 import { posix, win32 } from 'node:path';
-import type { ModelProfile } from '../account/gateway/connection.ts';
+import type { GatewayBrokerConnection, ModelProfile } from '../account/gateway/connection.ts';
 import { SHIM_FOLDER } from './command-shims.ts';
 import { type HarnessServices, serverVariables } from './services.ts';
 import type { Variables } from './shell-environment.ts';
 
-export interface HarnessSpawnSettings extends HarnessServices {
+export interface HarnessSpawnSettings extends Omit<HarnessServices, 'gatewayBrokerConnection'> {
+  readonly gatewayBroker?: GatewayBrokerConnection | undefined;
   readonly environment: Variables;
   readonly platform?: NodeJS.Platform;
 }

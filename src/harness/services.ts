@@ -16,9 +16,10 @@ const SERVER_VARIABLES = {
 type ServerName = keyof typeof SERVER_VARIABLES;
 const SERVER_NAMES = Object.keys(SERVER_VARIABLES) as readonly ServerName[];
 
-/** What a harness that starts now is told of the app. Absent: not there. */
+/** What the app has for a harness. Absent: not there. */
 export interface HarnessServices extends HarnessServers {
-  readonly gatewayBroker?: GatewayBrokerConnection | undefined;
+  /** Asked by a start alone: it remembers which models the running harness has. */
+  readonly gatewayBrokerConnection?: () => GatewayBrokerConnection | undefined;
   readonly assistantMaterials?: AssistantMaterialsLaunch | undefined;
   readonly builtinSkillsDir?: string | undefined;
 }

@@ -189,7 +189,8 @@ export function createAccount(app: AppContext): Account {
       appVersion: platform.application.version,
       log,
     });
-    harness.provide(() => ({ gatewayBroker: gateway.gatewayBrokerConnection() }));
+    const { gatewayBrokerConnection } = gateway;
+    harness.provide(() => ({ gatewayBroker: gateway.server, gatewayBrokerConnection }));
     app.quitSteps.together.push(gateway.stop, async () => {
       await signOut.finishLeaving();
       await background.settled(LAST_ANSWER_MS);

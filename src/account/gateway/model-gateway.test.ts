@@ -49,6 +49,7 @@ test('a harness gets the models of whoever is signed in when it starts, and is o
   assert.equal(gateway.harnessNeedsRespawn(), false);
   change(SIGNED_IN);
   await gateway.refreshCatalog();
+  assert.ok(gateway.server, 'whoever asks where it listens starts no harness');
   assert.equal(gateway.harnessNeedsRespawn(), true);
   const connection = gateway.gatewayBrokerConnection();
   assert.deepEqual(

@@ -1,3 +1,4 @@
+import type { LoopbackConnection } from '../../common/loopback.ts';
 import type { GatewayBroker } from './broker.ts';
 import type { GatewayBrokerConnection } from './connection.ts';
 import type { CatalogOutcome } from './model-catalog.ts';
@@ -9,7 +10,12 @@ export interface ModelGateway {
   catalogOutcome(): CatalogOutcome | undefined;
   /** Asks for the models of whoever is signed in. Starts the broker unless it runs. Never fails. */
   refreshCatalog(): Promise<void>;
-  /** What a harness that starts now gets; nothing when it could not use any model. Asked at each start. */
+  /** Where the broker listens, while it runs. */
+  readonly server: LoopbackConnection | undefined;
+  /**
+   * For a harness that starts now, and for nobody else: the running one counts as having it. Nothing when
+   * it could not use any model.
+   */
   gatewayBrokerConnection(): GatewayBrokerConnection | undefined;
   /** A harness that starts now would get something else than the latest one has got. */
   harnessNeedsRespawn(): boolean;
@@ -29,13 +35,20 @@ export function createModelGateway(options: StartGatewayBrokerOptions): ModelGat
     if (status === 'signed-out') broker?.renewLocalToken();
   });
 
+  function server(): LoopbackConnection | undefined {
+    return broker?.info && { port: broker.info.port, token: broker.info.localToken };
+  }
+
   function connection(): GatewayBrokerConnection | undefined {
-    if (!broker?.info || broker.models.length === 0) return undefined;
-    const { port, localToken: token } = broker.info;
-    return { port, token, models: broker.models };
+    const { models = [] } = broker ?? {};
+    const listening = server();
+    return listening && models.length > 0 ? { ...listening, models } : undefined;
   }
 
   return Object.freeze<ModelGateway>({
+    get server() {
+      return server();
+    },
     catalogOutcome: () => (broker?.info ? broker.catalogOutcome : undefined),
     async refreshCatalog() {
       if (broker?.info) {
