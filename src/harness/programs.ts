@@ -54,6 +54,12 @@ export async function programsStartedBy(id: number | undefined): Promise<readonl
   return familyOf(id, await listPrograms().catch(() => [])).slice(1);
 }
 
+/** On Windows alone, where the list of programs takes seconds: ends one with all that it has started. */
+export async function endWindowsTree(id: number): Promise<void> {
+  const options = { timeout: TOOL_LIMIT_MS, windowsHide: true };
+  await promisify(execFile)('taskkill', ['/PID', String(id), '/T', '/F'], options);
+}
+
 /** Hard. One that has ended meanwhile is no failure. */
 export function endProgram(id: number): void {
   try {

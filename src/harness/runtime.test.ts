@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -120,6 +121,39 @@ test('a harness is ready when it announced itself and answers without a fault of
   assert.match(log, new RegExp(`:${preferredPort} is unavailable; using a temporary port`));
   assert.match(log, /\[stderr\] see \/\[REDACTED\]\/files with \[REDACTED\]/);
   assert.doesNotMatch(log, /launch-token-1|bridge-secret/);
+});
+
+test('a harness starts although another program takes its port at the last moment', async (t) => {
+  const take = async (port: number) => {
+    const server = createServer().listen(port, '127.0.0.1');
+    t.after(() => server.close());
+    await once(server, 'listening');
+  };
+  const preferredPort = await freePort();
+  const early = await runtimeOf(t, HEALTHY, {
+    preferredPort,
+    async shellEnvironment() {
+      await take(preferredPort);
+      return process.env;
+    },
+  });
+  await early.start();
+  assert.deepEqual(early.phases(), ['idle', 'starting', 'ready']);
+  assert.equal(early.processIds.length, 1);
+
+  const latePort = await freePort();
+  let starts = 0;
+  const late = await runtimeOf(t, HEALTHY, {
+    preferredPort: latePort,
+    launchProcess(executable, args, options) {
+      starts += 1;
+      if (starts === 1) void take(latePort);
+      return spawn(executable, args, options);
+    },
+  });
+  await late.start();
+  assert.deepEqual(late.phases(), ['idle', 'starting', 'ready']);
+  assert.equal(starts, 2);
 });
 
 test('a harness has its time to start also when the computer sleeps meanwhile', async (t) => {

@@ -30,7 +30,7 @@ import {
   type QuestionNotification,
 } from './notify-lines.ts';
 import { parsePluginStartupFailures } from './plugin-failures.ts';
-import { endProgram, programsStartedBy } from './programs.ts';
+import { endProgram, endWindowsTree, programsStartedBy } from './programs.ts';
 import { waitUntilReady } from './readiness.ts';
 import { type HarnessServices, secretsOf } from './services.ts';
 import type { Variables } from './shell-environment.ts';
@@ -111,6 +111,8 @@ export class HarnessRuntime {
    * never more than one.
    */
   #ending: Promise<void>;
+  /** Fired when the harness that starts finds its port taken; absent when no other one is left to try. */
+  #portTaken: AbortController | undefined;
   /** Belongs to the latest start or stop; aborted when a newer one comes or its harness fails. */
   #turn = new AbortController();
 
@@ -140,7 +142,7 @@ export class HarnessRuntime {
 
   /**
    * Ends the earlier harness and starts a new one. Settles when that is ready or has failed, or when
-   * a `stop` or a newer `start` took over; rejects only when there is no folder or no port for it.
+   * a `stop` or a newer `start` took over; rejects only when there is no folder for it.
    */
   async start(launchDirectory: string, profile = 'web'): Promise<void> {
     const turn = this.#takeTurn();
@@ -156,27 +158,20 @@ export class HarnessRuntime {
       return;
     }
 
-    const { ravkHome, preferredPort } = this.#options;
+    const { ravkHome } = this.#options;
     // Without the folder that it is to work in, the system would call the program itself missing.
     for (const folder of [ravkHome, launchDirectory]) await mkdir(folder, { recursive: true });
     for (const path of await removeStaleWriterLocks(ravkHome)) {
       this.note(`[desktop] removed stale writer lock ${path}`);
     }
     await keepToGateway(ravkHome, profile, (line) => this.note(line));
-    const { port, usedPreferredPort } = await reserveLoopbackPort(preferredPort);
     if (turn.aborted) return;
 
-    const url = `http://127.0.0.1:${port}`;
     const overlays = launchPatchOverlays(this.#options);
     this.note(`[desktop] starting ${new Date().toISOString()}`);
     this.note(`[desktop] launch directory ${launchDirectory}`);
     this.note(`[desktop] profile ${profile}`);
     for (const overlay of overlays) this.note(`[desktop] patch ${overlay}`);
-    if (!usedPreferredPort) {
-      const preferred = `http://127.0.0.1:${preferredPort}`;
-      this.note(`[desktop] preferred endpoint ${preferred} is unavailable; using a temporary port`);
-    }
-    this.note(`[desktop] endpoint ${url}`);
     this.#setState('starting', 'Starting Kestrova Harness…');
 
     const environment = await Promise.race([
@@ -184,11 +179,11 @@ export class HarnessRuntime {
       once(turn, 'abort').then(() => undefined),
     ]);
     if (!environment || turn.aborted) return;
-    if (!this.#options.mayStart()) return this.stop();
     const { nodeEntryPath, ravkEntryPath } = this.#options;
-    const args = buildNodeArguments(nodeEntryPath, ravkEntryPath, port, overlays, profile);
-    const child = this.#spawn(args, launchDirectory, environment);
-    if (child) await this.#awaitReadiness(child, url, turn);
+    await this.#startOnFreePort(turn, (port) => {
+      const args = buildNodeArguments(nodeEntryPath, ravkEntryPath, port, overlays, profile);
+      return this.#spawn(args, launchDirectory, environment);
+    });
   }
 
   /** Settles when no harness runs any more. None is started afterwards until the next `start`. */
@@ -257,6 +252,54 @@ export class HarnessRuntime {
     }
   }
 
+  /** The port is chosen right before its use. When another program is faster still, another one is. */
+  async #startOnFreePort(
+    turn: AbortSignal,
+    spawn: (port: number) => Child | undefined,
+  ): Promise<void> {
+    for (const taken of [new AbortController(), undefined]) {
+      let port: number;
+      try {
+        port = await this.#choosePort();
+      } catch (error) {
+        if (!turn.aborted) this.#fail(`Harness could not start: ${describeError(error)}`);
+        return;
+      }
+      if (turn.aborted) return;
+      if (!this.#options.mayStart()) return this.stop();
+      this.#portTaken = taken;
+      const child = spawn(port);
+      if (!child) return;
+      const attempt = taken ? AbortSignal.any([turn, taken.signal]) : turn;
+      await this.#awaitReadiness(child, `http://127.0.0.1:${port}`, attempt);
+      if (turn.aborted || !taken?.signal.aborted) return;
+      await this.#ending;
+      if (turn.aborted) return;
+      this.note(`[desktop] starting again: another program has taken port ${port}`);
+    }
+  }
+
+  async #choosePort(): Promise<number> {
+    const { preferredPort } = this.#options;
+    const { port, usedPreferredPort } = await reserveLoopbackPort(preferredPort);
+    if (!usedPreferredPort) {
+      const preferred = `http://127.0.0.1:${preferredPort}`;
+      this.note(`[desktop] preferred endpoint ${preferred} is unavailable; using a temporary port`);
+    }
+    this.note(`[desktop] endpoint http://127.0.0.1:${port}`);
+    return port;
+  }
+
+  /** Answers whether the harness ends for a port that is no longer free, and may have another one. */
+  #leavesPort(child: Child, cause: string | undefined): boolean {
+    if (this.#phase !== 'starting' || !this.#portTaken || !cause?.includes('EADDRINUSE'))
+      return false;
+    this.#end(child);
+    this.#forgetAddress();
+    this.#portTaken.abort();
+    return true;
+  }
+
   #findMissingFile(): string | undefined {
     const { ravkEntryPath, hostExecutablePath, nodeEntryPath, ravkPatchPath } = this.#options;
     const files = {
@@ -275,9 +318,9 @@ export class HarnessRuntime {
     environment: Variables,
   ): Child | undefined {
     const { hostExecutablePath, ravkHome, launchProcess } = this.#options;
-    const services = this.#options.services();
+    const { gatewayBrokerConnection, ...services } = this.#options.services();
     this.#hideSecretsOf(services);
-    const settings = { ...services, environment };
+    const settings = { ...services, gatewayBroker: gatewayBrokerConnection?.(), environment };
     const spawnOptions = buildHarnessSpawnOptions(launchDirectory, ravkHome, settings);
     let process: HarnessProcess;
     try {
@@ -356,8 +399,8 @@ export class HarnessRuntime {
         }
         const detail = signal ? `signal ${signal}` : formatExitCode(code ?? -1);
         this.note(`[node] Harness process exited (${detail})`);
-        if (isCurrent()) {
-          const cause = extractFailureCause(this.#log.tail());
+        const cause = extractFailureCause(this.#log.tail());
+        if (this.#child?.process === process && !this.#leavesPort(this.#child, cause)) {
           this.#fail(`Harness stopped unexpectedly (${detail}).${cause ? `\n${cause}` : ''}`);
         }
         resolve();
@@ -403,7 +446,7 @@ export class HarnessRuntime {
   /** A harness that could not start may still stay alive, and would keep the person waiting. */
   #rejectFailedEntry(): void {
     const cause = extractRavkEntryFailureCause(this.#log.tail());
-    if (!this.#child || cause === undefined) return;
+    if (!this.#child || cause === undefined || this.#leavesPort(this.#child, cause)) return;
     this.note('[desktop] Harness entry failed during startup; stopping immediately');
     this.#end(this.#child);
     this.#forgetAddress();
@@ -425,16 +468,20 @@ export class HarnessRuntime {
   async #stopChild({ process: harness, ended }: Child): Promise<void> {
     const endsWithin = (limit: number) =>
       Promise.race([ended.then(() => true), delay(limit, false, { ref: false })]);
-    // On Windows nobody can be asked to go.
+    const { terminateTimeoutMs, killTimeoutMs } = this.#options;
     if (process.platform !== 'win32') {
       harness.kill('SIGTERM');
-      if (await endsWithin(this.#options.terminateTimeoutMs)) return;
+      if (await endsWithin(terminateTimeoutMs)) return;
+    } else if (harness.pid !== undefined && harness.exitCode === null) {
+      // Nobody can be asked to go there.
+      const killed = endWindowsTree(harness.pid).then(() => endsWithin(killTimeoutMs));
+      if (await killed.catch(() => false)) return;
     }
     // Found before it is gone, and ended for it: it gets no chance to do so itself.
     const programs = await programsStartedBy(harness.pid);
     harness.kill('SIGKILL');
     for (const { id } of programs) endProgram(id);
-    await endsWithin(this.#options.killTimeoutMs);
+    await endsWithin(killTimeoutMs);
   }
 
   #forgetAddress(): void {
