@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import type { ServerResponse } from 'node:http';
 import type { AgentBrowser } from './browser.ts';
+import type { AgentFiles } from './files.ts';
 import { AnswerError, askModel, type GatewayBroker } from './gateway.ts';
-import type { Home } from './home.ts';
+import type { Home, LibraryFolder } from './home.ts';
 import packageDescription from './package.json' with { type: 'json' };
 import type { AnswerPart, Message, Start } from './page/protocol.ts';
 import type { Scenarios } from './scenarios.ts';
@@ -18,6 +19,7 @@ export interface ApiOptions {
   readonly broker: GatewayBroker | undefined;
   readonly scenarios: Scenarios;
   readonly browser: Promise<AgentBrowser | undefined>;
+  readonly files: AgentFiles | undefined;
 }
 
 const PREFERENCES: Readonly<Record<string, readonly unknown[]>> = {
@@ -28,12 +30,13 @@ const PREFERENCES: Readonly<Record<string, readonly unknown[]>> = {
 /** In a question: the agent looks at it first. */
 const ADDRESS = /https?:\/\/\S+/;
 
-/** What the page asks of the agent, by path. */
+/** What the page asks of the agent, and the app, by path. */
 export function createApi({
   home,
   broker,
   scenarios,
   browser,
+  files,
 }: ApiOptions): ReadonlyMap<string, Handler> {
   function start(_: unknown, response: ServerResponse): Start {
     const exitCode = scenarios.get('exit-after-page');
@@ -72,9 +75,12 @@ export function createApi({
       say({ kind: 'text', text: piece });
     };
     try {
-      const [address] = ADDRESS.exec(messages.at(-1)?.content ?? '') ?? [];
+      const question = messages.at(-1)?.content ?? '';
+      const [address] = ADDRESS.exec(question) ?? [];
       const pages = address && (await browser);
       if (pages) tell(`→ ${await pages.open(session.id, address)}\n\n`);
+      const file = await files?.workOn(question, stopped.signal);
+      if (file) tell(`→ ${file}\n\n`);
       for await (const piece of askModel(broker, model, messages, stopped.signal)) tell(piece);
     } catch (error) {
       if (!stopped.signal.aborted) {
@@ -87,7 +93,17 @@ export function createApi({
     response.end();
   };
 
+  /** Those of the paths that lie in the agent's library. */
+  const listedIn =
+    (...folders: readonly LibraryFolder[]): Handler =>
+    ({ paths }) =>
+      Array.isArray(paths)
+        ? { paths: paths.filter((path) => home.keeps(path, folders)) }
+        : undefined;
+
   return new Map<string, Handler>([
+    ['/api/desktop-library.indexed', listedIn('outputs', 'attachments')],
+    ['/api/desktop-library.trashable', listedIn('outputs')],
     ['/api/start', start],
     ['/api/session/read', ({ id }) => home.session(String(id)) ?? null],
     ['/api/session/ask', ask],

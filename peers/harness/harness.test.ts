@@ -5,6 +5,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import type { RequestListener } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { json } from 'node:stream/consumers';
 import { type TestContext, test } from 'node:test';
 import { freePort, serve } from '../common/listen.ts';
 import { createHarnessControl, readLaunches } from './control.ts';
@@ -98,6 +99,40 @@ test('a broken answer says why, as far as anybody knows', async (t) => {
       lines.slice(1).map((line) => JSON.parse(line)),
       expected,
     );
+  }
+});
+
+test('the agent edits the cloud file that a question names, and tells its own files from others', async (t) => {
+  const asked: unknown[] = [];
+  const answers = [
+    { kind: 'ok', scope: 's', files: [{ id: 'f', path: 'Plans/notes.txt', sha256: 'd' }] },
+    { kind: 'edit-not-found' },
+  ];
+  const { origin } = await serve(t, async (request, response) => {
+    asked.push(await json(request));
+    response.end(JSON.stringify(answers[asked.length - 1]));
+  });
+  const broker = await startBroker(t, (_, response) => response.end('data: [DONE]\n\n'));
+  const files = { RAVK_MY_FILES_PORT: new URL(origin).port, RAVK_MY_FILES_TOKEN: 'files' };
+  const harness = await startHarness(t, { environment: { ...broker, ...files } });
+  const text = '把 notes.txt 里的“周一”改成“周二”';
+  const answer = await harness.request('/api/session/ask', { model: 'm', text });
+  assert.match(await answer.text(), /→ Plans\/notes\.txt: edit-not-found/);
+  const edits = [{ oldText: '周一', newText: '周二' }];
+  assert.deepEqual(asked, [
+    { action: 'find', query: 'notes.txt' },
+    { action: 'update', scope: 's', id: 'f', sha256: 'd', edits },
+  ]);
+
+  const paths = ['outputs/plan.md', 'attachments/photo.png', 'settings.yaml'].map((path) =>
+    join(harness.home, path),
+  );
+  for (const [route, count] of [
+    ['indexed', 2],
+    ['trashable', 1],
+  ] as const) {
+    const known = await harness.request(`/api/desktop-library.${route}`, { paths });
+    assert.deepEqual(await known.json(), { paths: paths.slice(0, count) });
   }
 });
 

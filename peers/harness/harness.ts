@@ -9,6 +9,7 @@ import {
   PLUGIN_STARTUP_PHASES,
 } from '../../src/harness/wire.ts';
 import { mountBrowser } from './browser.ts';
+import { mountFiles } from './files.ts';
 import { readGatewayBroker } from './gateway.ts';
 import { openHome } from './home.ts';
 import { parseScenarios, type Scenarios } from './scenarios.ts';
@@ -48,6 +49,7 @@ export async function runHarness(): Promise<void> {
     available: () => Date.now() >= unavailableUntil,
     // Their packages take a while, in which nobody could be answered.
     tools: listening.promise.then(() => connectTools(process.env)),
+    files: mountFiles(process.env),
     browser: listening.promise.then(() => mountBrowser(process.env)).catch(() => undefined),
   });
   server.listen(port, host);

@@ -7,7 +7,7 @@ import {
   renameSync,
   writeFileSync,
 } from 'node:fs';
-import { join } from 'node:path';
+import { join, sep } from 'node:path';
 import type { Language } from '../../src/common/language.ts';
 import type { Session, ThemePreference } from './page/protocol.ts';
 
@@ -24,6 +24,9 @@ export interface Launch {
   readonly folder: string;
   readonly environment: Readonly<Record<string, string | undefined>>;
 }
+
+/** For what the agent has made, and for what people have given it. */
+export type LibraryFolder = 'outputs' | 'attachments';
 
 export type Home = ReturnType<typeof openHome>;
 
@@ -51,6 +54,9 @@ export function openHome(folder: string) {
       const line = `${JSON.stringify(launch)}\n`;
       appendFileSync(join(folder, LAUNCHES_FILE), line, { mode: 0o600 });
     },
+
+    keeps: (path: unknown, folders: readonly LibraryFolder[]) =>
+      folders.some((name) => String(path).startsWith(join(folder, name) + sep)),
 
     /** A secret by its name, from ".credentials.yaml". */
     credential(name: string): string | undefined {

@@ -17,6 +17,8 @@ export interface Person {
   clicks(label: string): Promise<void>;
   /** The same with the other button of the mouse. */
   rightClicks(label: string): Promise<void>;
+  /** Files from the desktop, on whatever has this label and takes them. */
+  drops(label: string, ...paths: readonly string[]): Promise<void>;
   /** Into whatever has the focus. */
   types(text: string): Promise<void>;
   presses(key: keyof typeof KEYS, ...held: readonly (keyof typeof HELD_KEYS)[]): Promise<void>;
@@ -104,6 +106,8 @@ export function createPerson(profileDirectory: string, view?: string): Person {
       patiently(`click "${label}"`, () => inFront((page) => click(page, label, 'left'))),
     rightClicks: (label: string) =>
       patiently(`right-click "${label}"`, () => inFront((page) => click(page, label, 'right'))),
+    drops: (label: string, ...paths: readonly string[]) =>
+      patiently(`drop files on "${label}"`, () => inFront((page) => drop(page, label, paths))),
     opensMenu: () =>
       patiently('open the menu', async () => {
         const window = await open('app');
@@ -161,13 +165,8 @@ async function click(
   label: string,
   button: 'left' | 'right',
 ): Promise<boolean> {
-  await openClosedTrees(page);
-  const event = button === 'left' ? 'click' : 'contextmenu';
-  const middle = await page.evaluate(middleOf(label, event));
-  if (typeof middle !== 'object' || middle === null) return false;
-  // What has only just come up over another page may not get the mouse yet: that page would.
-  await moveTo(page, middle);
-  if ((await page.evaluate(`globalThis[Symbol.for('click')]?.reached`)) !== true) return false;
+  const middle = await aim(page, label, button === 'left' ? 'click' : 'contextmenu');
+  if (!middle) return false;
   const mouse = { ...middle, button, clickCount: 1 };
   await page.send('Input.dispatchMouseEvent', { ...mouse, type: 'mousePressed' });
   try {
@@ -178,6 +177,35 @@ async function click(
     // The click has led away from the page, or ended the app, before it could be asked.
     return true;
   }
+}
+
+async function drop(
+  page: PageConnection,
+  label: string,
+  files: readonly string[],
+): Promise<boolean> {
+  const middle = await aim(page, label, 'drop');
+  if (!middle) return false;
+  const dragged = { ...middle, data: { items: [], files, dragOperationsMask: 1 } };
+  for (const type of ['dragEnter', 'dragOver', 'drop']) {
+    await page.send('Input.dispatchDragEvent', { ...dragged, type });
+  }
+  return (await page.evaluate('globalThis[Symbol.for("click")]?.hit')) === true;
+}
+
+/** Answers where the mouse is now, over what has this label, when the event will arrive there. */
+async function aim(
+  page: PageConnection,
+  label: string,
+  event: string,
+): Promise<object | undefined> {
+  await openClosedTrees(page);
+  const middle = await page.evaluate(middleOf(label, event));
+  if (typeof middle !== 'object' || middle === null) return undefined;
+  // What has only just come up over another page may not get the mouse yet: that page would.
+  await moveTo(page, middle);
+  const reached = await page.evaluate(`globalThis[Symbol.for('click')]?.reached`);
+  return reached === true ? middle : undefined;
 }
 
 /** A mouse that stays where it was tells nobody. */
