@@ -7,7 +7,7 @@ import { type Answer, type StandIn, startStandIn } from '../common/stand-in.ts';
  * Where the contents of cloud files lie, a server of its own: the app server hands out addresses there
  * that hold for a while. By itself: `node peers/object-storage/main.ts`, then port 3002.
  */
-export const OBJECT_STORAGE_NAME = 'orvane-object-storage';
+export const OBJECT_STORAGE_NAME = 'orvane-storage';
 export const OBJECT_STORAGE_PORT = 3002;
 export type ObjectStorage = StandIn<keyof typeof SCENARIOS>;
 
