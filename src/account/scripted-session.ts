@@ -24,6 +24,7 @@ export function createScriptedSession(first: SessionState) {
 
   const session: SessionManager = {
     getState: () => state,
+    isUnreadable: () => false,
     getOrganizationId: () => null,
     subscribe: changed.subscribe,
     restore: () => state,

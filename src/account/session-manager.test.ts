@@ -345,20 +345,25 @@ test('a person whom the sign-in did not get to know is known as soon as the serv
   let asked = 0;
   const getUserInfo = async () => {
     asked += 1;
-    if (asked === 1) throw unavailable;
+    if (asked < 3) throw unavailable;
     return { sub: 'ben', email: null, name: 'Ben', firstName: null, lastName: null };
   };
-  const { session, disk } = start({ server: { getUserInfo } });
+  const { session, disk, clock } = start({ server: { getUserInfo } });
   const known = new Promise((resolve) => {
     session.subscribe((state) => state.status === 'signed-in' && state.user && resolve(state.user));
   });
   const { completed } = await session.startLogin();
   assert.deepEqual(await completed, { kind: 'signed-in', user: undefined });
   await Promise.all([session.getAccessToken(), session.getAccessToken()]);
+  clock.time += 59 * SECOND;
+  await session.getAccessToken();
+  assert.equal(asked, 2, 'a server that cannot tell is asked once a minute');
+  clock.time += SECOND;
+  await session.getAccessToken();
   assert.deepEqual(await known, { id: 'ben', displayName: 'Ben' });
   assert.equal(disk.content.user?.id, 'ben');
   await session.getAccessToken();
-  assert.equal(asked, 2);
+  assert.equal(asked, 3);
 });
 
 test('a new token that comes late is kept, and nobody waits for it that long', async (t) => {
@@ -405,6 +410,8 @@ test('signing out does not wait for the server to forget the person here', async
 test('a locked key store costs nobody the session', async () => {
   const unreadable = start({ stored: STORED, locked: true });
   assert.deepEqual(unreadable.session.getState(), NO_SESSION);
+  assert.equal(unreadable.session.isUnreadable(), true);
+  assert.equal(start().session.isUnreadable(), false);
   assert.equal(await unreadable.session.getAccessToken(), null);
   assert.equal(unreadable.disk.content, STORED);
 

@@ -44,6 +44,8 @@ export interface SessionManagerOptions {
 const REFRESH_SKEW_MS = 60_000;
 const RENEWAL_PATIENCE_MS = 20_000;
 const LOGIN_TIMEOUT_MS = 15 * 60_000;
+/** Between two questions for a person's profile: every request for a token would ask one. */
+const PROFILE_PAUSE_MS = 60_000;
 
 /**
  * A session begins and ends in one synchronous step, for every caller at once. Whatever waits for
@@ -63,7 +65,7 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
   let generation = 0;
   let renewal: Renewal | undefined;
   let newestLogin: Login | undefined;
-  let learning = false;
+  let nextProfileAt = Number.NEGATIVE_INFINITY;
 
   function setState(next: SessionState): void {
     if (same(state, next)) return;
@@ -203,11 +205,10 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
 
   /** The sign-in may not have got to know whose it is, and connectors, databases and rules ask for that. */
   async function learnUser(accessToken: string): Promise<void> {
-    if (learning) return;
-    learning = true;
+    if (now() < nextProfileAt) return;
+    nextProfileAt = now() + PROFILE_PAUSE_MS;
     const served = generation;
     const user = await readUser({ client, log }, accessToken);
-    learning = false;
     if (!user || generation !== served) return;
     record.change({ user });
     setState(signedIn(record.read()));
@@ -278,6 +279,7 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
 
   return Object.freeze<SessionManager>({
     getState: () => state,
+    isUnreadable: () => state.status !== 'signed-in' && options.store.read() === undefined,
     getOrganizationId() {
       return state.status === 'signed-in' ? (record.read().organizationId ?? null) : null;
     },

@@ -62,6 +62,11 @@ export type LoginOutcome =
 /** The one source of who is signed in on this computer. */
 export interface SessionManager {
   getState(): SessionState;
+  /**
+   * Whether a session is stored that cannot be read now, because the secret store is locked for example.
+   * Nobody is signed in then, but nothing of theirs may go either.
+   */
+  isUnreadable(): boolean;
   getOrganizationId(): string | null;
   subscribe(listener: (state: SessionState) => void): Unsubscribe;
   /** Sets the state from what is stored, without any network request. */

@@ -5,7 +5,7 @@ import type { MainWindow } from '../shell/main-window.ts';
 import type { ModelGateway } from './gateway/model-gateway.ts';
 import type { SessionManager } from './session.ts';
 import { type GateView, type LoginAction, runSignInGate } from './sign-in-loop.ts';
-import { buildLoginViewModel, signedOutNotice } from './sign-in-page.ts';
+import { buildLoginViewModel, loginNotice, signedOutNotice } from './sign-in-page.ts';
 import type { SignInWall } from './sign-in-wall.ts';
 import type { WorkspaceCheck } from './workspace-check.ts';
 
@@ -96,6 +96,7 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
   }
 
   function noticeOfState(): string | undefined {
+    if (session.isUnreadable()) return loginNotice('session-unreadable', locale());
     const state = session.getState();
     return state.status === 'signed-out' ? signedOutNotice(state.reason, locale()) : undefined;
   }

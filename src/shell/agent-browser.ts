@@ -85,7 +85,8 @@ function startSidebarBrowser(app: AppContext, { session, requests, log }: Basics
   session.subscribe(({ status }) => {
     if (status === 'signed-in') adopt();
   });
-  adopt();
+  // Whoever cannot be told from a stranger keeps their logins until somebody signs in.
+  if (!session.isUnreadable()) adopt();
   return guests;
 }
 
