@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { mkdirSync, rmSync } from 'node:fs';
+import { mkdirSync, rmSync, statSync, truncateSync } from 'node:fs';
 import { connect, createServer, type Server } from 'node:net';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
@@ -78,7 +78,10 @@ function takeLock(path: string): DatabaseSync | undefined {
   } catch (error) {
     database.close();
     if (isRecord(error) && error.errcode === SQLITE_BUSY) return undefined;
-    throw error;
+    if (statSync(path).size === 0) throw error;
+    // Something else has got into it. Emptied, and not replaced, it stays the one lock of all.
+    truncateSync(path);
+    return takeLock(path);
   }
 }
 
