@@ -26,10 +26,9 @@ import type { AgentBrowserLifecycleEvent, AgentBrowserRequest } from './envelope
 import { createHighRiskGate, type HighRiskGate } from './high-risk-gate.ts';
 import { createHostingDocument, type HostingDocument } from './hosting-document.ts';
 import { noWindow, openTab, type TabOpeningOptions } from './open-tab.ts';
-import { attachQuietly } from './page-dialogs.ts';
 import { siteAccessOf, siteView } from './site-gate.ts';
 import { createTabHost } from './tab-host.ts';
-import { publishLock, untilAgentHolds, wake } from './tab-lock.ts';
+import { attach, publishLock, untilAgentHolds, wake } from './tab-lock.ts';
 import { createWebviewCdpTransport } from './webview-transport.ts';
 
 export interface AgentTabServiceOptions {
@@ -303,7 +302,7 @@ export class AgentTabService {
 
   /** Each command tries it again. */
   async #attach(tab: AgentTab): Promise<void> {
-    await attachQuietly(tab).catch((error: unknown) => {
+    await attach(tab).catch((error: unknown) => {
       this.#log('debugger attach on a new agent tab failed', errorClassOf(error));
     });
   }

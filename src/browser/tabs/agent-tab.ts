@@ -7,17 +7,14 @@ import { urlHost } from '../addresses/guest-addresses.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import type { AgentBrowserLog } from '../log.ts';
 import type { SiteAccess, SiteDecision, SiteDenial } from '../settings/site-access.ts';
-import type { CdpTransport } from './cdp-transport.ts';
 import type { AgentHandoff, TabHolder } from './channels.ts';
+import type { DrivenPage } from './page-dialogs.ts';
 
 /** The one tab of an agent session. */
-export interface AgentTab extends GuestTab {
+export interface AgentTab extends GuestTab, DrivenPage {
   readonly lease: string;
   /** The document that shows it. */
   readonly owner: RequestSender;
-  readonly cdp: CdpTransport;
-  /** The transport's name for the page. */
-  readonly target: string;
   /** What the page held is gone, and nothing may be done there any more. */
   lost: boolean;
   /** Its end has begun, which happens once. */

@@ -1,26 +1,31 @@
-import type { AgentTab } from './agent-tab.ts';
+import type { CdpTransport } from './cdp-transport.ts';
+
+/** A page that the agent works in, in whichever browser. */
+export interface DrivenPage {
+  readonly cdp: CdpTransport;
+  /** The transport's name for the page. */
+  readonly target: string;
+}
 
 const NO_PRINTING = { source: 'print = () => {}', runImmediately: true };
 
 /**
- * A page can ask for a file, or to be printed, in a dialog that lies over the whole window and takes the
+ * A page can ask to be printed, or for a file, in a dialog that lies over the whole window and takes the
  * keyboard. Nobody expects one from a page that the agent works in: a person who types elsewhere would
  * answer it, and the agent's clicks would be lost behind it.
  */
-export async function attachQuietly(tab: AgentTab, signal?: AbortSignal): Promise<void> {
-  await tab.cdp.attach(tab.target, signal);
-  tell(tab, 'Page.enable', {});
-  tell(tab, 'Page.addScriptToEvaluateOnNewDocument', NO_PRINTING);
-  setFileDialogs(tab);
+export async function attachQuietly(page: DrivenPage, signal?: AbortSignal): Promise<void> {
+  await page.cdp.attach(page.target, signal);
+  tell(page, 'Page.enable', {});
+  tell(page, 'Page.addScriptToEvaluateOnNewDocument', NO_PRINTING);
 }
 
-/** To be called whenever the holder changes: a person chooses files there as in any browser. */
-export function setFileDialogs(tab: AgentTab): void {
-  const enabled = tab.holder === 'agent';
-  tell(tab, 'Page.setInterceptFileChooserDialog', { enabled, cancel: true });
+/** Files that the page asks for meanwhile are chosen by nobody. An attached page begins without that. */
+export function holdFileDialogs(page: DrivenPage, held: boolean): void {
+  tell(page, 'Page.setInterceptFileChooserDialog', { enabled: held, cancel: true });
 }
 
 /** Holds for all that is sent later. It fails only for a page that is gone. */
-function tell({ cdp, target }: AgentTab, method: string, parameters: object): void {
+function tell({ cdp, target }: DrivenPage, method: string, parameters: object): void {
   cdp.send(target, method, parameters).catch(() => {});
 }

@@ -9,8 +9,8 @@ import { type AgentTab, type AgentTabHost, isGone, pageLost, visibleUrl } from '
 import { bounded } from './bounded.ts';
 import { type HandBackOptions, waitForHandBack } from './handoff.ts';
 import type { HighRiskGate } from './high-risk-gate.ts';
-import { attachQuietly } from './page-dialogs.ts';
 import { admitSite } from './site-gate.ts';
+import { attach } from './tab-lock.ts';
 
 export interface TabHostOptions extends HandBackOptions {
   readonly siteRules: Pick<SiteRuleStore, 'decide'> | undefined;
@@ -84,7 +84,7 @@ export function createTabHost(options: TabHostOptions): AgentTabHost {
       if (isGone(tab)) throw pageLost();
       const { cdp, target } = tab;
       const send = async () => {
-        if (!cdp.isAttached(target)) await attachQuietly(tab, signal);
+        if (!cdp.isAttached(target)) await attach(tab, signal);
         return cdp.send(target, method, parameters, signal);
       };
       return within(send(), signal);

@@ -1,13 +1,24 @@
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import { type AgentTab, pageLost } from './agent-tab.ts';
 import { AGENT_BROWSER_IPC } from './channels.ts';
-import { setFileDialogs } from './page-dialogs.ts';
+import { attachQuietly, holdFileDialogs } from './page-dialogs.ts';
+
+/** Lets the agent work in the tab's page. */
+export async function attach(tab: AgentTab, signal?: AbortSignal): Promise<void> {
+  await attachQuietly(tab, signal);
+  setFileDialogs(tab);
+}
 
 /** Tells the page that shows the tab who has it now, and has the tab's own page behave accordingly. */
 export function publishLock(tab: AgentTab): void {
   const { owner, lease, holder, handoff } = tab;
   owner.push(AGENT_BROWSER_IPC.lock, { lease, holder, ...(handoff && { handoff }) });
   setFileDialogs(tab);
+}
+
+/** A person chooses files there as in any browser. */
+function setFileDialogs(tab: AgentTab): void {
+  holdFileDialogs(tab, tab.holder === 'agent');
 }
 
 /** However long the person needs the tab. */
