@@ -28,7 +28,7 @@ const ownCode = {
 };
 /** Found in node_modules when they are needed: one holds machine code, the other is rarely used. */
 const external = ['@napi-rs/keyring', 'dbus-native'];
-const copied = ['src/pages/*.html', 'src/browser/*/page/*.ts', 'resources/**'];
+const copied = ['src/pages/*.html', 'src/{browser,chrome}/**/page/*.ts', 'resources/**'];
 
 /**
  * Fills build/ with what the running app reads beside its code. Several apps may start at once, so
@@ -70,6 +70,10 @@ export async function build(): Promise<void> {
   await Promise.all(outputFiles.map(({ path, contents }) => replaceFile(path, contents)));
 
   const sources = copied.flatMap((pattern) => globSync(pattern, { cwd: root }));
+  const places = Map.groupBy(sources, placeInOutput);
+  for (const [place, [one, other]] of places) {
+    if (other) throw new Error(`Both ${one} and ${other} would become ${place}. Rename one.`);
+  }
   await Promise.all(sources.map(copyIntoOutput));
   const inputs = [
     ...bundles
@@ -97,9 +101,12 @@ async function isUpToDate(): Promise<boolean> {
 async function copyIntoOutput(source: string): Promise<void> {
   const path = join(root, source);
   if ((await stat(path)).isDirectory()) return;
-  // What lies in resources/ or src/pages/ lies at the top of the output, and page/ beside the app's code.
-  const name = source.replace(/^(src.pages|src.browser.\w+|resources)./, '');
-  await replaceFile(join(output, name), await readFile(path));
+  await replaceFile(join(output, placeInOutput(source)), await readFile(path));
+}
+
+/** What lies in resources/ or src/pages/ lies at the top of the output, and page/ beside the app's code. */
+function placeInOutput(source: string): string {
+  return source.replace(/^(src.pages|resources|src.+(?=.page.))./, '');
 }
 
 async function replaceFile(path: string, content: string | Uint8Array): Promise<void> {

@@ -26,7 +26,16 @@ const step = ({ part }: Place) => STEPS[part] ?? SUBSYSTEM;
 /** What a subsystem shares with code that runs in pages. */
 const PAGE_SIDE = ['channels.ts', 'page.ts', 'texts.ts'];
 /** The folders of src/ that run in pages. */
-const PAGES = ['page-bridge', 'pages'];
+const PAGES = ['page-bridge', 'pages', 'chrome-extension'];
+/** What the extension decides and draws by, as the app does. It keeps to what pages may take, too. */
+const SHARED_WITH_EXTENSION = [
+  'browser/harness-names.ts',
+  'browser/settings/high-risk-settings.ts',
+  'browser/settings/site-access.ts',
+  'browser/settings/site-pattern.ts',
+  'browser/settings/site-rule.ts',
+  'page-bridge/closed-tree.ts',
+];
 
 const RULES: readonly (readonly [words: string, breaks: (entry: Import) => boolean])[] = [
   [
@@ -38,7 +47,7 @@ const RULES: readonly (readonly [words: string, breaks: (entry: Import) => boole
     ({ at, from, to }) => from.area === 'src' && to.area !== 'src' && !isTestCode(at),
   ],
   [
-    'What runs in pages takes from src/ only common/, channels.ts, page.ts with its folder, and texts.ts.',
+    'What runs in pages takes from src/ only common/, channels.ts, page.ts with its folder, texts.ts, and what it shares with the extension.',
     ({ at, from, to }) =>
       within(from, to) &&
       runsInPages(from) &&
@@ -89,7 +98,11 @@ function runsInPages(place: Place): boolean {
 }
 
 function isPageSide(place: Place): boolean {
-  return step(place) >= SUBSYSTEM && PAGE_SIDE.includes(basename(place.file));
+  const { part, file } = place;
+  return (
+    (step(place) >= SUBSYSTEM && PAGE_SIDE.includes(basename(file))) ||
+    SHARED_WITH_EXTENSION.includes(`${part}/${file}`)
+  );
 }
 
 function valueImports(path: string): readonly Import[] {
