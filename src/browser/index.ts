@@ -1,19 +1,102 @@
+export { captureInCssPixels } from './actions/capture.ts';
+export { type Click, clickElement } from './actions/click.ts';
+export {
+  callOn,
+  type ElementBox,
+  type ElementRef,
+  elementBox,
+  isNodeGone,
+  nodeCommand,
+  type ResolvedElement,
+  refOf,
+  resolveElement,
+} from './actions/elements.ts';
+export { evaluate } from './actions/evaluate.ts';
+export { chooseFiles, realPathOf } from './actions/file-upload.ts';
+export type {
+  ActionArguments,
+  PageAction,
+  PageHost,
+  PageInfo,
+  PageTab,
+} from './actions/host.ts';
+export { parseAgentKey } from './actions/keys.ts';
+export { pageFunction } from './actions/page-function.ts';
+export { position } from './actions/position.ts';
+export { badRequest, notInteractable } from './actions/refusals.ts';
+export { sendTo } from './actions/reserved-input.ts';
+export { selectOptions } from './actions/select-option.ts';
+export { clip } from './actions/text.ts';
+export {
+  confirmationTargetOf,
+  focusedElement,
+  inspectWriteTarget,
+  secretField,
+  type WriteTarget,
+  writeNeedsInspection,
+} from './actions/write-target.ts';
+export type { WriteAction } from './actions/writes.ts';
+export { agentNavigationBlock } from './addresses/address-policy.ts';
+export { describeAgentBlock, urlHost } from './addresses/guest-addresses.ts';
+export { AgentBrowserError } from './agent-browser-error.ts';
 export type { BrowserGuests } from './guests/browser-guests.ts';
 export { registerBrowserIpcHandlers } from './guests/page-requests.ts';
 export { browserIdentityOf } from './guests/partition-names.ts';
 export { createSidebarBrowser } from './guests/sidebar-browser.ts';
 export { type AgentBrowserLog, createAgentBrowserLog } from './log.ts';
-export { createBrowserChoiceStore } from './settings/browser-choice-store.ts';
-export { createHighRiskSettingsStore } from './settings/high-risk-settings-store.ts';
+export type { BrowserChoice } from './settings/browser-choice.ts';
+export {
+  type BrowserChoiceStore,
+  createBrowserChoiceStore,
+} from './settings/browser-choice-store.ts';
+export {
+  type ConfirmationRequest,
+  type ConfirmationSubject,
+  type ConfirmationTarget,
+  HighRiskConfirmations,
+  MAX_IMPACT_LENGTH,
+} from './settings/high-risk-confirmations.ts';
+export type { HighRiskReason } from './settings/high-risk-judgement.ts';
+export { reasonsFor } from './settings/high-risk-reasons.ts';
+export {
+  DEFAULT_HIGH_RISK_KEYWORDS,
+  DEFAULT_HIGH_RISK_SETTINGS,
+  type HighRiskSettings,
+  parseHighRiskKeywords,
+} from './settings/high-risk-settings.ts';
+export {
+  createHighRiskSettingsStore,
+  type HighRiskSettingsStore,
+} from './settings/high-risk-settings-store.ts';
 export type { SettingsOwner } from './settings/owner-document.ts';
 export {
   registerBrowserChoiceIpcHandlers,
   registerHighRiskIpcHandlers,
   registerSiteRulesIpcHandlers,
 } from './settings/page-requests.ts';
-export { createSiteRuleStore } from './settings/site-rule-store.ts';
+export {
+  decideSiteAccess,
+  describeSiteDenial,
+  type SiteAccess,
+  type SiteDecision,
+} from './settings/site-access.ts';
+export { siteHostOf } from './settings/site-pattern.ts';
+export { parseSiteRule, type SiteRule } from './settings/site-rule.ts';
+export { createSiteRuleStore, type SiteRuleStore } from './settings/site-rule-store.ts';
 export { answerSiteRulesRequest } from './settings/site-rules-request.ts';
+export { formatAgentSnapshot } from './snapshot/outline.ts';
+export { AGENT_SNAPSHOT_ACTIONS } from './snapshot/snapshot.ts';
+export { AGENT_TABLE_ACTIONS } from './tables/table-actions.ts';
+export type { CdpEvent, CdpTransport } from './tabs/cdp-transport.ts';
+export {
+  AGENT_HANDOFF_REASONS,
+  type AgentHandoffReason,
+  isAgentHandoffReason,
+  MAX_HANDOFF_DETAILS_LENGTH,
+} from './tabs/channels.ts';
 export { createDesktopAgentTabs } from './tabs/desktop-agent-tabs.ts';
+export type { AgentBrowserLifecycleEvent } from './tabs/envelopes.ts';
+export { attachQuietly, holdFileDialogs } from './tabs/page-dialogs.ts';
 export { registerAgentBrowserIpcHandlers } from './tabs/page-requests.ts';
 export { createAgentBrowserRpcServer } from './tabs/rpc-server.ts';
 export { originOf, secureWindow } from './window-security.ts';

@@ -39,7 +39,7 @@ export interface HighRiskConfirmationsOptions {
 
 const DEFAULT_TTL_MS = 15 * 60_000;
 const MAX_OPEN_PER_SESSION = 16;
-const MAX_IMPACT_LENGTH = 300;
+export const MAX_IMPACT_LENGTH = 300;
 
 interface OpenRequest {
   readonly subject: ConfirmationSubject;
