@@ -49,7 +49,7 @@ export function createFileSpace({ storageOrigin, addressLifetimeMs }: FileSpaceO
   }
 
   const active = () => [...records.values()].filter(({ status }) => status === 'active');
-  const folderOf = (id: unknown): id is string | null =>
+  const isFolder = (id: unknown): id is string | null =>
     id === null || active().some((record) => record.id === id && record.kind === 'folder');
   /** What bears this name in the folder, deleted files too. */
   const named = (parentId: string | null, name: string) =>
@@ -59,10 +59,11 @@ export function createFileSpace({ storageOrigin, addressLifetimeMs }: FileSpaceO
   const isTaken = (parentId: string | null, name: string, id?: string) =>
     named(parentId, name).some((record) => record.status === 'active' && record.id !== id);
 
-  function freeName(parentId: string | null, name: string): string {
+  /** For the file of this id, if it has a place already. */
+  function freeName(parentId: string | null, name: string, id?: string): string {
     const ending = extname(name);
     for (let number = 2, free = name; ; number += 1) {
-      if (!isTaken(parentId, free)) return free;
+      if (!isTaken(parentId, free, id)) return free;
       free = `${name.slice(0, name.length - ending.length)} (${number})${ending}`;
     }
   }
@@ -107,7 +108,9 @@ export function createFileSpace({ storageOrigin, addressLifetimeMs }: FileSpaceO
     async save(name: string, content: string | Uint8Array, parentId: string | null = null) {
       const bytes = Buffer.from(content);
       const key = randomUUID();
-      await fetch(addressOf(key, Date.now() + 60_000), { method: 'PUT', body: bytes });
+      const address = addressOf(key, Date.now() + 60_000);
+      const { ok } = await fetch(address, { method: 'PUT', body: bytes });
+      if (!ok) throw new Error(`The storage did not take ${name}.`);
       const known = named(parentId, name).find(({ status }) => status === 'active');
       const record = known ?? newRecord('file', parentId, name);
       keys.set(record.id, key);
@@ -119,7 +122,7 @@ export function createFileSpace({ storageOrigin, addressLifetimeMs }: FileSpaceO
     list: () => ({ nodes: [...records.values()], usage: usage() }),
 
     createFolder({ parentId, name }: Fields): Answer {
-      if (!folderOf(parentId)) return refusal('parent_not_found');
+      if (!isFolder(parentId)) return refusal('parent_not_found');
       if (!isName(name)) return refusal('invalid_name');
       if (isTaken(parentId, name)) return refusal('name_conflict');
       return { status: 201, body: { folder: keep(newRecord('folder', parentId, name)) } };
@@ -130,7 +133,7 @@ export function createFileSpace({ storageOrigin, addressLifetimeMs }: FileSpaceO
       if (record?.status !== 'active') return refusal('not_found');
       const { name, parentId } = { ...record, ...fields };
       if (!isName(name)) return refusal('invalid_name');
-      if (!folderOf(parentId)) return refusal('parent_not_found');
+      if (!isFolder(parentId)) return refusal('parent_not_found');
       for (let above = parentId; above; above = records.get(above)?.parentId ?? null) {
         if (above === id) return refusal('invalid_move');
       }
@@ -175,7 +178,7 @@ export function createFileSpace({ storageOrigin, addressLifetimeMs }: FileSpaceO
         return open({ ...target, ...content, status: 'active', deletedAt: undefined }, target);
       }
 
-      if (!folderOf(parentId)) return refusal('parent_not_found');
+      if (!isFolder(parentId)) return refusal('parent_not_found');
       if (!isName(name)) return refusal('invalid_name');
       const files = named(parentId, name).filter(({ kind }) => kind === 'file');
       const present = files.filter(({ status }) => status === 'active');
@@ -199,12 +202,14 @@ export function createFileSpace({ storageOrigin, addressLifetimeMs }: FileSpaceO
       }
       const { record, key, replaced } = upload;
       const stored = await fetch(addressOf(key, Date.now()), { method: 'HEAD' }).catch(() => null);
-      if (!stored) return refusal('storage_unavailable');
+      if (!stored || stored.status >= 500) return refusal('storage_unavailable');
       if (stored.headers.get('etag') !== record.sha256) return refusal('upload_incomplete');
       if (replaced && records.get(id) !== replaced) return refusal('replace_conflict');
       uploads.delete(id);
       keys.set(id, key);
-      return { body: { file: keep({ ...record, updatedAt: now() }) } };
+      // Another file may have got the name meanwhile.
+      const name = freeName(record.parentId, record.name, id);
+      return { body: { file: keep({ ...record, name, updatedAt: now() }) } };
     },
 
     download(id: string): Answer {

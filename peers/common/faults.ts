@@ -31,6 +31,8 @@ export function inPieces(count: number, pauseMs: number): Fault {
 export const cutShort: Fault = (real) =>
   streamed(real, async function* (content) {
     yield content.subarray(0, Math.ceil(content.length / 2));
+    // That half is to arrive.
+    await wait(50);
     throw new Error('Cut short.');
   });
 
