@@ -124,7 +124,7 @@ function createHost(devTools: DevTools): GuestHost {
       return { ...pageInfo(tab), ...(tab.blocked && { note: tab.blocked }) };
     },
     pause: (milliseconds, signal) => sleep(milliseconds, undefined, { signal }),
-    within: (call) => call,
+    within: (call) => call(),
     highRiskRequest: async () => undefined,
   };
 }

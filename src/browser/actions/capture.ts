@@ -74,7 +74,7 @@ export const screenshot: GuestAction = async (host, tab, values, signal) => {
     widest: CAPTURE_WIDTH,
     async shoot(area, _at, options) {
       try {
-        return await host.within(tab.guest.capture({ area, ...options }), signal);
+        return await host.within(() => tab.guest.capture({ area, ...options }), signal);
       } catch (error) {
         if (signal.aborted || isOwnFailure(error)) throw error;
         throw new AgentBrowserError(

@@ -29,7 +29,7 @@ export interface GuestHost extends PageHost {
   /** Rejects with the signal's reason when that fires. */
   pause(milliseconds: number, signal: AbortSignal): Promise<void>;
   /** Bounds a call to the guest. */
-  within<Result>(call: Promise<Result>, signal: AbortSignal): Promise<Result>;
+  within<Result>(call: () => Promise<Result>, signal: AbortSignal): Promise<Result>;
   /** What the person must be asked before the write is done, if anything. */
   highRiskRequest(
     tab: GuestTab,

@@ -63,7 +63,8 @@ export const type: GuestAction = async (host, tab, values, signal, judged) => {
     await press(host, tab, element, DELETE, signal);
   } else if (started === 'ready') {
     const insert = () => tab.guest.insertText(text);
-    await host.within(sendTo(host, tab, element, undefined, insert, signal), signal);
+    const send = () => sendTo(host, tab, element, undefined, insert, signal);
+    await host.within(send, signal);
   }
   tab.blocked = undefined;
   if (submits) await press(host, tab, element, ENTER, signal);
@@ -106,6 +107,8 @@ function press(
   signal: AbortSignal,
 ): Promise<void> {
   const send = () => tab.guest.press(key);
-  const sent = element ? sendTo(host, tab, element, key.key, send, signal) : send();
-  return host.within(sent, signal);
+  return host.within(
+    () => (element ? sendTo(host, tab, element, key.key, send, signal) : send()),
+    signal,
+  );
 }

@@ -114,7 +114,7 @@ function waitTextOf(values: ActionArguments, name: 'text' | 'textGone'): string 
 
 const navigateBack: GuestAction = async (host, tab, _values, signal) => {
   tab.blocked = undefined;
-  if (!(await host.within(tab.guest.back(), signal))) {
+  if (!(await host.within(() => tab.guest.back(), signal))) {
     return {
       ...host.pageInfo(tab),
       note: 'There is no previous page in this tab; nothing changed.',

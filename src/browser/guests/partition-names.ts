@@ -1,5 +1,5 @@
-import { createHash } from 'node:crypto';
 import type { SessionState } from '../../account/session.ts';
+import { sha256Of } from '../../common/sha256.ts';
 
 /** Whose logins the guests use. */
 export type BrowserIdentity =
@@ -56,5 +56,5 @@ export function isLasting(partition: string): boolean {
 }
 
 function digest(...parts: readonly string[]): string {
-  return createHash('sha256').update(parts.join('\0')).digest('hex');
+  return sha256Of(parts.join('\0'));
 }

@@ -3,6 +3,7 @@ import { lstat, mkdir, readdir, readFile, realpath, rm, unlink } from 'node:fs/p
 import { join } from 'node:path';
 import { atomic } from '../../common/atomic.ts';
 import { errorCode } from '../../common/errors.ts';
+import { createQueue } from '../../common/queue.ts';
 import { parseJsonObject } from '../../common/records.ts';
 import { PARTITIONS_FOLDER } from '../../platform/index.ts';
 import {
@@ -38,7 +39,7 @@ export class BrowserPartitionStore {
   readonly #log: BrowserLog;
   #scope: PartitionScope = CLOSED;
   /** Changes of the owner, one after the other. */
-  #latest: Promise<unknown> = Promise.resolve();
+  readonly #inTurn = createQueue();
 
   /** The record and the partitions lie in the directory. */
   constructor(directory: string, log: BrowserLog) {
@@ -47,14 +48,13 @@ export class BrowserPartitionStore {
   }
 
   /** Once every change that has begun is done. */
-  async scope(): Promise<PartitionScope> {
-    await this.#latest;
-    return this.#scope;
+  scope(): Promise<PartitionScope> {
+    return this.#inTurn(async () => this.#scope);
   }
 
   /** The same user as before keeps their logins. Rejects when that cannot be remembered. */
   adopt(identity: BrowserIdentity): Promise<PartitionScope> {
-    return this.#next(async () => {
+    return this.#inTurn(async () => {
       if (identity.kind !== 'user') {
         await this.#disown();
         if (identity.kind === 'unknown-user') this.#scope = { kind: 'ephemeral' };
@@ -71,13 +71,7 @@ export class BrowserPartitionStore {
   }
 
   forget(): Promise<void> {
-    return this.#next(() => this.#disown());
-  }
-
-  #next<Result>(change: () => Promise<Result>): Promise<Result> {
-    const changed = this.#latest.then(change);
-    this.#latest = changed.catch(() => {});
-    return changed;
+    return this.#inTurn(() => this.#disown());
   }
 
   get #recordPath(): string {

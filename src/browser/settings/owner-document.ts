@@ -1,11 +1,12 @@
-import { createHash } from 'node:crypto';
 import { mkdir, rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { atomic } from '../../common/atomic.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import { readIfPresent } from '../../common/files.ts';
+import { createQueue } from '../../common/queue.ts';
 import { parseJsonObject } from '../../common/records.ts';
+import { sha256Of } from '../../common/sha256.ts';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
 import type { AgentBrowserLog } from '../log.ts';
 
@@ -86,7 +87,7 @@ export function createOwnerDocument<Value>(
   );
   let cached: { readonly key: string; readonly content: Promise<Content<Value>> } | undefined;
   let announced: string | undefined;
-  let latest: Promise<unknown> = Promise.resolve();
+  const inTurn = createQueue();
 
   const pathOf = (key: string) => join(directory, `${name}-${ownerFileDigest(key)}.json`);
 
@@ -147,11 +148,7 @@ export function createOwnerDocument<Value>(
 
   return Object.freeze<OwnerDocument<Value>>({
     read: async (owner) => (await contentFor(owner)).value,
-    mutate(change) {
-      const turn = latest.then(() => run(change));
-      latest = turn.catch(() => {});
-      return turn;
-    },
+    mutate: (change) => inTurn(() => run(change)),
     onChange: changed.subscribe,
     ownerChanged() {
       const owner = options.owner();
@@ -170,7 +167,7 @@ function ownerKeyOf({ userId, organizationId }: SettingsOwner): string {
 }
 
 function ownerFileDigest(ownerKey: string): string {
-  return createHash('sha256').update(ownerKey).digest('hex').slice(0, 32);
+  return sha256Of(ownerKey).slice(0, 32);
 }
 
 /** A change's answer for whoever cannot catch errors. */

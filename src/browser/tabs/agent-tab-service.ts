@@ -1,6 +1,7 @@
 import { BRAND_SHORT_NAME } from '../../common/brand.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import type { RequestSender } from '../../common/page-channel.ts';
+import { createQueue, type Queue } from '../../common/queue.ts';
 import type { HarnessSnapshot } from '../../harness/index.ts';
 import type { Guest } from '../../platform/index.ts';
 import { badRequest } from '../actions/refusals.ts';
@@ -68,8 +69,8 @@ const LIMITS = {
 /** What the service knows of an agent session. */
 interface SessionSlot {
   tab: AgentTab | undefined;
-  /** Settles when all that the session has asked for is done. */
-  queue: Promise<unknown>;
+  /** What the session asks for. */
+  readonly inTurn: Queue;
   /** Its tab has gone, and the session has not been told yet. */
   pageLost: boolean;
   /** Moves on whenever the session's tab is closed, so that one which is still opening is too. */
@@ -131,13 +132,7 @@ export class AgentTabService {
     const action = ACTIONS.get(request.action);
     if (!action) throw badRequest(`unknown browser action "${request.action}"`);
     const slot = this.#slotOf(request.sessionId);
-    const run = slot.queue.then(() => this.#run(slot, request, action, signal));
-    // What it comes to may be a large picture, which nobody needs here.
-    slot.queue = run.then(
-      () => {},
-      () => {},
-    );
-    return run;
+    return slot.inTurn(() => this.#run(slot, request, action, signal));
   }
 
   async lifecycle(event: AgentBrowserLifecycleEvent): Promise<void> {
@@ -199,7 +194,7 @@ export class AgentTabService {
   #slotOf(sessionId: string): SessionSlot {
     const known = this.#slots.get(sessionId);
     if (known) return known;
-    const slot = { tab: undefined, queue: Promise.resolve(), pageLost: false, generation: 0 };
+    const slot = { tab: undefined, inTurn: createQueue(), pageLost: false, generation: 0 };
     this.#slots.set(sessionId, slot);
     return slot;
   }

@@ -1,5 +1,5 @@
 import type { RequestSender } from '../../common/page-channel.ts';
-import { bounded } from './bounded.ts';
+import { withLimit } from '../../common/time-limit.ts';
 
 /** The document of the agent's page that shows its tabs. After a reload it is another one. */
 export interface HostingDocument {
@@ -31,8 +31,8 @@ export function createHostingDocument(options: {
       });
     },
     async wait(signal) {
-      const { timeoutMs: limitMs, onTimeout } = options;
-      return current ?? bounded(next.promise, { limitMs, signal, onTimeout });
+      const limit = { milliseconds: options.timeoutMs, exceeded: options.onTimeout, signal };
+      return current ?? withLimit(limit, () => next.promise);
     },
   });
 }

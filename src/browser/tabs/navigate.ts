@@ -1,12 +1,12 @@
 import { errorCode } from '../../common/errors.ts';
 import { nonEmptyText } from '../../common/records.ts';
+import { withLimit } from '../../common/time-limit.ts';
 import { NavigationError } from '../../platform/index.ts';
 import { badRequest } from '../actions/refusals.ts';
 import { type AgentBlockReason, agentNavigationBlock } from '../addresses/address-policy.ts';
 import { describeAgentBlock } from '../addresses/guest-addresses.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import { type AgentTab, type AgentTabAction, hostOf, pageLost } from './agent-tab.ts';
-import { bounded } from './bounded.ts';
 
 /** Opens an address where neither the app nor the person forbids it. */
 export const navigate: AgentTabAction = async (host, tab, values, signal) => {
@@ -30,15 +30,16 @@ export const navigate: AgentTabAction = async (host, tab, values, signal) => {
     .catch(() => {});
   await host.untilLoaded(tab, signal);
   try {
-    await bounded(guest.load(url), {
-      limitMs: host.navigationTimeoutMs,
-      signal,
-      onTimeout: () =>
+    const limit = {
+      milliseconds: host.navigationTimeoutMs,
+      exceeded: () =>
         new AgentBrowserError(
           'timeout',
           'the page did not finish loading in time; call browser_snapshot to read what has loaded, or try again.',
         ),
-    });
+      signal,
+    };
+    await withLimit(limit, () => guest.load(url));
   } catch (error) {
     const failure = failureOf(error, tab, signal);
     if (failure) throw failure;

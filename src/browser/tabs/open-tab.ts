@@ -1,12 +1,12 @@
 import { BRAND_SHORT_NAME } from '../../common/brand.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import type { RequestSender } from '../../common/page-channel.ts';
+import { withLimit } from '../../common/time-limit.ts';
 import type { Guest } from '../../platform/index.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import type { BrowserGuests } from '../guests/browser-guests.ts';
 import type { AgentBrowserLog } from '../log.ts';
 import { type AgentTab, hostOf } from './agent-tab.ts';
-import { bounded } from './bounded.ts';
 import type { CdpTransport } from './cdp-transport.ts';
 import { AGENT_BROWSER_IPC } from './channels.ts';
 
@@ -44,10 +44,10 @@ export async function openTab(
   });
   owner.push(AGENT_BROWSER_IPC.open, { lease, partition, sessionId });
   try {
-    const bounds = (limitMs: number) => ({ limitMs, signal, onTimeout: noWindow });
-    const guest = await bounded(guests.guestOf(lease), bounds(options.attachTimeoutMs));
+    const limit = (milliseconds: number) => ({ milliseconds, exceeded: noWindow, signal });
+    const guest = await withLimit(limit(options.attachTimeoutMs), () => guests.guestOf(lease));
     const cdp = options.cdpTransport(guest);
-    const [page] = await bounded(cdp.targets(signal), bounds(options.commandTimeoutMs));
+    const [page] = await withLimit(limit(options.commandTimeoutMs), () => cdp.targets(signal));
     if (!page) throw noWindow();
     const target = page.targetId;
     tab = {

@@ -1,12 +1,12 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { BRAND_SHORT_NAME } from '../../common/brand.ts';
 import { errorClassOf } from '../../common/errors.ts';
+import { withLimit } from '../../common/time-limit.ts';
 import { describeAgentBlock } from '../addresses/guest-addresses.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import type { AgentBrowserLog } from '../log.ts';
 import type { SiteRuleStore } from '../settings/site-rule-store.ts';
 import { type AgentTab, type AgentTabHost, isGone, pageLost, visibleUrl } from './agent-tab.ts';
-import { bounded } from './bounded.ts';
 import { type HandBackOptions, waitForHandBack } from './handoff.ts';
 import type { HighRiskGate } from './high-risk-gate.ts';
 import { admitSite } from './site-gate.ts';
@@ -31,11 +31,11 @@ const PAUSE_TOLERANCE_MS = 1000;
 /** The built-in browser, as the actions on its pages know it. */
 export function createTabHost(options: TabHostOptions): AgentTabHost {
   const { commandTimeoutMs, navigationTimeoutMs, settleMs, log } = options;
-  const onTimeout = () =>
+  const exceeded = () =>
     new AgentBrowserError('timeout', 'the page did not respond in time; try again.');
 
-  function within<Result>(call: Promise<Result>, signal: AbortSignal): Promise<Result> {
-    return bounded(call, { limitMs: commandTimeoutMs, signal, onTimeout });
+  function within<Result>(call: () => Promise<Result>, signal: AbortSignal): Promise<Result> {
+    return withLimit({ milliseconds: commandTimeoutMs, exceeded, signal }, call);
   }
 
   function pageInfo(tab: AgentTab) {
@@ -44,8 +44,8 @@ export function createTabHost(options: TabHostOptions): AgentTabHost {
   }
 
   async function pause(milliseconds: number, signal: AbortSignal): Promise<void> {
-    const limitMs = milliseconds + PAUSE_TOLERANCE_MS;
-    await bounded(sleep(milliseconds), { limitMs, signal, onTimeout });
+    const limit = { milliseconds: milliseconds + PAUSE_TOLERANCE_MS, exceeded, signal };
+    await withLimit(limit, () => sleep(milliseconds));
   }
 
   async function untilLoaded({ guest }: AgentTab, signal: AbortSignal): Promise<void> {
@@ -58,9 +58,9 @@ export function createTabHost(options: TabHostOptions): AgentTabHost {
       guest.onClosed(resolve),
     ];
     const late = new Error('The page still loads.');
-    const limits = { limitMs: navigationTimeoutMs, signal, onTimeout: () => late };
+    const limit = { milliseconds: navigationTimeoutMs, exceeded: () => late, signal };
     try {
-      await bounded(promise, limits);
+      await withLimit(limit, () => promise);
     } catch (error) {
       if (error !== late) throw error;
     } finally {
@@ -87,7 +87,7 @@ export function createTabHost(options: TabHostOptions): AgentTabHost {
         if (!cdp.isAttached(target)) await attach(tab, signal);
         return cdp.send(target, method, parameters, signal);
       };
-      return within(send(), signal);
+      return within(send, signal);
     },
 
     async afterInput(tab: AgentTab, signal) {

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
+import { createQueue } from '../../common/queue.ts';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
 import { awakeTimeout } from '../../common/wait.ts';
 import { APP_PARTITION } from '../platform.ts';
@@ -53,7 +54,7 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
   const { browser } = connection;
   const opened = new Set<string>();
   const views = new Set<View>();
-  let latest: Promise<unknown> = Promise.resolve();
+  const inTurn = createQueue();
 
   async function open(): Promise<BrowserWindow> {
     const targetId = await launch(AbortSignal.any([ended, awakeTimeout(OPEN_LIMIT)]));
@@ -160,11 +161,7 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
 
   return {
     /** One after the other: a new window is known only by being new. */
-    open(): Promise<BrowserWindow> {
-      const opening = latest.then(open);
-      latest = opening.catch(() => undefined);
-      return opening;
-    },
+    open: () => inTurn(open),
     /** Any that shows a page of that partition. */
     viewIn: (partition: string) => [...views].find((view) => view.partition === partition),
   };

@@ -1,6 +1,6 @@
-import { randomUUID } from 'node:crypto';
-import { copyFile, mkdir, rename, rm } from 'node:fs/promises';
+import { mkdir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { atomicCopy } from '../../common/atomic.ts';
 import { errorCode } from '../../common/errors.ts';
 import type { Unsubscribe } from '../../common/signal.ts';
 import type { Download } from '../platform.ts';
@@ -76,12 +76,9 @@ async function move(from: string, to: string): Promise<void> {
     await rename(from, to);
   } catch (error) {
     if (errorCode(error) !== 'EXDEV') throw error;
-    const beside = `${to}.${randomUUID()}.part`;
     try {
-      await copyFile(from, beside);
-      await rename(beside, to);
+      await atomicCopy(from, to);
     } finally {
-      await rm(beside, { force: true });
       await rm(from, { force: true });
     }
   }

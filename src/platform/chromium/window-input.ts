@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { createQueue } from '../../common/queue.ts';
 import type { View } from './view.ts';
 
 /** How long a person who types on and on is waited for. */
@@ -22,7 +23,7 @@ export interface WindowInput {
 export function createWindowInput(): WindowInput {
   const typing = new Set<object>();
   let pause = Promise.withResolvers<void>();
-  let latest: Promise<unknown> = Promise.resolve();
+  const inTurn = createQueue();
 
   const typedElsewhere = (view: View) => [...typing].some((place) => place !== view);
 
@@ -35,26 +36,23 @@ export function createWindowInput(): WindowInput {
 
   return {
     async send(view, input) {
-      const turn = latest.then(() => untilPause(view));
-      const sent = turn.then(async () => {
-        if (!(await view.call('borrowFocus'))) {
-          throw new Error('Something else in the window holds the keyboard.');
+      // The answer comes in a record, so that a page that hangs does not keep the keyboard.
+      const { answer } = await inTurn(async () => {
+        await untilPause(view);
+        try {
+          if (!(await view.call('borrowFocus'))) {
+            throw new Error('Something else in the window holds the keyboard.');
+          }
+          const answer = input();
+          const limit = sleep(INPUT_LIMIT, undefined, { ref: false });
+          await Promise.race([answer.catch(() => {}), limit]);
+          return { answer };
+        } finally {
+          // Until then, a person's keys go to this view too.
+          await view.call('returnFocus').catch(() => {});
         }
-        // Not awaited here, so that a page that hangs does not keep the keyboard.
-        return { answer: input() };
       });
-      const returned = sent
-        .then(({ answer }) => Promise.race([answer, sleep(INPUT_LIMIT, undefined, { ref: false })]))
-        .catch(() => {})
-        .then(() => view.call('returnFocus'))
-        .catch(() => {});
-      latest = returned;
-      try {
-        return await (await sent).answer;
-      } finally {
-        // Until then, a person's keys go to this view too.
-        await returned;
-      }
+      return answer;
     },
     tellTyping(view, types) {
       if (types) typing.add(view);
