@@ -10,6 +10,8 @@ import {
 } from 'node:http';
 import { setImmediate } from 'node:timers/promises';
 import type { Log } from './log.ts';
+import { isLoopbackAddress } from './loopback.ts';
+import { parseJson } from './records.ts';
 
 /** A web server for programs on this machine. It can be stopped and started again. */
 export interface LoopbackServer<Info> {
@@ -153,6 +155,37 @@ export function readBody(
     request.once('end', () => settle(chunks));
     request.once('close', () => settle('broken'));
   });
+}
+
+/** Why a caller is not heard: it is on another machine, or does not know the server's token. */
+export type CallerRefusal = 'not-local' | 'unauthorized';
+
+/** Without a token, because the server is about to start or to stop, nobody is heard. */
+export function refusalOfCaller(
+  { socket, headers }: IncomingMessage,
+  token: string | undefined,
+): CallerRefusal | undefined {
+  if (!isLoopbackAddress(socket.remoteAddress)) return 'not-local';
+  const known = token !== undefined && isSecret(bearerToken(headers.authorization), token);
+  return known ? undefined : 'unauthorized';
+}
+
+/** Why a call reaches no route. */
+export type CallRefusal = 'unknown-path' | 'not-post' | BodyFailure | 'not-json';
+
+/** The route that the caller wants, by its path alone, and the JSON that was posted to it. */
+export async function readCall<Route>(
+  request: IncomingMessage,
+  routes: ReadonlyMap<string, Route>,
+  limitsOf: (route: Route) => BodyLimits,
+): Promise<{ readonly route: Route; readonly body: unknown } | CallRefusal> {
+  const route = routes.get(request.url?.split('?', 1)[0] ?? '');
+  if (route === undefined) return 'unknown-path';
+  if (request.method !== 'POST') return 'not-post';
+  const chunks = await readBody(request, limitsOf(route));
+  if (typeof chunks === 'string') return chunks;
+  const body = parseJson(Buffer.concat(chunks).toString());
+  return body ? { route, body: body.value } : 'not-json';
 }
 
 /** How long a caller may go on sending after an answer that did not wait for its whole body. */

@@ -2,17 +2,18 @@ import { randomBytes } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { BRAND_SHORT_NAME } from '../../common/brand.ts';
 import { errorClassOf } from '../../common/errors.ts';
-import { isLoopbackAddress, type LoopbackConnection } from '../../common/loopback.ts';
+import type { LoopbackConnection } from '../../common/loopback.ts';
 import {
-  bearerToken,
+  type CallerRefusal,
+  type CallRefusal,
   createLoopbackServer,
-  isSecret,
   type LoopbackServer,
-  readBody,
+  readCall,
+  refusalOfCaller,
   sendAnswer,
   signalOfLeaving,
 } from '../../common/loopback-server.ts';
-import { isText, parseJson } from '../../common/records.ts';
+import { isText } from '../../common/records.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import type { AgentBrowserLog } from '../log.ts';
 import type { BrowserChoice } from '../settings/browser-choice.ts';
@@ -38,6 +39,26 @@ const MAX_BODY_BYTES = 64 * 1024;
 const DEFAULT_BODY_TIMEOUT_MS = 10_000;
 const NOT_RUN = `${BRAND_SHORT_NAME} could not run the browser action; try again.`;
 
+/** What a call is answered that reaches no route. */
+const REFUSALS: Readonly<
+  Record<
+    CallerRefusal | Exclude<CallRefusal, 'broken'>,
+    readonly [status: number, code: string, message: string]
+  >
+> = {
+  'not-local': [403, 'unauthorized', 'loopback clients only'],
+  unauthorized: [
+    401,
+    'unauthorized',
+    `the browser request was not authorized by ${BRAND_SHORT_NAME}`,
+  ],
+  'unknown-path': [404, 'bad-request', 'unknown path'],
+  'not-post': [405, 'bad-request', 'use POST'],
+  'too-large': [413, 'bad-request', 'the request body is too large'],
+  late: [408, 'bad-request', 'the request body did not arrive in time'],
+  'not-json': [400, 'bad-request', 'the request body is not valid JSON'],
+};
+
 /** Answers what the caller asked for in a body that has this form. */
 type Route = (body: unknown, response: ServerResponse) => Promise<object>;
 
@@ -45,7 +66,7 @@ type Route = (body: unknown, response: ServerResponse) => Promise<object>;
 export function createAgentBrowserRpcServer(
   options: AgentBrowserRpcOptions,
 ): LoopbackServer<LoopbackConnection> {
-  const { log, bodyTimeoutMs = DEFAULT_BODY_TIMEOUT_MS } = options;
+  const { log, bodyTimeoutMs: timeoutMs = DEFAULT_BODY_TIMEOUT_MS } = options;
 
   /** What fails for no reason that the agent could do anything about is told in the same words. */
   function route<Envelope>(
@@ -114,38 +135,20 @@ export function createAgentBrowserRpcServer(
     response: ServerResponse,
     info: LoopbackConnection | undefined,
   ): Promise<void> {
-    const refuse = (status: number, code: string, message: string, headers: object = {}) =>
-      send(response, status, refusal(code, message), headers);
-
-    if (!isLoopbackAddress(request.socket.remoteAddress)) {
-      return refuse(403, 'unauthorized', 'loopback clients only');
+    const call =
+      refusalOfCaller(request, info?.token) ??
+      (await readCall(request, routes, () => ({ maxBytes: MAX_BODY_BYTES, timeoutMs })));
+    if (call === 'broken') return;
+    if (typeof call === 'string') {
+      const [status, code, message] = REFUSALS[call];
+      const headers = call === 'not-post' ? { allow: 'POST' } : {};
+      return send(response, status, refusal(code, message), headers);
     }
-    if (!info || !isSecret(bearerToken(request.headers.authorization), info.token)) {
-      return refuse(
-        401,
-        'unauthorized',
-        `the browser request was not authorized by ${BRAND_SHORT_NAME}`,
-      );
-    }
-    const run = routes.get(request.url?.split('?', 1)[0] ?? '');
-    if (!run) return refuse(404, 'bad-request', 'unknown path');
-    if (request.method !== 'POST') return refuse(405, 'bad-request', 'use POST', { allow: 'POST' });
-
-    const chunks = await readBody(request, { maxBytes: MAX_BODY_BYTES, timeoutMs: bodyTimeoutMs });
-    if (chunks === 'broken') return;
-    if (chunks === 'too-large') {
-      return refuse(413, 'bad-request', 'the request body is too large');
-    }
-    if (chunks === 'late') {
-      return refuse(408, 'bad-request', 'the request body did not arrive in time');
-    }
-    const body = parseJson(Buffer.concat(chunks).toString());
-    if (!body) return refuse(400, 'bad-request', 'the request body is not valid JSON');
     try {
-      send(response, 200, await run(body.value, response));
+      send(response, 200, await call.route(call.body, response));
     } catch (error) {
       if (!(error instanceof AgentBrowserError)) throw error;
-      refuse(400, error.code, error.message);
+      send(response, 400, refusal(error.code, error.message));
     }
   }
 
