@@ -7,6 +7,7 @@ export { createCreditUsageChangeSignal } from './gateway/credit-usage-signal.ts'
 export { createModelGateway } from './gateway/model-gateway.ts';
 export { gatewayBaseUrl } from './gateway/start.ts';
 export { createGatewayStatusService } from './gateway/status.ts';
+export { createIdentityWatch, type IdentityWatch } from './identity-watch.ts';
 export { registerAccountRequests } from './page-requests.ts';
 export {
   type AppServerAccess,

@@ -1,5 +1,6 @@
-import { createHash, randomBytes } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import type { IncomingMessage } from 'node:http';
+import { createIdentityWatch } from '../../account/index.ts';
 import type { SessionManager, SessionState } from '../../account/session.ts';
 import type { Log } from '../../common/log.ts';
 import { isLoopbackAddress, type LoopbackConnection } from '../../common/loopback.ts';
@@ -12,7 +13,7 @@ import {
   signalOfLeaving,
 } from '../../common/loopback-server.ts';
 import { isRecord, parseJson } from '../../common/records.ts';
-import { wait } from '../../common/wait.ts';
+import { sha256Of } from '../../common/sha256.ts';
 import { isSourceId, parseWorkflowSourceWrite } from './workflow-source.ts';
 import {
   type Cipher,
@@ -39,13 +40,6 @@ export interface WorkflowSourceRpc extends Omit<LoopbackServer<LoopbackConnectio
   readonly url: string | undefined;
 }
 
-/** Whose sources are served now. */
-interface WorkflowSourceState {
-  readonly identity: string | null;
-  /** Grows with every change of the identity. */
-  readonly version: number;
-}
-
 const ROUTE = '/v1/workflow-sources/';
 const MAX_BODY_BYTES = 16_384;
 
@@ -54,43 +48,24 @@ export function createWorkflowSourceRpc(options: WorkflowSourceRpcOptions): Work
   const { userData, cipher, session, log, timeouts = {} } = options;
   const { body: bodyTimeoutMs = 10_000, poll: pollTimeoutMs = 25_000 } = timeouts;
   const token = randomBytes(32).toString('hex');
-  let state: WorkflowSourceState = { identity: identityOf(session.getState()), version: 1 };
-  /** Ends the waiting for another state. */
-  let change = new AbortController();
-  let unsubscribe = () => {};
-
-  function wakeEverybody(): void {
-    const ended = change;
-    change = new AbortController();
-    ended.abort();
-  }
-
-  function follow(changed: SessionState): void {
-    const identity = identityOf(changed);
-    if (identity === state.identity) return;
-    state = { identity, version: state.version + 1 };
-    wakeEverybody();
-  }
+  /** Whose sources are served now. */
+  const owner = createIdentityWatch({ session, identityOf });
 
   const server = createLoopbackServer<LoopbackConnection>({
     log: (line) => log(`[workflows] ${line}`),
     opened(port) {
-      follow(session.getState());
-      unsubscribe = session.subscribe(follow);
+      owner.start();
       return { port, token };
     },
-    closing() {
-      unsubscribe();
-      wakeEverybody();
-    },
+    closing: owner.stop,
     async answer(request, response) {
       admit(request);
       const body = await readJson(request);
       if (request.url === `${ROUTE}state`) {
-        if (knownVersion(body) === state.version) {
-          await wait(pollTimeoutMs, AbortSignal.any([change.signal, signalOfLeaving(response)]));
+        if (knownVersion(body) === owner.state.version) {
+          await owner.untilChanged(pollTimeoutMs, signalOfLeaving(response));
         }
-        return sendJson(response, 200, state);
+        return sendJson(response, 200, owner.state);
       }
       // From here to the answer nobody else gets a turn: neither another owner nor another write.
       sendJson(response, 200, serve(request, body));
@@ -124,11 +99,12 @@ export function createWorkflowSourceRpc(options: WorkflowSourceRpcOptions): Work
   }
 
   function serve({ url = '', headers }: IncomingMessage, body: unknown): unknown {
-    const { identity } = state;
+    const { identity, version } = owner.state;
     if (identity === null) throw new SourceRpcError('signed_out', 403);
-    const owner = headers['x-orvane-workflow-owner'];
-    const version = headers['x-orvane-workflow-version'];
-    if (owner !== identity || version !== String(state.version)) {
+    if (
+      headers['x-orvane-workflow-owner'] !== identity ||
+      headers['x-orvane-workflow-version'] !== String(version)
+    ) {
       throw new SourceRpcError('identity_changed', 409);
     }
     const sources = openWorkflowSources(userData, cipher, identity);
@@ -185,8 +161,7 @@ const ROUTES = new Map<string, (sources: WorkflowSources, body: unknown) => unkn
 /** Each person has sources of their own in each workspace. */
 function identityOf(state: SessionState): string | null {
   if (state.status !== 'signed-in' || !state.user?.id || !state.workspaceSlug) return null;
-  const owner = JSON.stringify([state.user.id, state.workspaceSlug]);
-  return createHash('sha256').update(owner).digest('hex');
+  return sha256Of(JSON.stringify([state.user.id, state.workspaceSlug]));
 }
 
 function knownVersion(body: unknown): unknown {
