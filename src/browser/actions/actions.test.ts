@@ -120,7 +120,8 @@ test('text never reaches another field than the one that was meant', async () =>
 
 test('a key goes where the focus is, unless a secret is there', async () => {
   const page = await pages.open(`<form onsubmit="event.preventDefault(); sent = plain.value">
-      <input id=plain><input name=otp_code id=code><input id=recipe name=potpourri><button></form>
+      <input id=plain><input name=otp_code id=code><input id=recipe name=potpourri>
+      <input id=list role=combobox autocomplete=new-password><input id=fresh autocomplete=new-password><button></form>
     <div id=host></div><iframe id=frame srcdoc="<input type=password>"></iframe>
     <script>host.attachShadow({ mode: 'open' }).innerHTML = '<input autocomplete=one-time-code>'</script>`);
   const press = async (element: string, key: string) => {
@@ -134,9 +135,11 @@ test('a key goes where the focus is, unless a secret is there', async () => {
   await press('plain', 'Tab');
   assert.equal(await page.evaluate('document.activeElement.id'), 'code');
   await press('recipe', '1');
+  await press('list', 'ArrowDown');
 
   for (const element of [
     'code',
+    'fresh',
     'host.shadowRoot.firstChild',
     'frame.contentDocument.querySelector("input")',
   ]) {
@@ -285,7 +288,8 @@ test('before a write it is known what it would be done to, and whether it sends 
   const page = await pages.open(`<form>
       <input id=search aria-label="确认"><textarea id=note></textarea><input id=tick type=checkbox>
       <button id=plain type=button>Plain <i id=icon>i</i></button><button id=go aria-label=Go><b id=inner>Search  now</b></button>
-    </form><button id=alone>Alone</button><form id=apart><input id=code></form><button form=apart>Pay</button>`);
+    </form><button id=alone>Alone</button><form id=apart><input id=code></form><button form=apart>Pay</button>
+    <ul><li id=item>Pay</li></ul><select id=choice><option>Pay</select><div id=message contenteditable>Pay</div>`);
   const cases: readonly (readonly [
     write: WriteAction,
     element: string,
@@ -293,10 +297,13 @@ test('before a write it is known what it would be done to, and whether it sends 
     submits: boolean,
     names: readonly string[],
   ])[] = [
-    ['click', 'inner', {}, true, ['Go', 'Go']],
+    ['click', 'inner', {}, true, ['Search now', 'Go', 'Go']],
     ['click', 'plain', {}, false, ['Plain i']],
-    ['click', 'icon', {}, false, ['Plain i']],
+    ['click', 'icon', {}, false, ['i', 'Plain i']],
     ['click', 'alone', {}, false, ['Alone']],
+    ['click', 'item', {}, false, ['Pay']],
+    ['click', 'choice', {}, false, []],
+    ['click', 'message', {}, false, []],
     ['type', 'search', { submit: true }, true, ['Go']],
     ['type', 'search', {}, false, []],
     ['press_key', 'search', { key: 'Enter' }, true, ['Go']],
@@ -339,7 +346,7 @@ test('before a write it is known what it would be done to, and whether it sends 
     url: tab.guest.address,
     host: '127.0.0.1',
     role: 'generic',
-    name: '',
+    name: 'Search now',
     password: false,
     highRisk: null,
   });

@@ -28,6 +28,7 @@ export interface WriteTarget {
   /** Names the element itself, in its document: a ref names another one after the next snapshot. */
   readonly identity: string;
   readonly role: string;
+  /** What stands there, when it has no name, as in most list items. */
   readonly name: string;
   /** It takes a password or a verification code. */
   readonly password: boolean;
@@ -97,12 +98,15 @@ export async function inspectWriteTarget(
   const { nodes } = await nodeCommand(host, tab, element.ref, method, query, signal);
   const mode = submitMode(write, values);
   const { loaderId } = await shownDocument(host, tab, signal);
+  const { role, name } = accessibleNameIn(nodes);
+  const { text, ...facts } = await inspectElementOf(host, tab, element, mode, signal);
   return {
     element,
     ...(!isKey && { ref: element.ref }),
     identity: `${loaderId} ${element.node}`,
-    ...accessibleNameIn(nodes),
-    ...(await inspectElementOf(host, tab, element, mode, signal)),
+    role,
+    name: name || text,
+    ...facts,
   };
 }
 
@@ -156,22 +160,29 @@ export async function elementToWrite(
 }
 
 /** What only the page can tell of an element. */
+interface ElementFacts
+  extends Pick<WriteTarget, 'password' | 'submitsForm' | 'submitter' | 'control' | 'field'> {
+  /** Which a person reads there, and has not written. */
+  readonly text: string;
+}
+
 export async function inspectElementOf(
   host: PageHost,
   tab: PageTab,
   { ref, objectId }: ResolvedElement,
   mode: SubmitMode | undefined,
   signal: AbortSignal,
-): Promise<Omit<WriteTarget, 'element' | 'ref' | 'identity' | 'role' | 'name'>> {
+): Promise<ElementFacts> {
   const values = [mode, CONTROLS];
   const answer = await callOn(host, tab, ref, objectId, INSPECT_ELEMENT, values, signal);
-  const { password, submits, submitter, control, field } = isRecord(answer) ? answer : {};
+  const { password, submits, submitter, control, field, text } = isRecord(answer) ? answer : {};
   return {
     password: password === true,
     submitsForm: submits === true,
     submitter: textOf(submitter),
     control: textOf(control),
     field: field === true,
+    text: textOf(text),
   };
 }
 

@@ -39,8 +39,9 @@ function keywordIn(names: readonly string[], keywords: readonly string[]): strin
   return keywords.find((keyword) => folded.some((name) => name.includes(fold(keyword))));
 }
 
+/** Some pages part the characters of a button, as in "删 除". */
 function fold(text: string): string {
-  return text.normalize('NFKC').toLowerCase();
+  return text.normalize('NFKC').toLowerCase().replace(/\s+/g, '');
 }
 
 /** For the log: neither names nor keywords. */

@@ -63,7 +63,7 @@ export function formatAgentSnapshot(nodes: readonly unknown[], scope?: number): 
     if (visited.has(node)) continue;
     visited.add(node);
     let { depth, parentName, inScope } = step;
-    const role = wordOf(node.role);
+    const role = roleOf(node);
     const name = isNeverListed(node, role) ? undefined : textOf(node.name);
     if (name !== undefined && !isSkipped(role, name, parentName)) {
       const id = role === 'StaticText' ? undefined : node.backendDOMNodeId;
@@ -92,6 +92,16 @@ export function formatAgentSnapshot(nodes: readonly unknown[], scope?: number): 
     lines.push(textLine(`(${what} has no readable content)`));
   }
   return { text: lines.join('\n'), refs, found };
+}
+
+/** What a person writes in is a text box, also where the page has made it of a mere container. */
+function roleOf({ role, properties }: Step['node']): string {
+  const word = wordOf(role);
+  if (!TRANSPARENT_ROLES.includes(word)) return word;
+  // The parts inside can be edited, too, but take no focus.
+  return propertyOf(properties, 'editable') && propertyOf(properties, 'focusable') === true
+    ? 'textbox'
+    : word;
 }
 
 function isNeverListed({ ignored }: Step['node'], role: string): boolean {
@@ -133,12 +143,19 @@ function statesOf(properties: unknown): readonly string[] {
     : [];
   if (shown.length === 0) return [];
   return SHOWN_PROPERTIES.flatMap((name) => {
-    const value = axValue(shown.find((property) => property.name === name)?.value);
+    const value = propertyOf(shown, name);
     // What can be in between, such as a checkbox, has its state as a word.
     if (value === true || value === 'true') return [`[${name}]`];
     const isTold = value === 'mixed' || (name === 'level' && typeof value === 'number');
     return isTold ? [`[${name}=${value}]`] : [];
   });
+}
+
+function propertyOf(properties: unknown, name: string): unknown {
+  if (!Array.isArray(properties)) return undefined;
+  return axValue(
+    properties.find((property) => isRecord(property) && property.name === name)?.value,
+  );
 }
 
 function axValue(wrapped: unknown): unknown {

@@ -44,6 +44,21 @@ test('a page is read as an outline of what it says and what can be done there', 
   assert.equal((await page.run(snapshot)).snapshot, '- text: "(the page has no readable content)"');
 });
 
+test('what a person writes in is listed, empty or not', async () => {
+  const page = await pages.open(`<div contenteditable></div><button>Send</button>
+    <div contenteditable><div>Dear <b>Ann</b></div></div>`);
+  assert.equal(
+    (await page.run(snapshot)).snapshot,
+    [
+      '- textbox [ref=e1]',
+      '- button "Send" [ref=e2]',
+      '- textbox [ref=e3]: "Dear Ann"',
+      '  - text: "Dear"',
+      '  - text: "Ann"',
+    ].join('\n'),
+  );
+});
+
 test('one element is read alone, under the numbers of the whole page', async () => {
   const page = await pages.open('<button>A</button><ul><li>One</li><li>Two</li></ul>');
   await page.run(snapshot);

@@ -261,7 +261,9 @@ test('an address is refused by the app, by the person, and where a page leads to
   assert.equal(await ask('handoff', { reason: 'login' }), 'bad-request');
   assert.equal(await open('http://localhost:1/'), 'blocked-url');
   assert.equal(await open('http://blocked.test/'), 'site-blocked');
-  assert.equal(await open(''), 'bad-request');
+  for (const address of ['', 'shop.test/form', 'shop.test:8080/form']) {
+    assert.equal(await open(address), 'bad-request', address);
+  }
   assert.deepEqual(latest().loads, []);
   assert.deepEqual(await ask('wait_for', { time: 0 }), { url: 'about:blank', title: '' });
 

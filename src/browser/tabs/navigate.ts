@@ -12,7 +12,10 @@ import { type AgentTab, type AgentTabAction, hostOf, pageLost } from './agent-ta
 export const navigate: AgentTabAction = async (host, tab, values, signal) => {
   const { sessionId, guest } = tab;
   const url = nonEmptyText(values.url);
-  if (url === undefined) throw badRequest('url must be an absolute http(s) URL');
+  // "shop.test/form" lacks its beginning, and so does "shop.test:8080", whose host reads like a scheme.
+  if (url === undefined || !URL.canParse(url) || /^[^/]*:\d/.test(url)) {
+    throw badRequest('url must be an absolute http(s) URL');
+  }
   const reason = agentNavigationBlock(url, host.protectedUrls());
   if (reason) {
     host.log(

@@ -17,7 +17,10 @@ export function inspectElement(this: Element, mode: string | undefined, controls
     if (isInputOf('password')) return true;
     const autocomplete =
       partsOf(element).autocomplete || element.getAttribute('autocomplete') || '';
-    if (/password|one-time-code/i.test(autocomplete)) return true;
+    // Where one chooses from a list it only keeps the browser's suggestions away.
+    const isList = element.matches('[role=combobox], [readonly]');
+    const told = isList ? autocomplete.replace(/new-password/i, '') : autocomplete;
+    if (/password|one-time-code/i.test(told)) return true;
     const words = ['name', 'id', 'aria-label', 'placeholder']
       .map((name) => element.getAttribute(name) ?? '')
       .join(' ');
@@ -62,6 +65,16 @@ export function inspectElement(this: Element, mode: string | undefined, controls
     return { submits: true, submitter: labelOf(first) };
   }
 
+  // Not a list of choices, and not what somebody has written.
+  const isRead =
+    !element.matches('body, input, select, textarea') &&
+    !(element as HTMLElement).isContentEditable;
   const control = element.parentElement?.closest(controls);
-  return { password: takesSecret(), field, control: labelOf(control), ...submission() };
+  return {
+    password: takesSecret(),
+    field,
+    text: isRead ? labelOf(element) : '',
+    control: labelOf(control),
+    ...submission(),
+  };
 }
