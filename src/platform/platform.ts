@@ -47,8 +47,8 @@ export interface Platform {
    */
   setApplicationMenu(menus: readonly Menu[]): void;
 
-  /** An icon beside the clock, for as long as the app runs. Systems without a place for it show none. */
-  showTray(options: TrayOptions): void;
+  /** An icon beside the clock, until the answer is called. Systems without a place for it show none. */
+  showTray(options: TrayOptions): () => void;
 
   /** The displays' work areas. Known once the browser has started. */
   workAreas(): readonly Bounds[];
@@ -614,14 +614,20 @@ export interface Dialogs {
 export interface PickOptions {
   readonly kind: 'file' | 'files' | 'folder' | 'folders';
   readonly title: string;
-  /** Offers only files with this ending, such as "zip". */
-  readonly filter?: { readonly name: string; readonly ending: string };
+  readonly filter?: FileFilter;
+}
+
+/** Offers only files with this ending, such as "zip". */
+export interface FileFilter {
+  readonly name: string;
+  readonly ending: string;
 }
 
 export interface SaveOptions {
   readonly title: string;
   /** The whole path that stands there first. */
   readonly suggestion: string;
+  readonly filter?: FileFilter;
 }
 
 export interface MessageOptions {

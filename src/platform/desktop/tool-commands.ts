@@ -26,7 +26,8 @@ export interface Operations {
   'pick-files': Pick;
   'pick-folder': Pick;
   'pick-folders': Pick;
-  'pick-save-path': readonly [title: string, folder: string, name: string];
+  /** With a filter's name and ending, or without. */
+  'pick-save-path': readonly [title: string, folder: string, name: string, ...filter: string[]];
   'show-error': readonly [title: string, text: string];
 }
 
@@ -58,13 +59,14 @@ export const systemCommands: Readonly<Record<SystemName, Commands>> = {
     'pick-files': zenityPick('--multiple'),
     'pick-folder': zenityPick('--directory'),
     'pick-folders': zenityPick('--directory', '--multiple'),
-    'pick-save-path': (title, folder, name) =>
+    'pick-save-path': (title, folder, name, filter, ending) =>
       zenity(
         '--file-selection',
         '--save',
         '--confirm-overwrite',
         `--title=${title}`,
         `--filename=${join(folder, name)}`,
+        ...zenityFilter(filter, ending),
       ),
     'show-error': (title, text) => ({
       ...zenity('--error', '--no-markup', `--title=${title}`, `--text=${text}`),
@@ -123,17 +125,16 @@ export const systemCommands: Readonly<Record<SystemName, Commands>> = {
     'pick-folder': windowsFolder,
     // Its dialog lets people choose one.
     'pick-folders': windowsFolder,
-    'pick-save-path': (title, folder, name) =>
+    'pick-save-path': (...values) =>
       windowsQuestion(
         `$dialog = New-Object Windows.Forms.SaveFileDialog
         $dialog.Title = $env:VALUE_1
         $dialog.InitialDirectory = $env:VALUE_2
         $dialog.FileName = $env:VALUE_3
-        $dialog.DefaultExt = [IO.Path]::GetExtension($env:VALUE_3)`,
+        $dialog.DefaultExt = [IO.Path]::GetExtension($env:VALUE_3)
+        if ($env:VALUE_5) { $dialog.Filter = $env:VALUE_4 + '|*.' + $env:VALUE_5 }`,
         'FileName',
-        title,
-        folder,
-        name,
+        ...values,
       ),
     'show-error': (title, text) =>
       powerShell(
@@ -160,8 +161,12 @@ function zenityPick(...switches: readonly string[]): Commands['pick-file'] {
       ...switches,
       `--title=${title}`,
       `--separator=${separator}`,
-      ...(ending ? [`--file-filter=${filter} | *.${ending}`] : []),
+      ...zenityFilter(filter, ending),
     );
+}
+
+function zenityFilter(name = '', ending = ''): readonly string[] {
+  return ending ? [`--file-filter=${name} | *.${ending}`] : [];
 }
 
 /** For a program that takes every text with a tag in it for marked up. */

@@ -124,4 +124,6 @@ test('a stand-in for the desktop chooses, and fails, as it is told to', posix, a
   assert.equal(await pickSavePath(save), '/home/report.pdf');
   assert.equal(await trashPath('/a'), 'The disk has no trash.');
   assert.deepEqual(desktop.calls.at(-2)?.values, ['Save', '/tmp', 'report.pdf']);
+  await pickSavePath({ ...save, filter: { name: 'Zip', ending: 'zip' } });
+  assert.deepEqual(desktop.calls.at(-1)?.values.slice(3), ['Zip', 'zip']);
 });

@@ -61,9 +61,10 @@ export function createTools(options: {
       const chosen = await question(command(`pick-${kind}`, title, separator, name, ending));
       return chosen.split(separator).filter(Boolean);
     },
-    async pickSavePath({ title, suggestion }: SaveOptions) {
+    async pickSavePath({ title, suggestion, filter }: SaveOptions) {
       const { dir, base } = parse(absolute(suggestion));
-      return (await question(command('pick-save-path', title, dir, base))) || undefined;
+      const only = filter ? [filter.name, filter.ending] : [];
+      return (await question(command('pick-save-path', title, dir, base, ...only))) || undefined;
     },
     async showError(title: string, text: string) {
       // Nobody reads more, and no system takes any length or a zero byte.

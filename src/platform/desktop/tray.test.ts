@@ -13,7 +13,7 @@ test('the tray icon tells what a person chose of it', {
   const program = join(folder, 'powershell.exe');
   writeFileSync(
     program,
-    '#!/bin/sh\necho "$VALUE_3|$VALUE_4" > "$0.shown"\nprintf "icon\\r\\n2\\r\\n1\\r\\n0\\r\\n"\n',
+    '#!/bin/sh\necho "$VALUE_3|$VALUE_4" > "$0.shown"\nprintf "icon\\r\\n2\\r\\n1\\r\\n0\\r\\n"\ncat\necho gone >> "$0.shown"\n',
   );
   chmodSync(program, 0o755);
   const { PATH } = process.env;
@@ -25,7 +25,7 @@ test('the tray icon tells what a person chose of it', {
 
   const chosen: string[] = [];
   const item = (label: string) => ({ label, run: () => void chosen.push(label) });
-  showTray(
+  const hide = showTray(
     {
       iconPath: '/icon.png',
       tooltip: 'Orvane AI',
@@ -36,5 +36,8 @@ test('the tray icon tells what a person chose of it', {
   );
   await eventually(() => chosen.length === 3);
   assert.deepEqual(chosen, ['icon', 'Exit', 'Show']);
-  assert.equal(readFileSync(`${program}.shown`, 'utf8'), 'Orvane AI|Show\n-\nExit\n');
+  const shown = () => readFileSync(`${program}.shown`, 'utf8');
+  assert.equal(shown(), 'Orvane AI|Show\n-\nExit\n');
+  hide();
+  await eventually(() => shown().endsWith('gone\n'));
 });
