@@ -55,10 +55,10 @@ export type CreditUsage =
   | { readonly status: 'signed-out' };
 
 export const loginRequests = {
-  start: pageRequest<[], Acknowledgement>('login:start', 'login-page', { ok: false }),
-  cancel: pageRequest<[], Acknowledgement>('login:cancel', 'login-page', { ok: false }),
+  start: pageRequest<[], Acknowledgement>('login:start', 'login-page', 0, { ok: false }),
+  cancel: pageRequest<[], Acknowledgement>('login:cancel', 'login-page', 0, { ok: false }),
   /** The link goes to the clipboard, never to the page. */
-  copyLink: pageRequest<[], Acknowledgement>('login:copy-link', 'login-page', { ok: false }),
+  copyLink: pageRequest<[], Acknowledgement>('login:copy-link', 'login-page', 0, { ok: false }),
 } as const;
 
 /** Leaving the account is answered before it is done: the page that follows tells the outcome. */

@@ -8,6 +8,7 @@ type Handler = (values: readonly unknown[], sender: RequestSender) => unknown;
 const sender: RequestSender = {
   address: '',
   push() {},
+  lendFile: () => '',
   onGone: () => () => {},
 };
 

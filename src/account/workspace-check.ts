@@ -36,6 +36,21 @@ export async function checkWorkspace(options: {
   }
 }
 
+/** The signed-in person's workspace as the server tells it now: since the sign-in it may have changed. */
+export async function askForWorkspace(options: {
+  readonly appOrigin: string;
+  readonly session: Pick<SessionManager, 'getState' | 'getAccessToken' | 'rememberWorkspace'>;
+  readonly request: NetworkRequest;
+}): Promise<string | null> {
+  const { appOrigin, session, request } = options;
+  const asked = session.getState();
+  const accessToken = await session.getAccessToken();
+  if (!accessToken) return null;
+  const check = await checkWorkspace({ appOrigin, accessToken, request });
+  keepWorkspaceAnswer(session, asked, check);
+  return check.kind === 'ok' ? check.slug : null;
+}
+
 /** Remembers a confirmed workspace, if whoever was signed in when it was asked for still is. */
 export function keepWorkspaceAnswer(
   session: Pick<SessionManager, 'getState' | 'rememberWorkspace'>,

@@ -31,6 +31,8 @@ export type PageSenderRule =
 export interface PageRequest<Arguments extends readonly unknown[], Answer> {
   readonly channel: string;
   readonly sender: PageSenderRule;
+  /** How many arguments there are at most. */
+  readonly count: number;
   /** What a page that the request does not belong to is answered; it is not an error there. */
   readonly elsewhere: Answer | undefined;
   /** Only types: what the page sends. The main process gets it as unknown values and parses them. */
@@ -43,13 +45,29 @@ export interface PagePush<Values extends readonly unknown[]> {
   readonly values?: Values;
 }
 
+export function pageRequest<Arguments extends readonly [], Answer>(
+  channel: string,
+  sender: PageSenderRule,
+  count?: 0,
+  elsewhere?: Answer,
+): PageRequest<Arguments, Answer>;
 export function pageRequest<Arguments extends readonly unknown[], Answer>(
   channel: string,
   sender: PageSenderRule,
+  count: ArgumentCount<Arguments>,
   elsewhere?: Answer,
-): PageRequest<Arguments, Answer> {
-  return Object.freeze({ channel, sender, elsewhere });
+): PageRequest<Arguments, Answer>;
+export function pageRequest(
+  channel: string,
+  sender: PageSenderRule,
+  count = 0,
+  elsewhere?: unknown,
+): PageRequest<readonly unknown[], unknown> {
+  return Object.freeze({ channel, sender, count, elsewhere });
 }
+
+/** With those that may be left out. */
+export type ArgumentCount<Arguments extends readonly unknown[]> = Required<Arguments>['length'];
 
 export function pagePush<Values extends readonly unknown[] = []>(
   channel: string,
@@ -71,9 +89,14 @@ export interface PageChannel {
     declaration: PagePush<Values>,
     listener: (...values: Values) => void,
   ): () => void;
+  /** Where a dropped or chosen file lies on the disk; empty for one that a script has made. */
+  pathOf(file: object): Promise<string>;
 }
 
-/** The members of a page global that only pass a request on, from the declarations of a subsystem. */
+/**
+ * The members of a page global that only pass a request on, from the declarations of a subsystem. As
+ * a listener such a member is also called with the event, which no request could carry.
+ */
 export function requestsOf<
   Declarations extends Readonly<Record<string, PageRequest<readonly unknown[], unknown>>>,
 >(channel: PageChannel, declarations: Declarations): RequestsOf<Declarations>;
@@ -84,7 +107,8 @@ export function requestsOf(
   return Object.fromEntries(
     Object.entries(declarations).map(([name, declaration]) => [
       name,
-      (...values: readonly unknown[]) => channel.request(declaration, ...values),
+      (...values: readonly unknown[]) =>
+        channel.request(declaration, ...values.slice(0, declaration.count)),
     ]),
   );
 }
@@ -115,6 +139,8 @@ export interface RequestSender {
   readonly address: string;
   /** Reaches this document alone, and nothing once it has gone. */
   readonly push: SendPush;
+  /** Answers an address at which the document can fetch the file, as long as it is there. */
+  lendFile(path: string): string;
   /** It was left, crashed or closed; called at once when that has happened already. */
   onGone(listener: () => void): Unsubscribe;
 }

@@ -59,19 +59,20 @@ export const connectorRequests = {
   addPersonal: pageRequest<[input: PersonalConnectorInput], List>(
     'connectors:personal-add',
     'main-window',
+    1,
   ),
-  removePersonal: pageRequest<[id: string], List>('connectors:personal-remove', 'main-window'),
+  removePersonal: pageRequest<[id: string], List>('connectors:personal-remove', 'main-window', 1),
   /** "damaged": the person's own connectors cannot be read. */
   personalStatus: pageRequest<[], 'ready' | 'damaged'>('connectors:personal-status', 'main-window'),
   /** Whether the list holds what the workspace offers, and not only the person's own. */
   directoryKnown: pageRequest<[], boolean>('connectors:directory-known', 'main-window'),
   refresh: pageRequest<[], List>('connectors:refresh', 'main-window'),
-  connect: pageRequest<[id: string], List>('connectors:connect', 'main-window'),
-  disconnect: pageRequest<[id: string], List>('connectors:disconnect', 'main-window'),
-  reconnect: pageRequest<[id: string], List>('connectors:reconnect', 'main-window'),
+  connect: pageRequest<[id: string], List>('connectors:connect', 'main-window', 1),
+  disconnect: pageRequest<[id: string], List>('connectors:disconnect', 'main-window', 1),
+  reconnect: pageRequest<[id: string], List>('connectors:reconnect', 'main-window', 1),
   /** Asks an unavailable connector again, with the grant that there is. */
-  retry: pageRequest<[id: string], List>('connectors:retry', 'main-window'),
-  cancel: pageRequest<[id: string], List>('connectors:cancel', 'main-window'),
+  retry: pageRequest<[id: string], List>('connectors:retry', 'main-window', 1),
+  cancel: pageRequest<[id: string], List>('connectors:cancel', 'main-window', 1),
 } as const;
 
 export const connectorsChanged = pagePush<[list: List]>('connectors:changed');

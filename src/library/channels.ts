@@ -1,4 +1,4 @@
-import { pagePush, pageRequest } from '../common/page-channel.ts';
+import { type ArgumentCount, pagePush, pageRequest } from '../common/page-channel.ts';
 import type {
   LibraryPathResult,
   MyFileNode,
@@ -16,34 +16,39 @@ type Parent = string | null;
 
 /** The person's own files and those of their team are asked for in the same words. */
 function fileSpace(space: 'my-files' | 'team-space') {
-  const ask = <Arguments extends readonly unknown[], Answer>(action: string) =>
-    pageRequest<Arguments, Answer>(`library:${space}:${action}`, 'main-window');
+  const ask = <Arguments extends readonly unknown[], Answer>(
+    action: string,
+    count: ArgumentCount<Arguments>,
+  ) => pageRequest<Arguments, Answer>(`library:${space}:${action}`, 'main-window', count);
   return Object.freeze({
     requests: Object.freeze({
-      list: ask<[], MyFilesListResult>('list'),
+      list: ask<[], MyFilesListResult>('list', 0),
       createFolder: ask<[parentId: Parent, name: string], MyFilesAnswer<MyFileNode>>(
         'create-folder',
+        2,
       ),
-      rename: ask<[id: string, name: string], MyFilesAnswer<MyFileNode>>('rename'),
-      move: ask<[id: string, parentId: Parent], MyFilesAnswer<MyFileNode>>('move'),
-      remove: ask<[id: string], MyFilesAnswer<null>>('remove'),
-      uploadPick: ask<[parentId: Parent], UploadQueuedAnswer>('upload-pick'),
-      replacePick: ask<[id: string, expectedSha256: string], UploadQueuedAnswer>('replace-pick'),
+      rename: ask<[id: string, name: string], MyFilesAnswer<MyFileNode>>('rename', 2),
+      move: ask<[id: string, parentId: Parent], MyFilesAnswer<MyFileNode>>('move', 2),
+      remove: ask<[id: string], MyFilesAnswer<null>>('remove', 1),
+      uploadPick: ask<[parentId: Parent], UploadQueuedAnswer>('upload-pick', 1),
+      replacePick: ask<[id: string, expectedSha256: string], UploadQueuedAnswer>('replace-pick', 2),
       uploadDropped: ask<[paths: readonly string[], parentId: Parent], UploadQueuedAnswer>(
         'upload-dropped',
+        2,
       ),
       uploadLocal: ask<[paths: readonly string[], parentId: Parent], UploadQueuedAnswer>(
         'upload-local',
+        2,
       ),
-      retryUpload: ask<[id: string], boolean>('retry-upload'),
-      dismissUpload: ask<[id: string], void>('dismiss-upload'),
-      uploads: ask<[], UploadsSnapshot>('uploads'),
-      download: ask<[id: string], MyFilesDownloadResult>('download'),
+      retryUpload: ask<[id: string], boolean>('retry-upload', 1),
+      dismissUpload: ask<[id: string], void>('dismiss-upload', 1),
+      uploads: ask<[], UploadsSnapshot>('uploads', 0),
+      download: ask<[id: string], MyFilesDownloadResult>('download', 1),
       read: ask<
         [id: string, maxBytes: number, mode: 'whole' | 'head', offset: number],
         MyFilesReadResult
-      >('read'),
-      workspace: ask<[], string | null>('workspace'),
+      >('read', 4),
+      workspace: ask<[], string | null>('workspace', 0),
     }),
     changed: pagePush<[change: MyFilesChange]>(`library:${space}:changed`),
     uploadsChanged: pagePush<[snapshot: UploadsSnapshot]>(`library:${space}:uploads-changed`),
@@ -59,23 +64,23 @@ export const teamSpaceChannels: FileSpaceChannels = fileSpace('team-space');
 export const chooseTeamSpaceUpload = pageRequest<
   [id: string, action: 'update' | 'new' | 'cancel', candidateId?: string],
   boolean
->('library:team-space:choose-upload', 'main-window');
+>('library:team-space:choose-upload', 'main-window', 3);
 
 /** Files on this computer that the agent has made. */
 export const libraryRequests = {
-  open: pageRequest<[path: string], LibraryPathResult>('library:open', 'main-window'),
-  reveal: pageRequest<[path: string], LibraryPathResult>('library:reveal', 'main-window'),
+  open: pageRequest<[path: string], LibraryPathResult>('library:open', 'main-window', 1),
+  reveal: pageRequest<[path: string], LibraryPathResult>('library:reveal', 'main-window', 1),
   copyPaths: pageRequest<
     [paths: readonly string[]],
     | { readonly ok: true; readonly count: number }
     | { readonly ok: false; readonly reason: 'failed'; readonly message?: string }
-  >('library:copy-paths', 'main-window'),
+  >('library:copy-paths', 'main-window', 1),
   trash: pageRequest<
     [paths: readonly string[]],
     { readonly results: readonly LibraryPathResult[] }
-  >('library:trash', 'main-window'),
+  >('library:trash', 'main-window', 1),
   readFile: pageRequest<
     [request: { readonly path: string; readonly maxBytes: number }],
     LibraryPathResult<ReadFile>
-  >('library:read-file', 'main-window'),
+  >('library:read-file', 'main-window', 1),
 } as const;

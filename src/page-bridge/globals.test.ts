@@ -23,6 +23,7 @@ function openPage(address: string, answers: Readonly<Record<string, unknown>> = 
       pushed.set(channel, listener);
       return () => {};
     },
+    pathOf: async () => '',
   };
   const display = {
     route: createUpdateDialogRoute(() => {}),
@@ -48,6 +49,14 @@ test('a page finds the globals of its kind', () => {
     assert.equal('ravkStartupFailure' in globals, failureBridge, address);
     assert.ok(Object.values(globals).every(Object.isFrozen), address);
   }
+});
+
+test('a method of a page global can be a listener, and only its own arguments are sent', async () => {
+  const { globals, asked } = openPage('http://127.0.0.1/');
+  const onClick: (event: Event) => unknown = globals.ravkUpdates.install;
+  await onClick(new Event('click'));
+  await Promise.all(['1.0.0'].map(globals.ravkWhatsNew.acknowledge));
+  assert.deepEqual(asked, [['updates:install'], ['whats-new:acknowledge', '1.0.0']]);
 });
 
 const button = { label: 'Do', busyLabel: 'Doing…' };

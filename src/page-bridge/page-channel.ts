@@ -3,7 +3,7 @@ import type { PageBridgeHost } from '../platform/platform.ts';
 
 /** The declarations' types over the platform's plain requests: both sides are built from them. */
 export function createPageChannel(
-  host: Pick<PageBridgeHost, 'request' | 'subscribe'>,
+  host: Pick<PageBridgeHost, 'request' | 'subscribe' | 'pathOf'>,
 ): PageChannel {
   return Object.freeze({
     request: <Arguments extends readonly unknown[], Answer>(
@@ -14,5 +14,6 @@ export function createPageChannel(
       { channel }: PagePush<Values>,
       listener: (...values: Values) => void,
     ) => host.subscribe(channel, listener as (...values: readonly unknown[]) => void),
+    pathOf: host.pathOf,
   });
 }

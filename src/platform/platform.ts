@@ -596,8 +596,6 @@ export type PageRequestHandler = (
 export interface PageSender extends RequestSender {
   readonly page: Page;
   readonly mainFrame: boolean;
-  /** Answers an address at which the document can fetch the file, as long as it is there. */
-  lendFile(path: string): string;
 }
 
 export interface Dialogs {

@@ -54,7 +54,7 @@ export const desktopMenuRequests = {
   run: pageRequest<
     [command: DesktopMenuCommand],
     Acknowledgement & { readonly zoomFactor?: number }
-  >('desktop-menu:run', 'menu'),
+  >('desktop-menu:run', 'menu', 1),
   readZoom: pageRequest<[], { readonly zoomFactor: number }>('desktop-menu:read-zoom', 'menu'),
 } as const;
 
@@ -64,6 +64,7 @@ export const windowsMenuRequests = {
   setOpen: pageRequest<[open: boolean], Acknowledgement>(
     'desktop-menu:set-open',
     'windows-menu-page',
+    1,
   ),
 } as const;
 export const closeWindowsMenu = pagePush('desktop-menu:close');
@@ -105,12 +106,13 @@ export const desktopRequests = {
   changeStorage: pageRequest<[change: DesktopStorageAction], void>(
     'harness:change-storage',
     'shown-page',
+    1,
   ),
   readLocale: pageRequest<[], LocaleBootstrap>('locale:read', 'locale'),
   /** The language that the person has chosen in the page. */
-  changeLocale: pageRequest<[locale: unknown], void>('locale:change', 'main-window'),
+  changeLocale: pageRequest<[locale: unknown], void>('locale:change', 'main-window', 1),
   restartHarness: pageRequest<[], Acknowledgement>('harness:restart', 'main-window-any-frame'),
-  openPath: pageRequest<[path: string], Acknowledgement>('harness:open-path', 'main-window'),
+  openPath: pageRequest<[path: string], Acknowledgement>('harness:open-path', 'main-window', 1),
   /** Null when the person cancelled. */
   pickDirectory: pageRequest<[], string | null>('harness:pick-directory', 'directory-picker'),
   automationMigration: pageRequest<[], AutomationMigrationNotice>(
@@ -122,6 +124,7 @@ export const desktopRequests = {
   reportBootFailure: pageRequest<[text: string], Acknowledgement>(
     'harness:boot-failure',
     'main-window',
+    1,
   ),
 } as const;
 
@@ -131,6 +134,7 @@ export const titlebarRequests = {
   setTheme: pageRequest<[dark: boolean], Acknowledgement>(
     'desktop-titlebar:set-theme',
     'main-window',
+    1,
   ),
 } as const;
 
@@ -142,6 +146,7 @@ export const startupFailureRequests = {
   action: pageRequest<[action: StartupFailureAction], ActionOutcome>(
     'startup-failure:action',
     'splash-page',
+    1,
     { ok: false },
   ),
 } as const;
@@ -173,7 +178,7 @@ export interface WhatsNewNotice {
 
 export const whatsNewRequests = {
   read: pageRequest<[], WhatsNewNotice | null>('whats-new:read', 'main-window'),
-  acknowledge: pageRequest<[version: string], boolean>('whats-new:acknowledge', 'main-window'),
+  acknowledge: pageRequest<[version: string], boolean>('whats-new:acknowledge', 'main-window', 1),
 } as const;
 
 /** What the import page draws: every text of it in the person's language. */
@@ -204,6 +209,7 @@ export const webImportRequests = {
   action: pageRequest<[answer: WebImportAnswer], Acknowledgement>(
     'web-import:action',
     'web-import-page',
+    1,
     { ok: false },
   ),
 } as const;

@@ -52,7 +52,7 @@ export const updateRequests = {
   /** Installs the downloaded version. Whatever comes of it arrives as status pushes. */
   install: pageRequest<[], void>('updates:install', 'own-page'),
   /** Closes this version's card until the app starts again. */
-  dismiss: pageRequest<[version: string], UpdateStatus>('updates:dismiss', 'own-page'),
+  dismiss: pageRequest<[version: string], UpdateStatus>('updates:dismiss', 'own-page', 1),
   /** Opens the full installer in the system browser; true when that worked. */
   openDownloadPage: pageRequest<[], boolean>('updates:open-download-page', 'own-page'),
 } as const;

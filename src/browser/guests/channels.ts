@@ -17,9 +17,10 @@ export const DESKTOP_BROWSER_IPC = {
   acquire: pageRequest<[workspaceKey: string], GuestReservation>(
     'ravk-desktop:browser-acquire',
     'harness-page',
+    1,
   ),
   /** The guest closes with its lease. */
-  release: pageRequest<[lease: string], void>('ravk-desktop:browser-release', 'harness-page'),
+  release: pageRequest<[lease: string], void>('ravk-desktop:browser-release', 'harness-page', 1),
   openRequested: pagePush<[request: GuestOpenRequest]>('ravk-desktop:browser-open-requested'),
 } as const;
 
@@ -40,18 +41,22 @@ export const webViewRequests = {
   attach: pageRequest<[source: string, partition: string], void>(
     'ravk-desktop:web-view-attach',
     'harness-page',
+    2,
   ),
   place: pageRequest<[lease: string, place: GuestPlace | null], void>(
     'ravk-desktop:web-view-place',
     'harness-page',
+    2,
   ),
   load: pageRequest<[lease: string, address: string], void>(
     'ravk-desktop:web-view-load',
     'harness-page',
+    2,
   ),
   step: pageRequest<[lease: string, step: WebViewStep], void>(
     'ravk-desktop:web-view-step',
     'harness-page',
+    2,
   ),
 } as const;
 

@@ -25,10 +25,12 @@ export const siteRulesRequests = {
   put: pageRequest<[rule: { readonly pattern: string; readonly tier: string }], SiteRulesResult>(
     'ravk-desktop:site-rules-put',
     'harness-page',
+    1,
   ),
   remove: pageRequest<[rule: { readonly pattern: string }], SiteRulesResult>(
     'ravk-desktop:site-rules-remove',
     'harness-page',
+    1,
   ),
 } as const;
 
@@ -37,6 +39,7 @@ export const highRiskRequests = {
   put: pageRequest<[patch: HighRiskSettingsPatch], HighRiskSettingsResult>(
     'ravk-desktop:high-risk-put',
     'harness-page',
+    1,
   ),
 } as const;
 
@@ -45,6 +48,7 @@ export const browserChoiceRequests = {
   put: pageRequest<[choice: { readonly browser: string }], BrowserChoiceResult>(
     'ravk-desktop:browser-choice-put',
     'harness-page',
+    1,
   ),
 } as const;
 

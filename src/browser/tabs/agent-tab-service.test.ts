@@ -23,6 +23,7 @@ function hostingDocument(attach: (tab: AgentTabOpen) => void) {
       pushed.push(name === 'lock' ? value : name);
       if (name === 'open') attach(value as AgentTabOpen);
     },
+    lendFile: () => '',
     onGone: gone.subscribe,
   };
   return { document, pushed, leave: gone.emit };

@@ -40,10 +40,12 @@ export const AGENT_BROWSER_IPC = {
   takeOver: pageRequest<[tab: AgentTabClose], boolean>(
     'ravk-desktop:agent-browser-take-over',
     'harness-page',
+    1,
   ),
   giveBack: pageRequest<[tab: AgentTabClose], boolean>(
     'ravk-desktop:agent-browser-give-back',
     'harness-page',
+    1,
   ),
   open: pagePush<[tab: AgentTabOpen]>('ravk-desktop:agent-browser-open'),
   close: pagePush<[tab: AgentTabClose]>('ravk-desktop:agent-browser-close'),
