@@ -1,0 +1,1 @@
+export { ownerFolder, ownerKey } from './spaces/owner.ts';

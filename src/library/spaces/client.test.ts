@@ -1,0 +1,126 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { createMyFilesClient, createTeamSpaceClient } from './client.ts';
+
+const TIMES = { createdAt: '2026-01-01T00:00:00Z' };
+const FOLDER = { id: 'f', kind: 'folder', parentId: null, name: 'Papers', ...TIMES };
+const FILE = { id: 'a/b', kind: 'file', parentId: 'f', name: 'a.txt', sha256: 'abc', ...TIMES };
+const USAGE = { usedBytes: 1, quotaBytes: 2, maxFileBytes: 0 };
+
+/** Answers each request with the next of the answers, and notes what was asked. */
+function server(...answers: readonly (readonly [status: number, body?: unknown])[]) {
+  const asked: string[] = [];
+  const left = [...answers];
+  const user: { readonly id: string } | undefined = { id: 'mei' };
+  let workspaceSlug: string | undefined = 'juniper';
+  const access = {
+    appOrigin: 'https://app.test/',
+    session: {
+      getState: () => ({
+        status: 'signed-in' as const,
+        user,
+        workspaceSlug,
+        workspaceName: undefined,
+        organizationName: undefined,
+      }),
+      getAccessToken: async () => 'token',
+      refreshAccessToken: async () => 'renewed',
+    },
+    async request(
+      url: string,
+      { method, body = '' }: { method: string; body?: string | Uint8Array },
+    ) {
+      asked.push(`${method} ${url.replace('https://app.test/s/juniper/api', '')} ${body}`.trim());
+      const answer = left.shift();
+      if (!answer) throw new Error('No connection');
+      const [status, content] = answer;
+      return { status, text: async () => (content === undefined ? '' : JSON.stringify(content)) };
+    },
+  };
+  return {
+    asked,
+    myFiles: createMyFilesClient(access),
+    teamSpace: createTeamSpaceClient(access),
+    leaveWorkspace() {
+      workspaceSlug = undefined;
+    },
+  };
+}
+
+test('a listing keeps what can be read of it, and none that lacks its usage', async () => {
+  const nodes = [
+    { ...FOLDER, byteSize: 5, updatedAt: '' },
+    { ...FILE, id: 'gone', status: 'deleted' },
+    { ...FILE, id: 'nowhere', parentId: undefined },
+    { ...FILE, byteSize: -1, mimeType: '' },
+    null,
+  ];
+  const { myFiles } = server(
+    [200, { nodes, usage: USAGE, canWrite: 'yes' }],
+    [200, { nodes, usage: { ...USAGE, maxFileBytes: undefined } }],
+  );
+  const none = { byteSize: null, mimeType: null, updatedAt: TIMES.createdAt };
+  assert.deepEqual(await myFiles.list(), {
+    kind: 'ok',
+    value: {
+      nodes: [
+        { ...FOLDER, ...none, sha256: null },
+        { ...FILE, ...none },
+      ],
+      usage: USAGE,
+    },
+  });
+  assert.deepEqual(await myFiles.list(), { kind: 'failed' });
+});
+
+test('changes go to the node that is meant, and nowhere for an id that leads elsewhere', async () => {
+  const { myFiles, asked } = server(
+    [201, { folder: FOLDER }],
+    [200, { node: FILE }],
+    [200, { node: { ...FILE, status: 'deleted' } }],
+    [204],
+    [200],
+  );
+  assert.equal((await myFiles.createFolder(null, 'Papers')).kind, 'ok');
+  assert.equal((await myFiles.update('a/b', { parentId: null })).kind, 'ok');
+  assert.equal((await myFiles.update('a/b', { name: 'b' })).kind, 'failed');
+  assert.deepEqual(await myFiles.remove('a/b'), { kind: 'ok', value: null });
+  assert.equal((await myFiles.remove('f')).kind, 'failed', 'no object, and no 204');
+  for (const id of ['.', '..', '\ud83d']) {
+    assert.deepEqual(await myFiles.remove(id), { kind: 'not-found' });
+  }
+  assert.deepEqual(asked, [
+    'POST /my-files/folders {"parentId":null,"name":"Papers"}',
+    'PATCH /my-files/a%2Fb {"parentId":null}',
+    'PATCH /my-files/a%2Fb {"name":"b"}',
+    'DELETE /my-files/a%2Fb',
+    'DELETE /my-files/f',
+  ]);
+});
+
+test('a refusal is told by its status, then by its code', async () => {
+  const cases = [
+    [403, 'name_conflict', 'forbidden', 'forbidden'],
+    [428, undefined, 'profile-incomplete', 'profile-incomplete'],
+    [409, 'name_conflict', 'name-conflict', 'name-conflict'],
+    [400, 'team_space_forbidden', 'failed', 'forbidden'],
+    [400, 'constructor', 'failed', 'failed'],
+    [404, undefined, 'failed', 'failed'],
+  ] as const;
+  for (const [status, error, inMyFiles, inTeamSpace] of cases) {
+    const { myFiles, teamSpace } = server([status, { error, left: 1 }], [status, { error }]);
+    assert.deepEqual(await myFiles.call('POST', ['uploads'], {}), {
+      kind: inMyFiles,
+      body: { ...(error && { error }), left: 1 },
+    });
+    assert.deepEqual(await teamSpace.remove('a'), { kind: inTeamSpace });
+  }
+  const { myFiles, asked, leaveWorkspace } = server([401], [401]);
+  assert.deepEqual(await myFiles.list(), { kind: 'signed-out' });
+  assert.deepEqual(await myFiles.list(), { kind: 'offline' }, 'nobody answers');
+  assert.deepEqual(myFiles.owner(), { slug: 'juniper', userId: 'mei' });
+  leaveWorkspace();
+  assert.deepEqual(await myFiles.list(), { kind: 'signed-out' });
+  assert.equal(myFiles.owner(), null);
+  assert.equal(asked.length, 3);
+});

@@ -1,0 +1,27 @@
+import { sha256Of } from '../../common/sha256.ts';
+import type { MyFilesOwner } from '../records.ts';
+
+/** The same text for the same person in the same workspace, and for nobody else. */
+export function ownerKey(owner: MyFilesOwner | null): string | null {
+  return owner && JSON.stringify([owner.slug, owner.userId ?? null]);
+}
+
+/** Names the folder of an owner's copies, in which both spaces may keep theirs. */
+export function ownerFolder(
+  owner: MyFilesOwner,
+  space: 'my-files' | 'team-space' = 'my-files',
+): string {
+  const names = [owner.slug, owner.userId ?? null];
+  if (space === 'team-space') names.unshift(space);
+  return sha256Of(JSON.stringify(names)).slice(0, 24);
+}
+
+/** Whose the files are, in words that pages and the agent keep; null when nobody can tell. */
+export function myFilesRecentScope(owner: MyFilesOwner | null): string | null {
+  return owner?.userId ? `${owner.slug}/${owner.userId}` : null;
+}
+
+export function teamSpaceRecentScope(owner: MyFilesOwner | null): string | null {
+  const scope = myFilesRecentScope(owner);
+  return scope && `team-space:${scope}`;
+}

@@ -1,0 +1,47 @@
+import { isFiniteNumber, isRecord, nonEmptyText } from '../../common/records.ts';
+import type { MyFileNode, MyFilesListing, MyFilesUsage } from '../records.ts';
+
+/** Nothing for what is no file or folder of the space, or none any more, or not yet. */
+export function myFileNodeOf(value: unknown): MyFileNode | undefined {
+  if (!isRecord(value)) return undefined;
+  const { kind, status = 'active' } = value;
+  const [id, name, createdAt] = [value.id, value.name, value.createdAt].map(nonEmptyText);
+  // A record without a parent is not one at the root.
+  const parentId = value.parentId === null ? null : nonEmptyText(value.parentId);
+  if (!id || !name || !createdAt || parentId === undefined || status !== 'active') return undefined;
+  if (kind !== 'file' && kind !== 'folder') return undefined;
+  const isFile = kind === 'file';
+  return {
+    id,
+    kind,
+    parentId,
+    name,
+    byteSize: isFile && isSize(value.byteSize) ? value.byteSize : null,
+    mimeType: (isFile && nonEmptyText(value.mimeType)) || null,
+    sha256: (isFile && nonEmptyText(value.sha256)) || null,
+    createdAt,
+    updatedAt: nonEmptyText(value.updatedAt) ?? createdAt,
+  };
+}
+
+export function myFilesUsageOf(value: unknown): MyFilesUsage | undefined {
+  if (!isRecord(value)) return undefined;
+  const { usedBytes, quotaBytes, maxFileBytes } = value;
+  return isSize(usedBytes) && isSize(quotaBytes) && isSize(maxFileBytes)
+    ? { usedBytes, quotaBytes, maxFileBytes }
+    : undefined;
+}
+
+/** Nodes that cannot be read are left out. */
+export function myFilesListingOf(value: unknown): MyFilesListing | undefined {
+  if (!isRecord(value) || !Array.isArray(value.nodes)) return undefined;
+  const usage = myFilesUsageOf(value.usage);
+  if (!usage) return undefined;
+  const nodes = value.nodes.map(myFileNodeOf).filter((node) => node !== undefined);
+  const { canWrite } = value;
+  return { nodes, usage, ...(typeof canWrite === 'boolean' && { canWrite }) };
+}
+
+function isSize(value: unknown): value is number {
+  return isFiniteNumber(value) && value >= 0;
+}
