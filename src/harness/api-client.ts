@@ -1,4 +1,11 @@
+import type { NetworkFetch } from '../platform/index.ts';
+
 export interface HarnessApiOptions {
+  /**
+   * The platform's, which asks this machine directly. The process's own follows the proxy variables of
+   * a person's shell, and would hand the launch token to that proxy.
+   */
+  readonly fetch: NetworkFetch;
   /** Absent unless the harness is ready: nothing may be sent to whatever has its port otherwise. */
   harnessUrl(): string | undefined;
   /** The launch token. */
@@ -13,13 +20,13 @@ export type HarnessApi = (path: string, value: unknown) => Promise<Response>;
 const HANDSHAKE_TIMEOUT_MS = 10_000;
 
 export function createHarnessApi(options: HarnessApiOptions): HarnessApi {
-  const { harnessUrl, authToken, timeoutMs } = options;
+  const { fetch, harnessUrl, authToken, timeoutMs } = options;
   let known: { readonly base: string; readonly cookie: string } | undefined;
 
   async function cookieFor(base: string): Promise<string | undefined> {
     if (known?.base === base) return known.cookie;
     const token = authToken();
-    const cookie = token && (await harnessCookieHandshake({ base, token, timeoutMs }));
+    const cookie = token && (await harnessCookieHandshake({ fetch, base, token, timeoutMs }));
     if (!cookie) return undefined;
     known = { base, cookie };
     return cookie;
@@ -29,7 +36,7 @@ export function createHarnessApi(options: HarnessApiOptions): HarnessApi {
     const base = harnessUrl();
     if (base === undefined) throw new Error('Harness is not running');
     const post = (cookie: string | undefined) =>
-      fetch(new URL(path, base), {
+      fetch(new URL(path, base).href, {
         method: 'POST',
         headers: { 'content-type': 'application/json', ...(cookie && { cookie }) },
         body: JSON.stringify(value),
@@ -49,6 +56,7 @@ export function createHarnessApi(options: HarnessApiOptions): HarnessApi {
 }
 
 export interface HarnessCookieHandshakeOptions {
+  readonly fetch: NetworkFetch;
   readonly base: string;
   readonly token: string;
   readonly timeoutMs?: number;
@@ -58,12 +66,12 @@ export interface HarnessCookieHandshakeOptions {
 export async function harnessCookieHandshake(
   options: HarnessCookieHandshakeOptions,
 ): Promise<string | undefined> {
-  const { base, token, timeoutMs = HANDSHAKE_TIMEOUT_MS } = options;
+  const { fetch, base, token, timeoutMs = HANDSHAKE_TIMEOUT_MS } = options;
   const entrance = new URL('/', base);
   entrance.searchParams.set('token', token);
   const signal = AbortSignal.timeout(timeoutMs);
   // The cookie comes with a redirect to the address without the token.
-  const answer = await fetch(entrance, { redirect: 'manual', signal });
+  const answer = await fetch(entrance.href, { redirect: 'manual', signal });
   await discard(answer);
   return cookiePair(answer.headers.getSetCookie());
 }
