@@ -20,10 +20,7 @@ export interface Access {
   discoverAt(resourceMetadataUrl: string | undefined, during: string): void;
   /** Whether the server is taken for one that asks nobody for authorization. */
   setAnonymous(anonymous: boolean): void;
-  /**
-   * Whether the server has let somebody unknown in, and refused them later. It may greet everybody, so
-   * only its sign-in helps.
-   */
+  /** Whether the server wants to know who comes, though it may greet everybody. */
   readonly needsSignIn: boolean;
   /** There is no sign-in that works. */
   forgetSignIn(): void;
@@ -99,6 +96,11 @@ export function createAccess(options: AccessOptions): Access {
     return grants.keys().includes(storageKey) && !connector.secretStore.isEncryptionAvailable();
   }
 
+  function withdrawUntilSignIn(status: ConnectorStatus): void {
+    needsSignIn = true;
+    standing.withdraw(status);
+  }
+
   async function currentAccessToken(minimumValidityMs?: number): Promise<AccessTokenOutcome> {
     if (managedAccess) {
       return readManagedToken(await managedAccess.tokens.token(discovery, minimumValidityMs));
@@ -115,7 +117,7 @@ export function createAccess(options: AccessOptions): Access {
   function recordMissingGrant(): AccessTokenOutcome {
     if (!standing.hasConnection) return { kind: 'not_connected' };
     mcp.dropSession();
-    standing.withdraw(NEEDS_RECONNECT);
+    withdrawUntilSignIn(NEEDS_RECONNECT);
     log('the stored grant is gone — needs a reconnect to authorize');
     return { kind: 'needs_reconnect' };
   }
@@ -176,7 +178,7 @@ export function createAccess(options: AccessOptions): Access {
         return answer;
       default: {
         const { status, outcome } = REFUSED_REFRESHES[answer.kind];
-        standing.withdraw(status);
+        withdrawUntilSignIn(status);
         const done = answer.kind === 'client_refused' ? 'kept' : 'cleared';
         log(`refresh: ${answer.kind} — ${done} credentials (${answer.message})`);
         return outcome;
@@ -194,11 +196,10 @@ export function createAccess(options: AccessOptions): Access {
 
   /** The server wants credentials now, and there are none. */
   function recordAnonymousAuthRequired(): AuthedOutcome {
-    needsSignIn = true;
     if (anonymous) {
       anonymous = false;
       mcp.dropSession();
-      standing.withdraw(NEEDS_RECONNECT);
+      withdrawUntilSignIn(NEEDS_RECONNECT);
       log('upstream: the anonymous server now answers 401 — needs a reconnect to authorize');
       try {
         enabledConnectorsStore.disable(storageKey);

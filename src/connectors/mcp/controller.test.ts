@@ -444,7 +444,10 @@ test('a server that greets everybody, and asks later who it is, gets its sign-in
     const answer = await sendHttpRequest(server.origin + url, forwarded);
     answer.pipe(response.writeHead(answer.statusCode ?? 0, answer.headers));
   });
-  const options = { mcpEndpointUrl: `${door.origin}/notes/mcp` };
+  const options = {
+    mcpEndpointUrl: `${door.origin}/notes/mcp`,
+    resourceMetadataUrl: `${door.origin}/.well-known/oauth-protected-resource/notes/mcp`,
+  };
   const asking = createController(options).controller;
   assert.equal((await asking.connect()).kind, 'connected');
   assert.equal(await search(asking), FOUND);
@@ -459,6 +462,12 @@ test('a server that greets everybody, and asks later who it is, gets its sign-in
   browser.use = (url) => agree(url);
   assert.equal((await controller.connect()).kind, 'connected');
   assert.equal(await search(controller), FOUND);
+
+  const next = createController({ ...options, storageKey: 'other' }).controller;
+  server.play('grant-refused', 1);
+  await next.coldStart();
+  assert.equal((await next.connect()).kind, 'connected');
+  assert.equal(await search(next), FOUND);
 });
 
 test('only a changed list of tools is published, and only a server that has none empties it', async (t) => {
