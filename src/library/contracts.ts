@@ -101,8 +101,8 @@ export interface MyFilesCache {
     readonly byteSize: number;
     readonly sha256: string | null;
   }): Promise<CachedCopy>;
-  /** Ends every download: they were for somebody who has gone. */
-  discard(): void;
+  /** Ends every download: they were for somebody who has gone. Settles when none writes any more. */
+  discard(): Promise<void>;
   forget(ids: readonly string[]): Promise<void>;
 }
 
