@@ -24,9 +24,7 @@ function register() {
     push: ({ channel }, ..._values) => void done.push(channel),
     session,
     signInGate: {
-      waiting: true,
       openSignInGate: async () => {},
-      redrawSignInGate: async () => {},
       resolveLoginAction: ({ type }) => void done.push(type),
     },
     signOut: {

@@ -27,7 +27,7 @@ function openGate(changes: GateChanges = {}) {
   const session = { ...scripted.session, ...changes.sessionChanges };
   const wall = createSignInWall({ admitted: false, log: () => {} });
   const done: string[] = [];
-  const did = (what: string) => async () => void done.push(what);
+  const did = (what: string) => () => void done.push(what);
   let { outdated = false } = changes;
   const drawings = new EventEmitter();
   const drawn = on(drawings, 'page');
@@ -43,16 +43,16 @@ function openGate(changes: GateChanges = {}) {
     log: () => {},
     reportError: () => {},
     window: {
-      drawLoginPage: async (model) => void drawings.emit('page', model),
-      raise: did('summon'),
+      showLogin: (model) => void drawings.emit('page', model),
       showSplash: did('splash'),
-      showCurrent: did('current'),
+      release: did('release'),
+      summon: did('summon'),
     },
-    startupFailurePage: { visible: false },
+    failure: { visible: false },
     gateway: { refreshCatalog: async () => {}, harnessNeedsRespawn: () => outdated },
     ...changes,
     harness: {
-      prewarm: did('pre-warm'),
+      prewarm: async () => void done.push('pre-warm'),
       takePrewarm: () => Promise.resolve(),
       async restart() {
         done.push('launch');
@@ -150,7 +150,7 @@ test('a member, and whoever no server could be asked about, gets the harness tha
     await startSignIn(gate);
     gate.finishLogin(BEN);
     await gate.left;
-    assert.deepEqual(gate.done, ['pre-warm', 'summon', 'splash', 'current']);
+    assert.deepEqual(gate.done, ['pre-warm', 'summon', 'splash', 'release']);
     assert.equal(gate.wall.admitted, true);
     const state = gate.session.getState();
     assert.equal(
@@ -162,12 +162,12 @@ test('a member, and whoever no server could be asked about, gets the harness tha
 
 test('what a person sees after the sign-in depends on the harness behind the page', async () => {
   const situations: readonly (readonly [GateChanges, readonly string[]])[] = [
-    [{ outdated: true }, ['splash', 'launch']],
-    [{ harness: { takePrewarm: () => Promise.reject(new Error('no')) } }, ['splash', 'current']],
-    [{ harness: { snapshot: () => snapshot('failed') } }, ['splash', 'current']],
+    [{ outdated: true }, ['splash', 'launch', 'release']],
+    [{ harness: { takePrewarm: () => Promise.reject(new Error('no')) } }, ['splash', 'release']],
+    [{ harness: { snapshot: () => snapshot('failed') } }, ['splash', 'release']],
     [
       { harness: { snapshot: () => snapshot('idle'), takePrewarm: () => undefined } },
-      ['splash', 'launch'],
+      ['splash', 'launch', 'release'],
     ],
   ];
   for (const [changes, expected] of situations) {
@@ -180,21 +180,20 @@ test('what a person sees after the sign-in depends on the harness behind the pag
 });
 
 test('the start-up failure page keeps the window, before the sign-in and after it', async () => {
-  const failurePage = { visible: true };
+  const failure = { visible: true };
   const held = Promise.withResolvers<void>();
   const gate = openGate({
-    startupFailurePage: failurePage,
+    failure,
+    harness: { snapshot: () => snapshot('idle') },
     log: (line) => void (line.includes('render held') && held.resolve()),
   });
   await held.promise;
-  assert.equal(gate.gate.waiting, true);
-  failurePage.visible = false;
-  await gate.gate.redrawSignInGate();
+  failure.visible = false;
   await startSignIn(gate);
-  failurePage.visible = true;
+  failure.visible = true;
   gate.finishLogin(BEN);
   await gate.left;
-  assert.deepEqual(gate.done, ['pre-warm', 'summon']);
+  assert.deepEqual(gate.done, ['pre-warm', 'summon', 'splash', 'release']);
   assert.equal(gate.wall.admitted, true);
 });
 
@@ -274,14 +273,14 @@ test('a click counts for the page it was made on, however quick or late it is', 
   ];
   const gate = openGate({
     window: {
-      async drawLoginPage({ stage }) {
+      async showLogin({ stage }) {
         await null;
         drawn.push(stage);
         for (const type of whileDrawing.shift()?.() ?? []) gate.click(type);
       },
-      raise() {},
-      showSplash: async () => {},
-      showCurrent: async () => {},
+      showSplash() {},
+      release() {},
+      summon() {},
     },
   });
   await gate.left;
@@ -325,5 +324,5 @@ test('a session that ends while the harness is on its way opens no harness', asy
   gate.finishLogin(BEN);
   prewarm.resolve();
   await Promise.all([gate.left, next]);
-  assert.deepEqual(gate.done, ['pre-warm', 'summon', 'splash', 'summon', 'splash', 'current']);
+  assert.deepEqual(gate.done, ['pre-warm', 'summon', 'splash', 'summon', 'splash', 'release']);
 });

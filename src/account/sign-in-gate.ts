@@ -1,25 +1,25 @@
 import type { Language } from '../common/language.ts';
 import type { Log } from '../common/log.ts';
-import type { HarnessLaunch } from '../shell/harness-launch.ts';
-import type { MainWindow } from '../shell/main-window.ts';
+import type { HarnessSnapshot } from '../harness/index.ts';
 import type { ModelGateway } from './gateway/model-gateway.ts';
 import type { SessionManager } from './session.ts';
 import { type GateView, type LoginAction, runSignInGate } from './sign-in-loop.ts';
-import { buildLoginViewModel, loginNotice, signedOutNotice } from './sign-in-page.ts';
+import {
+  buildLoginViewModel,
+  type LoginViewModel,
+  loginNotice,
+  signedOutNotice,
+} from './sign-in-page.ts';
 import type { SignInWall } from './sign-in-wall.ts';
 import type { WorkspaceCheck } from './workspace-check.ts';
 
 /** What the main window shows while nobody is signed in, and the way from there into the app. */
 export interface SignInGate {
-  /** The sign-in page waits for a person. */
-  readonly waiting: boolean;
   /**
    * Settles when somebody is let in, or when the app quits. The harness may take its time after that,
    * and their session can end meanwhile like any other.
    */
   openSignInGate(options?: OpenSignInGateOptions): Promise<void>;
-  /** Draws the sign-in page once more, after another page had the window. */
-  redrawSignInGate(): Promise<void>;
   resolveLoginAction(action: LoginAction): void;
 }
 
@@ -45,15 +45,31 @@ export interface SignInGateOptions {
   readonly reportError: (error: unknown) => void;
   readonly log: Log;
 
-  readonly window: Pick<MainWindow, 'drawLoginPage' | 'raise' | 'showSplash' | 'showCurrent'>;
-  readonly harness: Pick<HarnessLaunch, 'prewarm' | 'takePrewarm' | 'restart' | 'snapshot'>;
+  readonly window: SignInWindow;
+  readonly harness: {
+    prewarm(): Promise<void>;
+    takePrewarm(): Promise<void> | undefined;
+    restart(): Promise<void>;
+    snapshot(): HarnessSnapshot;
+  };
   /** While it is up, it keeps the window. */
-  readonly startupFailurePage: { readonly visible: boolean };
+  readonly failure: { readonly visible: boolean };
   readonly gateway: Pick<ModelGateway, 'refreshCatalog' | 'harnessNeedsRespawn'>;
 }
 
+/** What the main window has to do with the sign-in. */
+export interface SignInWindow {
+  showLogin(model: LoginViewModel): void;
+  /** The person is in, and what they get to see is not decided yet. */
+  showSplash(): void;
+  /** The sign-in has nothing to show any more: the agent has the window, or whatever else belongs there. */
+  release(): void;
+  /** For a person who just signed in in the browser. */
+  summon(): void;
+}
+
 export function createSignInGate(options: SignInGateOptions): SignInGate {
-  const { session, wall, window, harness, startupFailurePage, gateway } = options;
+  const { session, wall, window, harness, failure, gateway } = options;
   const { locale, quitting, log } = options;
   let view: GateView | undefined;
   let answer: ((action: LoginAction) => void) | undefined;
@@ -75,8 +91,7 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
         prewarmHarness() {
           if (!afterSignOut) harness.prewarm().catch(options.reportError);
         },
-        // For a person who just signed in in the browser.
-        summonWindow: () => window.raise('user'),
+        summonWindow: window.summon,
         notice: notice ?? noticeOfState(),
         log: (line) => log(`[desktop] sign-in gate: ${line}`),
       });
@@ -88,11 +103,16 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
       view = undefined;
       answer = undefined;
     }
+    window.showSplash();
     wall.admit();
     options.onAdmitted();
     // The session may end, and the gate open again, while the harness is still on its way.
     const stillInside = () => wall.admitted && opening === openings && !quitting();
-    enterApp(stillInside).catch(options.reportError);
+    enterApp(stillInside)
+      .catch(options.reportError)
+      .finally(() => {
+        if (stillInside()) window.release();
+      });
   }
 
   function noticeOfState(): string | undefined {
@@ -102,8 +122,7 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
   }
 
   async function enterApp(stillInside: () => boolean): Promise<void> {
-    const failureShown = startupFailurePage.visible;
-    if (!failureShown) await window.showSplash();
+    const failureShown = failure.visible;
     // Asked meanwhile, so that a harness without models gives way before its page is seen.
     await Promise.all([gateway.refreshCatalog(), harness.takePrewarm()?.catch(() => {})]);
     if (!stillInside()) return;
@@ -113,9 +132,7 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
     const outdated = gateway.harnessNeedsRespawn();
     if (failureShown && !(outdated && (phase === 'starting' || phase === 'ready'))) {
       log('[desktop] signed in while the startup failure page was up; it keeps the window');
-    } else if (!outdated && (phase === 'ready' || phase === 'failed')) {
-      await window.showCurrent('automatic');
-    } else {
+    } else if (outdated || (phase !== 'ready' && phase !== 'failed')) {
       await harness.restart();
       // That may have joined a launch from before.
       if (stillInside() && gateway.harnessNeedsRespawn()) await harness.restart();
@@ -128,26 +145,16 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
     // Before the drawing: a person may be quicker than the end of the page's load.
     const { promise, resolve } = Promise.withResolvers<LoginAction>();
     answer = resolve;
-    if (startupFailurePage.visible) {
+    if (failure.visible) {
       log('[desktop] sign-in gate render held: the startup failure page has the window');
-    } else {
-      await draw(next);
     }
+    const { stage, notice } = next;
+    window.showLogin(buildLoginViewModel({ locale: locale(), stage, notice }));
     return promise;
   }
 
-  async function draw({ stage, notice }: GateView): Promise<void> {
-    await window.drawLoginPage(buildLoginViewModel({ locale: locale(), stage, notice }));
-  }
-
   return Object.freeze<SignInGate>({
-    get waiting() {
-      return answer !== undefined;
-    },
     openSignInGate,
-    async redrawSignInGate() {
-      if (view) await draw(view);
-    },
     resolveLoginAction(action) {
       // Remembered: the window may be closed while the gate asks a server and waits for no action.
       if (action.type === 'closed') windowClosed = true;

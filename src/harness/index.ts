@@ -34,6 +34,7 @@ export {
   quarantineAppBundleLaunchAgents,
 } from './launch-agents/launch-agents.ts';
 export { appBundlePathFromExecutable } from './launch-agents/record.ts';
+export { createHarnessLog, type HarnessLog } from './log.ts';
 export {
   type AutomationNotification,
   type AutomationOutcome,
@@ -48,7 +49,7 @@ export {
   type ThemePreference,
   watchHarnessPreferences,
 } from './preferences.ts';
-export { HarnessRuntime } from './runtime.ts';
+export { HarnessRuntime, type HarnessRuntimeOptions } from './runtime.ts';
 export { type HarnessServices, serverUrls } from './services.ts';
 export { prewarmShellEnvironment } from './shell-environment.ts';
 export type { HarnessSnapshot } from './snapshot.ts';

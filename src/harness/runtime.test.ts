@@ -9,6 +9,7 @@ import { type TestContext, test } from 'node:test';
 import { freePort, serve } from '../../peers/common/listen.ts';
 import { isRunning, processesOf } from '../../tests/support/processes.ts';
 import { until } from '../../tests/support/until.ts';
+import { createHarnessLog } from './log.ts';
 import { waitUntilReady } from './readiness.ts';
 import { HarnessRuntime, type HarnessRuntimeOptions } from './runtime.ts';
 import type { HarnessPhase, HarnessSnapshot } from './snapshot.ts';
@@ -46,8 +47,7 @@ async function runtimeOf(
     nodeEntryPath: NODE_ENTRY,
     ravkPatchPath: patch,
     ravkHome: home,
-    logPath,
-    echoLogs: false,
+    log: createHarnessLog(logPath, false),
     preferredPort: await freePort(),
     services: () => ({}),
     shellEnvironment: async () => process.env,

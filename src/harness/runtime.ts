@@ -22,7 +22,7 @@ import {
 import { extractLaunchToken } from './launch-line.ts';
 import { endHarnessLeftBehind, noteHarnessProcess } from './left-behind.ts';
 import { createLineReader } from './line-reader.ts';
-import { createHarnessLog, type HarnessLog } from './log.ts';
+import type { HarnessLog } from './log.ts';
 import {
   type AutomationNotification,
   parseAutomationNotifyLine,
@@ -67,8 +67,7 @@ export interface HarnessRuntimeOptions extends Readonly<Partial<typeof LIMITS>> 
   readonly ravkPatchPath: string;
   readonly ravkPrivatePatchPath?: string;
   readonly ravkHome: string;
-  readonly logPath: string;
-  readonly echoLogs: boolean;
+  readonly log: HarnessLog;
   readonly preferredPort: number;
   /** Asked at every spawn: servers come and go, and the models are those of whoever is signed in. */
   readonly services: () => HarnessServices;
@@ -118,7 +117,7 @@ export class HarnessRuntime {
 
   constructor(options: HarnessRuntimeOptions) {
     this.#options = { ...LIMITS, ...options };
-    this.#log = createHarnessLog(options.logPath, options.echoLogs);
+    this.#log = options.log;
     this.#ending = this.#endLeftBehind();
   }
 

@@ -1,15 +1,15 @@
 import { showAbout as showAboutOnPage } from './channels.ts';
-import type { AppContext } from './context.ts';
+import type { House } from './house.ts';
 import { bundledHarnessVersion } from './installation.ts';
-import { harnessLocale } from './preferences.ts';
 import { aboutText, aboutTexts } from './texts.ts';
+import type { Updates } from './updates.ts';
 
 /** Tells which versions run: on the main window's page, or in a box of its own while there is none. */
-export async function showAbout(app: AppContext): Promise<void> {
-  const { platform, environment, window } = app;
+export async function showAbout(house: House, updates: Updates): Promise<void> {
+  const { platform, environment, window } = house;
   const { version, directory } = platform.application;
   const { productName } = environment.identity;
-  const locale = harnessLocale(app);
+  const locale = house.locale();
   const harnessVersion = bundledHarnessVersion(directory) ?? aboutTexts.unknown[locale];
 
   if (window.current?.page.address) {
@@ -29,5 +29,5 @@ export async function showAbout(app: AppContext): Promise<void> {
     },
     window.current,
   );
-  if (answer === 0) await app.updates.checkForUpdatesFromMenu();
+  if (answer === 0) await updates.checkForUpdatesFromMenu();
 }

@@ -8,7 +8,6 @@ import {
   createOrvaneAuthClient,
   createSessionManager,
   createSignInGate,
-  createSignInWall,
   createSignOut,
   creditUsageChanged,
   finishErasing,
@@ -17,18 +16,23 @@ import {
   type SessionGuard,
   type SessionManager,
   type SignInGate,
-  type SignInWall,
   signedOutNotice,
   startSessionGuard,
   watchSessionDuringBoot,
 } from '../account/index.ts';
 import { createBackgroundWork } from '../common/background-work.ts';
 import { describeError } from '../common/errors.ts';
+import type { PageRequestRegistry } from '../common/page-channel.ts';
 import { APP_PARTITION } from '../platform/index.ts';
-import type { Basics } from './basics.ts';
-import type { AppContext } from './context.ts';
 import { showUnexpectedError } from './errors.ts';
-import { harnessLocale, ravkHomePath } from './preferences.ts';
+import type { Ground } from './ground.ts';
+import type { HarnessLaunch } from './harness-launch.ts';
+import type { MainWindow } from './main-window.ts';
+import { ravkHomePath } from './preferences.ts';
+import { modelPage, splashPage } from './stage.ts';
+import { classifyRuntimeFailure } from './startup-failure.ts';
+import type { StartupFailure } from './startup-failure-page.ts';
+import type { WebImport } from './web-import.ts';
 
 /** What belongs to the person who is signed in, and follows them in and out. */
 export interface Companion {
@@ -42,32 +46,31 @@ export interface Companion {
 
 /** Who is signed in, and the ways in and out. */
 export interface Account {
-  readonly wall: SignInWall;
   readonly session: SessionManager;
   readonly signInGate: SignInGate;
   /** The session of the last run; raises the wall when there is none. */
   restore(): void;
   /** The tokens of the stored sign-in. */
   secrets(): readonly string[];
-  /** From now on the agent is shown to nobody. */
-  raiseWall(): void;
-  /** Asks again whether somebody is signed in. */
-  revalidate(): void;
   accompany(companion: Companion): void;
   /** For a person who asks for it. Asks first, and shows what fails. */
   signOutAndReturnToGate(): Promise<void>;
-  /** What the account does while the app runs. Settles when its servers listen. */
-  start(basics: Basics): Promise<void>;
+  /** What the account does while the app runs. Settles when the agent's models are known. */
+  start(): Promise<void>;
 }
 
 /** How long a quit waits for the auth server. */
 const LAST_ANSWER_MS = 3000;
 
-export function createAccount(app: AppContext): Account {
-  const { platform, environment, log, harness, window } = app;
-  const locale = () => harnessLocale(app);
-  const quitting = () => app.quitting;
-  const reportError = (error: unknown) => showUnexpectedError(app, error);
+export function createAccount(
+  ground: Ground,
+  harness: HarnessLaunch,
+  window: MainWindow,
+  requests: PageRequestRegistry,
+  { webImport, failure }: { readonly webImport: WebImport; readonly failure: StartupFailure },
+): Account {
+  const { platform, environment, userData, log, locale, wall, stage, quitSteps, quitting } = ground;
+  const reportError = (error: unknown) => showUnexpectedError(ground, error);
   const accountLog = (line: string) => log(`[auth] ${line}`);
   const sessionLog = (line: string) => log(`[desktop] session: ${line}`);
   const companions: Companion[] = [];
@@ -75,8 +78,7 @@ export function createAccount(app: AppContext): Account {
   let guard: SessionGuard | undefined;
   let endBootWatch = () => {};
 
-  const wall = createSignInWall({ log: (line) => log(`[desktop] ${line}`) });
-  const store = createAuthStore(platform.application.path('userData'), {
+  const store = createAuthStore(userData, {
     cipher: platform.secretStore,
     log: accountLog,
   });
@@ -106,21 +108,33 @@ export function createAccount(app: AppContext): Account {
 
   function raiseWall(): void {
     wall.raise();
-    app.startupFailurePage.dismiss();
+    failure.dismiss();
   }
 
   /** The agent's page goes at once. Its process may take seconds to follow. */
   function leave(): void {
+    stage.put('sign-in', splashPage(ground, 'leaving'));
     raiseWall();
-    window.showSplash('leaving').catch(reportError);
   }
 
   const signInGate = createSignInGate({
     session,
     wall,
-    window,
+    window: {
+      showLogin: (model) => stage.put('sign-in', modelPage(ground, 'login', model)),
+      showSplash: () => stage.put('sign-in', splashPage(ground, 'starting')),
+      release() {
+        const snapshot = harness.snapshot();
+        // The one before them has dismissed the page.
+        if (snapshot.phase === 'failed' && !failure.visible) {
+          failure.show(classifyRuntimeFailure(snapshot));
+        }
+        stage.clear('sign-in');
+      },
+      summon: () => window.raise('user'),
+    },
     harness,
-    startupFailurePage: app.startupFailurePage,
+    failure,
     checkWorkspace: (accessToken) =>
       checkWorkspace({
         appOrigin: environment.auth.appOrigin,
@@ -133,7 +147,7 @@ export function createAccount(app: AppContext): Account {
     onAdmitted() {
       for (const { enter } of companions) enter?.().catch(reportError);
     },
-    offerWebImport: () => app.webImport.maybeImportWebHome(),
+    offerWebImport: () => webImport.maybeImportWebHome(),
     quit: () => platform.application.quit(),
     reportError,
     log,
@@ -143,7 +157,7 @@ export function createAccount(app: AppContext): Account {
     wall,
     locale,
     quitting,
-    harnessHome: ravkHomePath(app),
+    harnessHome: ravkHomePath(ground),
     log,
     showMessage: (message) => platform.dialogs.showMessage(message, window.current),
     showUnexpectedError: reportError,
@@ -156,7 +170,7 @@ export function createAccount(app: AppContext): Account {
       await Promise.all(companions.map(({ forget }) => forget?.()));
     },
     erasePageStorage: async () => {
-      app.desktopStorageManager.erase();
+      ground.desktopStorageManager.erase();
       await platform.partition(APP_PARTITION).erase();
     },
     openSignInGate: signInGate.openSignInGate,
@@ -167,57 +181,38 @@ export function createAccount(app: AppContext): Account {
     void guard?.revalidate();
   }
 
-  async function start({ requests, push, log }: Basics): Promise<void> {
-    finishErasing(ravkHomePath(app)).catch((error: unknown) =>
-      log(`[desktop] what was to be erased is still there: ${describeError(error)}`),
-    );
-    registerAccountRequests({
-      requests,
-      push,
-      session,
-      signInGate,
-      signOut,
-      gatewayStatus: createGatewayStatusService({ gateway, restartHarness: harness.restart, log }),
-      creditUsage: createCreditUsageReader({
-        gatewayBaseUrl: () => gatewayBaseUrl(process.env.ZAVRO_GATEWAY_URL, environment.gatewayUrl),
-        getAccessToken: session.getAccessToken,
-        request: platform.request,
-        log,
-      }),
-      clipboard: platform.clipboard,
-      locale,
-      appVersion: platform.application.version,
-      log,
-    });
-    const { gatewayBrokerConnection } = gateway;
-    harness.provide(() => ({ gatewayBroker: gateway.server, gatewayBrokerConnection }));
-    app.quitSteps.together.push(gateway.stop, async () => {
-      await signOut.finishLeaving();
-      await background.settled(LAST_ANSWER_MS);
-    });
-    app.quitSteps.atOnce.push(creditUsageSignal.dispose);
-    await gateway.refreshCatalog();
+  window.onOpened((opened) => {
+    opened.onFocus(revalidate);
+    opened.onClosed(() => signInGate.resolveLoginAction({ type: 'closed' }));
+  });
 
-    endBootWatch();
-    guard = startSessionGuard({
-      session,
-      isAdmitted: () => wall.admitted && !app.quitting && !signOut.running,
-      steps: {
-        raiseWall: leave,
-        stopHarness: harness.stop,
-        returnToGate: (reason) =>
-          signInGate.openSignInGate({
-            afterSignOut: true,
-            notice: signedOutNotice(reason, locale()),
-          }),
-      },
-      log: sessionLog,
-    });
-    app.quitSteps.atOnce.unshift(guard.stop);
-  }
+  registerAccountRequests({
+    requests,
+    push: window.push,
+    session,
+    signInGate,
+    signOut,
+    gatewayStatus: createGatewayStatusService({ gateway, restartHarness: harness.restart, log }),
+    creditUsage: createCreditUsageReader({
+      gatewayBaseUrl: () => gatewayBaseUrl(process.env.ZAVRO_GATEWAY_URL, environment.gatewayUrl),
+      getAccessToken: session.getAccessToken,
+      request: platform.request,
+      log,
+    }),
+    clipboard: platform.clipboard,
+    locale,
+    appVersion: platform.application.version,
+    log,
+  });
+  const { gatewayBrokerConnection } = gateway;
+  harness.provide(() => ({ gatewayBroker: gateway.server, gatewayBrokerConnection }));
+  quitSteps.atOnce.push(creditUsageSignal.dispose);
+  quitSteps.together.push(gateway.stop, async () => {
+    await signOut.finishLeaving();
+    await background.settled(LAST_ANSWER_MS);
+  });
 
   return Object.freeze<Account>({
-    wall,
     session,
     signInGate,
     restore() {
@@ -228,10 +223,30 @@ export function createAccount(app: AppContext): Account {
       const { accessToken, refreshToken } = store.read() ?? {};
       return [accessToken, refreshToken].filter((token) => token !== undefined);
     },
-    raiseWall,
-    revalidate,
     accompany: (companion) => void companions.push(companion),
     signOutAndReturnToGate: () => signOut.signOutAndReturnToGate(),
-    start,
+    async start() {
+      finishErasing(ravkHomePath(ground)).catch((error: unknown) =>
+        log(`[desktop] what was to be erased is still there: ${describeError(error)}`),
+      );
+      await gateway.refreshCatalog();
+
+      endBootWatch();
+      guard = startSessionGuard({
+        session,
+        isAdmitted: () => wall.admitted && !quitting() && !signOut.running,
+        steps: {
+          raiseWall: leave,
+          stopHarness: harness.stop,
+          returnToGate: (reason) =>
+            signInGate.openSignInGate({
+              afterSignOut: true,
+              notice: signedOutNotice(reason, locale()),
+            }),
+        },
+        log: sessionLog,
+      });
+      quitSteps.atOnce.unshift(guard.stop);
+    },
   });
 }

@@ -20,33 +20,34 @@ import {
   type SettingsOwner,
 } from '../browser/index.ts';
 import { describeError } from '../common/errors.ts';
-import type { Basics } from './basics.ts';
-import type { AppContext } from './context.ts';
+import type { House } from './house.ts';
 import { createNotificationPresenter } from './notifications/presenter.ts';
 import { startOptionalServer } from './optional-server.ts';
 import { ravkHomePath } from './preferences.ts';
 
 /** The browser that the agent uses, and what the person lets it do there. */
-export async function startAgentBrowser(app: AppContext, basics: Basics): Promise<void> {
-  const log = createAgentBrowserLog((line) => basics.log(`[browser-use] ${line}`));
-  const settings = startBrowserSettings(app, basics, log);
-  const guests = startSidebarBrowser(app, basics);
-  await startAgentTabs(app, basics, { ...settings, guests, log });
+export async function startAgentBrowser(house: House): Promise<void> {
+  const log = createAgentBrowserLog((line) => house.log(`[browser-use] ${line}`));
+  const settings = startBrowserSettings(house, log);
+  const guests = startSidebarBrowser(house);
+  await startAgentTabs(house, { ...settings, guests, log });
 }
 
-function startBrowserSettings(app: AppContext, basics: Basics, log: AgentBrowserLog) {
-  const { session } = basics;
+function startBrowserSettings(house: House, log: AgentBrowserLog) {
+  const { requests, window, account } = house;
+  const { session } = account;
+  const page = { requests, push: window.push };
   const options = {
-    directory: join(ravkHomePath(app), '.desktop-browser'),
+    directory: join(ravkHomePath(house), '.desktop-browser'),
     owner: () => browserRulesOwner(session),
     log,
   };
   const siteRules = createSiteRuleStore(options);
   const highRisk = createHighRiskSettingsStore(options);
   const browserChoice = createBrowserChoiceStore(options);
-  registerSiteRulesIpcHandlers(basics, siteRules);
-  registerHighRiskIpcHandlers(basics, highRisk);
-  registerBrowserChoiceIpcHandlers(basics, browserChoice);
+  registerSiteRulesIpcHandlers(page, siteRules);
+  registerHighRiskIpcHandlers(page, highRisk);
+  registerBrowserChoiceIpcHandlers(page, browserChoice);
 
   const followOwner = () => {
     for (const store of [siteRules, highRisk, browserChoice]) store.ownerChanged();
@@ -64,18 +65,20 @@ function browserRulesOwner(session: SessionManager): SettingsOwner | undefined {
 }
 
 /** The web pages that the agent's page shows. */
-function startSidebarBrowser(app: AppContext, { session, requests, log }: Basics): BrowserGuests {
+function startSidebarBrowser(house: House): BrowserGuests {
+  const { platform, harness, window, requests, account, log } = house;
+  const { session } = account;
   const guests = createSidebarBrowser({
-    platform: app.platform,
+    platform,
     async openGuest(options) {
-      const { current } = app.window;
+      const { current } = window;
       if (!current) throw new Error('desktop browser: there is no window');
       return current.openGuest(options);
     },
-    protectedUrls: app.harness.serviceUrls,
+    protectedUrls: harness.serviceUrls,
   });
   registerBrowserIpcHandlers({ requests, guests });
-  app.account.accompany({ forget: () => guests.signOut() });
+  account.accompany({ forget: () => guests.signOut() });
 
   const adopt = () =>
     void guests.adoptIdentity(browserIdentityOf(session.getState())).catch((error: unknown) => {
@@ -92,8 +95,7 @@ function startSidebarBrowser(app: AppContext, { session, requests, log }: Basics
 
 /** The tabs that the agent works in, and the server by which it does. */
 async function startAgentTabs(
-  { platform, harness, window, quitSteps }: AppContext,
-  { requests, locale }: Basics,
+  { platform, harness, window, requests, quitSteps, locale }: House,
   {
     guests,
     siteRules,
@@ -114,7 +116,7 @@ async function startAgentTabs(
     locale,
     showNotification: createNotificationPresenter(platform.notifications),
     async openHarness() {
-      if (harness.url) await window.openHarness('user');
+      if (harness.url) await window.openHarness();
     },
     log,
   });

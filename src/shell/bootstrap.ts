@@ -3,16 +3,17 @@ import { join } from 'node:path';
 import { isInstalledNonDevelopment } from '../common/environment.ts';
 import { exists } from '../common/files.ts';
 import { startAgentBrowser } from './agent-browser.ts';
-import { type Basics, createBasics } from './basics.ts';
 import { whatsNewRequests } from './channels.ts';
 import { startConnectors } from './connectors.ts';
-import type { AppContext } from './context.ts';
+import { createDiagnostics } from './diagnostics/diagnostics.ts';
 import { startHarnessBridges } from './harness-bridges.ts';
-import { launchRootPath } from './harness-launch.ts';
+import type { App, House } from './house.ts';
 import { startMenus } from './menus/menus.ts';
 import { ensureTray } from './menus/tray.ts';
-import { harnessThemePreference, ravkHomePath } from './preferences.ts';
+import { startAgentNotifications } from './notifications/notifications.ts';
+import { harnessThemePreference, launchRootPath, ravkHomePath } from './preferences.ts';
 import { registerShellRequests } from './shell-requests.ts';
+import { startUpdates } from './updates.ts';
 import { createWhatsNewService } from './whats-new.ts';
 
 /**
@@ -20,47 +21,45 @@ import { createWhatsNewService } from './whats-new.ts';
  * at work, has signed in, has failed to get there, or has gone. The browser may still be on its way:
  * the window then comes up with whatever belongs there.
  */
-export async function bootstrap(app: AppContext): Promise<void> {
-  const { platform, environment, account, harness, quitSteps } = app;
+export async function bootstrap(app: App): Promise<void> {
+  const { house } = app;
+  const { platform, environment, wall, harness, account } = house;
 
-  const freshInstall = !(await exists(ravkHomePath(app)));
-  await mkdir(launchRootPath(app), { recursive: true });
-  platform.theme.setSource(harnessThemePreference(app));
-  ensureTray(app);
-  quitSteps.atOnce.push(() => app.desktopStorageManager.flushSync());
-  // Before the harness: a launch that ends leaves the question open.
-  quitSteps.together.push(app.webImport.stop, harness.stop);
+  const freshInstall = !(await exists(ravkHomePath(house)));
+  await mkdir(launchRootPath(house), { recursive: true });
+  platform.theme.setSource(harnessThemePreference(house));
+  ensureTray(house);
   account.restore();
 
-  const basics = createBasics(app);
-  registerShellRequests(app, basics.requests);
+  const diagnostics = createDiagnostics(house);
+  registerShellRequests(app, diagnostics);
+  const updates = startUpdates(house);
   // Before all that waits for a server: the person has the window before them already.
-  startMenus(app, basics);
-  app.updates.register(basics);
-  await startWhatsNew(app, basics, freshInstall);
-  await account.start(basics);
-  await startAgentBrowser(app, basics);
-  app.notifications.register(basics);
-  await startHarnessBridges(app, basics);
-  await startConnectors(app, basics);
-  app.servicesStand.resolve();
+  startMenus(house, { updates, diagnostics });
+  await startWhatsNew(house, freshInstall);
+  await account.start();
+  await startAgentBrowser(house);
+  startAgentNotifications(house);
+  await startHarnessBridges(house);
+  await startConnectors(house);
+  house.servicesStand.resolve();
 
-  if (account.wall.admitted) await harness.launch();
+  if (wall.admitted) await harness.launch();
   else await account.signInGate.openSignInGate();
 
   if (isInstalledNonDevelopment(platform.application.packaged, environment.name)) {
-    app.updates.start();
+    updates.schedule();
   }
 }
 
 async function startWhatsNew(
-  { platform }: AppContext,
-  { userData, requests, log }: Basics,
+  { platform, userData, requests, log }: House,
   freshInstall: boolean,
 ): Promise<void> {
+  const { version, resourcesDirectory } = platform.application;
   const whatsNew = createWhatsNewService({
-    appVersion: platform.application.version,
-    directory: join(platform.application.resourcesDirectory, 'whats-new'),
+    appVersion: version,
+    directory: join(resourcesDirectory, 'whats-new'),
     statePath: join(userData, 'whats-new.json'),
     log: (line) => log(`[whats-new] ${line}`),
   });

@@ -7,16 +7,15 @@ import {
   developmentToolPollInterval,
   registerConnectorIpcHandlers,
 } from '../connectors/index.ts';
-import type { Basics } from './basics.ts';
-import type { AppContext } from './context.ts';
+import type { House } from './house.ts';
 import { startOptionalServer } from './optional-server.ts';
 
 /** The servers whose tools people connect. Their list is loaded behind this, however slow the network. */
-export async function startConnectors(app: AppContext, basics: Basics): Promise<void> {
-  const { platform, account, harness, quitSteps } = app;
+export async function startConnectors(house: House): Promise<void> {
+  const { platform, environment, account, harness, window, requests, quitSteps } = house;
   const { application } = platform;
-  const { environment, session, requests, push } = basics;
-  const log: Log = (line) => basics.log(`[connectors] ${line}`);
+  const { session } = account;
+  const log: Log = (line) => house.log(`[connectors] ${line}`);
   const { intervalMs, note } = developmentToolPollInterval({
     packaged: application.packaged,
     environment: environment.name,
@@ -25,17 +24,17 @@ export async function startConnectors(app: AppContext, basics: Basics): Promise<
   if (note) log(note);
 
   const registry = createConnectorRegistry({
-    userDataDirectory: basics.userData,
+    userDataDirectory: house.userData,
     secretStore: platform.secretStore,
     toolPollIntervalMs: intervalMs,
-    locale: basics.locale(),
+    locale: house.locale(),
     openExternal: platform.openExternal,
     session,
     environment,
-    getWorkspaceSlug: () => askForWorkspace(basics),
+    getWorkspaceSlug: () => askForWorkspace(house),
     logger: log,
   });
-  registerConnectorIpcHandlers({ requests, push, registry });
+  registerConnectorIpcHandlers({ requests, push: window.push, registry });
   harness.provide(() => {
     const { info } = registry.bridge;
     return { connectorsBridge: info && { port: info.port, token: info.bridgeToken } };
@@ -52,12 +51,13 @@ export async function startConnectors(app: AppContext, basics: Basics): Promise<
 }
 
 /** The workspace may have changed since the sign-in. */
-async function askForWorkspace({ session, environment, request }: Basics): Promise<string | null> {
+async function askForWorkspace({ account, environment, platform }: House): Promise<string | null> {
+  const { session } = account;
   const asked = session.getState();
   const accessToken = await session.getAccessToken();
   if (!accessToken) return null;
   const { appOrigin } = environment.auth;
-  const check = await checkWorkspace({ appOrigin, accessToken, request });
+  const check = await checkWorkspace({ appOrigin, accessToken, request: platform.request });
   keepWorkspaceAnswer(session, asked, check);
   return check.kind === 'ok' ? check.slug : null;
 }

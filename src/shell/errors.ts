@@ -1,12 +1,11 @@
 import { describeFully } from '../common/errors.ts';
 import type { DesktopWindow } from '../platform/index.ts';
-import type { AppContext } from './context.ts';
-import { harnessLocale } from './preferences.ts';
+import type { Ground } from './ground.ts';
 import { okButton } from './texts.ts';
 
 /** What the person wanted did not happen. Settles when they have read why. */
 export async function showProblem(
-  { platform, environment }: AppContext,
+  { platform, environment, locale }: Ground,
   message: string,
   { detail = '', owner }: { readonly detail?: string; readonly owner: DesktopWindow | undefined },
 ): Promise<void> {
@@ -15,7 +14,7 @@ export async function showProblem(
       title: environment.identity.productName,
       message,
       detail,
-      buttons: [okButton[harnessLocale({ platform })]],
+      buttons: [okButton[locale()]],
       defaultIndex: 0,
       cancelIndex: 0,
     },
@@ -24,17 +23,17 @@ export async function showProblem(
 }
 
 /** The last resort of everything that happens in the background. */
-export function showUnexpectedError(app: AppContext, error: unknown): void {
-  void app.platform.dialogs.showError(...describe(app, error));
+export function showUnexpectedError(ground: Ground, error: unknown): void {
+  void ground.platform.dialogs.showError(...describe(ground, error));
 }
 
 /** The same for an app that cannot go on: it quits when the person has read why. */
-export function failUnexpectedly(app: AppContext, error: unknown): void {
-  void app.platform.application.fail(...describe(app, error));
+export function failUnexpectedly(ground: Ground, error: unknown): void {
+  void ground.platform.application.fail(...describe(ground, error));
 }
 
 /** The log keeps it for support: the box is closed and gone. */
-function describe({ environment, log }: AppContext, error: unknown) {
+function describe({ environment, log }: Ground, error: unknown) {
   const text = describeFully(error);
   log(`[desktop] unexpected error: ${text}`);
   return [`${environment.identity.productName} encountered an error`, text] as const;

@@ -1,24 +1,28 @@
 import { spawn } from 'node:child_process';
-import { join } from 'node:path';
 import { describeError } from '../common/errors.ts';
 import { createSignal, type Unsubscribe } from '../common/signal.ts';
 import {
+  type AutomationNotification,
   HarnessRuntime,
+  type HarnessRuntimeOptions,
   type HarnessServices,
   type HarnessSnapshot,
   harnessHostExecutable,
   prewarmShellEnvironment,
+  type QuestionNotification,
   serverUrls,
   webProfilePath,
 } from '../harness/index.ts';
 import type { AutomationMigrationNotice } from './channels.ts';
-import type { AppContext } from './context.ts';
-import { showUnexpectedError } from './errors.ts';
+import type { Ground } from './ground.ts';
 import { maintainHome } from './home-upkeep.ts';
 import { locateInstallation } from './installation.ts';
-import { ravkHomePath } from './preferences.ts';
+import { launchRootPath, ravkHomePath } from './preferences.ts';
 import { smokeLaunchUrlFile, writeSmokeLaunchUrl } from './smoke-file.ts';
+import { splashPage } from './stage.ts';
 import { classifyRuntimeFailure } from './startup-failure.ts';
+import type { StartupFailure } from './startup-failure-page.ts';
+import type { WebImport } from './web-import.ts';
 
 export interface LaunchOptions {
   /** Behind the sign-in page: no splash, and not stopped by the sign-in wall. */
@@ -30,16 +34,15 @@ export interface HarnessLaunch {
   snapshot(): HarnessSnapshot;
   /** The running harness's address; only then does what listens there belong to us. */
   readonly url: string | undefined;
-  /** Writes to harness.log. */
-  note(line: string): void;
-  flushLog(): Promise<void>;
   /** Every secret between the app and its harnesses in this run. */
   secrets(): readonly string[];
   /** As the latest launch left it. */
   readonly automationMigration: AutomationMigrationNotice;
   /** Told whenever the harness is in another phase of its life. */
   onPhase(listener: (phase: HarnessSnapshot['phase']) => void): Unsubscribe;
-  /** Asked at every start for what the harness is told of the app. */
+  onAutomation(listener: (notification: AutomationNotification) => void): Unsubscribe;
+  onQuestion(listener: (notification: QuestionNotification) => void): Unsubscribe;
+  /** Asked at every start for what the harness is told of the ground. */
   provide(services: () => HarnessServices): void;
   /** The harness and the app's own servers, as far as they run: nothing that a web page may reach. */
   serviceUrls(): readonly string[];
@@ -62,23 +65,25 @@ export interface HarnessLaunch {
   relaunchBehindTheWall(): Promise<void>;
 }
 
-/** Where the harness works. */
-export function launchRootPath({ platform }: Pick<AppContext, 'platform'>): string {
-  return join(platform.application.path('userData'), 'launch-root');
-}
-
-export function deskLogFilePath({ platform }: Pick<AppContext, 'platform'>): string {
-  return join(platform.application.path('logs'), 'harness.log');
-}
-
-export function createHarnessLaunch(app: AppContext): HarnessLaunch {
+export function createHarnessLaunch(
+  ground: Ground,
+  { webImport, failure }: { readonly webImport: WebImport; readonly failure: StartupFailure },
+): HarnessLaunch {
+  const { wall, stage, log } = ground;
   const providers: (() => HarnessServices)[] = [];
   const services = (): HarnessServices =>
     Object.assign({}, ...providers.map((provided) => provided()));
-  const phaseChanged = createSignal<[HarnessSnapshot['phase']]>((error) =>
-    app.log(`[desktop] a harness listener failed: ${describeError(error)}`),
-  );
-  const runtime = createRuntime(app, services, phaseChanged.emit);
+  const listenerFailed = (error: unknown) =>
+    log(`[desktop] a harness listener failed: ${describeError(error)}`);
+  const phaseChanged = createSignal<[HarnessSnapshot['phase']]>(listenerFailed);
+  const automation = createSignal<[AutomationNotification]>(listenerFailed);
+  const question = createSignal<[QuestionNotification]>(listenerFailed);
+  const runtime = createRuntime(ground, {
+    services,
+    onChanged,
+    onAutomationNotification: automation.emit,
+    onQuestionNotification: question.emit,
+  });
   /** The one launch that runs, whoever asked for it. */
   let current: Promise<void> | undefined;
   /** The background launch of somebody who is not signed in yet. */
@@ -86,44 +91,59 @@ export function createHarnessLaunch(app: AppContext): HarnessLaunch {
   /** Fired when nobody wants the launch that runs any more. */
   let abandoned = new AbortController();
   let automationMigration: AutomationMigrationNotice = { retryPending: false };
+  // A launch that is on its way may have a question open.
+  ground.quitSteps.together.push(webImport.stop, stop);
+
+  function onChanged(snapshot: HarnessSnapshot): void {
+    const { phase, url, authToken } = snapshot;
+    const { launchAttemptId } = runtime;
+    ground.crashCapture?.runtimeChanged(snapshot, () => runtime.flushLog(), launchAttemptId);
+    phaseChanged.emit(phase);
+    if (phase === 'failed') failure.show(classifyRuntimeFailure(snapshot));
+    if (phase !== 'ready' || !url) return;
+    const smokeFile = smokeLaunchUrlFile(process.env, ground.environment.name);
+    if (smokeFile && authToken) writeSmokeLaunchUrl(smokeFile, url, authToken, log);
+    stage.clear('launch');
+  }
 
   function launch({ background = false }: LaunchOptions = {}): Promise<void> {
-    if (!background && !app.account.wall.allows('start Harness')) return Promise.resolve();
+    if (!background && !wall.allows('start Harness')) return Promise.resolve();
     if (!current) {
       abandoned = new AbortController();
       current = runLaunch(background).finally(() => {
         current = undefined;
+        stage.clear('launch');
       });
     }
+    // Until the new harness is ready, the old one may still look so.
+    if (!background) stage.put('launch', splashPage(ground, 'starting'));
     return current;
   }
 
   async function runLaunch(background: boolean): Promise<void> {
     runtime.beginLaunch(background ? 'web profile (pre-warm)' : 'web profile');
-    if (!background) {
-      await app.window.showSplash();
-      // Without a browser it comes later.
-      if (app.window.current) app.log('[desktop] splash shown');
-    }
     await runtime.stop();
     if (mustStandDown(background)) return;
 
-    app.log('[desktop] previous Harness stopped; starting profile maintenance');
-    const home = await maintainHome(app, { background, signal: abandoned.signal });
+    log('[desktop] previous Harness stopped; starting profile maintenance');
+    const home = await maintainHome(ground, webImport, {
+      background,
+      signal: abandoned.signal,
+    });
     automationMigration = home.automationMigration;
     if (mustStandDown(background)) return;
     if (home.refusal !== undefined) {
       runtime.refuseLaunch(home.refusal);
       return;
     }
-    app.log('[desktop] profile maintenance done');
-    app.desktopStorageManager.switchProfile(webProfilePath(ravkHomePath(app)));
-    await runtime.start(launchRootPath(app));
+    log('[desktop] profile maintenance done');
+    ground.desktopStorageManager.switchProfile(webProfilePath(ravkHomePath(ground)));
+    await runtime.start(launchRootPath(ground));
   }
 
   /** Whether a launch has to end before it starts a harness that nobody wants any more. */
   function mustStandDown(background: boolean): boolean {
-    return app.quitting || abandoned.signal.aborted || (!background && !app.account.wall.admitted);
+    return ground.quitting() || abandoned.signal.aborted || (!background && !wall.admitted);
   }
 
   function prewarm(): Promise<void> {
@@ -138,7 +158,7 @@ export function createHarnessLaunch(app: AppContext): HarnessLaunch {
   async function stop(): Promise<void> {
     if (prewarmed) {
       prewarmed = undefined;
-      app.log('[desktop] stopping the pre-warmed Harness');
+      log('[desktop] stopping the pre-warmed Harness');
     }
     const launching = current;
     abandoned.abort();
@@ -154,13 +174,13 @@ export function createHarnessLaunch(app: AppContext): HarnessLaunch {
       const { phase, url } = runtime.snapshot();
       return phase === 'ready' ? url : undefined;
     },
-    note: (line) => runtime.note(line),
-    flushLog: () => runtime.flushLog(),
     secrets: () => runtime.secrets(),
     get automationMigration() {
       return automationMigration;
     },
     onPhase: phaseChanged.subscribe,
+    onAutomation: automation.subscribe,
+    onQuestion: question.subscribe,
     provide: (services) => void providers.push(services),
     serviceUrls() {
       const { url } = runtime.snapshot();
@@ -168,15 +188,17 @@ export function createHarnessLaunch(app: AppContext): HarnessLaunch {
     },
     launch,
     async restart() {
-      await app.servicesStand.promise;
-      if (app.account.wall.admitted) app.startupFailurePage.dismiss();
+      await ground.servicesStand.promise;
       try {
-        await launch();
+        const launched = launch();
+        // Only now, or the window would go back to the old harness.
+        if (wall.admitted) failure.dismiss();
+        await launched;
       } catch (error) {
         const message = describeError(error);
-        app.log(`[desktop] launch failed: ${message}`);
+        log(`[desktop] launch failed: ${message}`);
         const { logs } = runtime.snapshot();
-        await app.startupFailurePage.show({ kind: 'unknown', message, logs });
+        failure.show({ kind: 'unknown', message, logs });
       }
     },
     stop,
@@ -195,48 +217,28 @@ export function createHarnessLaunch(app: AppContext): HarnessLaunch {
 }
 
 function createRuntime(
-  app: AppContext,
-  services: () => HarnessServices,
-  tellPhase: (phase: HarnessSnapshot['phase']) => void,
+  ground: Ground,
+  options: Pick<
+    HarnessRuntimeOptions,
+    'services' | 'onChanged' | 'onAutomationNotification' | 'onQuestionNotification'
+  >,
 ): HarnessRuntime {
-  const { platform, environment } = app;
+  const { platform, environment, logFile, quitting } = ground;
   const { application, realSystem } = platform;
   const { nodeExecutablePath, ...installation } = locateInstallation(platform);
-  const runtime = new HarnessRuntime({
+  return new HarnessRuntime({
     ...installation,
+    ...options,
     hostExecutablePath: harnessHostExecutable(
       realSystem,
       nodeExecutablePath,
       application.executablePath,
     ),
-    ravkHome: ravkHomePath(app),
-    logPath: deskLogFilePath(app),
-    echoLogs: !application.packaged,
+    ravkHome: ravkHomePath(ground),
+    log: logFile,
     preferredPort: environment.identity.ports.harness,
-    services,
     shellEnvironment: prewarmShellEnvironment,
-    mayStart: () => !app.quitting,
+    mayStart: () => !quitting(),
     launchProcess: spawn,
-    onChanged(snapshot) {
-      const { launchAttemptId } = runtime;
-      app.crashCapture?.runtimeChanged(snapshot, () => runtime.flushLog(), launchAttemptId);
-      tellPhase(snapshot.phase);
-      void follow(app, snapshot).catch((error) => showUnexpectedError(app, error));
-    },
-    onAutomationNotification: (notification) => app.notifications.automation.notify(notification),
-    onQuestionNotification: (notification) => app.notifications.question.notify(notification),
   });
-  return runtime;
-}
-
-async function follow(app: AppContext, snapshot: HarnessSnapshot): Promise<void> {
-  const { phase, url, authToken } = snapshot;
-  if (phase === 'failed') {
-    await app.startupFailurePage.show(classifyRuntimeFailure(snapshot));
-    return;
-  }
-  if (phase !== 'ready' || !url) return;
-  const smokeFile = smokeLaunchUrlFile(process.env, app.environment.name);
-  if (smokeFile && authToken) writeSmokeLaunchUrl(smokeFile, url, authToken, app.log);
-  await app.window.openHarness('automatic');
 }

@@ -1,14 +1,14 @@
 import { join } from 'node:path';
 import { prewarmShellEnvironment } from '../harness/index.ts';
 import { createPlatform } from '../platform/index.ts';
-import { createApp } from './app.ts';
 import { bootstrap } from './bootstrap.ts';
-import type { AppContext } from './context.ts';
 import { failUnexpectedly, showUnexpectedError } from './errors.ts';
+import { createGround, type Ground } from './ground.ts';
+import { createApp, type House } from './house.ts';
 import { chooseEnvironment, configureAppIdentity } from './identity.ts';
 import { iconName } from './installation.ts';
 import { followSecondInstances, installLaunchProtocol, isDaemonLaunch } from './launch-links.ts';
-import { configureApplicationLocale, harnessLocale } from './preferences.ts';
+import { configureApplicationLocale } from './preferences.ts';
 import { installQuitSequence } from './quit.ts';
 import { browserEndsAgain } from './texts.ts';
 
@@ -17,9 +17,9 @@ const LOSSES_APART_MS = 60_000;
 
 /** The whole life of the process. */
 export function runApp(): void {
-  let running: AppContext | undefined;
+  let ground: Ground | undefined;
   // Nobody reads what an installed app writes elsewhere.
-  const platform = createPlatform((line) => (running ? running.log(line) : console.error(line)));
+  const platform = createPlatform((line) => (ground ? ground.log(line) : console.error(line)));
   const { application } = platform;
   if (isDaemonLaunch(process.env, platform.realSystem)) {
     application.exit(0);
@@ -40,32 +40,33 @@ export function runApp(): void {
   // The person's shell profile may be slow; it is needed when the harness starts.
   void prewarmShellEnvironment();
 
-  const app = createApp(platform, environment);
-  running = app;
-  const { gpuFallback } = app.recovery;
+  ground = createGround(platform, environment);
+  const app = createApp(ground);
+  const { house, recovery } = app;
+  const { gpuFallback } = recovery;
   gpuFallback.configureGpuFallback();
   gpuFallback.installGpuFallbackWatch();
-  installQuitSequence(app);
-  followApplication(app);
-  followSecondInstances(app);
-  void installLaunchProtocol(app);
+  installQuitSequence(house);
+  followApplication(house);
+  followSecondInstances(house);
+  void installLaunchProtocol(house);
   // The browser takes its time, and so does the agent: each starts without the other.
-  Promise.all([startBrowser(app), bootstrap(app)]).catch((error) => {
+  Promise.all([startBrowser(house), bootstrap(app)]).catch((error) => {
     // On the way out, what was still being built finds its ground gone.
-    if (app.quitting) return;
-    app.crashCapture?.startupFailed(error);
-    failUnexpectedly(app, error);
+    if (house.quitting()) return;
+    house.crashCapture?.startupFailed(error);
+    failUnexpectedly(house, error);
   });
 }
 
-async function startBrowser(app: AppContext): Promise<void> {
-  await app.platform.application.start();
-  app.window.resume().catch((error) => showUnexpectedError(app, error));
+async function startBrowser(house: House): Promise<void> {
+  await house.platform.application.start();
+  house.window.resume().catch((error) => showUnexpectedError(house, error));
 }
 
-function followApplication(app: AppContext): void {
-  const { application, presentedSystem } = app.platform;
-  const { window } = app;
+function followApplication(house: House): void {
+  const { application, presentedSystem } = house.platform;
+  const { window } = house;
 
   application.onAllWindowsClosed(() => {
     if (presentedSystem !== 'darwin') application.quit();
@@ -74,17 +75,17 @@ function followApplication(app: AppContext): void {
   let lastLoss = Number.NEGATIVE_INFINITY;
   application.onBrowserLost(() => {
     window.suspend();
-    if (app.quitting) return;
+    if (house.quitting()) return;
     const again = performance.now() - lastLoss < LOSSES_APART_MS;
     lastLoss = performance.now();
     if (again) {
-      failUnexpectedly(app, browserEndsAgain[harnessLocale(app)]);
+      failUnexpectedly(house, browserEndsAgain[house.locale()]);
       return;
     }
-    app.log('[desktop] the browser under the app ended; starting it again');
+    house.log('[desktop] the browser under the app ended; starting it again');
     application
       .start()
       .then(window.resume)
-      .catch((error) => failUnexpectedly(app, error));
+      .catch((error) => failUnexpectedly(house, error));
   });
 }

@@ -5,39 +5,39 @@ import {
   type LaunchAgentOptions,
   quarantineAppBundleLaunchAgents,
 } from '../harness/index.ts';
-import type { AppContext } from './context.ts';
+import type { Ground } from './ground.ts';
 import { ravkHomePath } from './preferences.ts';
 
 /** Only an app that is installed on macOS has any. */
-export async function auditInstalledLaunchAgents(app: AppContext): Promise<void> {
-  const options = installedAgents(app);
+export async function auditInstalledLaunchAgents(ground: Ground): Promise<void> {
+  const options = installedAgents(ground);
   if (!options) return;
   const { findings, failures } = await auditLaunchAgents(options);
   for (const finding of findings) {
-    app.log(`[desktop] ${finding.action} the background service ${nameOf(finding)}`);
+    ground.log(`[desktop] ${finding.action} the background service ${nameOf(finding)}`);
   }
-  for (const failure of failures) app.log(`[desktop] launch agent audit: ${failure}`);
+  for (const failure of failures) ground.log(`[desktop] launch agent audit: ${failure}`);
 }
 
 /** Rejects when one still runs a program that the update would replace. */
-export async function quarantineInstalledLaunchAgentsForUpdate(app: AppContext): Promise<void> {
-  const options = installedAgents(app);
+export async function quarantineInstalledLaunchAgentsForUpdate(ground: Ground): Promise<void> {
+  const options = installedAgents(ground);
   if (!options) return;
   const { findings, failures } = await quarantineAppBundleLaunchAgents(options);
   for (const finding of findings) {
-    app.log(`[desktop] quarantined the background service ${nameOf(finding)} before update`);
+    ground.log(`[desktop] quarantined the background service ${nameOf(finding)} before update`);
   }
-  for (const failure of failures) app.log(`[desktop] pre-update launch agent: ${failure}`);
+  for (const failure of failures) ground.log(`[desktop] pre-update launch agent: ${failure}`);
   if (failures.length === 0) return;
-  const product = app.environment.identity.productName;
+  const product = ground.environment.identity.productName;
   throw new Error(`Unable to stop background services before replacing ${product}.`);
 }
 
-function installedAgents(app: AppContext): LaunchAgentOptions | undefined {
-  const appBundlePath = appBundlePathFromExecutable(app.platform.application.executablePath);
+function installedAgents(ground: Ground): LaunchAgentOptions | undefined {
+  const appBundlePath = appBundlePathFromExecutable(ground.platform.application.executablePath);
   return appBundlePath === undefined
     ? undefined
-    : { ravkHome: ravkHomePath(app), appBundlePath, log: app.log };
+    : { ravkHome: ravkHomePath(ground), appBundlePath, log: ground.log };
 }
 
 function nameOf({ label, owner }: LaunchAgentFinding): string {

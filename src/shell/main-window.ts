@@ -1,6 +1,5 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { LoginViewModel } from '../account/sign-in-page.ts';
 import { originOf, secureWindow } from '../browser/index.ts';
 import {
   DEVELOPMENT_MODE_ARGUMENT,
@@ -18,10 +17,11 @@ import {
   type Page,
   type Partition,
 } from '../platform/index.ts';
-import { settingsToggled, sidebarToggled, type WebImportViewModel } from './channels.ts';
-import type { AppContext } from './context.ts';
+import { settingsToggled, sidebarToggled } from './channels.ts';
 import { saveDownload } from './downloads.ts';
 import { showUnexpectedError } from './errors.ts';
+import type { Ground } from './ground.ts';
+import type { HarnessLaunch } from './harness-launch.ts';
 import {
   clearStaleHarnessAuthCookies,
   clearStaleLoopbackHttpCache,
@@ -29,11 +29,11 @@ import {
   loadWithinLimit,
   shouldLoadHarnessUrl,
 } from './harness-page.ts';
-import { iconName, ownPageAddress } from './installation.ts';
+import { ownPageAddress } from './installation.ts';
 import { installContextMenu } from './menus/context-menu.ts';
-import { harnessLocale, harnessThemePreference } from './preferences.ts';
+import type { Recovery } from './recovery/recovery.ts';
 import { createSideWindows } from './side-windows.ts';
-import { classifyRuntimeFailure, type StartupFailureViewModel } from './startup-failure.ts';
+import { type OwnPage, whatToShow } from './stage.ts';
 import { applyOwnLook, createThemeKeeper, followTheme, syncNativeTheme } from './window-chrome.ts';
 import { MIN_WINDOW_HEIGHT, MIN_WINDOW_WIDTH, WindowStateManager } from './window-state.ts';
 import { attachWindowsMenuView, type WindowsMenu } from './windows-menu.ts';
@@ -41,10 +41,7 @@ import { attachWindowsMenuView, type WindowsMenu } from './windows-menu.ts';
 /** "automatic" is the app's own doing, "user" a person who asked for the window. */
 export type FocusIntent = 'automatic' | 'user';
 
-/** What the person waits for: the agent, or the end of their session. */
-export type SplashProgress = 'starting' | 'leaving';
-
-/** The one main window, and what it shows. The latest draw owns it. */
+/** The one main window. `whatToShow` decides what is in it, and the latest draw owns it. */
 export interface MainWindow {
   /** Absent while none is open. */
   readonly current: DesktopWindow | undefined;
@@ -59,16 +56,17 @@ export interface MainWindow {
   /** With every window that its page has opened. */
   hide(): void;
 
-  showSplash(progress?: SplashProgress): Promise<void>;
-  drawLoginPage(model: LoginViewModel): Promise<void>;
-  drawWebImportPage(model: WebImportViewModel): Promise<void>;
-  drawStartupFailurePage(model: StartupFailureViewModel): Promise<void>;
-  /** Shows the running harness's page, unless nobody is signed in. Rejects when it does not load. */
+  /**
+   * Brings the agent's page forward for a person who wants it. One that has failed gets another chance;
+   * whatever else comes before the agent stays.
+   */
+  openHarness(): Promise<void>;
+  /** The agent's page, whatever else belongs there. Rejects when it does not load. */
   showHarnessPage(intent: FocusIntent): Promise<void>;
-  /** The same, but a page that does not load is tried again, and gives way to the failure page. */
-  openHarness(intent: FocusIntent): Promise<void>;
-  /** Shows what belongs there now. */
-  showCurrent(intent: FocusIntent): Promise<void>;
+  /** Told of the window whenever it is a new one. */
+  onOpened(listener: (window: DesktopWindow) => void): void;
+  /** What the person can press in it with the command key. */
+  readonly shortcuts: Record<'u' | ',' | 'b', () => void>;
   /** For a person who starts the app again, and wants to see it. */
   showAgain(): Promise<void>;
   /** Brings the window forward with the page that it has, or opens one with what belongs there. */
@@ -80,44 +78,67 @@ export interface MainWindow {
   resume(): Promise<void>;
 }
 
-export function createMainWindow(app: AppContext): MainWindow {
-  const { platform } = app;
+export function createMainWindow(
+  ground: Ground,
+  harness: HarnessLaunch,
+  recovery: Recovery,
+): MainWindow {
+  const { platform } = ground;
   const { application } = platform;
   const state = new WindowStateManager(application.path('userData'), platform.workAreas);
-  const sideWindows = createSideWindows(app, secure);
-  const keepTheme = createThemeKeeper(app);
+  const sideWindows = createSideWindows(ground, secure);
+  const keepTheme = createThemeKeeper(ground);
   const broughtUp = Promise.withResolvers<void>();
+  const openedListeners: ((window: DesktopWindow) => void)[] = [];
+  const push: SendPush = (declaration, ...values) => current?.page.push(declaration, ...values);
+  const shortcuts = {
+    u() {},
+    ',': () => push(settingsToggled),
+    b: () => push(sidebarToggled),
+  };
   let current: DesktopWindow | undefined;
   let windowsMenu: WindowsMenu | undefined;
   /** No browser is there to show a window: it has not started yet, or has ended. */
   let suspended = true;
   /** The person closed the window, and nothing has brought it up since. */
   let putAway = false;
-  /** A link has led the page to a place of the harness's where there is no way on. */
+  /**
+   * The window's address may be the agent's, and the page is not: one of our own is on its way, or a link
+   * has led to a place of the harness's where there is no way on.
+   */
   let astray = false;
   /** Raised by every draw: an overtaken draw finds it changed and gives up. */
   let navigationVersion = 0;
 
+  /** A person who closes the window while a page is on its way does not want it back with the page. */
+  function closedSinceNow(window: DesktopWindow, intent: FocusIntent): () => boolean {
+    if (intent === 'user') putAway = false;
+    const { visible } = window;
+    return () => putAway || (visible && !window.visible);
+  }
+
   /** For every window that shows the agent's pages. */
   function secure(window: DesktopWindow): void {
-    window.page.onDownload((download) => void saveDownload(app, download, window).catch(() => {}));
+    window.page.onDownload(
+      (download) => void saveDownload(ground, download, window).catch(() => {}),
+    );
     secureWindow(window.page, {
-      isRunningHarness: (address) => isRunningHarness(app, address),
+      isRunningHarness: (address) => isRunningHarness(harness, address),
       openExternal: (address) => void platform.openExternal(address).catch(() => {}),
       openWindow: (address) => sideWindows.open(address),
     });
   }
 
   function create(): DesktopWindow {
-    const window = openWindow(app, state);
+    const window = openWindow(ground, state, shortcuts);
     secure(window);
-    installContextMenu(app, window);
-    followTheme(app, window);
-    app.recovery.installMainWindowRendererRecovery(window);
+    installContextMenu(ground, window);
+    followTheme(ground, window, () => (current === window ? windowsMenu : undefined));
+    recovery.installMainWindowRendererRecovery(window, () => void openHarness('automatic'));
     window.onClose((event) => {
-      app.desktopStorageManager.flushSync();
+      ground.desktopStorageManager.flushSync();
       // On Windows the agent goes on working; starting the app again brings the window back.
-      if (platform.presentedSystem !== 'win32' || app.quitting) return;
+      if (platform.presentedSystem !== 'win32' || ground.quitting()) return;
       event.preventDefault();
       putAway = true;
       window.hide();
@@ -126,18 +147,14 @@ export function createMainWindow(app: AppContext): MainWindow {
       if (current === window) forgetWindow();
       sideWindows.closeAll();
       putAway = true;
-      // On macOS the app stays, and the next start of it shows the failure again.
-      if (platform.presentedSystem !== 'darwin') app.startupFailurePage.dismiss();
-      app.webImport.resolveWebImportAction('skip');
-      app.account.signInGate.resolveLoginAction({ type: 'closed' });
     });
-    window.onFocus(app.account.revalidate);
     current = window;
+    for (const listener of openedListeners) listener(window);
     if (platform.presentedSystem === 'win32') {
       // What a person waits for comes first.
       const stop = window.page.onLoadFinished(() => {
         stop();
-        if (current === window) windowsMenu = attachWindowsMenuView(app, window);
+        if (current === window) windowsMenu = attachWindowsMenuView(ground, window);
       });
     }
     return window;
@@ -172,79 +189,74 @@ export function createMainWindow(app: AppContext): MainWindow {
   }
 
   /** How every page of the app's own is drawn. */
-  async function drawOwnPage({ name, query, unchanging = false }: OwnPage): Promise<void> {
-    if (suspended) return;
+  async function drawOwnPage(
+    { name, query, unchanging = false }: OwnPage,
+    intent: FocusIntent,
+  ): Promise<void> {
     const window = current ?? create();
     const { page } = window;
-    const closed = closedSinceNow(window);
+    const closed = closedSinceNow(window, intent);
+    astray = true;
     const overtaken = beginDraw(window);
     const address = ownPageAddress(application, name, query);
-    applyOwnLook(app, window);
+    applyOwnLook(ground, window);
 
     if (!unchanging || page.address !== address) {
       try {
         await page.load(address);
+        if (unchanging) ground.log('[desktop] splash shown');
       } catch (error) {
         // An overtaken load is never repeated, or it would take the window back.
         if (!overtaken() && !isAbortedNavigationError(error)) throw error;
       }
     }
-    if (!overtaken() && !closed()) raise('automatic');
+    if (!overtaken() && !closed()) raise(intent);
   }
 
   async function showHarnessPage(intent: FocusIntent): Promise<void> {
-    const { url } = app.harness;
-    if (!url || !app.account.wall.allows('open the Harness window') || suspended) return;
+    const { url } = harness;
+    if (!url || !ground.wall.allows('open the Harness window') || suspended) return;
     const window = current ?? create();
-    const closed = closedSinceNow(window);
+    const closed = closedSinceNow(window, intent);
     if (astray || shouldLoadHarnessUrl(window.page.address, url)) {
       astray = false;
-      app.recovery.forgetPageErrors();
-      const shown = await loadHarnessPage(app, window.page, url, beginDraw(window));
+      recovery.forgetPageErrors();
+      const shown = await loadHarnessPage(ground, harness, window.page, url, beginDraw(window));
       if (!shown) return;
-      app.startupFailurePage.dismiss();
+      recovery.harnessPageLoaded();
       keepTheme();
-      void syncNativeTheme(app, window);
+      void syncNativeTheme(ground, window, () => windowsMenu);
     }
-    app.recovery.gpuFallback.markHarnessRendered();
-    if (!closed() && app.harness.snapshot().url === url) raise(intent);
+    recovery.gpuFallback.markHarnessRendered();
+    if (!closed() && harness.snapshot().url === url) raise(intent);
   }
 
   async function openHarness(intent: FocusIntent): Promise<void> {
     try {
       await showHarnessPage(intent);
     } catch (error) {
-      app.recovery.recoverFromFailedLoad(error);
+      if (recovery.mayOpenAgain(error)) await openHarness('automatic');
     }
   }
 
-  /** In the harness's theme, which belongs to the person who is about to go there. */
-  function drawModel(
-    name: 'login' | 'web-import',
-    model: LoginViewModel | WebImportViewModel,
-  ): Promise<void> {
-    const theme = harnessThemePreference(app);
-    const query = { state: JSON.stringify(model), icon: iconName(platform), theme };
-    return drawOwnPage({ name, query });
+  async function draw(intent: FocusIntent): Promise<void> {
+    if (suspended) return;
+    const page = whatToShow(ground, harness);
+    if (page === 'agent') await openHarness(intent);
+    else await drawOwnPage(page, intent);
   }
 
-  const systemTheme = () => (platform.theme.dark ? 'dark' : 'light');
-
-  function showSplash(progress: SplashProgress = 'starting'): Promise<void> {
-    const query = { theme: systemTheme(), locale: harnessLocale(app), progress };
-    return drawOwnPage({ name: 'splash', query, unchanging: true });
+  async function openForPerson(): Promise<void> {
+    const failed = ground.stage.first?.place === 'startup failure';
+    if (failed && harness.url && ground.wall.admitted) await openHarness('user');
+    else await draw('user');
   }
 
-  async function showCurrent(intent: FocusIntent): Promise<void> {
-    const { startupFailurePage, account, harness } = app;
-    const snapshot = harness.snapshot();
-    if (app.webImport.waiting) await app.webImport.redraw();
-    else if (startupFailurePage.visible) await startupFailurePage.redraw();
-    else if (account.signInGate.waiting) await account.signInGate.redrawSignInGate();
-    else if (snapshot.phase === 'ready') await openHarness(intent);
-    else if (snapshot.phase !== 'failed') await showSplash();
-    else await startupFailurePage.show(classifyRuntimeFailure(snapshot));
-  }
+  ground.stage.onChanged((opens) => {
+    // A page that is taken away brings no window back that the person has closed.
+    if (opens) putAway = false;
+    if (opens || current) draw('automatic').catch((error) => showUnexpectedError(ground, error));
+  });
 
   async function restoreMainWindow(): Promise<void> {
     // It comes up with the browser.
@@ -254,8 +266,8 @@ export function createMainWindow(app: AppContext): MainWindow {
       if (current.page.address !== '') raise('user');
       return;
     }
-    await showCurrent('user');
-    if (app.harness.snapshot().phase === 'idle') await app.harness.restart();
+    await draw('user');
+    if (harness.snapshot().phase === 'idle') await harness.restart();
   }
 
   return Object.freeze<MainWindow>({
@@ -266,26 +278,20 @@ export function createMainWindow(app: AppContext): MainWindow {
       return windowsMenu;
     },
     shown: broughtUp.promise,
-    push: (declaration, ...values) => current?.page.push(declaration, ...values),
+    push,
     raise,
     hide() {
       sideWindows.closeAll();
       current?.hide();
     },
-    showSplash,
-    drawLoginPage: (model) => drawModel('login', model),
-    drawWebImportPage: (model) => drawModel('web-import', model),
-    drawStartupFailurePage({ locale }) {
-      const query = { theme: systemTheme(), locale, icon: iconName(platform), view: 'failure' };
-      return drawOwnPage({ name: 'splash', query });
-    },
+    openHarness: openForPerson,
     showHarnessPage,
-    openHarness,
-    showCurrent,
+    shortcuts,
+    onOpened: (listener) => void openedListeners.push(listener),
     async showAgain() {
-      if (app.harness.url && app.account.wall.admitted) {
-        astray = current !== undefined && !(await showsInterface(current.page));
-        await openHarness('user');
+      if (harness.url && ground.wall.admitted) {
+        if (current && !(await showsInterface(current.page))) astray = true;
+        await openForPerson();
         // Otherwise the page stands before them already.
       } else if (!current?.visible || current.minimized) await restoreMainWindow();
     },
@@ -296,21 +302,18 @@ export function createMainWindow(app: AppContext): MainWindow {
     },
     async resume() {
       suspended = false;
-      if (!putAway) await showCurrent('automatic');
+      if (!putAway) await draw('automatic');
     },
   });
 }
 
-interface OwnPage {
-  readonly name: 'splash' | 'login' | 'web-import';
-  readonly query: Readonly<Record<string, string>>;
-  /** The same address always shows the same, so a window that has it is left as it is. */
-  readonly unchanging?: boolean;
-}
-
 /** With the page bridge in all of its pages, and where the person left the last one. */
-function openWindow(app: AppContext, windowState: WindowStateManager): DesktopWindow {
-  const { platform } = app;
+function openWindow(
+  ground: Ground,
+  windowState: WindowStateManager,
+  shortcuts: Readonly<Record<string, () => void>>,
+): DesktopWindow {
+  const { platform } = ground;
   const { application } = platform;
   const state = windowState.getState();
   const { width, height, x, y } = windowState.validateBounds(state);
@@ -324,35 +327,22 @@ function openWindow(app: AppContext, windowState: WindowStateManager): DesktopWi
     bridge: {
       script: readFileSync(join(application.resourcesDirectory, 'page-bridge.js'), 'utf8'),
       arguments: [
-        ...environmentArguments(app.environment.name),
+        ...environmentArguments(ground.environment.name),
         ...(application.packaged ? [] : [DEVELOPMENT_MODE_ARGUMENT]),
         ...(platform.presentedSystem === 'win32' ? [WINDOWS_TITLEBAR_ARGUMENT] : []),
       ],
-      initialData: () => app.desktopStorageManager.entries(),
+      initialData: () => ground.desktopStorageManager.entries(),
     },
-    shortcuts: {
-      u: () =>
-        void app.updates
-          .checkForUpdatesFromMenu()
-          .catch((error) => showUnexpectedError(app, error)),
-      ',': () => app.window.push(settingsToggled),
-      b: () => app.window.push(sidebarToggled),
-    },
+    shortcuts,
   });
   windowState.track(window);
   if (state.isMaximized) window.maximize();
   return window;
 }
 
-export function isRunningHarness(app: AppContext, address: string): boolean {
-  const origin = originOf(app.harness.url);
+export function isRunningHarness(harness: Pick<HarnessLaunch, 'url'>, address: string): boolean {
+  const origin = originOf(harness.url);
   return origin !== undefined && originOf(address) === origin;
-}
-
-/** A person who closes the window while a page is on its way does not want it back with the page. */
-function closedSinceNow(window: DesktopWindow): () => boolean {
-  const { visible } = window;
-  return () => visible && !window.visible;
 }
 
 export function isAbortedNavigationError(error: unknown): boolean {
@@ -371,39 +361,40 @@ function showsInterface(page: Page): Promise<boolean> {
 
 /** Answers whether the page stands, and nothing newer has taken its place. */
 async function loadHarnessPage(
-  app: AppContext,
+  ground: Ground,
+  harness: HarnessLaunch,
   page: Page,
   url: string,
   overtaken: () => boolean,
 ): Promise<boolean> {
-  const { application, presentedSystem } = app.platform;
-  const token = app.harness.snapshot().authToken;
+  const { application, presentedSystem } = ground.platform;
+  const token = harness.snapshot().authToken;
   const address = desktopHarnessUrl(url, presentedSystem, token);
   const marker = join(application.path('userData'), 'http-cache-origin');
-  const pages = app.platform.partition(APP_PARTITION);
-  await clearStaleLoopbackHttpCache(pages, marker, new URL(url).origin, app.log);
+  const pages = ground.platform.partition(APP_PARTITION);
+  await clearStaleLoopbackHttpCache(pages, marker, new URL(url).origin, ground.log);
   if (overtaken()) return false;
-  await clearStaleCookies(app, pages, address, token);
+  await clearStaleCookies(ground, pages, address, token);
   if (overtaken()) return false;
   try {
     await loadWithinLimit(page, address);
   } catch (error) {
-    if (overtaken() || isAbortedNavigationError(error) || app.harness.url !== url) return false;
+    if (overtaken() || isAbortedNavigationError(error) || harness.url !== url) return false;
     throw error;
   }
   return !overtaken();
 }
 
 async function clearStaleCookies(
-  app: AppContext,
+  ground: Ground,
   pages: Partition,
   address: string,
   token: string | undefined,
 ): Promise<void> {
   try {
     const count = await clearStaleHarnessAuthCookies(pages, address, token);
-    if (count > 0) app.log(`[desktop] cleared ${count} stale Harness authentication cookie(s)`);
+    if (count > 0) ground.log(`[desktop] cleared ${count} stale Harness authentication cookie(s)`);
   } catch (error) {
-    app.log(`[desktop] stale Harness cookie cleanup failed: ${describeError(error)}`);
+    ground.log(`[desktop] stale Harness cookie cleanup failed: ${describeError(error)}`);
   }
 }

@@ -7,11 +7,18 @@ import {
 } from '../common/page-address.ts';
 import type { PageRequestRegistry, PageSenderRule } from '../common/page-channel.ts';
 import type { PageSender } from '../platform/index.ts';
-import type { AppContext } from './context.ts';
-import { isRunningHarness } from './main-window.ts';
+import type { Ground } from './ground.ts';
+import type { HarnessLaunch } from './harness-launch.ts';
+import { isRunningHarness, type MainWindow } from './main-window.ts';
+
+/** What tells one page from another. */
+interface Desk {
+  readonly window: Pick<MainWindow, 'current'>;
+  readonly harness: Pick<HarnessLaunch, 'url'>;
+}
 
 interface SenderTest {
-  passes(app: AppContext, sender: PageSender): boolean;
+  passes(desk: Desk, sender: PageSender): boolean;
   /** What the refused page is told; {product} is the environment's product name. */
   readonly refusal: string;
   /** The page of the app's own that the request belongs to; another is answered, not refused. */
@@ -19,13 +26,13 @@ interface SenderTest {
 }
 
 const mainWindow: SenderTest = {
-  passes: (app, sender) => sender.mainFrame && isMainWindowPage(app, sender),
+  passes: (desk, sender) => sender.mainFrame && isMainWindowPage(desk, sender),
   refusal: 'This action is only available from the main {product} window.',
 };
 
 /** Nothing but the app loads that page, and only into the menu's own view. */
 const windowsMenuPage: SenderTest = {
-  passes: (_app, sender) => sender.mainFrame && isWindowsMenuPage(sender.address),
+  passes: (_desk, sender) => sender.mainFrame && isWindowsMenuPage(sender.address),
   refusal: 'This action is only available from the Windows application menu.',
 };
 
@@ -38,7 +45,7 @@ const SENDER_TESTS: Readonly<Record<PageSenderRule, SenderTest>> = {
     refusal: 'Harness restart is only available from the {product} window.',
   },
   'own-page': {
-    passes: (_app, sender) => sender.mainFrame && isTrustedAppUrl(sender.address),
+    passes: (_desk, sender) => sender.mainFrame && isTrustedAppUrl(sender.address),
     refusal: 'Update actions are only available from the app’s own pages.',
   },
   'directory-picker': {
@@ -50,13 +57,14 @@ const SENDER_TESTS: Readonly<Record<PageSenderRule, SenderTest>> = {
     refusal: 'Locale bootstrap is only available to the main window',
   },
   'harness-page': {
-    passes: (app, sender) =>
-      mainWindow.passes(app, sender) && isRunningHarness(app, sender.address),
+    passes: (desk, sender) =>
+      mainWindow.passes(desk, sender) && isRunningHarness(desk.harness, sender.address),
     refusal: 'desktop browser: rejected IPC from a non-product document',
   },
   'windows-menu-page': windowsMenuPage,
   menu: {
-    passes: (app, sender) => mainWindow.passes(app, sender) || windowsMenuPage.passes(app, sender),
+    passes: (desk, sender) =>
+      mainWindow.passes(desk, sender) || windowsMenuPage.passes(desk, sender),
     refusal: 'This action is only available from the {product} window.',
   },
   'splash-page': { ...mainWindow, belongsTo: isSplashPage },
@@ -65,23 +73,29 @@ const SENDER_TESTS: Readonly<Record<PageSenderRule, SenderTest>> = {
 };
 
 /** The main window's page, while it shows the running harness or a page of the app's own. */
-function isMainWindowPage(app: AppContext, sender: PageSender): boolean {
+function isMainWindowPage(desk: Desk, sender: PageSender): boolean {
   const { address } = sender.page;
-  return isShown(app, sender) && (address.startsWith('file:') || isRunningHarness(app, address));
+  return (
+    isShown(desk, sender) &&
+    (address.startsWith('file:') || isRunningHarness(desk.harness, address))
+  );
 }
 
-function isShown(app: AppContext, { page }: PageSender): boolean {
-  return app.window.current?.page === page;
+function isShown(desk: Desk, { page }: PageSender): boolean {
+  return desk.window.current?.page === page;
 }
 
 /** Refuses a wrong sender before any handler runs. */
-export function createPageRequestRegistry(app: AppContext): PageRequestRegistry {
+export function createPageRequestRegistry(
+  { platform, environment }: Pick<Ground, 'platform' | 'environment'>,
+  desk: Desk,
+): PageRequestRegistry {
   return Object.freeze<PageRequestRegistry>({
     handle(declaration, handler) {
       const test = SENDER_TESTS[declaration.sender];
-      app.platform.pageRequests.handle(declaration.channel, (sender, values) => {
-        if (!test.passes(app, sender)) {
-          const product = app.environment.identity.productName;
+      platform.pageRequests.handle(declaration.channel, (sender, values) => {
+        if (!test.passes(desk, sender)) {
+          const product = environment.identity.productName;
           throw new Error(test.refusal.replace('{product}', product));
         }
         if (test.belongsTo && !test.belongsTo(sender.address)) return declaration.elsewhere;

@@ -12,12 +12,14 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { PageRequest } from '../common/page-channel.ts';
-import type { PageRequestHandler, PageSender } from '../platform/index.ts';
+import type { DesktopWindow, PageRequestHandler, PageSender } from '../platform/index.ts';
 import { type DesktopStorageAction, desktopRequests } from './channels.ts';
-import type { AppContext } from './context.ts';
+import type { Diagnostics } from './diagnostics/diagnostics.ts';
+import type { App } from './house.ts';
 import { createPageRequestRegistry } from './page-requests.ts';
 import { DesktopStorageManager } from './page-storage.ts';
 import { registerShellRequests } from './shell-requests.ts';
+import { groundWith } from './test-ground.ts';
 
 const set = (key: string, val: string): DesktopStorageAction => ({ type: 'set', key, val });
 
@@ -172,18 +174,15 @@ test('a page whose harness has just ended can still save what a person has writt
   const store = createStore(t).open();
   const page = { address: 'http://127.0.0.1:43129/' };
   const handlers = new Map<string, PageRequestHandler>();
-  const app = {
-    platform: {
-      pageRequests: {
-        handle: (channel: string, handler: PageRequestHandler) => handlers.set(channel, handler),
-      },
+  const ground = groundWith({
+    pageRequests: {
+      handle: (channel: string, handler: PageRequestHandler) => handlers.set(channel, handler),
     },
-    environment: { identity: { productName: 'Orvane AI' } },
-    harness: { url: undefined },
-    window: { current: { page } },
-    desktopStorageManager: store,
-  } as unknown as AppContext;
-  registerShellRequests(app, createPageRequestRegistry(app));
+  });
+  const desk = { harness: { url: undefined }, window: { current: { page } as DesktopWindow } };
+  const requests = createPageRequestRegistry(ground, desk);
+  const house = { ...ground, ...desk, requests, desktopStorageManager: store };
+  registerShellRequests({ house } as unknown as App, {} as Diagnostics);
   const ask = <Values extends readonly unknown[]>(
     { channel }: PageRequest<Values, unknown>,
     ...values: Values

@@ -1,4 +1,3 @@
-import type { PageRequestRegistry } from '../common/page-channel.ts';
 import { isOneOf, isText, nonEmptyText } from '../common/records.ts';
 import {
   desktopRequests,
@@ -6,28 +5,30 @@ import {
   WEB_IMPORT_ANSWERS,
   webImportRequests,
 } from './channels.ts';
-import type { AppContext } from './context.ts';
+import type { Diagnostics } from './diagnostics/diagnostics.ts';
+import type { App } from './house.ts';
 import { showDeskLog } from './menus/commands.ts';
 import { parseStorageAction } from './page-storage.ts';
-import { harnessLocale } from './preferences.ts';
+import { actOnFailure, type FailureActions } from './startup-failure-page.ts';
 import { pickDirectoryTitle } from './texts.ts';
 
 /** Answers what pages ask of the shell itself. */
-export function registerShellRequests(app: AppContext, requests: PageRequestRegistry): void {
-  const { platform } = app;
+export function registerShellRequests(app: App, diagnostics: Diagnostics): void {
+  const { house, failure, webImport, recovery } = app;
+  const { platform, harness, window, requests, locale, wall } = house;
 
   requests.handle(desktopRequests.changeStorage, ([value]) => {
     const action = parseStorageAction(value);
-    if (action) app.desktopStorageManager.applyAction(action);
+    if (action) house.desktopStorageManager.applyAction(action);
   });
   requests.handle(desktopRequests.readLocale, () => ({
-    languages: [harnessLocale(app) === 'zh' ? 'zh-CN' : 'en-US'],
+    languages: [locale() === 'zh' ? 'zh-CN' : 'en-US'],
     preference: null,
   }));
   requests.handle(desktopRequests.restartHarness, async () => {
-    if (!app.harness.url) throw new Error('Harness is not ready to restart.');
-    await app.harness.restart();
-    return { ok: app.harness.url !== undefined };
+    if (!harness.url) throw new Error('Harness is not ready to restart.');
+    await harness.restart();
+    return { ok: harness.url !== undefined };
   });
   requests.handle(desktopRequests.openPath, async ([value]) => {
     const path = nonEmptyText(value);
@@ -37,25 +38,44 @@ export function registerShellRequests(app: AppContext, requests: PageRequestRegi
     return { ok: true };
   });
   requests.handle(desktopRequests.pickDirectory, async () => {
-    const owner = app.window.current;
+    const owner = window.current;
     if (!owner) return null;
-    const title = pickDirectoryTitle[harnessLocale(app)];
+    const title = pickDirectoryTitle[locale()];
     const [folder] = await platform.dialogs.pick({ kind: 'folder', title }, owner);
     return folder ?? null;
   });
-  requests.handle(desktopRequests.automationMigration, () => app.harness.automationMigration);
-  requests.handle(desktopRequests.showLog, () => showDeskLog(app));
+  requests.handle(desktopRequests.automationMigration, () => harness.automationMigration);
+  requests.handle(desktopRequests.showLog, () => showDeskLog(house));
   requests.handle(desktopRequests.reportBootFailure, ([text]) => {
-    app.recovery.showBootFailure(isText(text) ? text : '');
+    recovery.showBootFailure(isText(text) ? text : '');
     return { ok: true };
   });
 
   requests.handle(webImportRequests.action, ([answer]) => {
     const known = isOneOf(WEB_IMPORT_ANSWERS, answer);
-    if (known) app.webImport.resolveWebImportAction(answer);
+    if (known) webImport.resolveWebImportAction(answer);
     return { ok: known };
   });
 
-  requests.handle(startupFailureRequests.model, () => app.startupFailurePage.model);
-  requests.handle(startupFailureRequests.action, ([action]) => app.startupFailurePage.act(action));
+  requests.handle(startupFailureRequests.model, () => failure.model);
+  const failureActions: FailureActions = {
+    async retry({ kind }) {
+      if (kind === 'renderer-crash' && harness.url) {
+        recovery.resetReloadBudget();
+        await window.showHarnessPage('automatic');
+      } else if (wall.admitted) {
+        const launched = harness.launch();
+        failure.stepAside();
+        await launched;
+      } else {
+        await harness.relaunchBehindTheWall();
+      }
+      return harness.url !== undefined;
+    },
+    exportDiagnostics: diagnostics.exportFromFailurePage,
+    quit: platform.application.quit,
+  };
+  requests.handle(startupFailureRequests.action, ([action]) =>
+    actOnFailure(failure, wall, action, failureActions),
+  );
 }

@@ -1,7 +1,7 @@
 import { windowGround } from '../common/brand.ts';
 import { describeError } from '../common/errors.ts';
 import type { DesktopWindow } from '../platform/index.ts';
-import type { AppContext } from './context.ts';
+import type { Ground } from './ground.ts';
 import { keepLoaded } from './recovery/reload-budget.ts';
 import { followTheme } from './window-chrome.ts';
 import { MIN_WINDOW_HEIGHT, MIN_WINDOW_WIDTH } from './window-state.ts';
@@ -16,11 +16,11 @@ export interface SideWindows {
 const NO_BRIDGE = { script: '', arguments: [], initialData: () => undefined };
 
 export function createSideWindows(
-  app: AppContext,
+  ground: Ground,
   /** Sets the rules of every window that shows the agent's pages. */
   secure: (window: DesktopWindow) => void,
 ): SideWindows {
-  const { platform } = app;
+  const { platform } = ground;
   const windows = new Set<DesktopWindow>();
 
   function open(address: string): void {
@@ -36,11 +36,11 @@ export function createSideWindows(
     windows.add(window);
     window.onClosed(() => windows.delete(window));
     secure(window);
-    followTheme(app, window);
+    followTheme(ground, window);
     // It would stay as an empty one; the page that opened it is still there.
     keepLoaded(window.page, window.close);
     window.page.load(address).then(window.show, (error) => {
-      app.log(`[desktop] a window of the agent's page did not load: ${describeError(error)}`);
+      ground.log(`[desktop] a window of the agent's page did not load: ${describeError(error)}`);
       window.close();
     });
   }

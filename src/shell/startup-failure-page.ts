@@ -4,126 +4,132 @@ import {
   STARTUP_FAILURE_PAGE,
 } from '../account/index.ts';
 import { describeError } from '../common/errors.ts';
-import type { Language } from '../common/language.ts';
-import type { Log } from '../common/log.ts';
 import { isOneOf } from '../common/records.ts';
 import type { ActionOutcome } from './channels.ts';
+import type { Ground } from './ground.ts';
+import { failurePage } from './stage.ts';
 import {
   buildStartupFailureViewModel,
   type StartupFailureCause,
   type StartupFailureViewModel,
 } from './startup-failure.ts';
 
-export interface StartupFailurePageHost {
-  readonly wall: SignInWall;
-  readonly productName: string;
-  locale(): Language;
-  quitting(): boolean;
-  render(model: StartupFailureViewModel): Promise<void>;
-  /** Waits until the new launch is ready or has failed. */
-  restartHarness(options: { readonly admitted: boolean }): Promise<void>;
-  reloadWindow(): Promise<void>;
-  exportDiagnostics(cause: StartupFailureCause): Promise<ActionOutcome>;
-  runtimeReady(): boolean;
-  /** Gives the window to whatever belongs there now. */
-  showCurrent(): void;
-  quit(): void;
-  readonly log: Log;
-}
-
-export interface StartupFailurePage {
+/** What went wrong with the agent, as the one page tells it that may be shown to nobody signed in. */
+export interface StartupFailure {
+  /** Until it is known that the agent is well, also while a person tries again. */
   readonly visible: boolean;
+  readonly cause: StartupFailureCause | undefined;
   readonly model: StartupFailureViewModel | undefined;
   /** False only while the app quits. */
-  show(cause: StartupFailureCause): Promise<boolean>;
-  /** Draws the page that is up once more, into a window that lost it. */
-  redraw(): Promise<void>;
-  act(action: unknown): Promise<ActionOutcome>;
+  show(cause: StartupFailureCause): boolean;
   dismiss(): void;
+  /** Leaves the window to whatever belongs there, until `retry` has its answer. */
+  stepAside(): void;
+  /** `attempt` answers whether the agent runs. False when another attempt is on its way. */
+  retry(attempt: (cause: StartupFailureCause) => Promise<boolean>): Promise<boolean>;
 }
 
-interface CurrentPage {
+interface FailurePage {
   readonly cause: StartupFailureCause;
   readonly model: StartupFailureViewModel;
-  readonly drawnSignedOut: boolean;
 }
 
-/** The one page that may be shown, and acted on, while nobody is signed in. */
-export function createStartupFailurePage(host: StartupFailurePageHost): StartupFailurePage {
-  let current: CurrentPage | undefined;
+export function createStartupFailure(ground: Ground): StartupFailure {
+  const { environment, wall, stage, log } = ground;
+  let current: FailurePage | undefined;
   let retrying = false;
 
-  async function show(cause: StartupFailureCause): Promise<boolean> {
-    if (host.quitting()) return false;
-    if (!host.wall.allows('show the startup failure page', STARTUP_FAILURE_PAGE)) return false;
+  const draw = () => stage.put('startup failure', failurePage(ground));
+  const stepAside = () => stage.clear('startup failure');
+
+  function show(cause: StartupFailureCause): boolean {
+    if (ground.quitting()) return false;
+    if (!wall.allows('show the startup failure page', STARTUP_FAILURE_PAGE)) return false;
     const model = buildStartupFailureViewModel({
       cause,
-      locale: host.locale(),
-      productName: host.productName,
+      locale: ground.locale(),
+      productName: environment.identity.productName,
       retried: retrying,
     });
-    current = { cause, model, drawnSignedOut: !host.wall.admitted };
-    host.log(`[desktop] startup failure page shown (${cause.kind})`);
-    await host.render(model);
+    current = { cause, model };
+    log(`[desktop] startup failure page shown (${cause.kind})`);
+    draw();
     return true;
   }
 
-  async function act(action: unknown): Promise<ActionOutcome> {
-    if (!current || !isOneOf(STARTUP_FAILURE_ACTIONS, action)) return { ok: false };
-    const pass = { ...STARTUP_FAILURE_PAGE, action };
-    if (!host.wall.allows('act on the startup failure page', pass)) return { ok: false };
-    if (action === 'quit') {
-      current = undefined;
-      host.quit();
-      return { ok: true };
-    }
-    if (action === 'export-diagnostics') return host.exportDiagnostics(current.cause);
-    if (retrying) return { ok: false };
-    await retry(current);
-    return { ok: true };
+  function dismiss(): void {
+    current = undefined;
+    stepAside();
   }
 
-  async function retry(page: CurrentPage): Promise<void> {
-    retrying = true;
+  async function retryFrom(
+    page: FailurePage,
+    attempt: (cause: StartupFailureCause) => Promise<boolean>,
+  ): Promise<void> {
     try {
-      if (page.cause.kind === 'renderer-crash' && host.runtimeReady()) await host.reloadWindow();
-      else await host.restartHarness({ admitted: host.wall.admitted });
+      const recovered = await attempt(page.cause);
+      // What failed again, the harness or only its page, has drawn the new failure itself.
+      if (current && current !== page) return;
+      if (recovered) {
+        dismiss();
+        log('[desktop] startup failure page closed: the retry recovered');
+      } else if (current) draw();
     } catch (error) {
       const message = describeError(error);
-      host.log(`[desktop] startup failure page: retry failed to run: ${message}`);
+      log(`[desktop] startup failure page: retry failed to run: ${message}`);
       // Shown while still marked as retrying, so that the page says so.
-      await show({ kind: 'unknown', message, logs: page.cause.logs });
-      return;
-    } finally {
-      retrying = false;
+      show({ kind: 'unknown', message, logs: page.cause.logs });
     }
-    // What failed again, the harness or only its page, has drawn the new failure itself.
-    const failedAgain = current !== undefined && current !== page;
-    if (host.runtimeReady() && !failedAgain) close();
   }
 
-  function close(): void {
-    const wasSignedOut = current?.drawnSignedOut === true;
-    current = undefined;
-    host.log('[desktop] startup failure page closed: the retry recovered');
-    // Behind the wall the harness page cannot be opened, so the sign-in page takes the window back.
-    if (wasSignedOut && !host.wall.admitted && !host.quitting()) host.showCurrent();
-  }
-
-  return Object.freeze({
+  return Object.freeze<StartupFailure>({
     get visible() {
       return current !== undefined;
+    },
+    get cause() {
+      return current?.cause;
     },
     get model() {
       return current?.model;
     },
     show,
-    async redraw() {
-      if (current) await host.render(current.model);
-    },
-    act,
-    dismiss() {
-      current = undefined;
+    dismiss,
+    stepAside,
+    async retry(attempt) {
+      if (retrying || !current) return false;
+      retrying = true;
+      await retryFrom(current, attempt);
+      retrying = false;
+      return true;
     },
   });
+}
+
+export interface FailureActions {
+  /** Answers whether the agent runs then. */
+  readonly retry: (cause: StartupFailureCause) => Promise<boolean>;
+  readonly exportDiagnostics: (cause: StartupFailureCause) => Promise<ActionOutcome>;
+  readonly quit: () => void;
+}
+
+/** The page's three buttons. */
+export async function actOnFailure(
+  failure: StartupFailure,
+  wall: SignInWall,
+  action: unknown,
+  { retry, exportDiagnostics, quit }: FailureActions,
+): Promise<ActionOutcome> {
+  const { cause } = failure;
+  if (!cause || !isOneOf(STARTUP_FAILURE_ACTIONS, action)) return { ok: false };
+  const pass = { ...STARTUP_FAILURE_PAGE, action };
+  if (!wall.allows('act on the startup failure page', pass)) return { ok: false };
+  switch (action) {
+    case 'retry':
+      return { ok: await failure.retry(retry) };
+    case 'export-diagnostics':
+      return exportDiagnostics(cause);
+    case 'quit':
+      quit();
+      return { ok: true };
+  }
 }

@@ -1,14 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { createSignInWall } from '../account/index.ts';
 import type { HarnessSnapshot } from '../harness/index.ts';
 import {
   buildStartupFailureViewModel,
   classifyRuntimeFailure,
   type StartupFailureCause,
-  type StartupFailureViewModel,
 } from './startup-failure.ts';
-import { createStartupFailurePage, type StartupFailurePageHost } from './startup-failure-page.ts';
+import { actOnFailure, createStartupFailure, type FailureActions } from './startup-failure-page.ts';
+import { groundWith } from './test-ground.ts';
 
 const cause: StartupFailureCause = { kind: 'harness-exit', message: 'gone', logs: ['a'] };
 
@@ -63,80 +62,82 @@ test('the page shows the end of the log, and the reason of a refused backup', ()
   assert.deepEqual([details.logTail.length, details.logTail[0]], [40, 'line 1']);
 });
 
-function pageWith(changes: Partial<StartupFailurePageHost>) {
-  const drawn: StartupFailureViewModel[] = [];
-  const done: string[] = [];
-  const wall = createSignInWall({ log() {} });
-  const page = createStartupFailurePage({
-    wall,
-    productName: 'Orvane AI',
-    locale: () => 'en',
-    quitting: () => false,
-    render: async (model) => void drawn.push(model),
-    restartHarness: async ({ admitted }) => void done.push(`restart admitted=${admitted}`),
-    reloadWindow: async () => void done.push('reload'),
-    exportDiagnostics: async ({ kind }) => ({ ok: true, message: `exported ${kind}` }),
-    runtimeReady: () => true,
-    showCurrent: () => done.push('sign-in page'),
-    quit: () => done.push('quit'),
-    log() {},
-    ...changes,
-  });
-  return { page, wall, drawn, done };
+function pageWith(changes: Partial<FailureActions> = {}) {
+  const ground = groundWith({});
+  const { stage, wall } = ground;
+  const shown: (string | undefined)[] = [];
+  stage.onChanged(() => shown.push(stage.first?.place));
+  stage.put('sign-in', { name: 'login', query: {} });
+  const failure = createStartupFailure(ground);
+  const act = (action: unknown) =>
+    actOnFailure(failure, wall, action, {
+      retry: async () => true,
+      exportDiagnostics: async ({ kind }) => ({ ok: true, message: `exported ${kind}` }),
+      quit() {},
+      ...changes,
+    });
+  return { failure, act, wall, shown };
 }
 
-test('a retry that works closes the page; behind the wall the sign-in page takes over', async () => {
-  const inside = pageWith({});
-  await inside.page.show(cause);
-  assert.deepEqual(await inside.page.act('retry'), { ok: true });
-  assert.equal(inside.page.visible, false);
-  assert.deepEqual(inside.done, ['restart admitted=true']);
+test('a retry that works gives the window back, and the page counts as visible until then', async () => {
+  const { failure, act, wall, shown } = pageWith({
+    async retry() {
+      failure.stepAside();
+      assert.equal(failure.visible, true);
+      return true;
+    },
+  });
+  wall.raise();
+  failure.show(cause);
+  assert.deepEqual(await act('retry'), { ok: true });
+  assert.equal(failure.visible, false);
+  assert.deepEqual(shown, ['sign-in', 'startup failure', 'sign-in']);
+});
 
-  const outside = pageWith({});
-  outside.wall.raise();
-  await outside.page.show(cause);
-  await outside.page.act('retry');
-  assert.deepEqual(outside.done, ['restart admitted=false', 'sign-in page']);
+test('a retry that comes to nothing brings the page back', async () => {
+  const { failure, act, shown } = pageWith({
+    async retry() {
+      failure.stepAside();
+      return false;
+    },
+  });
+  failure.show(cause);
+  await act('retry');
+  assert.equal(failure.visible, true);
+  assert.equal(shown.at(-1), 'startup failure');
 });
 
 test('a retry that fails again says so, and a second one meanwhile is refused', async () => {
-  const started = Promise.withResolvers<void>();
-  const { page, drawn } = pageWith({
-    restartHarness: () => started.promise,
-    runtimeReady: () => false,
-  });
-  await page.show(cause);
-  const first = page.act('retry');
-  assert.deepEqual(await page.act('retry'), { ok: false });
+  const started = Promise.withResolvers<boolean>();
+  const { failure, act } = pageWith({ retry: () => started.promise });
+  failure.show(cause);
+  assert.equal(failure.model?.retriedNotice, undefined);
+  const first = act('retry');
+  assert.deepEqual(await act('retry'), { ok: false });
   started.reject(new Error('no port'));
   await first;
-  assert.deepEqual(
-    drawn.map(({ kind, retriedNotice }) => [kind, retriedNotice]),
-    [
-      ['harness-exit', undefined],
-      ['unknown', 'Retrying did not fix it.'],
-    ],
-  );
-  assert.equal(page.visible, true);
+  assert.equal(failure.model?.kind, 'unknown');
+  assert.equal(failure.model?.retriedNotice, 'Retrying did not fix it.');
 });
 
 test('a page that ends again while a retry loads it is explained anew', async () => {
   const crash: StartupFailureCause = { ...cause, kind: 'renderer-crash' };
-  const { page } = pageWith({ reloadWindow: async () => void (await page.show(crash)) });
-  await page.show(crash);
-  assert.deepEqual(await page.act('retry'), { ok: true });
-  assert.equal(page.model?.retriedNotice, 'Retrying did not fix it.');
+  const { failure, act } = pageWith({ retry: async () => failure.show(crash) });
+  failure.show(crash);
+  assert.deepEqual(await act('retry'), { ok: true });
+  assert.equal(failure.model?.retriedNotice, 'Retrying did not fix it.');
 });
 
 test('only the offered actions do anything, and only while the page is shown', async () => {
-  const { page, done } = pageWith({});
-  assert.deepEqual(await page.act('quit'), { ok: false });
-  await page.show(cause);
-  assert.deepEqual(await page.act('format'), { ok: false });
-  assert.deepEqual(await page.act('export-diagnostics'), {
+  const done: string[] = [];
+  const { failure, act } = pageWith({ quit: () => void done.push('quit') });
+  assert.deepEqual(await act('quit'), { ok: false });
+  failure.show(cause);
+  assert.deepEqual(await act('format'), { ok: false });
+  assert.deepEqual(await act('export-diagnostics'), {
     ok: true,
     message: 'exported harness-exit',
   });
-  assert.deepEqual(await page.act('quit'), { ok: true });
+  assert.deepEqual(await act('quit'), { ok: true });
   assert.deepEqual(done, ['quit']);
 });

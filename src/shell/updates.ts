@@ -12,34 +12,31 @@ import {
   scheduleUpdateChecks,
   updateStatusChanged,
 } from '../updates/index.ts';
-import type { Basics } from './basics.ts';
-import type { AppContext } from './context.ts';
+import type { House } from './house.ts';
 import { quarantineInstalledLaunchAgentsForUpdate } from './launch-agents.ts';
-import { harnessLocale } from './preferences.ts';
 import { stopEverything } from './quit.ts';
 
 /** New versions of the app itself. */
 export interface Updates {
-  /** From now on a page can ask; tells of an install that the last run began and did not finish. */
-  register(basics: Basics): void;
-  /** Looks for new versions from time to time, in a build that takes any. */
-  start(): void;
+  /** From now on looks for new versions from time to time, in a build that takes any. */
+  schedule(): void;
   /** For a person who asks outside the page: brings the window forward, with the dialog on the check. */
   checkForUpdatesFromMenu(): Promise<void>;
 }
 
 const LOG_LIMIT_MS = 1000;
 
-export function createUpdates(app: AppContext): Updates {
-  const { platform, window } = app;
+/** Tells of an install that the last run began and did not finish. */
+export function startUpdates(house: House): Updates {
+  const { platform, window, requests, locale, quitSteps } = house;
   const { application, presentedSystem: system, updater } = platform;
-  const log = createUpdateLog(app.log);
-  const source = updateSource(app);
+  const log = createUpdateLog(house.log);
+  const source = updateSource(house);
 
   const fullInstaller = createFullInstaller({
     endpoints: typeof source === 'string' ? undefined : source,
     system,
-    locale: () => harnessLocale(app),
+    locale,
     openExternal: platform.openExternal,
     async showMessage(message) {
       // A start that has something to tell comes to that before there is a window.
@@ -54,25 +51,24 @@ export function createUpdates(app: AppContext): Updates {
     currentVersion: application.version,
     updater,
     fetch: platform.fetch,
-    recordPath: join(application.path('userData'), 'update-install-interrupted.json'),
+    recordPath: join(house.userData, 'update-install-interrupted.json'),
     publish(status) {
       window.push(updateStatusChanged, status);
       return window.current ? 1 : 0;
     },
-    prepare: () => prepareUpdateInstall(app),
-    relaunch: () => void startAgain(app),
+    prepare: () => prepareUpdateInstall(house),
+    relaunch: () => void startAgain(house),
     onQuitRequested: application.onQuitRequested,
     showRecovery: () => void fullInstaller.showWindowsUpdateRecovery(),
     log,
   });
 
+  registerUpdateRequests({ requests, manager, fullInstaller });
+  manager.restoreInterruptedInstall();
+  void removeLegacySkippedVersion(house, log);
+
   return Object.freeze<Updates>({
-    register({ requests }) {
-      registerUpdateRequests({ requests, manager, fullInstaller });
-      manager.restoreInterruptedInstall();
-      void removeLegacySkippedVersion(app, log);
-    },
-    start() {
+    schedule() {
       if (typeof source === 'string') {
         void manager.checkForUpdates();
         return;
@@ -83,7 +79,7 @@ export function createUpdates(app: AppContext): Updates {
         onResume: application.onResume,
         pace: updater.pace,
       });
-      app.quitSteps.atOnce.push(stopUpdateManager);
+      quitSteps.atOnce.push(stopUpdateManager);
     },
     async checkForUpdatesFromMenu() {
       window.raise('user');
@@ -96,7 +92,7 @@ export function createUpdates(app: AppContext): Updates {
 }
 
 /** Where new versions come from, or why there are none for this build. */
-function updateSource({ platform, environment }: AppContext) {
+function updateSource({ platform, environment }: House) {
   const { updateOrigin } = environment;
   if (updateOrigin === null) return 'no-update-origin';
   const installed = platform.application.packaged && platform.presentedSystem !== 'linux';
@@ -107,25 +103,24 @@ function updateSource({ platform, environment }: AppContext) {
  * Stops the app but for its process. A quit that comes meanwhile is held back, and the installer's,
  * which comes after, passes at once.
  */
-async function prepareUpdateInstall(app: AppContext): Promise<void> {
-  app.quitting = true;
-  app.window.hide();
-  await stopEverything(app);
-  await quarantineInstalledLaunchAgentsForUpdate(app);
-  app.crashCapture?.markCleanExit();
-  app.quitSteps.done = true;
+async function prepareUpdateInstall(house: House): Promise<void> {
+  house.window.hide();
+  await stopEverything(house);
+  await quarantineInstalledLaunchAgentsForUpdate(house);
+  house.crashCapture?.markCleanExit();
+  house.quitSteps.done = true;
 }
 
-async function startAgain({ platform, harness }: AppContext): Promise<void> {
-  await Promise.race([harness.flushLog().catch(() => {}), delay(LOG_LIMIT_MS)]);
+async function startAgain({ platform, logFile }: House): Promise<void> {
+  await Promise.race([logFile.flush().catch(() => {}), delay(LOG_LIMIT_MS)]);
   platform.application.relaunch();
   platform.application.exit(0);
 }
 
 /** Earlier versions let people skip one. Nothing reads that any more. */
-async function removeLegacySkippedVersion({ platform }: AppContext, log: Log): Promise<void> {
+async function removeLegacySkippedVersion({ userData }: House, log: Log): Promise<void> {
   try {
-    await rm(join(platform.application.path('userData'), 'update-skip.json'));
+    await rm(join(userData, 'update-skip.json'));
   } catch {
     return;
   }

@@ -7,6 +7,7 @@ import { type TestContext, test } from 'node:test';
 import { folderWith, readText } from '../../tests/support/folder.ts';
 import type { Language } from '../common/language.ts';
 import type { WebImportViewModel } from './channels.ts';
+import { groundWith } from './test-ground.ts';
 import { createWebImport } from './web-import.ts';
 import { buildWebImportViewModel } from './web-import-page.ts';
 
@@ -15,37 +16,35 @@ function openOffer(t: TestContext, signal?: AbortSignal) {
   const folder = folderWith(t, { 'web/sessions/one/x': '' });
   const pages = new EventEmitter();
   const drawn = on(pages, 'page');
-  const offer = createWebImport({
-    ravkHome: join(folder, 'harness'),
-    webHome: join(folder, 'web'),
-    productName: 'Orvane AI',
-    locale: () => 'en',
-    draw: async (model) => void pages.emit('page', model),
-    showProgress: () => {},
-    log: () => {},
-  });
+  const ground = groundWith({}, folder);
+  const { stage } = ground;
+  stage.onChanged(() => stage.first && pages.emit('page', stage.first.page.query.state));
+  const offer = createWebImport(ground, join(folder, 'web'));
   const decision = join(folder, 'harness/.web-import-decision.json');
   return {
     folder,
+    stage,
     offer,
     asked: offer.maybeImportWebHome(signal),
-    nextPage: async (): Promise<WebImportViewModel> => (await drawn.next()).value?.[0],
+    nextPage: async (): Promise<WebImportViewModel> => JSON.parse((await drawn.next()).value?.[0]),
     decision: () =>
       existsSync(decision) ? JSON.parse(readText(decision, '')).decision : undefined,
   };
 }
 
 test('an import that fails is offered again, with the reason', async (t) => {
-  const { folder, offer, asked, nextPage, decision } = openOffer(t);
+  const { folder, stage, offer, asked, nextPage, decision } = openOffer(t);
   assert.equal((await nextPage()).notice, undefined);
   renameSync(join(folder, 'web'), join(folder, 'away'));
   offer.resolveWebImportAction('import');
   assert.equal((await nextPage()).notice, 'source is not a Harness home');
-  assert.equal(offer.waiting, true);
   renameSync(join(folder, 'away'), join(folder, 'web'));
   offer.resolveWebImportAction('import');
   offer.resolveWebImportAction('skip');
+  // What the import does is told on the same page.
+  assert.equal(stage.first?.place, 'import question');
   assert.equal(await asked, true);
+  assert.equal(stage.first, undefined);
   assert.equal(decision(), 'imported');
   assert.equal(await offer.maybeImportWebHome(), false);
 });
@@ -62,7 +61,7 @@ test('quitting declines the offer, and a launch that nobody wants any more leave
   launch.abort();
   assert.equal(await abandoned.asked, true);
   assert.equal(abandoned.decision(), undefined);
-  assert.equal(abandoned.offer.waiting, false);
+  assert.equal(abandoned.stage.first, undefined);
 });
 
 test('the page says what was found in the grammar of its language', () => {

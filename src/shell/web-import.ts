@@ -1,6 +1,4 @@
 import { describeError } from '../common/errors.ts';
-import type { Language } from '../common/language.ts';
-import type { Log } from '../common/log.ts';
 import {
   defaultWebHome,
   describeMissingRoom,
@@ -9,64 +7,60 @@ import {
   shouldOfferWebHomeImport,
   writeSkipDecision,
 } from '../harness/index.ts';
-import type { WebImportAnswer, WebImportViewModel } from './channels.ts';
+import type { WebImportAnswer } from './channels.ts';
+import type { Ground } from './ground.ts';
+import { ravkHomePath } from './preferences.ts';
+import { modelPage } from './stage.ts';
 import { buildWebImportViewModel } from './web-import-page.ts';
 
 /** Offers a person who has used the harness's web version to go on with their data in the app. */
 export interface WebImport {
-  /** The question stands in the window. */
-  readonly waiting: boolean;
   /**
    * Asks once, before the first use of the app's own home. Settles when nothing is left to ask, or
    * when the signal fires; answers whether the person was asked, and the window needs a new page.
    */
   maybeImportWebHome(signal?: AbortSignal): Promise<boolean>;
-  /** Draws the question once more, into a window that lost it. */
-  redraw(): Promise<void>;
   resolveWebImportAction(answer: WebImportAnswer): void;
+  /** Told what the import does now, for the page that is shown. */
+  onProgress(listener: (line: string) => void): void;
   /** For the end of the app, which leaves an open question answered with "skip". */
   stop(): Promise<unknown>;
 }
 
-export interface WebImportOptions {
-  readonly ravkHome: string;
-  readonly webHome?: string;
-  readonly productName: string;
-  readonly locale: () => Language;
-  readonly draw: (model: WebImportViewModel) => Promise<void>;
-  /** Takes what the import does now, for the page that is shown. */
-  readonly showProgress: (line: string) => void;
-  readonly log: Log;
-}
-
 interface Question {
-  readonly model: WebImportViewModel;
   /** Nothing when nobody waits for it any more. The first answer counts. */
   readonly resolve: (answer: WebImportAnswer | undefined) => void;
 }
 
-export function createWebImport(options: WebImportOptions): WebImport {
-  const { ravkHome, webHome = defaultWebHome(), productName, locale, draw, log } = options;
+export function createWebImport(ground: Ground, webHome = defaultWebHome()): WebImport {
+  const { environment, locale, stage, log } = ground;
+  const { productName } = environment.identity;
+  const ravkHome = ravkHomePath(ground);
+  const progressListeners: ((line: string) => void)[] = [];
   const stopped = new AbortController();
   let question: Question | undefined;
   let running: Promise<boolean> | undefined;
 
   async function offer(signal: AbortSignal): Promise<boolean> {
     if (!(await shouldOfferWebHomeImport(ravkHome, webHome))) return false;
-    let notice: string | undefined;
-    while (!signal.aborted) {
-      const answer = await ask(notice, signal);
-      if (answer === 'skip') {
-        await writeSkipDecision(ravkHome, webHome);
-        log('[desktop] skipped importing web Harness home');
-        return true;
+    try {
+      let notice: string | undefined;
+      while (!signal.aborted) {
+        const answer = await ask(notice, signal);
+        if (answer === 'skip') {
+          await writeSkipDecision(ravkHome, webHome);
+          log('[desktop] skipped importing web Harness home');
+          return true;
+        }
+        if (answer === 'import') {
+          notice = await runImport(signal);
+          if (notice === undefined) return true;
+        }
       }
-      if (answer === 'import') {
-        notice = await runImport(signal);
-        if (notice === undefined) return true;
-      }
+      return true;
+    } finally {
+      stage.clear('import question');
     }
-    return true;
   }
 
   async function ask(
@@ -79,9 +73,9 @@ export function createWebImport(options: WebImportOptions): WebImport {
     const abandon = () => resolve(undefined);
     signal.addEventListener('abort', abandon);
     if (signal.aborted) abandon();
-    question = { model, resolve };
+    question = { resolve };
     try {
-      await draw(model);
+      stage.put('import question', modelPage(ground, 'web-import', model));
       return await promise;
     } finally {
       question = undefined;
@@ -98,7 +92,7 @@ export function createWebImport(options: WebImportOptions): WebImport {
         signal,
         onProgress(line) {
           log(`[desktop] web import: ${line}`);
-          options.showProgress(line);
+          for (const listener of progressListeners) listener(line);
         },
       });
       if (result.outcome === 'no-room') {
@@ -118,17 +112,12 @@ export function createWebImport(options: WebImportOptions): WebImport {
   }
 
   return Object.freeze<WebImport>({
-    get waiting() {
-      return question !== undefined;
-    },
     maybeImportWebHome(signal) {
       running = offer(AbortSignal.any([stopped.signal, ...(signal ? [signal] : [])]));
       return running;
     },
-    async redraw() {
-      if (question) await draw(question.model);
-    },
     resolveWebImportAction: (answer) => question?.resolve(answer),
+    onProgress: (listener) => void progressListeners.push(listener),
     async stop() {
       question?.resolve('skip');
       stopped.abort();

@@ -4,8 +4,9 @@ import { isHarnessUrl } from '../common/page-address.ts';
 import { isRecord, isText } from '../common/records.ts';
 import { watchHarnessPreferences } from '../harness/index.ts';
 import type { DesktopWindow } from '../platform/index.ts';
-import type { AppContext } from './context.ts';
+import type { Ground } from './ground.ts';
 import { harnessThemePreference, ravkHomePath } from './preferences.ts';
+import type { WindowsMenu } from './windows-menu.ts';
 
 /**
  * Whether the agent's page looks dark, as it says or as its ground does; and that ground. It may have
@@ -23,28 +24,32 @@ const PAGE_LOOK = `new Promise((resolve) => setTimeout(resolve, 100)).then(() =>
 })`;
 
 /** Lets what is around the agent's page look as the page does, as soon as the page says how. */
-export async function syncNativeTheme(app: AppContext, window: DesktopWindow): Promise<void> {
+export async function syncNativeTheme(
+  ground: Ground,
+  window: DesktopWindow,
+  menu: () => WindowsMenu | undefined,
+): Promise<void> {
   const look = await window.page.evaluate(PAGE_LOOK).catch((error) => {
     // It can have been left meanwhile.
-    app.log(`[desktop] the look of the agent's page is not known: ${describeError(error)}`);
+    ground.log(`[desktop] the look of the agent's page is not known: ${describeError(error)}`);
   });
   if (!isRecord(look)) return;
-  const ground = isText(look.ground) && /^#[\da-f]{6}$/.test(look.ground) ? look.ground : undefined;
-  applyWindowChromeTheme(app, window, look.dark === true, ground);
+  const color = isText(look.ground) && /^#[\da-f]{6}$/.test(look.ground) ? look.ground : undefined;
+  applyWindowChromeTheme(window, menu(), look.dark === true, color);
 }
 
 export function applyWindowChromeTheme(
-  app: AppContext,
   window: DesktopWindow,
+  menu: WindowsMenu | undefined,
   isDark: boolean,
-  ground = isDark ? '#141416' : '#ffffff',
+  background = isDark ? '#141416' : '#ffffff',
 ): void {
-  window.setLook({ dark: isDark, background: ground });
-  if (window === app.window.current) app.window.windowsMenu?.setDark(isDark);
+  window.setLook({ dark: isDark, background });
+  menu?.setDark(isDark);
 }
 
 /** The same for the app's own pages, which all have one ground. */
-export function applyOwnLook({ platform }: AppContext, window: DesktopWindow): void {
+export function applyOwnLook({ platform }: Ground, window: DesktopWindow): void {
   const { dark } = platform.theme;
   window.setLook({ dark, background: windowGround(dark) });
 }
@@ -53,21 +58,25 @@ export function applyOwnLook({ platform }: AppContext, window: DesktopWindow): v
  * The person chooses the theme on the agent's page, which keeps it in the harness's home. Whoever calls
  * the answer has just found that home in order.
  */
-export function createThemeKeeper(app: AppContext): () => void {
+export function createThemeKeeper(ground: Ground): () => void {
   let stop = () => {};
-  app.quitSteps.atOnce.push(() => stop());
-  const take = () => app.platform.theme.setSource(harnessThemePreference(app));
+  ground.quitSteps.atOnce.push(() => stop());
+  const take = () => ground.platform.theme.setSource(harnessThemePreference(ground));
   return () => {
     stop();
     take();
-    stop = watchHarnessPreferences(ravkHomePath(app), take);
+    stop = watchHarnessPreferences(ravkHomePath(ground), take);
   };
 }
 
-export function followTheme(app: AppContext, window: DesktopWindow): void {
+export function followTheme(
+  ground: Ground,
+  window: DesktopWindow,
+  menu: () => WindowsMenu | undefined = () => undefined,
+): void {
   const follow = () => {
-    if (isHarnessUrl(window.page.address)) void syncNativeTheme(app, window);
-    else applyOwnLook(app, window);
+    if (isHarnessUrl(window.page.address)) void syncNativeTheme(ground, window, menu);
+    else applyOwnLook(ground, window);
   };
-  window.onClosed(app.platform.theme.onChanged(follow));
+  window.onClosed(ground.platform.theme.onChanged(follow));
 }

@@ -1,7 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { environmentArguments } from '../common/brand.ts';
-import type { PageRequestRegistry } from '../common/page-channel.ts';
 import type { Bounds, DesktopWindow, Size } from '../platform/index.ts';
 import {
   closeWindowsMenu,
@@ -9,11 +8,11 @@ import {
   windowsMenuRequests,
   windowsMenuThemeChanged,
 } from './channels.ts';
-import type { AppContext } from './context.ts';
 import { showUnexpectedError } from './errors.ts';
+import type { Ground } from './ground.ts';
 import { WINDOWS_TITLEBAR_HEIGHT } from './harness-page.ts';
+import type { House } from './house.ts';
 import { ownPageAddress } from './installation.ts';
-import { harnessLocale } from './preferences.ts';
 import { createRendererReloadBudget } from './recovery/reload-budget.ts';
 import { applyWindowChromeTheme } from './window-chrome.ts';
 
@@ -31,8 +30,8 @@ export interface WindowsMenu {
 }
 
 /** It goes with the window. */
-export function attachWindowsMenuView(app: AppContext, window: DesktopWindow): WindowsMenu {
-  const { application, theme } = app.platform;
+export function attachWindowsMenuView(ground: Ground, window: DesktopWindow): WindowsMenu {
+  const { application, theme } = ground.platform;
   let windowsMenuOpen = false;
   let windowsMenuDark = theme.dark;
 
@@ -42,7 +41,7 @@ export function attachWindowsMenuView(app: AppContext, window: DesktopWindow): W
     bounds: bounds(),
     bridge: {
       script: readFileSync(join(application.resourcesDirectory, 'windows-menu.js'), 'utf8'),
-      arguments: environmentArguments(app.environment.name),
+      arguments: environmentArguments(ground.environment.name),
       initialData: () => undefined,
     },
   });
@@ -59,16 +58,16 @@ export function attachWindowsMenuView(app: AppContext, window: DesktopWindow): W
   window.onBlur(() => setWindowsMenuOpen(false, { notifyRenderer: true }));
 
   function load(): void {
-    const query = { locale: harnessLocale(app), theme: windowsMenuDark ? 'dark' : 'light' };
+    const query = { locale: ground.locale(), theme: windowsMenuDark ? 'dark' : 'light' };
     view.page.load(ownPageAddress(application, 'windows-menu', query)).catch((error) => {
       // The window can be closed before its menu is there.
-      if (!window.destroyed) showUnexpectedError(app, error);
+      if (!window.destroyed) showUnexpectedError(ground, error);
     });
   }
   const budget = createRendererReloadBudget();
   view.page.onCrashed(({ reason, exitCode }) => {
     if (['clean-exit', 'killed'].includes(reason)) return;
-    app.log(
+    ground.log(
       `[desktop] windows menu view render-process-gone: reason=${reason} exitCode=${exitCode}`,
     );
     // Its panel is closed in the page that comes back.
@@ -104,27 +103,27 @@ export function windowsMenuViewBounds(
 }
 
 /** What the menu's own page asks for, and the page below it. */
-export function registerWindowsMenuRequests(app: AppContext, requests: PageRequestRegistry): void {
-  const { productName } = app.environment.identity;
+export function registerWindowsMenuRequests({ environment, window, requests }: House): void {
+  const { productName } = environment.identity;
 
   requests.handle(windowsMenuRequests.setOpen, ([open]) => {
     if (typeof open !== 'boolean') {
       throw new Error('The application menu state must be a boolean.');
     }
-    app.window.windowsMenu?.setWindowsMenuOpen(open, { notifyRenderer: false });
+    window.windowsMenu?.setWindowsMenuOpen(open, { notifyRenderer: false });
     return { ok: true };
   });
   requests.handle(titlebarRequests.closeMenu, () => {
-    app.window.windowsMenu?.setWindowsMenuOpen(false, { notifyRenderer: true });
+    window.windowsMenu?.setWindowsMenuOpen(false, { notifyRenderer: true });
     return { ok: true };
   });
   requests.handle(titlebarRequests.setTheme, ([dark]) => {
     if (typeof dark !== 'boolean') {
       throw new Error(`The ${productName} titlebar theme must be a boolean.`);
     }
-    const { current, windowsMenu } = app.window;
+    const { current, windowsMenu } = window;
     // Other systems have nothing there that would have to look like the page.
-    if (current && windowsMenu) applyWindowChromeTheme(app, current, dark);
+    if (current && windowsMenu) applyWindowChromeTheme(current, windowsMenu, dark);
     return { ok: true };
   });
 }

@@ -4,7 +4,8 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { folderWith } from '../../../tests/support/folder.ts';
 import type { MessageOptions } from '../../platform/index.ts';
-import type { AppContext } from '../context.ts';
+import type { House } from '../house.ts';
+import { groundWith } from '../test-ground.ts';
 import { createDiagnostics } from './diagnostics.ts';
 
 test('who chooses the export twice is shown one archive, or told of it, and can ask for the next', async (t) => {
@@ -13,25 +14,23 @@ test('who chooses the export twice is shown one archive, or told of it, and can 
   const revealed: string[] = [];
   const told: string[] = [];
   let fileManager = '';
-  const app = {
-    platform: {
-      application: { version: '1.4.0', directory, path: () => directory },
-      dialogs: {
-        pickSavePath: async () => archive,
-        showMessage: async ({ message }: MessageOptions) => told.push(message),
-      },
-      async revealPath(path: string) {
-        revealed.push(path);
-        return fileManager;
-      },
+  const platform = {
+    dialogs: {
+      pickSavePath: async () => archive,
+      showMessage: async ({ message }: MessageOptions) => told.push(message),
     },
-    environment: { name: 'development', identity: { productName: 'Orvane AI Dev' } },
+    async revealPath(path: string) {
+      revealed.push(path);
+      return fileManager;
+    },
+  };
+  const house = {
+    ...groundWith(platform, directory),
     harness: { snapshot: () => ({ phase: 'ready', message: '' }), secrets: () => [] },
     account: { secrets: () => [] },
     window: { current: undefined },
-    log() {},
-  } as unknown as AppContext;
-  const { exportDiagnosticsFromMenu } = createDiagnostics(app);
+  } as unknown as House;
+  const { exportDiagnosticsFromMenu } = createDiagnostics(house);
 
   await Promise.all([exportDiagnosticsFromMenu(), exportDiagnosticsFromMenu()]);
   assert.ok(existsSync(archive));
@@ -39,5 +38,5 @@ test('who chooses the export twice is shown one archive, or told of it, and can 
   fileManager = 'is not installed';
   await exportDiagnosticsFromMenu();
   assert.equal(revealed.length, 2);
-  assert.deepEqual(told, [`诊断信息已保存到：${archive}`]);
+  assert.deepEqual(told, [`Diagnostics saved to: ${archive}`]);
 });

@@ -2,12 +2,11 @@ import { homedir, release, type } from 'node:os';
 import { join } from 'node:path';
 import { BRAND_SHORT_NAME } from '../../common/brand.ts';
 import type { ActionOutcome } from '../channels.ts';
-import type { AppContext } from '../context.ts';
 import { crashReportDirectory } from '../crash/crash-report.ts';
 import { showProblem } from '../errors.ts';
-import { deskLogFilePath } from '../harness-launch.ts';
+import type { House } from '../house.ts';
 import { bundledHarnessVersion } from '../installation.ts';
-import { harnessLocale, ravkHomePath } from '../preferences.ts';
+import { deskLogFilePath, ravkHomePath } from '../preferences.ts';
 import type { StartupFailureCause } from '../startup-failure.ts';
 import { failureTexts } from '../texts.ts';
 import type { DiagnosticsSources } from './collect.ts';
@@ -22,30 +21,30 @@ export interface Diagnostics {
   exportDiagnosticsFromMenu(): Promise<void>;
 }
 
-export function createDiagnostics(app: AppContext): Diagnostics {
-  const { platform } = app;
+export function createDiagnostics(house: House): Diagnostics {
+  const { platform } = house;
   const exporter = createDiagnosticsExporter({
     productName: BRAND_SHORT_NAME,
-    sources: () => diagnosticsSources(app),
+    sources: () => diagnosticsSources(house),
     chooseSavePath: (fileName) => {
-      const title = failureTexts.exportDiagnostics[harnessLocale(app)];
+      const title = failureTexts.exportDiagnostics[house.locale()];
       const suggestion = join(platform.application.path('downloads'), fileName);
-      return platform.dialogs.pickSavePath({ title, suggestion }, app.window.current);
+      return platform.dialogs.pickSavePath({ title, suggestion }, house.window.current);
     },
-    log: app.log,
+    log: house.log,
   });
 
   let exportingFromMenu = false;
 
   const describe = (result: DiagnosticsExportResult) =>
-    describeDiagnosticsExport(result, harnessLocale(app));
+    describeDiagnosticsExport(result, house.locale());
 
   return Object.freeze<Diagnostics>({
     async exportFromFailurePage({ kind, message }) {
       const result = await exporter.export({
         entryPoint: 'startup-failure-page',
         failure: { kind, message },
-        runtimePhase: app.harness.snapshot().phase,
+        runtimePhase: house.harness.snapshot().phase,
       });
       return describe(result);
     },
@@ -53,7 +52,7 @@ export function createDiagnostics(app: AppContext): Diagnostics {
       // Who chooses it twice is told once.
       if (exportingFromMenu) return;
       exportingFromMenu = true;
-      const { phase, message } = app.harness.snapshot();
+      const { phase, message } = house.harness.snapshot();
       const result = await exporter.export({
         entryPoint: 'help-menu',
         runtimePhase: phase,
@@ -63,17 +62,17 @@ export function createDiagnostics(app: AppContext): Diagnostics {
       // Where no file manager can show it, the person is told where it lies.
       if (result.status === 'saved' && !(await platform.revealPath(result.path))) return;
       const told = describe(result).message;
-      if (told) await showProblem(app, told, { owner: app.window.current });
+      if (told) await showProblem(house, told, { owner: house.window.current });
     },
   });
 }
 
-function diagnosticsSources(app: AppContext): DiagnosticsSources {
-  const { platform, environment, harness, account } = app;
+function diagnosticsSources(house: House): DiagnosticsSources {
+  const { platform, environment, harness, account } = house;
   const { application } = platform;
   return {
-    deskLogPath: deskLogFilePath(app),
-    harnessLogDir: join(ravkHomePath(app), 'logs'),
+    deskLogPath: deskLogFilePath(house),
+    harnessLogDir: join(ravkHomePath(house), 'logs'),
     crashReportDir: crashReportDirectory(application.path('userData')),
     versions: {
       desk: application.version,

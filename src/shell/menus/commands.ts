@@ -1,9 +1,12 @@
 import { isOneOf } from '../../common/records.ts';
 import type { DesktopWindow } from '../../platform/index.ts';
+import { showAbout } from '../about.ts';
 import { type DesktopMenuCommand, desktopMenuCommands, settingsToggled } from '../channels.ts';
-import type { AppContext } from '../context.ts';
+import type { Diagnostics } from '../diagnostics/diagnostics.ts';
 import { showUnexpectedError } from '../errors.ts';
-import { deskLogFilePath } from '../harness-launch.ts';
+import type { House } from '../house.ts';
+import { deskLogFilePath } from '../preferences.ts';
+import type { Updates } from '../updates.ts';
 import { openSessionExport } from './session-export.ts';
 
 /** What menus do to the main window. */
@@ -28,6 +31,12 @@ type WindowCommand = keyof typeof WINDOW_COMMANDS;
 /** The rest is the app's, whatever its window shows. */
 export type AppCommand = Exclude<DesktopMenuCommand, WindowCommand>;
 
+/** What only menus need, beside the house. */
+export interface MenuServices {
+  readonly updates: Updates;
+  readonly diagnostics: Diagnostics;
+}
+
 export interface MenuCommands {
   /** Settles when what the person waits for is done. */
   run(command: AppCommand): Promise<void>;
@@ -51,24 +60,24 @@ function isWindowCommand(command: DesktopMenuCommand): command is WindowCommand 
 }
 
 export function createMenuCommands(
-  app: AppContext,
-  { showAbout }: { readonly showAbout: () => Promise<void> },
+  house: House,
+  { updates, diagnostics }: MenuServices,
 ): MenuCommands {
+  const { platform, harness, window: mainWindow, account, servicesStand } = house;
   const appCommands: Readonly<Record<AppCommand, () => unknown>> = {
-    'restart-harness': () => app.harness.restart(),
-    'show-harness-log': () => showDeskLog(app),
-    'check-for-updates': () => app.updates.checkForUpdatesFromMenu(),
-    'toggle-settings': () => app.window.push(settingsToggled),
-    'export-session': () => openSessionExport(app),
+    'restart-harness': () => harness.restart(),
+    'show-harness-log': () => showDeskLog(house),
+    'check-for-updates': () => updates.checkForUpdatesFromMenu(),
+    'toggle-settings': () => mainWindow.push(settingsToggled),
+    'export-session': () => openSessionExport(house),
     // They ask the person something, who may take their time.
-    'sign-out': () =>
-      void app.servicesStand.promise.then(() => app.account.signOutAndReturnToGate()),
+    'sign-out': () => void servicesStand.promise.then(account.signOutAndReturnToGate),
     'export-diagnostics': () =>
-      void app.diagnostics
+      void diagnostics
         .exportDiagnosticsFromMenu()
-        .catch((error) => showUnexpectedError(app, error)),
-    about: showAbout,
-    quit: () => app.platform.application.quit(),
+        .catch((error) => showUnexpectedError(house, error)),
+    about: () => showAbout(house, updates),
+    quit: () => platform.application.quit(),
   };
 
   return Object.freeze<MenuCommands>({
@@ -76,7 +85,7 @@ export function createMenuCommands(
       await appCommands[command]();
     },
     async executeDesktopMenuCommand(command) {
-      const window = app.window.current;
+      const window = mainWindow.current;
       if (!window) return undefined;
       if (isWindowCommand(command)) await WINDOW_COMMANDS[command](window);
       else await appCommands[command]();
@@ -85,7 +94,7 @@ export function createMenuCommands(
   });
 }
 
-export async function showDeskLog(app: AppContext): Promise<void> {
-  const failure = await app.platform.revealPath(deskLogFilePath(app));
+export async function showDeskLog(house: House): Promise<void> {
+  const failure = await house.platform.revealPath(deskLogFilePath(house));
   if (failure) throw new Error(failure);
 }

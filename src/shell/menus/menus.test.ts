@@ -2,10 +2,11 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { PageRequestRegistry, RequestSender } from '../../common/page-channel.ts';
 import type { Menu, MenuItem } from '../../platform/index.ts';
-import type { Basics } from '../basics.ts';
 import { desktopRequests } from '../channels.ts';
-import type { AppContext } from '../context.ts';
+import type { House } from '../house.ts';
+import { groundWith } from '../test-ground.ts';
 import { applicationMenus } from './application-menu.ts';
+import type { MenuServices } from './commands.ts';
 import { buildContextMenuTemplate, type ContextMenuTarget as Target } from './context-menu.ts';
 import { startMenus } from './menus.ts';
 
@@ -45,20 +46,18 @@ test('every system has the menus that its people look for', () => {
 test('the menu follows the page into the languages that the app speaks', () => {
   const menus: string[] = [];
   let tell = (_language: unknown): unknown => assert.fail('nobody listens');
-  const app = {
-    platform: {
-      presentedSystem: 'linux',
-      setApplicationMenu: ([first]: readonly Menu[]) => void menus.push(String(first?.label)),
-    },
-    environment: { identity: { productName: 'Orvane AI' } },
-  } as unknown as AppContext;
+  const platform = {
+    presentedSystem: 'linux',
+    setApplicationMenu: ([first]: readonly Menu[]) => void menus.push(String(first?.label)),
+  };
   const requests: PageRequestRegistry = {
     handle(declaration, handler) {
       if (declaration.channel !== desktopRequests.changeLocale.channel) return;
       tell = (language) => handler([language], { address: '' } as RequestSender);
     },
   };
-  startMenus(app, { requests, locale: () => 'en' } as Partial<Basics> as Basics);
+  const house = { ...groundWith(platform), window: { shortcuts: {} }, requests } as House;
+  startMenus(house, {} as MenuServices);
   for (const language of ['en-US', 'fr', 'zh-Hant-TW', 'zh', null, ' EN_gb ']) tell(language);
   assert.deepEqual(menus, ['Agent', '智能体', 'Agent']);
 });

@@ -1,9 +1,7 @@
 import { type Language, menuLocaleOf } from '../../common/language.ts';
-import { showAbout } from '../about.ts';
-import type { Basics } from '../basics.ts';
 import { desktopMenuRequests, desktopRequests } from '../channels.ts';
-import type { AppContext } from '../context.ts';
 import { showUnexpectedError } from '../errors.ts';
+import type { House } from '../house.ts';
 import { registerWindowsMenuRequests } from '../windows-menu.ts';
 import { applicationMenus } from './application-menu.ts';
 import {
@@ -11,22 +9,22 @@ import {
   createMenuCommands,
   isDesktopMenuCommand,
   isZoomMenuCommand,
+  type MenuServices,
 } from './commands.ts';
 
 /** The ways to the app's own commands, which speak the language of the agent's page. */
-export function startMenus(app: AppContext, { requests, locale }: Basics): void {
-  const { platform, environment } = app;
+export function startMenus(house: House, services: MenuServices): void {
+  const { platform, environment, window, requests, locale } = house;
   const { productName } = environment.identity;
-  const { run, executeDesktopMenuCommand } = createMenuCommands(app, {
-    showAbout: () => showAbout(app),
-  });
+  const { run, executeDesktopMenuCommand } = createMenuCommands(house, services);
   /** Kept until the page says otherwise, whatever other texts speak by now. */
   let menuLocale: Language;
 
+  const runAndReport = (command: AppCommand) =>
+    void run(command).catch((error) => showUnexpectedError(house, error));
+
   function installMenu(language: Language): void {
     menuLocale = language;
-    const runAndReport = (command: AppCommand) =>
-      void run(command).catch((error) => showUnexpectedError(app, error));
     platform.setApplicationMenu(
       applicationMenus({
         locale: language,
@@ -38,6 +36,7 @@ export function startMenus(app: AppContext, { requests, locale }: Basics): void 
   }
 
   installMenu(locale());
+  window.shortcuts.u = () => runAndReport('check-for-updates');
   requests.handle(desktopRequests.changeLocale, ([value]) => {
     const language = menuLocaleOf(value);
     if (language && language !== menuLocale) installMenu(language);
@@ -46,12 +45,12 @@ export function startMenus(app: AppContext, { requests, locale }: Basics): void 
   requests.handle(desktopMenuRequests.run, async ([command]) => {
     if (!isDesktopMenuCommand(command)) throw new Error(`Unknown ${productName} menu command.`);
     // The menu has the keyboard, and what the command opens needs it.
-    if (!isZoomMenuCommand(command)) app.window.raise('user');
+    if (!isZoomMenuCommand(command)) window.raise('user');
     const zoomFactor = await executeDesktopMenuCommand(command);
     return zoomFactor === undefined ? { ok: true } : { ok: true, zoomFactor };
   });
-  registerWindowsMenuRequests(app, requests);
+  registerWindowsMenuRequests(house);
   requests.handle(desktopMenuRequests.readZoom, () => ({
-    zoomFactor: app.window.current?.page.zoomFactor ?? 1,
+    zoomFactor: window.current?.page.zoomFactor ?? 1,
   }));
 }

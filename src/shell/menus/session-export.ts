@@ -1,6 +1,5 @@
-import type { AppContext } from '../context.ts';
 import { showProblem, showUnexpectedError } from '../errors.ts';
-import { harnessLocale } from '../preferences.ts';
+import type { House } from '../house.ts';
 import { sessionExportNotReady } from '../texts.ts';
 
 /** The agent's page has it, once it stands. */
@@ -12,13 +11,13 @@ const OPEN = `(() => {
 })()`;
 
 /** Has the agent's page open what it keeps a session's log with. */
-export async function openSessionExport(app: AppContext): Promise<void> {
-  const owner = app.window.current;
+export async function openSessionExport(house: House): Promise<void> {
+  const owner = house.window.current;
   try {
     if (await owner?.page.evaluate(OPEN)) return;
   } catch (error) {
-    showUnexpectedError(app, error);
+    showUnexpectedError(house, error);
     return;
   }
-  await showProblem(app, sessionExportNotReady[harnessLocale(app)], { owner });
+  await showProblem(house, sessionExportNotReady[house.locale()], { owner });
 }

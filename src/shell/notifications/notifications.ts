@@ -1,35 +1,26 @@
 import { describeError } from '../../common/errors.ts';
 import type { PagePush } from '../../common/page-channel.ts';
-import type { Basics } from '../basics.ts';
 import {
   automationRequests,
   openAutomationSession,
   openQuestionSession,
   questionRequests,
 } from '../channels.ts';
-import type { AppContext } from '../context.ts';
-import { harnessLocale } from '../preferences.ts';
-import { type AutomationNotifier, createAutomationNotifier } from './automation-notifier.ts';
+import type { House } from '../house.ts';
+import { createAutomationNotifier } from './automation-notifier.ts';
 import { createNotificationPresenter } from './presenter.ts';
-import { createQuestionNotifier, type QuestionNotifier } from './question-notifier.ts';
+import { createQuestionNotifier } from './question-notifier.ts';
 
 /** What the agent has to tell a person who may look elsewhere. */
-export interface AgentNotifications {
-  readonly automation: AutomationNotifier;
-  readonly question: QuestionNotifier;
-  /** From now on the agent's page can ask for the sessions that people want to see. */
-  register(basics: Basics): void;
-}
-
-export function createAgentNotifications(app: AppContext): AgentNotifications {
-  const { platform, log } = app;
+export function startAgentNotifications(house: House): void {
+  const { platform, harness, window, requests, locale, log } = house;
 
   /** Before the harness is ready nothing happens; its page asks by itself once it is there. */
   async function reveal(notice: PagePush<[]>, kind: string): Promise<void> {
-    if (!app.harness.url) return;
+    if (!harness.url) return;
     try {
-      await app.window.openHarness('user');
-      app.window.push(notice);
+      await window.openHarness();
+      window.push(notice);
     } catch (error) {
       const reason = describeError(error);
       log(`[desktop] could not open the window for ${kind} notification: ${reason}`);
@@ -38,7 +29,7 @@ export function createAgentNotifications(app: AppContext): AgentNotifications {
 
   const common = {
     show: createNotificationPresenter(platform.notifications),
-    locale: () => harnessLocale(app),
+    locale,
     log,
   };
   const automation = createAutomationNotifier({
@@ -49,15 +40,11 @@ export function createAgentNotifications(app: AppContext): AgentNotifications {
     ...common,
     reveal: () => void reveal(openQuestionSession, 'a question'),
     // Whoever has the window before them sees the reply there.
-    shouldNotify: ({ kind }) => kind !== 'completed' || !app.window.current?.focused,
+    shouldNotify: ({ kind }) => kind !== 'completed' || !window.current?.focused,
   });
 
-  return Object.freeze<AgentNotifications>({
-    automation,
-    question,
-    register({ requests }) {
-      requests.handle(automationRequests.takePendingSession, automation.takePendingSession);
-      requests.handle(questionRequests.takePendingSession, question.takePendingSession);
-    },
-  });
+  harness.onAutomation((notification) => automation.notify(notification));
+  harness.onQuestion((notification) => question.notify(notification));
+  requests.handle(automationRequests.takePendingSession, automation.takePendingSession);
+  requests.handle(questionRequests.takePendingSession, question.takePendingSession);
 }

@@ -1,11 +1,11 @@
 import { describeError } from '../../common/errors.ts';
 import { describePageUrl } from '../../common/page-address.ts';
 import { type DesktopWindow, NavigationError, type ProcessLoss } from '../../platform/index.ts';
-import type { AppContext } from '../context.ts';
-import { failUnexpectedly, showUnexpectedError } from '../errors.ts';
-import { harnessLocale } from '../preferences.ts';
+import { failUnexpectedly } from '../errors.ts';
+import type { Ground } from '../ground.ts';
+import type { HarnessLaunch } from '../harness-launch.ts';
 import { stopEverything } from '../quit.ts';
-import type { StartupFailureCause } from '../startup-failure.ts';
+import type { StartupFailure } from '../startup-failure-page.ts';
 import { createGpuFallback, type GpuFallback } from './gpu-fallback.ts';
 import { createPageErrors, presentable } from './page-errors.ts';
 import { createRendererReloadBudget } from './reload-budget.ts';
@@ -14,10 +14,15 @@ import { pageEndsAgain } from './texts.ts';
 /** Keeps the main window usable whatever happens to its page, or to the graphics under it. */
 export interface Recovery {
   readonly gpuFallback: GpuFallback;
-  /** Loads the window's page again after its process has ended, as long as that helps. */
-  installMainWindowRendererRecovery(window: DesktopWindow): void;
-  /** The same for a harness page that did not load. */
-  recoverFromFailedLoad(error: unknown): void;
+  /**
+   * Loads the window's page again after its process has ended, as long as that helps. One that does not
+   * load then is opened anew by `openAgain`.
+   */
+  installMainWindowRendererRecovery(window: DesktopWindow, openAgain: () => void): void;
+  /** Whether a harness page that did not load is to be opened again; otherwise the person is told. */
+  mayOpenAgain(error: unknown): boolean;
+  /** The harness page has loaded: what went wrong before is over. */
+  harnessPageLoaded(): void;
   /** For a person who asks for the page: what went wrong before does not count any more. */
   resetReloadBudget(): void;
   /** The harness page is loaded anew, and its errors with it. */
@@ -32,20 +37,24 @@ const HARNESS_SOURCE = 'http://127.0.0.1:';
 /** An access violation and a breakpoint: on Windows, what broken graphics do to a page. */
 const GPU_FALLBACK_EXIT_CODES = [0xc0000005, 0x80000003];
 
-export function createRecovery(app: AppContext): Recovery {
-  const { application, realSystem } = app.platform;
+export function createRecovery(
+  ground: Ground,
+  harness: HarnessLaunch,
+  failure: StartupFailure,
+): Recovery {
+  const { application, realSystem } = ground.platform;
   const rendererReloadBudget = createRendererReloadBudget();
   const pageErrors = createPageErrors();
   const gpuFallback = createGpuFallback({
     application,
-    quitting: () => app.quitting,
-    relaunch: () => void relaunch(app),
-    log: app.log,
+    quitting: ground.quitting,
+    relaunch: () => void relaunch(ground),
+    log: ground.log,
   });
   const note = (source: string, details: string) =>
-    app.log(`[desktop] main window ${source}: ${details}`);
+    ground.log(`[desktop] main window ${source}: ${details}`);
 
-  function recover(window: DesktopWindow, loss: ProcessLoss): void {
+  function recover(window: DesktopWindow, loss: ProcessLoss, openAgain: () => void): void {
     const details = `reason=${loss.reason} exitCode=${loss.exitCode}`;
     void noteLoss(window.page.address, details);
     const byGraphics =
@@ -55,7 +64,7 @@ export function createRecovery(app: AppContext): Recovery {
     const unusable = rendererReloadBudget.used(performance.now()) > 0;
     const signal = `renderer native crash: ${details}`;
     if (byGraphics && gpuFallback.respondToGpuFallbackSignal(signal, unusable)) return;
-    reloadMainWindowAfterRendererLoss(window);
+    reloadMainWindowAfterRendererLoss(window, openAgain);
   }
 
   async function noteLoss(address: string, details: string): Promise<void> {
@@ -64,21 +73,22 @@ export function createRecovery(app: AppContext): Recovery {
     note('render-process-gone', parts.filter(Boolean).join(' '));
   }
 
-  function reloadMainWindowAfterRendererLoss({ page }: DesktopWindow): void {
-    if (page.destroyed || app.quitting) return;
-    if (mayReload()) page.recover().catch(recoverFromFailedLoad);
+  function reloadMainWindowAfterRendererLoss({ page }: DesktopWindow, openAgain: () => void): void {
+    if (page.destroyed || ground.quitting()) return;
+    if (mayReload()) page.recover().catch((error) => mayOpenAgain(error) && openAgain());
     else if (!isFailureView(page.address)) showCrash(STOPPED_RESPONDING);
     // The page that would explain it ends in the same way.
-    else failUnexpectedly(app, pageEndsAgain[harnessLocale(app)]);
+    else failUnexpectedly(ground, pageEndsAgain[ground.locale()]);
   }
 
-  function recoverFromFailedLoad(error: unknown): void {
+  function mayOpenAgain(error: unknown): boolean {
     const code = error instanceof NavigationError ? error.code : undefined;
-    if (code === 'ERR_ABORTED' || app.quitting) return;
+    if (code === 'ERR_ABORTED' || ground.quitting()) return false;
     note('did-fail-load', describeError(error));
     // One that kept the person waiting for a minute would do so again.
-    if (code !== 'ERR_TIMED_OUT' && mayReload()) void app.window.openHarness('automatic');
-    else showCrash(describeError(error));
+    if (code !== 'ERR_TIMED_OUT' && mayReload()) return true;
+    showCrash(describeError(error));
+    return false;
   }
 
   function mayReload(): boolean {
@@ -90,44 +100,40 @@ export function createRecovery(app: AppContext): Recovery {
   }
 
   function showCrash(message: string): void {
-    show({ kind: 'renderer-crash', message, logs: app.harness.snapshot().logs });
-  }
-
-  function show(cause: StartupFailureCause): void {
-    app.startupFailurePage.show(cause).catch((error) => showUnexpectedError(app, error));
+    failure.show({ kind: 'renderer-crash', message, logs: harness.snapshot().logs });
   }
 
   return Object.freeze<Recovery>({
     gpuFallback,
-    installMainWindowRendererRecovery(window) {
-      window.page.onCrashed((loss) => recover(window, loss));
+    installMainWindowRendererRecovery(window, openAgain) {
+      window.page.onCrashed((loss) => recover(window, loss, openAgain));
       window.page.onConsoleError(({ text, source }) => {
         if (source.startsWith(HARNESS_SOURCE)) pageErrors.appendRendererPluginFailureLog(text);
       });
     },
-    recoverFromFailedLoad,
+    mayOpenAgain,
+    harnessPageLoaded: failure.dismiss,
     resetReloadBudget: rendererReloadBudget.reset,
     forgetPageErrors: pageErrors.clear,
     showBootFailure(text) {
       pageErrors.appendRendererPluginFailureLog(text);
-      app.log('\n[desktop] frontend boot failure');
-      for (const line of pageErrors.evidence()) app.log(`[renderer] ${line}`);
+      ground.log('\n[desktop] frontend boot failure');
+      for (const line of pageErrors.evidence()) ground.log(`[renderer] ${line}`);
       const message = presentable(text) || BOOT_FAILED;
-      show({ kind: 'frontend-boot', message, logs: pageErrors.lines });
+      failure.show({ kind: 'frontend-boot', message, logs: pageErrors.lines });
     },
   });
 }
 
 /** The harness would live on, beside the next start's, in the same home. */
-async function relaunch(app: AppContext): Promise<void> {
-  const { application } = app.platform;
+async function relaunch(ground: Ground): Promise<void> {
+  const { application } = ground.platform;
   let wanted = true;
   application.onQuitRequested(() => {
     wanted = false;
   });
-  app.quitting = true;
-  await stopEverything(app);
-  app.crashCapture?.markCleanExit();
+  await stopEverything(ground);
+  ground.crashCapture?.markCleanExit();
   if (wanted) application.relaunch();
   application.exit(0);
 }

@@ -1,0 +1,49 @@
+import type { PageRequestRegistry } from '../common/page-channel.ts';
+import { type Account, createAccount } from './account.ts';
+import { webImportProgress } from './channels.ts';
+import type { Ground } from './ground.ts';
+import { createHarnessLaunch, type HarnessLaunch } from './harness-launch.ts';
+import { createMainWindow, type MainWindow } from './main-window.ts';
+import { createPageRequestRegistry } from './page-requests.ts';
+import { createRecovery, type Recovery } from './recovery/recovery.ts';
+import { createStartupFailure, type StartupFailure } from './startup-failure-page.ts';
+import { createWebImport, type WebImport } from './web-import.ts';
+
+/** What every subsystem stands in. */
+export interface House extends Ground {
+  readonly harness: HarnessLaunch;
+  readonly window: MainWindow;
+  /** Where subsystems answer what pages ask. */
+  readonly requests: PageRequestRegistry;
+  readonly account: Account;
+}
+
+/** The house, and what the shell keeps to itself. */
+export interface App {
+  readonly house: House;
+  readonly failure: StartupFailure;
+  readonly webImport: WebImport;
+  readonly recovery: Recovery;
+}
+
+/** Each gets what stands below it, so that a wrong order does not compile. Nothing starts here. */
+export function createApp(ground: Ground): App {
+  const failure = createStartupFailure(ground);
+  const webImport = createWebImport(ground);
+  const harness = createHarnessLaunch(ground, { webImport, failure });
+  const recovery = createRecovery(ground, harness, failure);
+  const window = createMainWindow(ground, harness, recovery);
+  const requests = createPageRequestRegistry(ground, { harness, window });
+  const account = createAccount(ground, harness, window, requests, { webImport, failure });
+
+  webImport.onProgress((line) => window.push(webImportProgress, line));
+  window.onOpened((opened) =>
+    opened.onClosed(() => {
+      // On macOS the app stays, and the next start of it shows the failure again.
+      if (ground.platform.presentedSystem !== 'darwin') failure.dismiss();
+      webImport.resolveWebImportAction('skip');
+    }),
+  );
+  const house = { ...ground, harness, window, requests, account };
+  return { house, failure, webImport, recovery };
+}
