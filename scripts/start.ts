@@ -19,7 +19,7 @@ import {
 import { createIdentity } from '../src/platform/desktop/identity.ts';
 import { systemKeyringEntry } from '../src/platform/desktop/key-stores.ts';
 import { describeThisRun } from '../src/platform/desktop/this-run.ts';
-import { chooseEnvironment, configureAppIdentity } from '../src/shell/identity.ts';
+import { chooseEnvironment, configureAppIdentity } from '../src/shell/process/identity.ts';
 import { build } from './build.ts';
 
 const root = dirname(import.meta.dirname);

@@ -1,6 +1,7 @@
 export { createOrvaneAuthClient } from './auth-client.ts';
 export { createAuthStore } from './auth-store.ts';
 export { creditUsageChanged, STARTUP_FAILURE_ACTIONS } from './channels.ts';
+export { type Companion, createCompanions } from './companions.ts';
 export { finishErasing } from './erase-harness-data.ts';
 export { createCreditUsageReader } from './gateway/credit-usage.ts';
 export { createCreditUsageChangeSignal } from './gateway/credit-usage-signal.ts';

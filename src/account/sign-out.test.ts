@@ -9,8 +9,8 @@ import { createSignInWall } from './sign-in-wall.ts';
 import { createSignOut, runSignOut, type SignOutOptions } from './sign-out.ts';
 
 test('a step of the sign-out that fails keeps no later one from running', async () => {
-  const steps = ['stopHarness', 'endSession', 'forgetBrowserData', 'eraseLocalData'];
-  const order = ['wall', ...steps, 'returnToGate'];
+  const steps = ['stopHarness', 'endSession', 'eraseLocalData'];
+  const order = ['wall', 'stopHarness', 'endSession', 'forget', 'eraseLocalData', 'returnToGate'];
   for (const failing of [undefined, ...steps]) {
     const done: string[] = [];
     const step = (name: string) => async () => {
@@ -22,7 +22,7 @@ test('a step of the sign-out that fails keeps no later one from running', async 
       raiseWall: () => void done.push('wall'),
       stopHarness: step('stopHarness'),
       endSession: step('endSession'),
-      forgetBrowserData: step('forgetBrowserData'),
+      forgetCompanions: step('forget'),
       eraseLocalData: step('eraseLocalData'),
       returnToGate: step('returnToGate'),
       log: () => {},
@@ -66,8 +66,10 @@ async function inside(t: TestContext, changes: Partial<SignOutOptions> = {}) {
     showUnexpectedError: (error) => done.push(String(error)),
     raiseSignInWall: wall.raise,
     stopHarnessBehindTheWall: async () => {},
-    forgetBrowserData: async () => {},
-    clearConnectors: async () => void done.push(`connectors, ${session.getState().status}`),
+    companions: {
+      leave: async () => void done.push(`leave, ${session.getState().status}`),
+      forget: async () => void done.push(`forget, ${session.getState().status}`),
+    },
     erasePageStorage: async () => void done.push('page storage'),
     openSignInGate: async () => void done.push(`gate, ${session.getState().status}`),
     onFinished: () => done.push('finished'),
@@ -81,13 +83,19 @@ test('signing out keeps the conversations; erasing leaves no copy of them', asyn
   const before = await kept.folders();
   await kept.signOut.signOutAndReturnToGate();
   assert.deepEqual(await kept.folders(), before);
-  assert.deepEqual(kept.done, ['connectors, signed-in', 'gate, signed-out', 'finished']);
+  assert.deepEqual(kept.done, [
+    'leave, signed-in',
+    'forget, signed-out',
+    'gate, signed-out',
+    'finished',
+  ]);
 
   const erased = await inside(t);
   await erased.signOut.signOutAndReturnToGate('erase');
   assert.deepEqual(await erased.folders(), ['harness-notes', 'launch-root']);
   assert.deepEqual(erased.done, [
-    'connectors, signed-in',
+    'leave, signed-in',
+    'forget, signed-out',
     'page storage',
     'gate, signed-out',
     'finished',
@@ -112,7 +120,13 @@ test('data that could not be erased is not passed off as erased', async (t) => {
   });
   await signOut.signOutAndReturnToGate('erase');
   assert.equal(asked[1]?.message, 'Some data on this computer was not erased');
-  assert.deepEqual(done, ['connectors, signed-in', 'page storage', 'gate, signed-out', 'finished']);
+  assert.deepEqual(done, [
+    'leave, signed-in',
+    'forget, signed-out',
+    'page storage',
+    'gate, signed-out',
+    'finished',
+  ]);
 });
 
 test('one sign-out at a time, until the gate behind it is done', async (t) => {
@@ -127,7 +141,12 @@ test('one sign-out at a time, until the gate behind it is done', async (t) => {
   gate.reject(new Error('the page is missing'));
   await first;
   assert.equal(signOut.running, false);
-  assert.deepEqual(done, ['connectors, signed-in', 'Error: the page is missing', 'finished']);
+  assert.deepEqual(done, [
+    'leave, signed-in',
+    'forget, signed-out',
+    'Error: the page is missing',
+    'finished',
+  ]);
 });
 
 test('the app does not end over what a person has confirmed', async (t) => {

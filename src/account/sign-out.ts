@@ -3,6 +3,7 @@ import { type Language, textsIn } from '../common/language.ts';
 import type { Log } from '../common/log.ts';
 import { finishAll } from '../common/wait.ts';
 import type { MessageOptions } from '../platform/platform.ts';
+import type { Companions } from './companions.ts';
 import { eraseHarnessData } from './erase-harness-data.ts';
 import type { SessionManager } from './session.ts';
 import type { OpenSignInGateOptions } from './sign-in-gate.ts';
@@ -35,10 +36,7 @@ export interface SignOutOptions {
 
   readonly raiseSignInWall: () => void;
   readonly stopHarnessBehindTheWall: () => Promise<void>;
-  /** Forgets the grants of the services that people have connected, and has their servers told. */
-  readonly clearConnectors: () => Promise<void>;
-  /** Forgets the logins and everything else of the web pages that were open beside the agent. */
-  readonly forgetBrowserData: () => Promise<void>;
+  readonly companions: Pick<Companions, 'leave' | 'forget'>;
   /**
    * Forgets what the pages stored, and refuses their further changes until the next launch:
    * nothing may write into the home that is being deleted.
@@ -84,7 +82,7 @@ export function createSignOut(options: SignOutOptions): SignOut {
       },
       stopHarness: options.stopHarnessBehindTheWall,
       endSession,
-      forgetBrowserData: options.forgetBrowserData,
+      forgetCompanions: options.companions.forget,
       eraseLocalData,
       returnToGate() {
         leaving?.resolve();
@@ -96,10 +94,7 @@ export function createSignOut(options: SignOutOptions): SignOut {
   }
 
   async function endSession(): Promise<void> {
-    await options.clearConnectors().catch((error: unknown) => {
-      const reason = describeError(error);
-      log(`[desktop] sign-out: clearing connector credentials failed (${reason})`);
-    });
+    await options.companions.leave();
     await session.signOut();
   }
 
@@ -128,7 +123,7 @@ export interface SignOutSteps {
   readonly raiseWall: () => void;
   readonly stopHarness: () => Promise<void>;
   readonly endSession: () => Promise<void>;
-  readonly forgetBrowserData: () => Promise<void>;
+  readonly forgetCompanions: () => Promise<void>;
   readonly eraseLocalData: () => Promise<void>;
   readonly returnToGate: () => Promise<void>;
   readonly log: Log;
@@ -145,7 +140,7 @@ export async function runSignOut(steps: SignOutSteps): Promise<SignOutResult> {
   steps.raiseWall();
   await attempt('stopping Harness', steps.stopHarness);
   await attempt('ending the session', steps.endSession);
-  await attempt('forgetting the sidebar browser data', steps.forgetBrowserData);
+  await steps.forgetCompanions();
   const erased =
     request === 'erase' && (await attempt('erasing the local data', steps.eraseLocalData));
   if (request === 'erase' && !erased) {

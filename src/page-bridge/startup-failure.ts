@@ -9,7 +9,7 @@ import {
 import type {
   StartupFailureActionLabel,
   StartupFailureViewModel,
-} from '../shell/startup-failure-view.ts';
+} from '../shell/startup-failure/view.ts';
 
 /** The page global `ravkStartupFailure`. */
 export function createStartupFailureBridge(channel: PageChannel) {

@@ -1,20 +1,18 @@
 import { mkdir } from 'node:fs/promises';
-import { join } from 'node:path';
 import { isInstalledNonDevelopment } from '../common/environment.ts';
 import { exists } from '../common/files.ts';
-import { startAgentBrowser } from './agent-browser.ts';
-import { whatsNewRequests } from './channels.ts';
-import { startConnectors } from './connectors.ts';
 import { createDiagnostics } from './diagnostics/diagnostics.ts';
-import { startHarnessBridges } from './harness-bridges.ts';
-import type { App, House } from './house.ts';
+import type { App } from './house.ts';
 import { startMenus } from './menus/menus.ts';
 import { ensureTray } from './menus/tray.ts';
 import { startAgentNotifications } from './notifications/notifications.ts';
+import { registerShellRequests } from './page-requests.ts';
 import { harnessThemePreference, launchRootPath, ravkHomePath } from './preferences.ts';
-import { registerShellRequests } from './shell-requests.ts';
-import { startUpdates } from './updates.ts';
-import { createWhatsNewService } from './whats-new.ts';
+import { startAgentBrowser } from './subsystems/agent-browser.ts';
+import { startConnectors } from './subsystems/connectors.ts';
+import { startHarnessBridges } from './subsystems/harness-bridges.ts';
+import { startUpdates } from './subsystems/updates.ts';
+import { startWhatsNew } from './versions/whats-new.ts';
 
 /**
  * Starts every long-lived service once, each with its end beside it, and settles when a person is
@@ -50,20 +48,4 @@ export async function bootstrap(app: App): Promise<void> {
   if (isInstalledNonDevelopment(platform.application.packaged, environment.name)) {
     updates.schedule();
   }
-}
-
-async function startWhatsNew(
-  { platform, userData, requests, log }: House,
-  freshInstall: boolean,
-): Promise<void> {
-  const { version, resourcesDirectory } = platform.application;
-  const whatsNew = createWhatsNewService({
-    appVersion: version,
-    directory: join(resourcesDirectory, 'whats-new'),
-    statePath: join(userData, 'whats-new.json'),
-    log: (line) => log(`[whats-new] ${line}`),
-  });
-  if (freshInstall) await whatsNew.seedFreshInstall();
-  requests.handle(whatsNewRequests.read, whatsNew.read);
-  requests.handle(whatsNewRequests.acknowledge, ([version]) => whatsNew.acknowledge(version));
 }

@@ -1,7 +1,7 @@
 import type { Acknowledgement, STARTUP_FAILURE_ACTIONS } from '../account/channels.ts';
 import type { Language } from '../common/language.ts';
 import { pagePush, pageRequest } from '../common/page-channel.ts';
-import type { StartupFailureViewModel } from './startup-failure-view.ts';
+import type { StartupFailureViewModel } from './startup-failure/view.ts';
 
 export type StorageEntry = readonly [key: string, value: string];
 

@@ -6,10 +6,10 @@ import type { Log } from '../common/log.ts';
 import { createHarnessLog, type HarnessLog, webProfilePath } from '../harness/index.ts';
 import type { Platform } from '../platform/index.ts';
 import { type CrashCapture, initializeDesktopService } from './crash/crash-capture.ts';
-import { DesktopStorageManager } from './page-storage.ts';
 import { deskLogFilePath, harnessLocale, ravkHomePath } from './preferences.ts';
-import { createQuitSteps, type QuitSteps } from './quit.ts';
-import { createStage, type Stage } from './stage.ts';
+import { createQuitSteps, type QuitSteps } from './process/quit.ts';
+import { DesktopStorageManager } from './window/page-storage.ts';
+import { createStage, type Stage } from './window/stage.ts';
 
 /** What is there before anything else, and knows nobody above it. */
 export interface Ground {

@@ -1,13 +1,13 @@
 import type { PageRequestRegistry } from '../common/page-channel.ts';
-import { type Account, createAccount } from './account.ts';
 import { webImportProgress } from './channels.ts';
 import type { Ground } from './ground.ts';
-import { createHarnessLaunch, type HarnessLaunch } from './harness-launch.ts';
-import { createMainWindow, type MainWindow } from './main-window.ts';
-import { createPageRequestRegistry } from './page-requests.ts';
+import { createHarnessLaunch, type HarnessLaunch } from './harness/harness-launch.ts';
 import { createRecovery, type Recovery } from './recovery/recovery.ts';
-import { createStartupFailure, type StartupFailure } from './startup-failure-page.ts';
-import { createWebImport, type WebImport } from './web-import.ts';
+import { createStartupFailure, type StartupFailure } from './startup-failure/startup-failure.ts';
+import { type Account, createAccount } from './subsystems/account.ts';
+import { createWebImport, type WebImport } from './web-import/web-import.ts';
+import { createMainWindow, type MainWindow } from './window/main-window.ts';
+import { createPageRequestRegistry } from './window/page-senders.ts';
 
 /** What every subsystem stands in. */
 export interface House extends Ground {

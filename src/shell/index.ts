@@ -5,11 +5,15 @@ import { bootstrap } from './bootstrap.ts';
 import { failUnexpectedly, showUnexpectedError } from './errors.ts';
 import { createGround, type Ground } from './ground.ts';
 import { createApp, type House } from './house.ts';
-import { chooseEnvironment, configureAppIdentity } from './identity.ts';
-import { iconName } from './installation.ts';
-import { followSecondInstances, installLaunchProtocol, isDaemonLaunch } from './launch-links.ts';
 import { configureApplicationLocale } from './preferences.ts';
-import { installQuitSequence } from './quit.ts';
+import { chooseEnvironment, configureAppIdentity } from './process/identity.ts';
+import { iconName } from './process/installation.ts';
+import {
+  followSecondInstances,
+  installLaunchProtocol,
+  isDaemonLaunch,
+} from './process/launch-links.ts';
+import { installQuitSequence } from './process/quit.ts';
 import { browserEndsAgain } from './texts.ts';
 
 /** A browser that ends again this soon would go on doing so. */

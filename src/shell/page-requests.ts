@@ -1,106 +1,81 @@
+import { isOneOf, isText, nonEmptyText } from '../common/records.ts';
 import {
-  isLoginPage,
-  isSplashPage,
-  isTrustedAppUrl,
-  isWebImportPage,
-  isWindowsMenuPage,
-} from '../common/page-address.ts';
-import type { PageRequestRegistry, PageSenderRule } from '../common/page-channel.ts';
-import type { PageSender } from '../platform/index.ts';
-import type { Ground } from './ground.ts';
-import type { HarnessLaunch } from './harness-launch.ts';
-import { isRunningHarness, type MainWindow } from './main-window.ts';
+  desktopRequests,
+  startupFailureRequests,
+  WEB_IMPORT_ANSWERS,
+  webImportRequests,
+} from './channels.ts';
+import type { Diagnostics } from './diagnostics/diagnostics.ts';
+import type { App } from './house.ts';
+import { showDeskLog } from './menus/commands.ts';
+import { actOnFailure, type FailureActions } from './startup-failure/startup-failure.ts';
+import { pickDirectoryTitle } from './texts.ts';
+import { parseStorageAction } from './window/page-storage.ts';
 
-/** What tells one page from another. */
-interface Desk {
-  readonly window: Pick<MainWindow, 'current'>;
-  readonly harness: Pick<HarnessLaunch, 'url'>;
-}
+/** Answers what pages ask of the shell itself. */
+export function registerShellRequests(app: App, diagnostics: Diagnostics): void {
+  const { house, failure, webImport, recovery } = app;
+  const { platform, harness, window, requests, locale, wall } = house;
 
-interface SenderTest {
-  passes(desk: Desk, sender: PageSender): boolean;
-  /** What the refused page is told; {product} is the environment's product name. */
-  readonly refusal: string;
-  /** The page of the app's own that the request belongs to; another is answered, not refused. */
-  readonly belongsTo?: (address: string) => boolean;
-}
-
-const mainWindow: SenderTest = {
-  passes: (desk, sender) => sender.mainFrame && isMainWindowPage(desk, sender),
-  refusal: 'This action is only available from the main {product} window.',
-};
-
-/** Nothing but the app loads that page, and only into the menu's own view. */
-const windowsMenuPage: SenderTest = {
-  passes: (_desk, sender) => sender.mainFrame && isWindowsMenuPage(sender.address),
-  refusal: 'This action is only available from the Windows application menu.',
-};
-
-/** From the word in a request's declaration to its test and its refusal. */
-const SENDER_TESTS: Readonly<Record<PageSenderRule, SenderTest>> = {
-  'main-window': mainWindow,
-  'shown-page': { ...mainWindow, passes: isShown },
-  'main-window-any-frame': {
-    passes: isMainWindowPage,
-    refusal: 'Harness restart is only available from the {product} window.',
-  },
-  'own-page': {
-    passes: (_desk, sender) => sender.mainFrame && isTrustedAppUrl(sender.address),
-    refusal: 'Update actions are only available from the app’s own pages.',
-  },
-  'directory-picker': {
-    ...mainWindow,
-    refusal: 'Directory picker requests are only allowed from the main Harness window',
-  },
-  locale: {
-    ...mainWindow,
-    refusal: 'Locale bootstrap is only available to the main window',
-  },
-  'harness-page': {
-    passes: (desk, sender) =>
-      mainWindow.passes(desk, sender) && isRunningHarness(desk.harness, sender.address),
-    refusal: 'desktop browser: rejected IPC from a non-product document',
-  },
-  'windows-menu-page': windowsMenuPage,
-  menu: {
-    passes: (desk, sender) =>
-      mainWindow.passes(desk, sender) || windowsMenuPage.passes(desk, sender),
-    refusal: 'This action is only available from the {product} window.',
-  },
-  'splash-page': { ...mainWindow, belongsTo: isSplashPage },
-  'login-page': { ...mainWindow, belongsTo: isLoginPage },
-  'web-import-page': { ...mainWindow, belongsTo: isWebImportPage },
-};
-
-/** The main window's page, while it shows the running harness or a page of the app's own. */
-function isMainWindowPage(desk: Desk, sender: PageSender): boolean {
-  const { address } = sender.page;
-  return (
-    isShown(desk, sender) &&
-    (address.startsWith('file:') || isRunningHarness(desk.harness, address))
-  );
-}
-
-function isShown(desk: Desk, { page }: PageSender): boolean {
-  return desk.window.current?.page === page;
-}
-
-/** Refuses a wrong sender before any handler runs. */
-export function createPageRequestRegistry(
-  { platform, environment }: Pick<Ground, 'platform' | 'environment'>,
-  desk: Desk,
-): PageRequestRegistry {
-  return Object.freeze<PageRequestRegistry>({
-    handle(declaration, handler) {
-      const test = SENDER_TESTS[declaration.sender];
-      platform.pageRequests.handle(declaration.channel, (sender, values) => {
-        if (!test.passes(desk, sender)) {
-          const product = environment.identity.productName;
-          throw new Error(test.refusal.replace('{product}', product));
-        }
-        if (test.belongsTo && !test.belongsTo(sender.address)) return declaration.elsewhere;
-        return handler(values, sender);
-      });
-    },
+  requests.handle(desktopRequests.changeStorage, ([value]) => {
+    const action = parseStorageAction(value);
+    if (action) house.desktopStorageManager.applyAction(action);
   });
+  requests.handle(desktopRequests.readLocale, () => ({
+    languages: [locale() === 'zh' ? 'zh-CN' : 'en-US'],
+    preference: null,
+  }));
+  requests.handle(desktopRequests.restartHarness, async () => {
+    if (!harness.url) throw new Error('Harness is not ready to restart.');
+    await harness.restart();
+    return { ok: harness.url !== undefined };
+  });
+  requests.handle(desktopRequests.openPath, async ([value]) => {
+    const path = nonEmptyText(value);
+    if (path === undefined) throw new Error('A directory path is required.');
+    const failure = await platform.openPath(path);
+    if (failure) throw new Error(failure);
+    return { ok: true };
+  });
+  requests.handle(desktopRequests.pickDirectory, async () => {
+    const owner = window.current;
+    if (!owner) return null;
+    const title = pickDirectoryTitle[locale()];
+    const [folder] = await platform.dialogs.pick({ kind: 'folder', title }, owner);
+    return folder ?? null;
+  });
+  requests.handle(desktopRequests.automationMigration, () => harness.automationMigration);
+  requests.handle(desktopRequests.showLog, () => showDeskLog(house));
+  requests.handle(desktopRequests.reportBootFailure, ([text]) => {
+    recovery.showBootFailure(isText(text) ? text : '');
+    return { ok: true };
+  });
+
+  requests.handle(webImportRequests.action, ([answer]) => {
+    const known = isOneOf(WEB_IMPORT_ANSWERS, answer);
+    if (known) webImport.resolveWebImportAction(answer);
+    return { ok: known };
+  });
+
+  requests.handle(startupFailureRequests.model, () => failure.model);
+  const failureActions: FailureActions = {
+    async retry({ kind }) {
+      if (kind === 'renderer-crash' && harness.url) {
+        recovery.resetReloadBudget();
+        await window.showHarnessPage('automatic');
+      } else if (wall.admitted) {
+        const launched = harness.launch();
+        failure.stepAside();
+        await launched;
+      } else {
+        await harness.relaunchBehindTheWall();
+      }
+      return harness.url !== undefined;
+    },
+    exportDiagnostics: diagnostics.exportFromFailurePage,
+    quit: platform.application.quit,
+  };
+  requests.handle(startupFailureRequests.action, ([action]) =>
+    actOnFailure(failure, wall, action, failureActions),
+  );
 }

@@ -1,8 +1,8 @@
 import { createSignInWall } from '../account/index.ts';
 import type { Platform } from '../platform/index.ts';
 import type { Ground } from './ground.ts';
-import { createQuitSteps } from './quit.ts';
-import { createStage } from './stage.ts';
+import { createQuitSteps } from './process/quit.ts';
+import { createStage } from './window/stage.ts';
 
 /** The ground without a desktop under it: `platform` holds what the test has of one. */
 export function groundWith(

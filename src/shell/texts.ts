@@ -1,7 +1,7 @@
 import type { Bilingual, Language } from '../common/language.ts';
 import { backupTexts } from '../harness/texts.ts';
 import type { DesktopMenuCommand } from './channels.ts';
-import type { StartupFailureKind } from './startup-failure-view.ts';
+import type { StartupFailureKind } from './startup-failure/view.ts';
 
 export const pickDirectoryTitle: Bilingual = {
   zh: '选择工作区目录',

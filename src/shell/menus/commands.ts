@@ -1,12 +1,12 @@
 import { isOneOf } from '../../common/records.ts';
 import type { DesktopWindow } from '../../platform/index.ts';
-import { showAbout } from '../about.ts';
 import { type DesktopMenuCommand, desktopMenuCommands, settingsToggled } from '../channels.ts';
 import type { Diagnostics } from '../diagnostics/diagnostics.ts';
 import { showUnexpectedError } from '../errors.ts';
 import type { House } from '../house.ts';
 import { deskLogFilePath } from '../preferences.ts';
-import type { Updates } from '../updates.ts';
+import type { Updates } from '../subsystems/updates.ts';
+import { showAbout } from '../versions/about.ts';
 import { openSessionExport } from './session-export.ts';
 
 /** What menus do to the main window. */

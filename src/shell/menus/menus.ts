@@ -2,7 +2,6 @@ import { type Language, menuLocaleOf } from '../../common/language.ts';
 import { desktopMenuRequests, desktopRequests } from '../channels.ts';
 import { showUnexpectedError } from '../errors.ts';
 import type { House } from '../house.ts';
-import { registerWindowsMenuRequests } from '../windows-menu.ts';
 import { applicationMenus } from './application-menu.ts';
 import {
   type AppCommand,
@@ -11,6 +10,7 @@ import {
   isZoomMenuCommand,
   type MenuServices,
 } from './commands.ts';
+import { registerWindowsMenuRequests } from './windows-menu.ts';
 
 /** The ways to the app's own commands, which speak the language of the agent's page. */
 export function startMenus(house: House, services: MenuServices): void {

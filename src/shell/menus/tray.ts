@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { showUnexpectedError } from '../errors.ts';
 import type { House } from '../house.ts';
-import { iconName } from '../installation.ts';
+import { iconName } from '../process/installation.ts';
 import { menuCommandTexts } from '../texts.ts';
 import { showApp } from './texts.ts';
 

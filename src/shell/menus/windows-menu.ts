@@ -1,0 +1,129 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { environmentArguments } from '../../common/brand.ts';
+import type { Bounds, DesktopWindow, Size } from '../../platform/index.ts';
+import {
+  closeWindowsMenu,
+  titlebarRequests,
+  windowsMenuRequests,
+  windowsMenuThemeChanged,
+} from '../channels.ts';
+import { showUnexpectedError } from '../errors.ts';
+import type { Ground } from '../ground.ts';
+import type { House } from '../house.ts';
+import { ownPageAddress } from '../process/installation.ts';
+import { createRendererReloadBudget } from '../recovery/reload-budget.ts';
+import { WINDOWS_TITLEBAR_HEIGHT } from '../window/harness-page.ts';
+import { applyWindowChromeTheme } from '../window/window-chrome.ts';
+
+/** What the system's buttons take of the window's top right. */
+const WINDOWS_CAPTION_CONTROLS_WIDTH = 140;
+const WINDOWS_MENU_BUTTON_WIDTH = 44;
+const WINDOWS_MENU_PANEL_WIDTH = 304;
+const WINDOWS_MENU_PANEL_MAX_HEIGHT = 760;
+
+/** The app's menu on Windows: a small page beside the system's buttons, over that of its window. */
+export interface WindowsMenu {
+  /** The menu's own page knows already what it has asked for; anybody else has it told. */
+  setWindowsMenuOpen(open: boolean, options: { readonly notifyRenderer: boolean }): void;
+  setDark(dark: boolean): void;
+}
+
+/** It goes with the window. */
+export function attachWindowsMenuView(ground: Ground, window: DesktopWindow): WindowsMenu {
+  const { application, theme } = ground.platform;
+  let windowsMenuOpen = false;
+  let windowsMenuDark = theme.dark;
+
+  const bounds = () =>
+    windowsMenuViewBounds(window.contentSize, windowsMenuOpen, window.fullScreen);
+  const view = window.openOverlay({
+    bounds: bounds(),
+    bridge: {
+      script: readFileSync(join(application.resourcesDirectory, 'windows-menu.js'), 'utf8'),
+      arguments: environmentArguments(ground.environment.name),
+      initialData: () => undefined,
+    },
+  });
+
+  function setWindowsMenuOpen(open: boolean, { notifyRenderer }: { notifyRenderer: boolean }) {
+    windowsMenuOpen = open;
+    view.setBounds(bounds());
+    if (notifyRenderer) view.page.push(closeWindowsMenu);
+  }
+
+  const tellTheme = () => view.page.push(windowsMenuThemeChanged, windowsMenuDark);
+  view.page.onLoadFinished(tellTheme);
+  window.onBoundsChanged(() => view.setBounds(bounds()));
+  window.onBlur(() => setWindowsMenuOpen(false, { notifyRenderer: true }));
+
+  function load(): void {
+    const query = { locale: ground.locale(), theme: windowsMenuDark ? 'dark' : 'light' };
+    view.page.load(ownPageAddress(application, 'windows-menu', query)).catch((error) => {
+      // The window can be closed before its menu is there.
+      if (!window.destroyed) showUnexpectedError(ground, error);
+    });
+  }
+  const budget = createRendererReloadBudget();
+  view.page.onCrashed(({ reason, exitCode }) => {
+    if (['clean-exit', 'killed'].includes(reason)) return;
+    ground.log(
+      `[desktop] windows menu view render-process-gone: reason=${reason} exitCode=${exitCode}`,
+    );
+    // Its panel is closed in the page that comes back.
+    setWindowsMenuOpen(false, { notifyRenderer: false });
+    if (budget.take(performance.now())) load();
+  });
+  load();
+
+  return Object.freeze<WindowsMenu>({
+    setWindowsMenuOpen,
+    setDark(dark) {
+      windowsMenuDark = dark;
+      tellTheme();
+    },
+  });
+}
+
+/** From the top left of the window's page. In full screen the system has no buttons there. */
+export function windowsMenuViewBounds(
+  content: Size,
+  menuOpen: boolean,
+  fullscreen = false,
+): Bounds {
+  const contentWidth = Math.max(0, Math.floor(content.width));
+  const contentHeight = Math.max(0, Math.floor(content.height));
+  const captionWidth = fullscreen ? 0 : Math.min(WINDOWS_CAPTION_CONTROLS_WIDTH, contentWidth);
+  const [wantedWidth, wantedHeight] = menuOpen
+    ? [WINDOWS_MENU_PANEL_WIDTH, WINDOWS_MENU_PANEL_MAX_HEIGHT]
+    : [WINDOWS_MENU_BUTTON_WIDTH, WINDOWS_TITLEBAR_HEIGHT];
+  const width = Math.min(wantedWidth, contentWidth - captionWidth);
+  const height = Math.min(wantedHeight, contentHeight);
+  return { x: contentWidth - captionWidth - width, y: 0, width, height };
+}
+
+/** What the menu's own page asks for, and the page below it. */
+export function registerWindowsMenuRequests({ environment, window, requests }: House): void {
+  const { productName } = environment.identity;
+
+  requests.handle(windowsMenuRequests.setOpen, ([open]) => {
+    if (typeof open !== 'boolean') {
+      throw new Error('The application menu state must be a boolean.');
+    }
+    window.windowsMenu?.setWindowsMenuOpen(open, { notifyRenderer: false });
+    return { ok: true };
+  });
+  requests.handle(titlebarRequests.closeMenu, () => {
+    window.windowsMenu?.setWindowsMenuOpen(false, { notifyRenderer: true });
+    return { ok: true };
+  });
+  requests.handle(titlebarRequests.setTheme, ([dark]) => {
+    if (typeof dark !== 'boolean') {
+      throw new Error(`The ${productName} titlebar theme must be a boolean.`);
+    }
+    const { current, windowsMenu } = window;
+    // Other systems have nothing there that would have to look like the page.
+    if (current && windowsMenu) applyWindowChromeTheme(current, windowsMenu, dark);
+    return { ok: true };
+  });
+}

@@ -1,0 +1,51 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import {
+  type Environment,
+  parseDeployments,
+  resolveEnvironment,
+  resolveZavroEnvironment,
+  userDataDirectoryName,
+} from '../../common/environment.ts';
+import type { Application } from '../../platform/index.ts';
+
+/** What the start script knows of the app too. */
+type Identity = Pick<
+  Application,
+  'packaged' | 'directory' | 'resourcesDirectory' | 'path' | 'setName' | 'setUserDataDirectory'
+>;
+
+/** Which environment this run belongs to. Throws when the choice, or its deployment, is unusable. */
+export function chooseEnvironment(
+  application: Identity,
+  variables: Readonly<Record<string, string | undefined>>,
+): Environment {
+  const { packaged } = application;
+  const name = resolveZavroEnvironment({
+    packaged,
+    variable: variables.ZAVRO_ENV,
+    metadata: readPackagedMetadata(application),
+  });
+  const shipped = join(application.resourcesDirectory, 'deployment.json');
+  const file = packaged ? shipped : (variables.ORVANE_DEPLOYMENT ?? shipped);
+  const deployments = parseDeployments(JSON.parse(readFileSync(file, 'utf8')));
+  if (!deployments) throw new Error(`${file} does not describe the three environments.`);
+  return resolveEnvironment(name, deployments[name]);
+}
+
+function readPackagedMetadata({ packaged, directory }: Identity): unknown {
+  if (!packaged) return undefined;
+  try {
+    return JSON.parse(readFileSync(join(directory, 'package.json'), 'utf8'));
+  } catch (error) {
+    console.warn('[desktop] could not read packaged metadata; assuming staging', error);
+    return undefined;
+  }
+}
+
+/** Comes before anything is read or written: it decides where everything lies. */
+export function configureAppIdentity(application: Identity, { name, identity }: Environment): void {
+  const folder = userDataDirectoryName(application.packaged, name, identity.dataDirectory);
+  application.setName(identity.productName);
+  application.setUserDataDirectory(join(application.path('appData'), folder));
+}

@@ -1,0 +1,55 @@
+import { setTimeout as delay } from 'node:timers/promises';
+import { describeError } from '../../common/errors.ts';
+import type { Ground } from '../ground.ts';
+
+/** More than the harness gets, which is the slowest: 4 s to leave, and 2 s after the kill. */
+const STOP_LIMIT_MS = 10_000;
+
+/** What quitting ends, in the order in which it was started. */
+export interface QuitSteps {
+  /** Ended first, at once, one after the other. */
+  readonly atOnce: (() => void)[];
+  /** Ended together; the quit waits until the last has settled. */
+  readonly together: (() => Promise<unknown>)[];
+  begun: boolean;
+  /** Nothing is left to stop, and a quit passes at once. */
+  done: boolean;
+}
+
+export function createQuitSteps(): QuitSteps {
+  return { atOnce: [], together: [], begun: false, done: false };
+}
+
+/**
+ * The first quit request is held back until everything has stopped, later ones meanwhile too: a
+ * quit that went ahead would leave the harness behind.
+ */
+export function installQuitSequence(ground: Ground): void {
+  const { platform, quitSteps } = ground;
+  platform.application.onQuitRequested((event) => {
+    if (quitSteps.done) return;
+    event.preventDefault();
+    if (quitSteps.begun) return;
+    void stopEverything(ground).then(() => {
+      quitSteps.done = true;
+      platform.application.quit();
+    });
+  });
+}
+
+/** Ends all that was started, within a limit. Never rejects. */
+export async function stopEverything({ quitSteps, logFile, log }: Ground): Promise<void> {
+  quitSteps.begun = true;
+  const failed = (error: unknown) =>
+    log(`[desktop] a service did not stop cleanly: ${describeError(error)}`);
+  for (const stop of quitSteps.atOnce) {
+    try {
+      stop();
+    } catch (error) {
+      failed(error);
+    }
+  }
+  const allStopped = Promise.all(quitSteps.together.map((stop) => stop().catch(failed)));
+  await Promise.race([allStopped, delay(STOP_LIMIT_MS, undefined, { ref: false })]);
+  await logFile.flush().catch(() => {});
+}

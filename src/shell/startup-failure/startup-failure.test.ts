@@ -1,0 +1,143 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { HarnessSnapshot } from '../../harness/index.ts';
+import { groundWith } from '../test-ground.ts';
+import {
+  buildStartupFailureViewModel,
+  classifyRuntimeFailure,
+  type StartupFailureCause,
+} from './failure-model.ts';
+import { actOnFailure, createStartupFailure, type FailureActions } from './startup-failure.ts';
+
+const cause: StartupFailureCause = { kind: 'harness-exit', message: 'gone', logs: ['a'] };
+
+test('a failed harness is told apart by its reason and by what it printed', () => {
+  const kindOf = (
+    failureReason: HarnessSnapshot['failureReason'],
+    line: string,
+    changes: Partial<HarnessSnapshot> = {},
+  ) =>
+    classifyRuntimeFailure({
+      phase: 'failed',
+      message: 'it failed',
+      launchDirectory: undefined,
+      url: undefined,
+      authToken: undefined,
+      pluginFailures: [],
+      failureReason,
+      logs: ['first', line],
+      ...changes,
+    }).kind;
+  assert.equal(kindOf('harness-exit', 'x'), 'harness-exit');
+  assert.equal(kindOf('harness-exit', '[stderr] YAMLException: bad'), 'profile-config');
+  assert.equal(kindOf('startup-timeout', '[stderr] YAMLException: bad'), 'startup-timeout');
+  assert.equal(kindOf(undefined, 'Package:  cordis:include'), 'profile-config');
+  assert.equal(kindOf(undefined, 'x'), 'unknown');
+
+  // What others printed says nothing of the profile.
+  const evidence = '[stderr] YAMLException: bad';
+  const logs = [evidence, '\n[desktop] launch requested (web profile)', '[stderr] gone'];
+  assert.equal(kindOf('harness-exit', '', { logs }), 'harness-exit');
+  assert.equal(kindOf('harness-exit', '[stderr] [harness-log] YAMLException'), 'harness-exit');
+  const wasReady = { url: 'http://127.0.0.1:1', message: 'It stopped.\nYAMLException: bad' };
+  assert.equal(kindOf('harness-exit', evidence, wasReady), 'harness-exit');
+});
+
+test('the page shows the end of the log, and the reason of a refused backup', () => {
+  const model = (message: string) =>
+    buildStartupFailureViewModel({
+      cause: {
+        kind: 'backup-refused',
+        message,
+        logs: Array.from({ length: 41 }, (_, index) => `line ${index}`),
+      },
+      locale: 'en',
+      productName: 'Orvane AI',
+      retried: false,
+    });
+  assert.equal(model('what\n\n  why \nwhere').hint, 'why');
+  assert.equal(model('what\nwhy').hint, undefined);
+  const { title, details } = model('x');
+  assert.equal(title, "Orvane AI couldn't start");
+  assert.deepEqual([details.logTail.length, details.logTail[0]], [40, 'line 1']);
+});
+
+function pageWith(changes: Partial<FailureActions> = {}) {
+  const ground = groundWith({});
+  const { stage, wall } = ground;
+  const shown: (string | undefined)[] = [];
+  stage.onChanged(() => shown.push(stage.first?.place));
+  stage.put('sign-in', { name: 'login', query: {} });
+  const failure = createStartupFailure(ground);
+  const act = (action: unknown) =>
+    actOnFailure(failure, wall, action, {
+      retry: async () => true,
+      exportDiagnostics: async ({ kind }) => ({ ok: true, message: `exported ${kind}` }),
+      quit() {},
+      ...changes,
+    });
+  return { failure, act, wall, shown };
+}
+
+test('a retry that works gives the window back, and the page counts as visible until then', async () => {
+  const { failure, act, wall, shown } = pageWith({
+    async retry() {
+      failure.stepAside();
+      assert.equal(failure.visible, true);
+      return true;
+    },
+  });
+  wall.raise();
+  failure.show(cause);
+  assert.deepEqual(await act('retry'), { ok: true });
+  assert.equal(failure.visible, false);
+  assert.deepEqual(shown, ['sign-in', 'startup failure', 'sign-in']);
+});
+
+test('a retry that comes to nothing brings the page back', async () => {
+  const { failure, act, shown } = pageWith({
+    async retry() {
+      failure.stepAside();
+      return false;
+    },
+  });
+  failure.show(cause);
+  await act('retry');
+  assert.equal(failure.visible, true);
+  assert.equal(shown.at(-1), 'startup failure');
+});
+
+test('a retry that fails again says so, and a second one meanwhile is refused', async () => {
+  const started = Promise.withResolvers<boolean>();
+  const { failure, act } = pageWith({ retry: () => started.promise });
+  failure.show(cause);
+  assert.equal(failure.model?.retriedNotice, undefined);
+  const first = act('retry');
+  assert.deepEqual(await act('retry'), { ok: false });
+  started.reject(new Error('no port'));
+  await first;
+  assert.equal(failure.model?.kind, 'unknown');
+  assert.equal(failure.model?.retriedNotice, 'Retrying did not fix it.');
+});
+
+test('a page that ends again while a retry loads it is explained anew', async () => {
+  const crash: StartupFailureCause = { ...cause, kind: 'renderer-crash' };
+  const { failure, act } = pageWith({ retry: async () => failure.show(crash) });
+  failure.show(crash);
+  assert.deepEqual(await act('retry'), { ok: true });
+  assert.equal(failure.model?.retriedNotice, 'Retrying did not fix it.');
+});
+
+test('only the offered actions do anything, and only while the page is shown', async () => {
+  const done: string[] = [];
+  const { failure, act } = pageWith({ quit: () => void done.push('quit') });
+  assert.deepEqual(await act('quit'), { ok: false });
+  failure.show(cause);
+  assert.deepEqual(await act('format'), { ok: false });
+  assert.deepEqual(await act('export-diagnostics'), {
+    ok: true,
+    message: 'exported harness-exit',
+  });
+  assert.deepEqual(await act('quit'), { ok: true });
+  assert.deepEqual(done, ['quit']);
+});

@@ -1,0 +1,142 @@
+import { join } from 'node:path';
+import { type SessionManager, signedInUserId } from '../../account/index.ts';
+import {
+  type AgentBrowserLog,
+  answerSiteRulesRequest,
+  type BrowserGuests,
+  browserIdentityOf,
+  createAgentBrowserLog,
+  createAgentBrowserRpcServer,
+  createBrowserChoiceStore,
+  createDesktopAgentTabs,
+  createHighRiskSettingsStore,
+  createSidebarBrowser,
+  createSiteRuleStore,
+  registerAgentBrowserIpcHandlers,
+  registerBrowserChoiceIpcHandlers,
+  registerBrowserIpcHandlers,
+  registerHighRiskIpcHandlers,
+  registerSiteRulesIpcHandlers,
+  type SettingsOwner,
+} from '../../browser/index.ts';
+import { describeError } from '../../common/errors.ts';
+import type { House } from '../house.ts';
+import { createNotificationPresenter } from '../notifications/presenter.ts';
+import { ravkHomePath } from '../preferences.ts';
+import { startOptionalServer } from './optional-server.ts';
+
+/** The browser that the agent uses, and what the person lets it do there. */
+export async function startAgentBrowser(house: House): Promise<void> {
+  const log = createAgentBrowserLog((line) => house.log(`[browser-use] ${line}`));
+  const settings = startBrowserSettings(house, log);
+  const guests = startSidebarBrowser(house);
+  await startAgentTabs(house, { ...settings, guests, log });
+}
+
+function startBrowserSettings(house: House, log: AgentBrowserLog) {
+  const { requests, window, account } = house;
+  const { session } = account;
+  const page = { requests, push: window.push };
+  const options = {
+    directory: join(ravkHomePath(house), '.desktop-browser'),
+    owner: () => browserRulesOwner(session),
+    log,
+  };
+  const siteRules = createSiteRuleStore(options);
+  const highRisk = createHighRiskSettingsStore(options);
+  const browserChoice = createBrowserChoiceStore(options);
+  registerSiteRulesIpcHandlers(page, siteRules);
+  registerHighRiskIpcHandlers(page, highRisk);
+  registerBrowserChoiceIpcHandlers(page, browserChoice);
+
+  const followOwner = () => {
+    for (const store of [siteRules, highRisk, browserChoice]) store.ownerChanged();
+    // The log tells which settings are in effect whenever they are read.
+    void highRisk.get();
+  };
+  session.subscribe(followOwner);
+  followOwner();
+  return { siteRules, highRisk, browserChoice };
+}
+
+function browserRulesOwner(session: SessionManager): SettingsOwner | undefined {
+  const userId = signedInUserId(session);
+  return userId ? { userId, organizationId: session.getOrganizationId() } : undefined;
+}
+
+/** The web pages that the agent's page shows. */
+function startSidebarBrowser(house: House): BrowserGuests {
+  const { platform, harness, window, requests, account, log } = house;
+  const { session } = account;
+  const guests = createSidebarBrowser({
+    platform,
+    async openGuest(options) {
+      const { current } = window;
+      if (!current) throw new Error('desktop browser: there is no window');
+      return current.openGuest(options);
+    },
+    protectedUrls: harness.serviceUrls,
+  });
+  registerBrowserIpcHandlers({ requests, guests });
+  account.accompany({
+    parting: 'forgetting the sidebar browser data',
+    forget: () => guests.signOut(),
+  });
+
+  const adopt = () =>
+    void guests.adoptIdentity(browserIdentityOf(session.getState())).catch((error: unknown) => {
+      const reason = describeError(error);
+      log(`[browser] adopting the signed-in user's browser storage failed: ${reason}`);
+    });
+  session.subscribe(({ status }) => {
+    if (status === 'signed-in') adopt();
+  });
+  // Whoever cannot be told from a stranger keeps their logins until somebody signs in.
+  if (!session.isUnreadable()) adopt();
+  return guests;
+}
+
+/** The tabs that the agent works in, and the server by which it does. */
+async function startAgentTabs(
+  { platform, harness, window, requests, quitSteps, locale }: House,
+  {
+    guests,
+    siteRules,
+    highRisk,
+    browserChoice,
+    log,
+  }: ReturnType<typeof startBrowserSettings> & {
+    readonly guests: BrowserGuests;
+    readonly log: AgentBrowserLog;
+  },
+): Promise<void> {
+  const agentTabs = createDesktopAgentTabs({
+    guests,
+    siteRules,
+    highRisk,
+    protectedUrls: harness.serviceUrls,
+    window: () => window.current,
+    locale,
+    showNotification: createNotificationPresenter(platform.notifications),
+    async openHarness() {
+      if (harness.url) await window.openHarness();
+    },
+    log,
+  });
+  registerAgentBrowserIpcHandlers({ requests, agentTabs });
+  harness.onPhase((phase) => void agentTabs.harnessChanged(phase));
+
+  const server = createAgentBrowserRpcServer({
+    handle: (request, signal) => agentTabs.handle(request, signal),
+    lifecycle: (event) => agentTabs.lifecycle(event),
+    siteRules: (request) => answerSiteRulesRequest(siteRules, request),
+    choice: browserChoice.get,
+    log,
+  });
+  harness.provide(() => ({ agentBrowser: server.info }));
+  quitSteps.together.push(async () => {
+    await agentTabs.closeAll();
+    await server.stop();
+  });
+  await startOptionalServer(server.start, 'the agent browser RPC did not start', log);
+}

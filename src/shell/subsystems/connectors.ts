@@ -1,0 +1,67 @@
+import { checkWorkspace, keepWorkspaceAnswer } from '../../account/index.ts';
+import { describeError } from '../../common/errors.ts';
+import type { Log } from '../../common/log.ts';
+import {
+  createConnectorRegistry,
+  DEV_CONNECTOR_POLL_VARIABLE,
+  developmentToolPollInterval,
+  registerConnectorIpcHandlers,
+} from '../../connectors/index.ts';
+import type { House } from '../house.ts';
+import { startOptionalServer } from './optional-server.ts';
+
+/** The servers whose tools people connect. Their list is loaded behind this, however slow the network. */
+export async function startConnectors(house: House): Promise<void> {
+  const { platform, environment, account, harness, window, requests, quitSteps } = house;
+  const { application } = platform;
+  const { session } = account;
+  const log: Log = (line) => house.log(`[connectors] ${line}`);
+  const { intervalMs, note } = developmentToolPollInterval({
+    packaged: application.packaged,
+    environment: environment.name,
+    variable: process.env[DEV_CONNECTOR_POLL_VARIABLE],
+  });
+  if (note) log(note);
+
+  const registry = createConnectorRegistry({
+    userDataDirectory: house.userData,
+    secretStore: platform.secretStore,
+    toolPollIntervalMs: intervalMs,
+    locale: house.locale(),
+    openExternal: platform.openExternal,
+    session,
+    environment,
+    getWorkspaceSlug: () => askForWorkspace(house),
+    logger: log,
+  });
+  registerConnectorIpcHandlers({ requests, push: window.push, registry });
+  harness.provide(() => {
+    const { info } = registry.bridge;
+    return { connectorsBridge: info && { port: info.port, token: info.bridgeToken } };
+  });
+  account.accompany({
+    parting: 'clearing connector credentials',
+    enter: registry.refresh,
+    leave: registry.clearForSignOut,
+  });
+  const stopListening = application.onResume(() => {
+    registry.onSystemResume().catch((error: unknown) => {
+      log(`resume — stage=retry code=unexpected_error (${describeError(error)})`);
+    });
+  });
+  quitSteps.atOnce.push(stopListening);
+  quitSteps.together.push(registry.stop);
+  await startOptionalServer(registry.start, 'the bridge did not start', log);
+}
+
+/** The workspace may have changed since the sign-in. */
+async function askForWorkspace({ account, environment, platform }: House): Promise<string | null> {
+  const { session } = account;
+  const asked = session.getState();
+  const accessToken = await session.getAccessToken();
+  if (!accessToken) return null;
+  const { appOrigin } = environment.auth;
+  const check = await checkWorkspace({ appOrigin, accessToken, request: platform.request });
+  keepWorkspaceAnswer(session, asked, check);
+  return check.kind === 'ok' ? check.slug : null;
+}

@@ -1,0 +1,17 @@
+import { createMyFilesRpcServer, createWorkflowSourceRpc } from '../../harness/index.ts';
+import type { House } from '../house.ts';
+import { startOptionalServer } from './optional-server.ts';
+
+/** The servers through which the harness asks for the person's files and databases. */
+export async function startHarnessBridges(house: House): Promise<void> {
+  const { platform, userData, account, harness, quitSteps, log } = house;
+  const { session } = account;
+  const cipher = platform.secretStore;
+  const workflowSources = createWorkflowSourceRpc({ userData, cipher, session, log });
+  const myFiles = createMyFilesRpcServer({ execute: async () => ({ kind: 'unavailable' }), log });
+  harness.provide(() => ({ workflowSources: workflowSources.info, myFiles: myFiles.info }));
+  quitSteps.together.push(workflowSources.stop, myFiles.stop);
+
+  await startOptionalServer(workflowSources.start, '[workflows] source RPC did not start', log);
+  await myFiles.start();
+}

@@ -1,0 +1,37 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { folderWith } from '../../../tests/support/folder.ts';
+import type { MessageOptions } from '../../platform/index.ts';
+import type { House } from '../house.ts';
+import type { Updates } from '../subsystems/updates.ts';
+import { groundWith } from '../test-ground.ts';
+import { showAbout } from './about.ts';
+
+test('without a page, About is a box of its own that can look for updates', async (t) => {
+  const directory = folderWith(t);
+  const shown: MessageOptions[] = [];
+  const answers = [1, 0];
+  let checks = 0;
+  const dialogs = {
+    async showMessage(options: MessageOptions) {
+      shown.push(options);
+      return answers.shift();
+    },
+  };
+  const house = { ...groundWith({ dialogs }, directory), window: { current: undefined } } as House;
+  const updates: Updates = {
+    schedule() {},
+    async checkForUpdatesFromMenu() {
+      checks += 1;
+    },
+  };
+
+  await showAbout(house, updates);
+  assert.equal(checks, 0);
+  assert.equal(
+    shown[0]?.detail,
+    'Orvane AI version: 1.4.0\nBundled Harness version: Unknown\n\nHarness is updated with Orvane AI.',
+  );
+  await showAbout(house, updates);
+  assert.equal(checks, 1);
+});

@@ -1,0 +1,33 @@
+import { showAbout as showAboutOnPage } from '../channels.ts';
+import type { House } from '../house.ts';
+import { bundledHarnessVersion } from '../process/installation.ts';
+import type { Updates } from '../subsystems/updates.ts';
+import { aboutText, aboutTexts } from '../texts.ts';
+
+/** Tells which versions run: on the main window's page, or in a box of its own while there is none. */
+export async function showAbout(house: House, updates: Updates): Promise<void> {
+  const { platform, environment, window } = house;
+  const { version, directory } = platform.application;
+  const { productName } = environment.identity;
+  const locale = house.locale();
+  const harnessVersion = bundledHarnessVersion(directory) ?? aboutTexts.unknown[locale];
+
+  if (window.current?.page.address) {
+    window.raise('user');
+    window.push(showAboutOnPage, { desktopVersion: version, harnessVersion, locale });
+    return;
+  }
+  const lines = aboutText(productName, version, harnessVersion, locale);
+  const answer = await platform.dialogs.showMessage(
+    {
+      title: productName,
+      message: lines.title,
+      detail: `${lines.desktopLine}\n${lines.harnessLine}\n\n${lines.hint}`,
+      buttons: [aboutTexts.checkInBox[locale], aboutTexts.close[locale]],
+      defaultIndex: 1,
+      cancelIndex: 1,
+    },
+    window.current,
+  );
+  if (answer === 0) await updates.checkForUpdatesFromMenu();
+}

@@ -1,0 +1,79 @@
+import assert from 'node:assert/strict';
+
+import { EventEmitter, on } from 'node:events';
+import { existsSync, renameSync } from 'node:fs';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { folderWith, readText } from '../../../tests/support/folder.ts';
+import type { Language } from '../../common/language.ts';
+import type { WebImportViewModel } from '../channels.ts';
+import { groundWith } from '../test-ground.ts';
+import { createWebImport } from './web-import.ts';
+import { buildWebImportViewModel } from './web-import-page.ts';
+
+/** The offer to somebody who has one session in the harness's web version. */
+function openOffer(t: TestContext, signal?: AbortSignal) {
+  const folder = folderWith(t, { 'web/sessions/one/x': '' });
+  const pages = new EventEmitter();
+  const drawn = on(pages, 'page');
+  const ground = groundWith({}, folder);
+  const { stage } = ground;
+  stage.onChanged(() => stage.first && pages.emit('page', stage.first.page.query.state));
+  const offer = createWebImport(ground, join(folder, 'web'));
+  const decision = join(folder, 'harness/.web-import-decision.json');
+  return {
+    folder,
+    stage,
+    offer,
+    asked: offer.maybeImportWebHome(signal),
+    nextPage: async (): Promise<WebImportViewModel> => JSON.parse((await drawn.next()).value?.[0]),
+    decision: () =>
+      existsSync(decision) ? JSON.parse(readText(decision, '')).decision : undefined,
+  };
+}
+
+test('an import that fails is offered again, with the reason', async (t) => {
+  const { folder, stage, offer, asked, nextPage, decision } = openOffer(t);
+  assert.equal((await nextPage()).notice, undefined);
+  renameSync(join(folder, 'web'), join(folder, 'away'));
+  offer.resolveWebImportAction('import');
+  assert.equal((await nextPage()).notice, 'source is not a Harness home');
+  renameSync(join(folder, 'away'), join(folder, 'web'));
+  offer.resolveWebImportAction('import');
+  offer.resolveWebImportAction('skip');
+  // What the import does is told on the same page.
+  assert.equal(stage.first?.place, 'import question');
+  assert.equal(await asked, true);
+  assert.equal(stage.first, undefined);
+  assert.equal(decision(), 'imported');
+  assert.equal(await offer.maybeImportWebHome(), false);
+});
+
+test('quitting declines the offer, and a launch that nobody wants any more leaves it open', async (t) => {
+  const quit = openOffer(t);
+  await quit.nextPage();
+  await quit.offer.stop();
+  assert.equal(quit.decision(), 'skipped');
+
+  const launch = new AbortController();
+  const abandoned = openOffer(t, launch.signal);
+  await abandoned.nextPage();
+  launch.abort();
+  assert.equal(await abandoned.asked, true);
+  assert.equal(abandoned.decision(), undefined);
+  assert.equal(abandoned.stage.first, undefined);
+});
+
+test('the page says what was found in the grammar of its language', () => {
+  const found = { sessionCount: 1, workspaceCount: 2, presetCount: 0, hasCredentials: false };
+  const say = (locale: Language, plugins: readonly string[]) => {
+    const preview = { ...found, plugins };
+    const model = buildWebImportViewModel({ productName: 'Orvane AI', locale, preview });
+    return [...model.stats, model.pluginsLabel].join(', ');
+  };
+  assert.equal(
+    say('en', ['notes']),
+    '1 session, 2 workspaces, 0 custom presets, No model credentials found, 1 community plugin will be reinstalled',
+  );
+  assert.equal(say('zh', []), '1 个会话, 2 个工作区, 0 个自定义 Preset, 未检测到模型密钥, ');
+});

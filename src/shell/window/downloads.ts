@@ -1,0 +1,28 @@
+import { basename, join } from 'node:path';
+import { describeError } from '../../common/errors.ts';
+import type { DesktopWindow, Download } from '../../platform/index.ts';
+import { showProblem } from '../errors.ts';
+import type { Ground } from '../ground.ts';
+import { downloadFailed, saveDownloadTitle } from '../texts.ts';
+
+/** A click on a link to a file: the person says where it goes. Meanwhile it is on its way. */
+export async function saveDownload(
+  ground: Ground,
+  download: Download,
+  window: DesktopWindow,
+): Promise<void> {
+  const { application, dialogs } = ground.platform;
+  const locale = ground.locale();
+  try {
+    const title = saveDownloadTitle[locale];
+    const suggestion = join(application.path('downloads'), basename(download.suggestedName));
+    const path = await dialogs.pickSavePath({ title, suggestion }, window);
+    if (path === undefined) download.cancel();
+    else await download.save(path);
+  } catch (error) {
+    download.cancel();
+    ground.log(`[desktop] a download was not saved: ${describeError(error)}`);
+    const detail = describeError(error);
+    await showProblem(ground, downloadFailed[locale], { detail, owner: window });
+  }
+}

@@ -1,0 +1,400 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { originOf, secureWindow } from '../../browser/index.ts';
+import {
+  DEVELOPMENT_MODE_ARGUMENT,
+  environmentArguments,
+  WINDOWS_TITLEBAR_ARGUMENT,
+  windowGround,
+} from '../../common/brand.ts';
+import { describeError } from '../../common/errors.ts';
+import { BOOT_ELEMENT, SIDEBAR_ROOT } from '../../common/harness-marks.ts';
+import type { SendPush } from '../../common/page-channel.ts';
+import {
+  APP_PARTITION,
+  type DesktopWindow,
+  NavigationError,
+  type Page,
+  type Partition,
+} from '../../platform/index.ts';
+import { settingsToggled, sidebarToggled } from '../channels.ts';
+import { showUnexpectedError } from '../errors.ts';
+import type { Ground } from '../ground.ts';
+import type { HarnessLaunch } from '../harness/harness-launch.ts';
+import { installContextMenu } from '../menus/context-menu.ts';
+import { attachWindowsMenuView, type WindowsMenu } from '../menus/windows-menu.ts';
+import { ownPageAddress } from '../process/installation.ts';
+import type { Recovery } from '../recovery/recovery.ts';
+import { saveDownload } from './downloads.ts';
+import {
+  clearStaleHarnessAuthCookies,
+  clearStaleLoopbackHttpCache,
+  desktopHarnessUrl,
+  loadWithinLimit,
+  shouldLoadHarnessUrl,
+} from './harness-page.ts';
+import { createSideWindows } from './side-windows.ts';
+import { type OwnPage, whatToShow } from './stage.ts';
+import { applyOwnLook, createThemeKeeper, followTheme, syncNativeTheme } from './window-chrome.ts';
+import { MIN_WINDOW_HEIGHT, MIN_WINDOW_WIDTH, WindowStateManager } from './window-state.ts';
+
+/** "automatic" is the app's own doing, "user" a person who asked for the window. */
+export type FocusIntent = 'automatic' | 'user';
+
+/** The one main window. `whatToShow` decides what is in it, and the latest draw owns it. */
+export interface MainWindow {
+  /** Absent while none is open. */
+  readonly current: DesktopWindow | undefined;
+  /** Settles once a person has had a window before them. */
+  readonly shown: Promise<void>;
+  readonly push: SendPush;
+  /** On Windows alone, while a window is open. */
+  readonly windowsMenu: WindowsMenu | undefined;
+
+  /** Brings it forward. One that is not open stays so. */
+  raise(intent: FocusIntent): void;
+  /** With every window that its page has opened. */
+  hide(): void;
+
+  /**
+   * Brings the agent's page forward for a person who wants it. One that has failed gets another chance;
+   * whatever else comes before the agent stays.
+   */
+  openHarness(): Promise<void>;
+  /** The agent's page, whatever else belongs there. Rejects when it does not load. */
+  showHarnessPage(intent: FocusIntent): Promise<void>;
+  /** Told of the window whenever it is a new one. */
+  onOpened(listener: (window: DesktopWindow) => void): void;
+  /** What the person can press in it with the command key. */
+  readonly shortcuts: Record<'u' | ',' | 'b', () => void>;
+  /** For a person who starts the app again, and wants to see it. */
+  showAgain(): Promise<void>;
+  /** Brings the window forward with the page that it has, or opens one with what belongs there. */
+  restoreMainWindow(): Promise<void>;
+
+  /** The browser under the window has ended. Nothing is drawn before `resume`. */
+  suspend(): void;
+  /** The browser is there: shows what belongs there now, unless the person had closed the window. */
+  resume(): Promise<void>;
+}
+
+export function createMainWindow(
+  ground: Ground,
+  harness: HarnessLaunch,
+  recovery: Recovery,
+): MainWindow {
+  const { platform } = ground;
+  const { application } = platform;
+  const state = new WindowStateManager(application.path('userData'), platform.workAreas);
+  const sideWindows = createSideWindows(ground, secure);
+  const keepTheme = createThemeKeeper(ground);
+  const broughtUp = Promise.withResolvers<void>();
+  const openedListeners: ((window: DesktopWindow) => void)[] = [];
+  const push: SendPush = (declaration, ...values) => current?.page.push(declaration, ...values);
+  const shortcuts = {
+    u() {},
+    ',': () => push(settingsToggled),
+    b: () => push(sidebarToggled),
+  };
+  let current: DesktopWindow | undefined;
+  let windowsMenu: WindowsMenu | undefined;
+  /** No browser is there to show a window: it has not started yet, or has ended. */
+  let suspended = true;
+  /** The person closed the window, and nothing has brought it up since. */
+  let putAway = false;
+  /**
+   * The window's address may be the agent's, and the page is not: one of our own is on its way, or a link
+   * has led to a place of the harness's where there is no way on.
+   */
+  let astray = false;
+  /** Raised by every draw: an overtaken draw finds it changed and gives up. */
+  let navigationVersion = 0;
+
+  /** A person who closes the window while a page is on its way does not want it back with the page. */
+  function closedSinceNow(window: DesktopWindow, intent: FocusIntent): () => boolean {
+    if (intent === 'user') putAway = false;
+    const { visible } = window;
+    return () => putAway || (visible && !window.visible);
+  }
+
+  /** For every window that shows the agent's pages. */
+  function secure(window: DesktopWindow): void {
+    window.page.onDownload(
+      (download) => void saveDownload(ground, download, window).catch(() => {}),
+    );
+    secureWindow(window.page, {
+      isRunningHarness: (address) => isRunningHarness(harness, address),
+      openExternal: (address) => void platform.openExternal(address).catch(() => {}),
+      openWindow: (address) => sideWindows.open(address),
+    });
+  }
+
+  function create(): DesktopWindow {
+    const window = openWindow(ground, state, shortcuts);
+    secure(window);
+    installContextMenu(ground, window);
+    followTheme(ground, window, () => (current === window ? windowsMenu : undefined));
+    recovery.installMainWindowRendererRecovery(window, () => void openHarness('automatic'));
+    window.onClose((event) => {
+      ground.desktopStorageManager.flushSync();
+      // On Windows the agent goes on working; starting the app again brings the window back.
+      if (platform.presentedSystem !== 'win32' || ground.quitting()) return;
+      event.preventDefault();
+      putAway = true;
+      window.hide();
+    });
+    window.onClosed(() => {
+      if (current === window) forgetWindow();
+      sideWindows.closeAll();
+      putAway = true;
+    });
+    current = window;
+    for (const listener of openedListeners) listener(window);
+    if (platform.presentedSystem === 'win32') {
+      // What a person waits for comes first.
+      const stop = window.page.onLoadFinished(() => {
+        stop();
+        if (current === window) windowsMenu = attachWindowsMenuView(ground, window);
+      });
+    }
+    return window;
+  }
+
+  function forgetWindow(): void {
+    current = undefined;
+    windowsMenu = undefined;
+  }
+
+  /** A start-up, or a harness that became ready, never takes the keyboard from another application. */
+  function raise(intent: FocusIntent): void {
+    if (!current || current.destroyed) return;
+    putAway = false;
+    broughtUp.resolve();
+    const behindAnother = current.visible && !current.focused;
+    if (platform.presentedSystem === 'darwin' && intent === 'automatic' && behindAnother) {
+      current.showInactive();
+      return;
+    }
+    if (current.minimized) current.restore();
+    current.show();
+  }
+
+  /** Stops what the window was loading. The answer tells whether a newer draw has taken it since. */
+  function beginDraw(window: DesktopWindow): () => boolean {
+    sideWindows.closeAll();
+    navigationVersion += 1;
+    const version = navigationVersion;
+    window.page.stop();
+    return () => window.destroyed || version !== navigationVersion;
+  }
+
+  /** How every page of the app's own is drawn. */
+  async function drawOwnPage(
+    { name, query, unchanging = false }: OwnPage,
+    intent: FocusIntent,
+  ): Promise<void> {
+    const window = current ?? create();
+    const { page } = window;
+    const closed = closedSinceNow(window, intent);
+    astray = true;
+    const overtaken = beginDraw(window);
+    const address = ownPageAddress(application, name, query);
+    applyOwnLook(ground, window);
+
+    if (!unchanging || page.address !== address) {
+      try {
+        await page.load(address);
+        if (unchanging) ground.log('[desktop] splash shown');
+      } catch (error) {
+        // An overtaken load is never repeated, or it would take the window back.
+        if (!overtaken() && !isAbortedNavigationError(error)) throw error;
+      }
+    }
+    if (!overtaken() && !closed()) raise(intent);
+  }
+
+  async function showHarnessPage(intent: FocusIntent): Promise<void> {
+    const { url } = harness;
+    if (!url || !ground.wall.allows('open the Harness window') || suspended) return;
+    const window = current ?? create();
+    const closed = closedSinceNow(window, intent);
+    if (astray || shouldLoadHarnessUrl(window.page.address, url)) {
+      astray = false;
+      recovery.forgetPageErrors();
+      const shown = await loadHarnessPage(ground, harness, window.page, url, beginDraw(window));
+      if (!shown) return;
+      recovery.harnessPageLoaded();
+      keepTheme();
+      void syncNativeTheme(ground, window, () => windowsMenu);
+    }
+    recovery.gpuFallback.markHarnessRendered();
+    if (!closed() && harness.snapshot().url === url) raise(intent);
+  }
+
+  async function openHarness(intent: FocusIntent): Promise<void> {
+    try {
+      await showHarnessPage(intent);
+    } catch (error) {
+      if (recovery.mayOpenAgain(error)) await openHarness('automatic');
+    }
+  }
+
+  async function draw(intent: FocusIntent): Promise<void> {
+    if (suspended) return;
+    const page = whatToShow(ground, harness);
+    if (page === 'agent') await openHarness(intent);
+    else await drawOwnPage(page, intent);
+  }
+
+  async function openForPerson(): Promise<void> {
+    const failed = ground.stage.first?.place === 'startup failure';
+    if (failed && harness.url && ground.wall.admitted) await openHarness('user');
+    else await draw('user');
+  }
+
+  ground.stage.onChanged((opens) => {
+    // A page that is taken away brings no window back that the person has closed.
+    if (opens) putAway = false;
+    if (opens || current) draw('automatic').catch((error) => showUnexpectedError(ground, error));
+  });
+
+  async function restoreMainWindow(): Promise<void> {
+    // It comes up with the browser.
+    if (suspended) return;
+    if (current) {
+      // The first page brings it up; without one there is nothing to see.
+      if (current.page.address !== '') raise('user');
+      return;
+    }
+    await draw('user');
+    if (harness.snapshot().phase === 'idle') await harness.restart();
+  }
+
+  return Object.freeze<MainWindow>({
+    get current() {
+      return current;
+    },
+    get windowsMenu() {
+      return windowsMenu;
+    },
+    shown: broughtUp.promise,
+    push,
+    raise,
+    hide() {
+      sideWindows.closeAll();
+      current?.hide();
+    },
+    openHarness: openForPerson,
+    showHarnessPage,
+    shortcuts,
+    onOpened: (listener) => void openedListeners.push(listener),
+    async showAgain() {
+      if (harness.url && ground.wall.admitted) {
+        if (current && !(await showsInterface(current.page))) astray = true;
+        await openForPerson();
+        // Otherwise the page stands before them already.
+      } else if (!current?.visible || current.minimized) await restoreMainWindow();
+    },
+    restoreMainWindow,
+    suspend() {
+      suspended = true;
+      forgetWindow();
+    },
+    async resume() {
+      suspended = false;
+      if (!putAway) await draw('automatic');
+    },
+  });
+}
+
+/** With the page bridge in all of its pages, and where the person left the last one. */
+function openWindow(
+  ground: Ground,
+  windowState: WindowStateManager,
+  shortcuts: Readonly<Record<string, () => void>>,
+): DesktopWindow {
+  const { platform } = ground;
+  const { application } = platform;
+  const state = windowState.getState();
+  const { width, height, x, y } = windowState.validateBounds(state);
+  const window = platform.createWindow({
+    width,
+    height,
+    position: x === undefined || y === undefined ? undefined : { x, y },
+    minimumWidth: MIN_WINDOW_WIDTH,
+    minimumHeight: MIN_WINDOW_HEIGHT,
+    backgroundColor: windowGround(platform.theme.dark),
+    bridge: {
+      script: readFileSync(join(application.resourcesDirectory, 'page-bridge.js'), 'utf8'),
+      arguments: [
+        ...environmentArguments(ground.environment.name),
+        ...(application.packaged ? [] : [DEVELOPMENT_MODE_ARGUMENT]),
+        ...(platform.presentedSystem === 'win32' ? [WINDOWS_TITLEBAR_ARGUMENT] : []),
+      ],
+      initialData: () => ground.desktopStorageManager.entries(),
+    },
+    shortcuts,
+  });
+  windowState.track(window);
+  if (state.isMaximized) window.maximize();
+  return window;
+}
+
+export function isRunningHarness(harness: Pick<HarnessLaunch, 'url'>, address: string): boolean {
+  const origin = originOf(harness.url);
+  return origin !== undefined && originOf(address) === origin;
+}
+
+export function isAbortedNavigationError(error: unknown): boolean {
+  return error instanceof NavigationError && error.code === 'ERR_ABORTED';
+}
+
+const INTERFACE = `document.querySelector('${SIDEBAR_ROOT}, ${BOOT_ELEMENT}') !== null`;
+
+/** A page that does not answer is left to those who watch over it. */
+function showsInterface(page: Page): Promise<boolean> {
+  return page.evaluate(INTERFACE).then(
+    (found) => found !== false,
+    () => true,
+  );
+}
+
+/** Answers whether the page stands, and nothing newer has taken its place. */
+async function loadHarnessPage(
+  ground: Ground,
+  harness: HarnessLaunch,
+  page: Page,
+  url: string,
+  overtaken: () => boolean,
+): Promise<boolean> {
+  const { application, presentedSystem } = ground.platform;
+  const token = harness.snapshot().authToken;
+  const address = desktopHarnessUrl(url, presentedSystem, token);
+  const marker = join(application.path('userData'), 'http-cache-origin');
+  const pages = ground.platform.partition(APP_PARTITION);
+  await clearStaleLoopbackHttpCache(pages, marker, new URL(url).origin, ground.log);
+  if (overtaken()) return false;
+  await clearStaleCookies(ground, pages, address, token);
+  if (overtaken()) return false;
+  try {
+    await loadWithinLimit(page, address);
+  } catch (error) {
+    if (overtaken() || isAbortedNavigationError(error) || harness.url !== url) return false;
+    throw error;
+  }
+  return !overtaken();
+}
+
+async function clearStaleCookies(
+  ground: Ground,
+  pages: Partition,
+  address: string,
+  token: string | undefined,
+): Promise<void> {
+  try {
+    const count = await clearStaleHarnessAuthCookies(pages, address, token);
+    if (count > 0) ground.log(`[desktop] cleared ${count} stale Harness authentication cookie(s)`);
+  } catch (error) {
+    ground.log(`[desktop] stale Harness cookie cleanup failed: ${describeError(error)}`);
+  }
+}

@@ -1,0 +1,106 @@
+import {
+  isLoginPage,
+  isSplashPage,
+  isTrustedAppUrl,
+  isWebImportPage,
+  isWindowsMenuPage,
+} from '../../common/page-address.ts';
+import type { PageRequestRegistry, PageSenderRule } from '../../common/page-channel.ts';
+import type { PageSender } from '../../platform/index.ts';
+import type { Ground } from '../ground.ts';
+import type { HarnessLaunch } from '../harness/harness-launch.ts';
+import { isRunningHarness, type MainWindow } from './main-window.ts';
+
+/** What tells one page from another. */
+interface Desk {
+  readonly window: Pick<MainWindow, 'current'>;
+  readonly harness: Pick<HarnessLaunch, 'url'>;
+}
+
+interface SenderTest {
+  passes(desk: Desk, sender: PageSender): boolean;
+  /** What the refused page is told; {product} is the environment's product name. */
+  readonly refusal: string;
+  /** The page of the app's own that the request belongs to; another is answered, not refused. */
+  readonly belongsTo?: (address: string) => boolean;
+}
+
+const mainWindow: SenderTest = {
+  passes: (desk, sender) => sender.mainFrame && isMainWindowPage(desk, sender),
+  refusal: 'This action is only available from the main {product} window.',
+};
+
+/** Nothing but the app loads that page, and only into the menu's own view. */
+const windowsMenuPage: SenderTest = {
+  passes: (_desk, sender) => sender.mainFrame && isWindowsMenuPage(sender.address),
+  refusal: 'This action is only available from the Windows application menu.',
+};
+
+/** From the word in a request's declaration to its test and its refusal. */
+const SENDER_TESTS: Readonly<Record<PageSenderRule, SenderTest>> = {
+  'main-window': mainWindow,
+  'shown-page': { ...mainWindow, passes: isShown },
+  'main-window-any-frame': {
+    passes: isMainWindowPage,
+    refusal: 'Harness restart is only available from the {product} window.',
+  },
+  'own-page': {
+    passes: (_desk, sender) => sender.mainFrame && isTrustedAppUrl(sender.address),
+    refusal: 'Update actions are only available from the app’s own pages.',
+  },
+  'directory-picker': {
+    ...mainWindow,
+    refusal: 'Directory picker requests are only allowed from the main Harness window',
+  },
+  locale: {
+    ...mainWindow,
+    refusal: 'Locale bootstrap is only available to the main window',
+  },
+  'harness-page': {
+    passes: (desk, sender) =>
+      mainWindow.passes(desk, sender) && isRunningHarness(desk.harness, sender.address),
+    refusal: 'desktop browser: rejected IPC from a non-product document',
+  },
+  'windows-menu-page': windowsMenuPage,
+  menu: {
+    passes: (desk, sender) =>
+      mainWindow.passes(desk, sender) || windowsMenuPage.passes(desk, sender),
+    refusal: 'This action is only available from the {product} window.',
+  },
+  'splash-page': { ...mainWindow, belongsTo: isSplashPage },
+  'login-page': { ...mainWindow, belongsTo: isLoginPage },
+  'web-import-page': { ...mainWindow, belongsTo: isWebImportPage },
+};
+
+/** The main window's page, while it shows the running harness or a page of the app's own. */
+function isMainWindowPage(desk: Desk, sender: PageSender): boolean {
+  const { address } = sender.page;
+  return (
+    isShown(desk, sender) &&
+    (address.startsWith('file:') || isRunningHarness(desk.harness, address))
+  );
+}
+
+function isShown(desk: Desk, { page }: PageSender): boolean {
+  return desk.window.current?.page === page;
+}
+
+/** Refuses a wrong sender before any handler runs. */
+export function createPageRequestRegistry(
+  { platform, environment }: Pick<Ground, 'platform' | 'environment'>,
+  desk: Desk,
+): PageRequestRegistry {
+  return Object.freeze<PageRequestRegistry>({
+    handle(declaration, handler) {
+      const test = SENDER_TESTS[declaration.sender];
+      platform.pageRequests.handle(declaration.channel, (sender, values) => {
+        if (!test.passes(desk, sender)) {
+          const product = environment.identity.productName;
+          throw new Error(test.refusal.replace('{product}', product));
+        }
+        if (test.belongsTo && !test.belongsTo(sender.address)) return declaration.elsewhere;
+        return handler(values, sender);
+      });
+    },
+  });
+}

@@ -1,0 +1,55 @@
+import { windowGround } from '../../common/brand.ts';
+import { describeError } from '../../common/errors.ts';
+import type { DesktopWindow } from '../../platform/index.ts';
+import type { Ground } from '../ground.ts';
+import { keepLoaded } from '../recovery/reload-budget.ts';
+import { followTheme } from './window-chrome.ts';
+import { MIN_WINDOW_HEIGHT, MIN_WINDOW_WIDTH } from './window-state.ts';
+
+/** Plain windows for pages of the agent's own, which have no way into the app. */
+export interface SideWindows {
+  open(address: string): void;
+  /** With the page that opened them. */
+  closeAll(): void;
+}
+
+const NO_BRIDGE = { script: '', arguments: [], initialData: () => undefined };
+
+export function createSideWindows(
+  ground: Ground,
+  /** Sets the rules of every window that shows the agent's pages. */
+  secure: (window: DesktopWindow) => void,
+): SideWindows {
+  const { platform } = ground;
+  const windows = new Set<DesktopWindow>();
+
+  function open(address: string): void {
+    const window = platform.createWindow({
+      width: 1000,
+      height: 720,
+      position: undefined,
+      minimumWidth: MIN_WINDOW_WIDTH,
+      minimumHeight: MIN_WINDOW_HEIGHT,
+      backgroundColor: windowGround(platform.theme.dark),
+      bridge: NO_BRIDGE,
+    });
+    windows.add(window);
+    window.onClosed(() => windows.delete(window));
+    secure(window);
+    followTheme(ground, window);
+    // It would stay as an empty one; the page that opened it is still there.
+    keepLoaded(window.page, window.close);
+    window.page.load(address).then(window.show, (error) => {
+      ground.log(`[desktop] a window of the agent's page did not load: ${describeError(error)}`);
+      window.close();
+    });
+  }
+
+  return Object.freeze({
+    open,
+    closeAll() {
+      for (const window of windows) window.close();
+      windows.clear();
+    },
+  });
+}

@@ -1,0 +1,110 @@
+import { join } from 'node:path';
+import { atomicText, readJsonObject } from '../../common/atomic.ts';
+import { isFiniteNumber } from '../../common/records.ts';
+import type { Bounds, DesktopWindow } from '../../platform/index.ts';
+
+export interface WindowState {
+  /** Of the window when it is neither maximised nor minimised nor full screen; so are x and y. */
+  readonly width: number;
+  readonly height: number;
+  readonly x?: number;
+  readonly y?: number;
+  readonly isMaximized: boolean;
+  readonly zoomLevel: number;
+}
+
+export const DEFAULT_WINDOW_WIDTH = 1380;
+export const DEFAULT_WINDOW_HEIGHT = 900;
+export const MIN_WINDOW_WIDTH = 900;
+export const MIN_WINDOW_HEIGHT = 640;
+
+const SAVE_DELAY_MS = 400;
+/** How far the corner may lie outside a work area, and how much of the window must lie inside. */
+const OUTSIDE_MARGIN = 50;
+const VISIBLE_PART = 100;
+
+/** The main window reopens where and how the person left it. */
+export class WindowStateManager {
+  readonly #path: string;
+  readonly #workAreas: () => readonly Bounds[];
+  #state: WindowState;
+  #saveTimer: NodeJS.Timeout | undefined;
+
+  constructor(directory: string, workAreas: () => readonly Bounds[]) {
+    this.#path = join(directory, 'window-state.json');
+    this.#workAreas = workAreas;
+    this.#state = readWindowState(this.#path);
+  }
+
+  getState(): WindowState {
+    return this.#state;
+  }
+
+  /** The size to open with, and the position when the window can still be seen there. */
+  validateBounds(state: WindowState): Pick<WindowState, 'width' | 'height' | 'x' | 'y'> {
+    const { width, height, x, y } = state;
+    const visible =
+      x !== undefined && y !== undefined && this.#workAreas().some((area) => isInside(area, x, y));
+    return visible ? { width, height, x, y } : { width, height };
+  }
+
+  track(window: DesktopWindow): void {
+    window.onBoundsChanged(() => {
+      const { maximized, minimized, fullScreen, bounds } = window;
+      // A busy system tells of a new state some time after the size that comes with it.
+      const wholeScreen = this.#workAreas().some((area) => covers(bounds, area));
+      const normal = !maximized && !minimized && !fullScreen && !wholeScreen;
+      this.#change({ ...(normal ? bounds : {}), isMaximized: maximized });
+    });
+    window.page.onZoomChanged(() => {
+      const { zoomLevel } = window.page;
+      if (isFiniteNumber(zoomLevel)) this.#change({ zoomLevel });
+    });
+    window.page.onLoadFinished(() => {
+      if (this.#state.zoomLevel !== 0) window.page.setZoomLevel(this.#state.zoomLevel);
+    });
+    window.onClose(() => this.flushSync());
+  }
+
+  #change(changes: Partial<WindowState>): void {
+    this.#state = { ...this.#state, ...changes };
+    clearTimeout(this.#saveTimer);
+    this.#saveTimer = setTimeout(() => this.flushSync(), SAVE_DELAY_MS);
+    this.#saveTimer.unref();
+  }
+
+  flushSync(): void {
+    clearTimeout(this.#saveTimer);
+    try {
+      atomicText(this.#path, JSON.stringify(this.#state, null, 2));
+    } catch (error) {
+      console.warn('[window-state] failed to save window state', error);
+    }
+  }
+}
+
+function isInside(area: Bounds, x: number, y: number): boolean {
+  return (
+    x >= area.x - OUTSIDE_MARGIN &&
+    x + VISIBLE_PART <= area.x + area.width &&
+    y >= area.y - OUTSIDE_MARGIN &&
+    y + VISIBLE_PART <= area.y + area.height
+  );
+}
+
+function covers({ width, height }: Bounds, area: Bounds): boolean {
+  return width >= area.width && height >= area.height;
+}
+
+/** Without a readable file the window opens as at the first start. */
+function readWindowState(path: string): WindowState {
+  const { width, height, x, y, isMaximized, zoomLevel } = readJsonObject(path) ?? {};
+  return {
+    width: isFiniteNumber(width) && width >= MIN_WINDOW_WIDTH ? width : DEFAULT_WINDOW_WIDTH,
+    height: isFiniteNumber(height) && height >= MIN_WINDOW_HEIGHT ? height : DEFAULT_WINDOW_HEIGHT,
+    ...(isFiniteNumber(x) ? { x } : {}),
+    ...(isFiniteNumber(y) ? { y } : {}),
+    isMaximized: isMaximized === true,
+    zoomLevel: isFiniteNumber(zoomLevel) ? zoomLevel : 0,
+  };
+}
