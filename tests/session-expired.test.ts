@@ -53,4 +53,12 @@ test('a person whose session was revoked learns so at work and at the start, and
   app.start();
   await person.sees(EXPIRED);
   assert.deepEqual(agents(), []);
+
+  // After such a start the end of a session is noticed as ever.
+  await signIn();
+  await person.clicks('问点什么，或交代一件事');
+  await person.types('你好');
+  authServer.play('invalid-grant');
+  await person.clicks('发送');
+  await person.sees(EXPIRED);
 });

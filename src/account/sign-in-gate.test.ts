@@ -287,6 +287,17 @@ test('a click counts for the page it was made on, however quick or late it is', 
   assert.deepEqual(drawn, ['start', 'waiting', 'failed', 'waiting']);
 });
 
+test('whoever opens a gate that is open joins it', async () => {
+  const gate = openGate();
+  await gate.nextPage();
+  const joined = gate.gate.openSignInGate({ afterSignOut: true });
+  gate.click('start');
+  assert.equal((await gate.nextPage()).stage, 'waiting');
+  gate.finishLogin(BEN);
+  await Promise.all([gate.left, joined]);
+  assert.deepEqual(gate.done, ['pre-warm', 'summon', 'splash', 'release']);
+});
+
 test('a refused session that cannot be deleted is refused all the same', async () => {
   const log: string[] = [];
   const gate = openGate({

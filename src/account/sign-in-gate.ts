@@ -17,7 +17,7 @@ import type { WorkspaceCheck } from './workspace-check.ts';
 export interface SignInGate {
   /**
    * Settles when somebody is let in, or when the app quits. The harness may take its time after that,
-   * and their session can end meanwhile like any other.
+   * and their session can end meanwhile like any other. Joins a gate that is open.
    */
   openSignInGate(options?: OpenSignInGateOptions): Promise<void>;
   resolveLoginAction(action: LoginAction): void;
@@ -75,9 +75,9 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
   let answer: ((action: LoginAction) => void) | undefined;
   let windowClosed = false;
   let openings = 0;
+  let opened: Promise<void> | undefined;
 
-  async function openSignInGate({ afterSignOut, notice }: OpenSignInGateOptions = {}) {
-    if (quitting()) return;
+  async function open({ afterSignOut, notice }: OpenSignInGateOptions): Promise<void> {
     openings += 1;
     const opening = openings;
     windowClosed = false;
@@ -102,6 +102,7 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
     } finally {
       view = undefined;
       answer = undefined;
+      opened = undefined;
     }
     window.showSplash();
     wall.admit();
@@ -154,7 +155,11 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
   }
 
   return Object.freeze<SignInGate>({
-    openSignInGate,
+    async openSignInGate(openOptions = {}) {
+      if (quitting()) return;
+      opened ??= open(openOptions);
+      await opened;
+    },
     resolveLoginAction(action) {
       // Remembered: the window may be closed while the gate asks a server and waits for no action.
       if (action.type === 'closed') windowClosed = true;

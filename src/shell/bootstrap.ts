@@ -42,6 +42,7 @@ export async function bootstrap(app: App): Promise<void> {
   await startConnectors(house);
   house.servicesStand.resolve();
 
+  account.guardSession();
   if (wall.admitted) await harness.launch();
   else await account.signInGate.openSignInGate();
 

@@ -49,6 +49,11 @@ export interface Account {
   signOutAndReturnToGate(): Promise<void>;
   /** What the account does while the app runs. Settles when the agent's models are known. */
   start(): Promise<void>;
+  /**
+   * From now on the end of a session leads back to the sign-in page. Comes right before the first look
+   * at who is signed in: until then, whoever loses their session has only the wall raised.
+   */
+  guardSession(): void;
 }
 
 /** How long a quit waits for the auth server. */
@@ -215,7 +220,8 @@ export function createAccount(
         log(`[desktop] what was to be erased is still there: ${describeError(error)}`),
       );
       await gateway.refreshCatalog();
-
+    },
+    guardSession() {
       endBootWatch();
       guard = startSessionGuard({
         session,

@@ -3,6 +3,7 @@ import { type SessionManager, signedInUserId } from '../../account/index.ts';
 import {
   type AgentBrowserLog,
   answerSiteRulesRequest,
+  type BrowserChoiceStore,
   type BrowserGuests,
   browserIdentityOf,
   createAgentBrowserLog,
@@ -12,12 +13,14 @@ import {
   createHighRiskSettingsStore,
   createSidebarBrowser,
   createSiteRuleStore,
+  type HighRiskSettingsStore,
   registerAgentBrowserIpcHandlers,
   registerBrowserChoiceIpcHandlers,
   registerBrowserIpcHandlers,
   registerHighRiskIpcHandlers,
   registerSiteRulesIpcHandlers,
   type SettingsOwner,
+  type SiteRuleStore,
 } from '../../browser/index.ts';
 import { describeError } from '../../common/errors.ts';
 import type { House } from '../house.ts';
@@ -25,15 +28,23 @@ import { createNotificationPresenter } from '../notifications/presenter.ts';
 import { ravkHomePath } from '../preferences.ts';
 import { startOptionalServer } from './optional-server.ts';
 
+/** What the person lets an agent do in a browser, theirs too. Each is the one store of its file. */
+export interface BrowserSettings {
+  readonly siteRules: SiteRuleStore;
+  readonly highRisk: HighRiskSettingsStore;
+  readonly browserChoice: BrowserChoiceStore;
+}
+
 /** The browser that the agent uses, and what the person lets it do there. */
-export async function startAgentBrowser(house: House): Promise<void> {
+export async function startAgentBrowser(house: House): Promise<BrowserSettings> {
   const log = createAgentBrowserLog((line) => house.log(`[browser-use] ${line}`));
   const settings = startBrowserSettings(house, log);
   const guests = startSidebarBrowser(house);
   await startAgentTabs(house, { ...settings, guests, log });
+  return settings;
 }
 
-function startBrowserSettings(house: House, log: AgentBrowserLog) {
+function startBrowserSettings(house: House, log: AgentBrowserLog): BrowserSettings {
   const { requests, window, account } = house;
   const { session } = account;
   const page = { requests, push: window.push };
@@ -105,7 +116,7 @@ async function startAgentTabs(
     highRisk,
     browserChoice,
     log,
-  }: ReturnType<typeof startBrowserSettings> & {
+  }: BrowserSettings & {
     readonly guests: BrowserGuests;
     readonly log: AgentBrowserLog;
   },
