@@ -6,10 +6,7 @@ test('whoever signs out waits for all that belongs to them, whatever fails of it
   const log: string[] = [];
   const done: string[] = [];
   const slow = Promise.withResolvers<void>();
-  const companions = createCompanions({
-    reportError: () => assert.fail(),
-    log: (line) => log.push(line),
-  });
+  const companions = createCompanions((line) => log.push(line));
   companions.join({
     parting: 'clearing connector credentials',
     leave: () => Promise.reject(new Error('the disk is full')),

@@ -5,7 +5,7 @@ import type { Log } from '../common/log.ts';
 export interface Companion {
   /** What it does at a sign-out, as the log calls it: "clearing connector credentials". */
   readonly parting: string;
-  /** Somebody was let in by the sign-in page. Not waited for. */
+  /** Somebody was let in by the sign-in page. Not waited for: what fails is told in the log. */
   enter?(): Promise<void>;
   /** Somebody signs out, and can still be recognised by the servers. */
   leave?(): Promise<void>;
@@ -21,10 +21,7 @@ export interface Companions {
   forget(): Promise<void>;
 }
 
-export function createCompanions(options: {
-  readonly reportError: (error: unknown) => void;
-  readonly log: Log;
-}): Companions {
+export function createCompanions(log: Log): Companions {
   const companions: Companion[] = [];
 
   async function part(
@@ -36,7 +33,7 @@ export function createCompanions(options: {
         await companion[step]?.();
       } catch (error) {
         const line = describe(companion.parting, describeError(error));
-        options.log(`[desktop] sign-out: ${line}`);
+        log(`[desktop] sign-out: ${line}`);
       }
     });
     await Promise.all(parts);
@@ -45,7 +42,11 @@ export function createCompanions(options: {
   return Object.freeze<Companions>({
     join: (companion) => void companions.push(companion),
     enter() {
-      for (const companion of companions) companion.enter?.().catch(options.reportError);
+      for (const companion of companions) {
+        companion
+          .enter?.()
+          .catch((error) => log(`[desktop] after the sign-in: ${describeError(error)}`));
+      }
     },
     leave: () => part('leave', (what, reason) => `${what} failed (${reason})`),
     forget: () => part('forget', (what, reason) => `${what} failed: ${reason}`),

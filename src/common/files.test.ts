@@ -13,7 +13,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { atomicCopy } from './atomic.ts';
-import { readFileBounded } from './files.ts';
+import { ensureFolder, readFileBounded } from './files.ts';
 import { saveBody } from './saved-body.ts';
 import { hasContentHash, sha256Of, sha256OfBytes } from './sha256.ts';
 
@@ -122,4 +122,14 @@ test('a file has the content that its hash names, and others get a turn meanwhil
   assert.equal(await sha256OfBytes(large), sha256Of(large));
   clearInterval(timer);
   assert.ok(turns > 0);
+});
+
+test('a folder is made also where a file stands, which is kept', async (t) => {
+  const folder = folderOf(t);
+  writeFileSync(join(folder, 'place'), 'in the way');
+  await ensureFolder(join(folder, 'place'));
+  await ensureFolder(join(folder, 'place'));
+  const [place = '', kept = '', ...others] = readdirSync(folder).sort();
+  assert.deepEqual([place, others], ['place', []]);
+  assert.equal(readFileSync(join(folder, kept), 'utf8'), 'in the way');
 });

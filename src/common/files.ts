@@ -2,10 +2,12 @@ import { constants } from 'node:fs';
 import {
   type FileHandle,
   lstat,
+  mkdir,
   open,
   readdir,
   readFile,
   realpath,
+  rename,
   rm,
   rmdir,
 } from 'node:fs/promises';
@@ -81,6 +83,17 @@ export async function readFileBounded(
     return errorCode(error) === 'ELOOP' ? { kind: 'not-a-file' } : { kind: 'failed', error };
   } finally {
     await file?.close().catch(() => {});
+  }
+}
+
+/** Makes a folder with all around it. A file that stands there is set aside. */
+export async function ensureFolder(path: string): Promise<void> {
+  try {
+    await mkdir(path, { recursive: true });
+  } catch (error) {
+    if (errorCode(error) !== 'EEXIST') throw error;
+    await rename(path, `${path}.damaged-${Date.now()}`);
+    await mkdir(path, { recursive: true });
   }
 }
 

@@ -21,7 +21,7 @@ export { latestHarnessAttemptLogs } from './failure-cause.ts';
 export { describeMissingRoom, describePreUpgradeBackupFailure } from './home/backup-failure.ts';
 export { shouldOfferWebHomeImport, writeSkipDecision } from './home/import-decision.ts';
 export { importWebHome } from './home/import-web-home.ts';
-export { webProfilePath } from './home/paths.ts';
+export { BROWSER_SETTINGS_FOLDER, PAGE_STORAGE_FILENAME, webProfilePath } from './home/paths.ts';
 export { prepareHarnessHome } from './home/prepare-home.ts';
 export { runProfileStartupMaintenance } from './home/profile-maintenance.ts';
 export { finishSwap } from './home/swap-home.ts';

@@ -14,10 +14,15 @@ if (query.get('view') === 'failure') void showFailure();
 else showProgress();
 
 function showProgress(): void {
-  const leaving = query.get('progress') === 'leaving';
-  showSplash(leaving ? texts.leaving : texts.starting);
+  const waits = new Map([
+    ['leaving', texts.leaving],
+    ['backing-up', texts.backingUp],
+  ]);
+  const text = waits.get(query.get('progress') ?? '') ?? texts.starting;
+  showSplash(text);
   element('mark', HTMLElement).classList.add('turning');
-  if (!leaving) setTimeout(() => say('progress', texts.stillStarting), STILL_STARTING_AFTER_MS);
+  if (text !== texts.starting) return;
+  setTimeout(() => say('progress', texts.stillStarting), STILL_STARTING_AFTER_MS);
 }
 
 async function showFailure(): Promise<void> {

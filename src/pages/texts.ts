@@ -2,6 +2,10 @@ import type { Bilingual } from '../common/language.ts';
 
 export const splashTexts = {
   starting: { zh: '正在启动…', en: 'Starting…' },
+  backingUp: {
+    zh: '正在备份你的会话和设置，完成后会自动启动。内容较多时需要几分钟。',
+    en: 'Backing up your sessions and settings. This can take some minutes; the app then starts by itself.',
+  },
   leaving: { zh: '正在退出登录…', en: 'Signing out…' },
   stillStarting: { zh: '启动比平时慢一些，请稍候…', en: 'This is taking longer than usual…' },
   failed: {

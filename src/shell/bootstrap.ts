@@ -1,6 +1,5 @@
-import { mkdir } from 'node:fs/promises';
 import { isInstalledNonDevelopment } from '../common/environment.ts';
-import { exists } from '../common/files.ts';
+import { ensureFolder, exists } from '../common/files.ts';
 import { createDiagnostics } from './diagnostics/diagnostics.ts';
 import type { App } from './house.ts';
 import { startMenus } from './menus/menus.ts';
@@ -24,7 +23,7 @@ export async function bootstrap(app: App): Promise<void> {
   const { platform, environment, wall, harness, account } = house;
 
   const freshInstall = !(await exists(ravkHomePath(house)));
-  await mkdir(launchRootPath(house), { recursive: true });
+  await ensureFolder(launchRootPath(house));
   platform.theme.setSource(harnessThemePreference(house));
   ensureTray(house);
   account.restore();

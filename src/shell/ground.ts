@@ -3,7 +3,7 @@ import type { Environment } from '../common/environment.ts';
 import { errorClassOf } from '../common/errors.ts';
 import type { Language } from '../common/language.ts';
 import type { Log } from '../common/log.ts';
-import { createHarnessLog, type HarnessLog, webProfilePath } from '../harness/index.ts';
+import { createHarnessLog, finishSwap, type HarnessLog, webProfilePath } from '../harness/index.ts';
 import type { Platform } from '../platform/index.ts';
 import { type CrashCapture, initializeDesktopService } from './crash/crash-capture.ts';
 import { deskLogFilePath, harnessLocale, ravkHomePath } from './preferences.ts';
@@ -41,6 +41,7 @@ export function createGround(platform: Platform, environment: Environment): Grou
   const logFile = createHarnessLog(deskLogFilePath(desk), !application.packaged);
   const log = logFile.write;
   const quitSteps = createQuitSteps();
+  finishSwap(ravkHomePath(desk), log);
   const desktopStorageManager = new DesktopStorageManager(webProfilePath(ravkHomePath(desk)), {
     onError: (error, context) =>
       log(`[desktop-storage] error during ${context}: ${errorClassOf(error)}`),

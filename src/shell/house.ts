@@ -1,11 +1,13 @@
 import type { PageRequestRegistry } from '../common/page-channel.ts';
 import { webImportProgress } from './channels.ts';
+import { showProblem } from './errors.ts';
 import type { Ground } from './ground.ts';
 import { createHarnessLaunch, type HarnessLaunch } from './harness/harness-launch.ts';
 import { createRecovery, type Recovery } from './recovery/recovery.ts';
 import { createStartupFailure, type StartupFailure } from './startup-failure/startup-failure.ts';
 import { type Account, createAccount } from './subsystems/account.ts';
 import { createWebImport, type WebImport } from './web-import/web-import.ts';
+import { describeLeftOut } from './web-import/web-import-page.ts';
 import { createMainWindow, type MainWindow } from './window/main-window.ts';
 import { createPageRequestRegistry } from './window/page-senders.ts';
 
@@ -37,6 +39,10 @@ export function createApp(ground: Ground): App {
   const account = createAccount(ground, harness, window, requests, { webImport, failure });
 
   webImport.onProgress((line) => window.push(webImportProgress, line));
+  webImport.onLeftOut((paths) => {
+    const { message, detail } = describeLeftOut(paths, ground.locale());
+    void showProblem(ground, message, { detail, owner: window.current });
+  });
   window.onOpened((opened) =>
     opened.onClosed(() => {
       // On macOS the app stays, and the next start of it shows the failure again.

@@ -141,6 +141,18 @@ export const webImportTexts = {
   secondaryLabel: { zh: '从空白开始', en: 'Start empty' },
 } as const satisfies Readonly<Record<string, Bilingual>>;
 
+/** What an import could not read. {n} is a count, {s} the English plural's ending. */
+export const webImportLeftOut = {
+  message: {
+    zh: '有 {n} 项无法读取，没有导入',
+    en: '{n} item{s} could not be read and did not come along',
+  },
+  detail: {
+    zh: '其余数据都已导入。没有导入的内容仍在网页版的数据目录中：',
+    en: 'Everything else was imported. What is missing is still in the web home:',
+  },
+} as const satisfies Readonly<Record<string, Bilingual>>;
+
 export const webImportFindings = {
   sessions: { zh: '{n} 个会话', en: '{n} session{s}' },
   workspaces: { zh: '{n} 个工作区', en: '{n} workspace{s}' },

@@ -29,7 +29,8 @@ export function createDiagnostics(house: House): Diagnostics {
     chooseSavePath: (fileName) => {
       const title = failureTexts.exportDiagnostics[house.locale()];
       const suggestion = join(platform.application.path('downloads'), fileName);
-      return platform.dialogs.pickSavePath({ title, suggestion }, house.window.current);
+      const filter = { name: 'Zip', ending: 'zip' };
+      return platform.dialogs.pickSavePath({ title, suggestion, filter }, house.window.current);
     },
     log: house.log,
   });

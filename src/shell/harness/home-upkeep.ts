@@ -10,6 +10,7 @@ import type { Ground } from '../ground.ts';
 import { ravkHomePath } from '../preferences.ts';
 import { locateInstallation } from '../process/installation.ts';
 import type { WebImport } from '../web-import/web-import.ts';
+import { splashPage } from '../window/stage.ts';
 import { auditInstalledLaunchAgents } from './launch-agents.ts';
 
 export interface HomeUpkeep {
@@ -27,7 +28,16 @@ export async function maintainHome(
   // Behind the sign-in page nobody can be asked; there the question came before it.
   if (!background) await webImport.maybeImportWebHome(signal);
   const userData = ground.platform.application.path('userData');
-  const { backup, migration } = await prepareHarnessHome({ userData, note: ground.log, signal });
+  const say = (progress: 'starting' | 'backing-up') => {
+    if (!background) ground.stage.put('launch', splashPage(ground, progress));
+  };
+  const { backup, migration } = await prepareHarnessHome({
+    userData,
+    note: ground.log,
+    signal,
+    onCopying: () => say('backing-up'),
+  });
+  if (backup.outcome === 'backed-up') say('starting');
   const automationMigration = { retryPending: migration?.outcome === 'failed' };
   if (backup.outcome === 'failed') {
     const refusal = describePreUpgradeBackupFailure(backup, ground.locale());

@@ -15,7 +15,7 @@ export function ensureTray(house: House): void {
     if (!house.quitting())
       house.window.showAgain().catch((error) => showUnexpectedError(house, error));
   };
-  platform.showTray({
+  const hide = platform.showTray({
     iconPath: join(platform.application.resourcesDirectory, iconName(platform)),
     tooltip: productName,
     items: [
@@ -25,4 +25,5 @@ export function ensureTray(house: House): void {
     ],
     onClick: restoreMainWindow,
   });
+  house.quitSteps.atOnce.push(hide);
 }

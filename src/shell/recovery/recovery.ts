@@ -75,8 +75,12 @@ export function createRecovery(
 
   function reloadMainWindowAfterRendererLoss({ page }: DesktopWindow, openAgain: () => void): void {
     if (page.destroyed || ground.quitting()) return;
-    if (mayReload()) page.recover().catch((error) => mayOpenAgain(error) && openAgain());
-    else if (!isFailureView(page.address)) showCrash(STOPPED_RESPONDING);
+    if (mayReload()) {
+      page.recover().catch((error) => {
+        note('render-process-gone', `reload threw: ${describeError(error)}`);
+        if (mayOpenAgain(error)) openAgain();
+      });
+    } else if (!isFailureView(page.address)) showCrash(STOPPED_RESPONDING);
     // The page that would explain it ends in the same way.
     else failUnexpectedly(ground, pageEndsAgain[ground.locale()]);
   }

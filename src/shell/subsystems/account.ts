@@ -70,7 +70,7 @@ export function createAccount(
   const reportError = (error: unknown) => showUnexpectedError(ground, error);
   const accountLog = (line: string) => log(`[auth] ${line}`);
   const sessionLog = (line: string) => log(`[desktop] session: ${line}`);
-  const companions = createCompanions({ reportError, log });
+  const companions = createCompanions(log);
   const background = createBackgroundWork();
   let guard: SessionGuard | undefined;
   let endBootWatch = () => {};

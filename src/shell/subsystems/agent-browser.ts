@@ -23,6 +23,7 @@ import {
   type SiteRuleStore,
 } from '../../browser/index.ts';
 import { describeError } from '../../common/errors.ts';
+import { BROWSER_SETTINGS_FOLDER } from '../../harness/index.ts';
 import type { House } from '../house.ts';
 import { createNotificationPresenter } from '../notifications/presenter.ts';
 import { ravkHomePath } from '../preferences.ts';
@@ -49,7 +50,7 @@ function startBrowserSettings(house: House, log: AgentBrowserLog): BrowserSettin
   const { session } = account;
   const page = { requests, push: window.push };
   const options = {
-    directory: join(ravkHomePath(house), '.desktop-browser'),
+    directory: join(ravkHomePath(house), BROWSER_SETTINGS_FOLDER),
     owner: () => browserRulesOwner(session),
     log,
   };

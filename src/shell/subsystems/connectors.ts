@@ -41,7 +41,10 @@ export async function startConnectors(house: House): Promise<void> {
   });
   account.accompany({
     parting: 'clearing connector credentials',
-    enter: registry.refresh,
+    enter: () =>
+      registry
+        .refresh()
+        .catch((error) => log(`catalog refresh after sign-in failed: ${describeError(error)}`)),
     leave: registry.clearForSignOut,
   });
   const stopListening = application.onResume(() => {

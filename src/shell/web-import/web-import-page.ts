@@ -1,11 +1,12 @@
 import { type Bilingual, type Language, textsIn } from '../../common/language.ts';
 import type { WebHomePreview } from '../../harness/index.ts';
 import type { WebImportViewModel } from '../channels.ts';
-import { webImportFindings, webImportTexts } from '../texts.ts';
+import { webImportFindings, webImportLeftOut, webImportTexts } from '../texts.ts';
 
 /** The model travels in the page's address, and a file may hold names without end. */
 const MOST_PLUGINS_NAMED = 100;
 const LONGEST_TEXT = 300;
+const MOST_PATHS_NAMED = 10;
 
 export function buildWebImportViewModel(options: {
   readonly productName: string;
@@ -16,8 +17,7 @@ export function buildWebImportViewModel(options: {
   const { productName, locale, preview, notice } = options;
   const { plugins, hasCredentials } = preview;
   const findings = webImportFindings;
-  const say = (text: Bilingual, count = 0) =>
-    text[locale].replace('{n}', String(count)).replace('{s}', count === 1 ? '' : 's');
+  const say = (text: Bilingual, count = 0) => sayCount(text[locale], count);
   return {
     locale,
     brand: productName,
@@ -32,4 +32,18 @@ export function buildWebImportViewModel(options: {
     ...(plugins.length > 0 && { pluginsLabel: say(findings.plugins, plugins.length) }),
     ...(notice && { notice: notice.slice(0, LONGEST_TEXT) }),
   };
+}
+
+/** For a person whose import has left these paths out. */
+export function describeLeftOut(paths: readonly string[], locale: Language) {
+  const named = paths.slice(0, MOST_PATHS_NAMED).map((path) => path.slice(0, LONGEST_TEXT));
+  const rest = paths.length > named.length ? ['…'] : [];
+  return {
+    message: sayCount(webImportLeftOut.message[locale], paths.length),
+    detail: [webImportLeftOut.detail[locale], ...named, ...rest].join('\n'),
+  };
+}
+
+function sayCount(text: string, count: number): string {
+  return text.replace('{n}', String(count)).replace('{s}', count === 1 ? '' : 's');
 }

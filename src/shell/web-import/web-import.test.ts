@@ -9,7 +9,7 @@ import type { Language } from '../../common/language.ts';
 import type { WebImportViewModel } from '../channels.ts';
 import { groundWith } from '../test-ground.ts';
 import { createWebImport } from './web-import.ts';
-import { buildWebImportViewModel } from './web-import-page.ts';
+import { buildWebImportViewModel, describeLeftOut } from './web-import-page.ts';
 
 /** The offer to somebody who has one session in the harness's web version. */
 function openOffer(t: TestContext, signal?: AbortSignal) {
@@ -76,4 +76,8 @@ test('the page says what was found in the grammar of its language', () => {
     '1 session, 2 workspaces, 0 custom presets, No model credentials found, 1 community plugin will be reinstalled',
   );
   assert.equal(say('zh', []), '1 个会话, 2 个工作区, 0 个自定义 Preset, 未检测到模型密钥, ');
+  const missing = Array.from({ length: 12 }, (_, index) => `sessions/${index}`);
+  const { message, detail } = describeLeftOut(missing, 'en');
+  assert.equal(message, '12 items could not be read and did not come along');
+  assert.match(detail, /:\nsessions\/0\n(.*\n){9}…$/);
 });

@@ -23,6 +23,8 @@ export interface WebImport {
   resolveWebImportAction(answer: WebImportAnswer): void;
   /** Told what the import does now, for the page that is shown. */
   onProgress(listener: (line: string) => void): void;
+  /** Told what an import could not read and went on without. */
+  onLeftOut(listener: (paths: readonly string[]) => void): void;
   /** For the end of the app, which leaves an open question answered with "skip". */
   stop(): Promise<unknown>;
 }
@@ -37,6 +39,7 @@ export function createWebImport(ground: Ground, webHome = defaultWebHome()): Web
   const { productName } = environment.identity;
   const ravkHome = ravkHomePath(ground);
   const progressListeners: ((line: string) => void)[] = [];
+  const leftOutListeners: ((paths: readonly string[]) => void)[] = [];
   const stopped = new AbortController();
   let question: Question | undefined;
   let running: Promise<boolean> | undefined;
@@ -103,6 +106,8 @@ export function createWebImport(ground: Ground, webHome = defaultWebHome()): Web
         return describeMissingRoom(result, locale());
       }
       log('[desktop] imported web Harness home');
+      const { leftOut } = result;
+      if (leftOut.length > 0) for (const listener of leftOutListeners) listener(leftOut);
       return undefined;
     } catch (error) {
       const reason = describeError(error);
@@ -118,6 +123,7 @@ export function createWebImport(ground: Ground, webHome = defaultWebHome()): Web
     },
     resolveWebImportAction: (answer) => question?.resolve(answer),
     onProgress: (listener) => void progressListeners.push(listener),
+    onLeftOut: (listener) => void leftOutListeners.push(listener),
     async stop() {
       question?.resolve('skip');
       stopped.abort();

@@ -170,8 +170,8 @@ export function createMainWindow(
     if (!current || current.destroyed) return;
     putAway = false;
     broughtUp.resolve();
-    const behindAnother = current.visible && !current.focused;
-    if (platform.presentedSystem === 'darwin' && intent === 'automatic' && behindAnother) {
+    // It has the keyboard all the same when macOS has made the app the active one.
+    if (platform.presentedSystem === 'darwin' && intent === 'automatic' && !current.focused) {
       current.showInactive();
       return;
     }

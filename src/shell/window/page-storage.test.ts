@@ -115,14 +115,15 @@ test('a save that is still being written never wins over a later one', async (t)
   assert.deepEqual(readdirSync(profile), ['desktop-storage.json']);
 });
 
-test('a failed save keeps its entries through a launch, until they can be written', (t) => {
+test('a failed save keeps its entries through a launch, until they can be written', async (t) => {
   const { open, home, profile, errors, saved } = createStore(t);
   const store = open();
   writeFileSync(join(home, 'profiles'), 'in the way');
   store.applyAction(set('a', '1'));
+  await store.flush();
   store.switchProfile(profile);
   assert.deepEqual(store.entries(), [['a', '1']]);
-  assert.deepEqual(errors, ['sync-flush']);
+  assert.deepEqual(errors, ['async-flush', 'sync-flush']);
   rmSync(join(home, 'profiles'));
   store.flushSync();
   assert.deepEqual(saved(), [['a', '1']]);

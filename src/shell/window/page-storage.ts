@@ -5,9 +5,8 @@ import { dirname, join } from 'node:path';
 import { atomicText } from '../../common/atomic.ts';
 import { errorCode } from '../../common/errors.ts';
 import { isRecord } from '../../common/records.ts';
+import { PAGE_STORAGE_FILENAME } from '../../harness/index.ts';
 import type { DesktopStorageAction, StorageEntry } from '../channels.ts';
-
-const STORAGE_FILENAME = 'desktop-storage.json';
 
 export interface DesktopStorageOptions {
   /** From the first unsaved change to its save. */
@@ -35,7 +34,7 @@ export class DesktopStorageManager {
   constructor(profileDirectory: string, { debounceMs = 200, onError }: DesktopStorageOptions) {
     this.#debounceMs = debounceMs;
     this.#onError = onError;
-    this.#path = join(profileDirectory, STORAGE_FILENAME);
+    this.#path = join(profileDirectory, PAGE_STORAGE_FILENAME);
     this.#load();
   }
 
@@ -57,7 +56,7 @@ export class DesktopStorageManager {
   switchProfile(profileDirectory: string): void {
     this.flushSync();
     this.#erased = false;
-    const path = join(profileDirectory, STORAGE_FILENAME);
+    const path = join(profileDirectory, PAGE_STORAGE_FILENAME);
     const unsaved = this.#changed !== this.#saved;
     if (unsaved && path === this.#path) return;
     this.#path = path;
@@ -92,9 +91,9 @@ export class DesktopStorageManager {
       }
     } catch (error) {
       this.#onError(error, 'async-flush');
-    } finally {
-      await rm(temporary, { force: true });
     }
+    // Where nothing can be written, nothing can be deleted either.
+    await rm(temporary, { force: true }).catch(() => undefined);
   }
 
   flushSync(): void {

@@ -66,8 +66,11 @@ export function whatToShow(
   return harness.url && wall.admitted ? 'agent' : splashPage(ground, 'starting');
 }
 
-/** What the person waits for: the agent, or the end of their session. */
-export function splashPage(ground: Ground, progress: 'starting' | 'leaving'): OwnPage {
+/** What the person waits for: the agent, a copy of what they have, or the end of their session. */
+export function splashPage(
+  ground: Ground,
+  progress: 'starting' | 'backing-up' | 'leaving',
+): OwnPage {
   const query = { theme: systemTheme(ground), locale: ground.locale(), progress };
   return { name: 'splash', query, unchanging: true };
 }

@@ -37,6 +37,10 @@ test('a stored window reopens as it was, unless it would be too small or out of 
       { width: 1380, height: 900 },
     ],
     [{ x: 10 }, { width: 1380, height: 900 }],
+    [
+      { width: 1e9, height: 1e9 },
+      { width: 1920, height: 1055 },
+    ],
   ];
   for (const [stored, expected] of cases) assert.deepEqual(open(JSON.stringify(stored)), expected);
   assert.deepEqual(open('{"width": 1'), { width: 1380, height: 900 });

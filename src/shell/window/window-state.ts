@@ -42,10 +42,16 @@ export class WindowStateManager {
 
   /** The size to open with, and the position when the window can still be seen there. */
   validateBounds(state: WindowState): Pick<WindowState, 'width' | 'height' | 'x' | 'y'> {
-    const { width, height, x, y } = state;
+    const { x, y } = state;
+    const areas = this.#workAreas();
+    // No window opens that is larger than the system can draw.
+    const size = {
+      width: Math.min(state.width, longest(areas, 'width') || DEFAULT_WINDOW_WIDTH),
+      height: Math.min(state.height, longest(areas, 'height') || DEFAULT_WINDOW_HEIGHT),
+    };
     const visible =
-      x !== undefined && y !== undefined && this.#workAreas().some((area) => isInside(area, x, y));
-    return visible ? { width, height, x, y } : { width, height };
+      x !== undefined && y !== undefined && areas.some((area) => isInside(area, x, y));
+    return visible ? { ...size, x, y } : size;
   }
 
   track(window: DesktopWindow): void {
@@ -81,6 +87,10 @@ export class WindowStateManager {
       console.warn('[window-state] failed to save window state', error);
     }
   }
+}
+
+function longest(areas: readonly Bounds[], side: 'width' | 'height'): number {
+  return Math.max(0, ...areas.map((area) => area[side]));
 }
 
 function isInside(area: Bounds, x: number, y: number): boolean {
