@@ -27,4 +27,4 @@ export { createSignInGate, type SignInGate } from './sign-in-gate.ts';
 export { signedOutNotice } from './sign-in-page.ts';
 export { createSignInWall, type SignInWall, STARTUP_FAILURE_PAGE } from './sign-in-wall.ts';
 export { createSignOut, type SignOut } from './sign-out.ts';
-export { askForWorkspace, checkWorkspace, keepWorkspaceAnswer } from './workspace-check.ts';
+export { askForWorkspace, checkWorkspace } from './workspace-check.ts';

@@ -1,4 +1,4 @@
-import { checkWorkspace, keepWorkspaceAnswer } from '../../account/index.ts';
+import { askForWorkspace } from '../../account/index.ts';
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import {
@@ -15,6 +15,7 @@ export async function startConnectors(house: House): Promise<void> {
   const { platform, environment, account, harness, window, requests, quitSteps } = house;
   const { application } = platform;
   const { session } = account;
+  const { appOrigin } = environment.auth;
   const log: Log = (line) => house.log(`[connectors] ${line}`);
   const { intervalMs, note } = developmentToolPollInterval({
     packaged: application.packaged,
@@ -31,7 +32,7 @@ export async function startConnectors(house: House): Promise<void> {
     openExternal: platform.openExternal,
     session,
     environment,
-    getWorkspaceSlug: () => askForWorkspace(house),
+    getWorkspaceSlug: () => askForWorkspace({ appOrigin, session, request: platform.request }),
     logger: log,
   });
   registerConnectorIpcHandlers({ requests, push: window.push, registry });
@@ -55,16 +56,4 @@ export async function startConnectors(house: House): Promise<void> {
   quitSteps.atOnce.push(stopListening);
   quitSteps.together.push(registry.stop);
   await startOptionalServer(registry.start, 'the bridge did not start', log);
-}
-
-/** The workspace may have changed since the sign-in. */
-async function askForWorkspace({ account, environment, platform }: House): Promise<string | null> {
-  const { session } = account;
-  const asked = session.getState();
-  const accessToken = await session.getAccessToken();
-  if (!accessToken) return null;
-  const { appOrigin } = environment.auth;
-  const check = await checkWorkspace({ appOrigin, accessToken, request: platform.request });
-  keepWorkspaceAnswer(session, asked, check);
-  return check.kind === 'ok' ? check.slug : null;
 }
