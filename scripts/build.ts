@@ -20,11 +20,15 @@ const pageCode = {
   'platform/private-world': 'src/platform/chromium/page/private-world.ts',
   'platform/page-world': 'src/platform/chromium/page/page-world.ts',
 };
-const ownCode = {
-  // One file loads four times as fast as the hundreds of which it is made, and takes less memory.
-  app: 'src/shell/index.ts',
+const entryCode = {
+  // Node would take longer to read the types out of the source than for all else until its first line.
+  main: 'src/main.ts',
   // Runs in the harness's process, where nothing else of the app is.
   'harness-node-entry': 'src/harness/node-entry.ts',
+};
+const appCode = {
+  // One file loads four times as fast as the hundreds of which it is made, and takes less memory.
+  app: 'src/shell/index.ts',
 };
 /** Found in node_modules when they are needed: one holds machine code, the other is rarely used. */
 const external = ['@napi-rs/keyring', 'dbus-native'];
@@ -45,6 +49,7 @@ export async function build(): Promise<void> {
     metafile: true,
     write: false,
   } as const;
+  const node = { ...common, external, platform: 'node', sourcemap: true } as const;
   const bundles = await Promise.all([
     bundle({
       ...common,
@@ -52,18 +57,15 @@ export async function build(): Promise<void> {
       format: 'iife',
       loader: { '.svg': 'dataurl' },
     }),
+    bundle({ ...node, entryPoints: entryCode, format: 'esm', outExtension: { '.js': '.mjs' } }),
     bundle({
-      ...common,
-      entryPoints: ownCode,
-      external,
-      format: 'esm',
-      platform: 'node',
-      // A package of the older kind asks for Node's modules by this.
-      banner: {
-        js: "import { createRequire as requireFrom } from 'node:module'; const require = requireFrom(import.meta.url);",
-      },
-      outExtension: { '.js': '.mjs' },
-      sourcemap: true,
+      ...node,
+      entryPoints: appCode,
+      // By "import", Node's HTTP module would bring a whole web client along, at each start.
+      format: 'cjs',
+      outExtension: { '.js': '.cjs' },
+      banner: { js: "const codeAddress = require('node:url').pathToFileURL(__filename).href;" },
+      define: { 'import.meta.url': 'codeAddress' },
     }),
   ]);
   const outputFiles = bundles.flatMap((bundled) => bundled.outputFiles);

@@ -1,10 +1,11 @@
 import { join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { prewarmShellEnvironment } from '../harness/index.ts';
 import { createPlatform } from '../platform/index.ts';
 import { bootstrap } from './bootstrap.ts';
 import { failUnexpectedly, showUnexpectedError } from './errors.ts';
 import { createGround, type Ground } from './ground.ts';
-import { createApp, type House } from './house.ts';
+import { type App, createApp, type House } from './house.ts';
 import { configureApplicationLocale } from './preferences.ts';
 import { chooseEnvironment, configureAppIdentity } from './process/identity.ts';
 import { iconName } from './process/installation.ts';
@@ -41,9 +42,6 @@ export function runApp(): void {
     application.exit(0);
     return;
   }
-  // The person's shell profile may be slow; it is needed when the harness starts.
-  void prewarmShellEnvironment();
-
   ground = createGround(platform, environment);
   const app = createApp(ground);
   const { house, recovery } = app;
@@ -53,14 +51,22 @@ export function runApp(): void {
   installQuitSequence(house);
   followApplication(house);
   followSecondInstances(house);
-  void installLaunchProtocol(house);
   // The browser takes its time, and so does the agent: each starts without the other.
-  Promise.all([startBrowser(house), bootstrap(app)]).catch((error) => {
+  Promise.all([startBrowser(house), startAgent(app)]).catch((error) => {
     // On the way out, what was still being built finds its ground gone.
     if (house.quitting()) return;
     house.crashCapture?.startupFailed(error);
     failUnexpectedly(house, error);
   });
+}
+
+async function startAgent(app: App): Promise<void> {
+  // The browser's process first: it is begun at once, and what follows here would keep it waiting.
+  await nextTurn();
+  // The person's shell profile may be slow; it is needed when the harness starts.
+  void prewarmShellEnvironment();
+  void installLaunchProtocol(app.house);
+  await bootstrap(app);
 }
 
 async function startBrowser(house: House): Promise<void> {

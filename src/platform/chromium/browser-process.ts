@@ -59,7 +59,7 @@ export async function startBrowserProcess<Result>(
   await endBrowserLeftBehind(options.profileDirectory);
   const giveUpAt = Date.now() + HAND_OVER_LIMIT;
   for (;;) {
-    await removeForeignLock(options.profileDirectory);
+    removeForeignLock(options.profileDirectory);
     options.cancel.throwIfAborted();
     const attempt = launch(options);
     try {

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { readFile } from 'node:fs/promises';
+import { readFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { WindowLook } from '../platform.ts';
@@ -63,7 +63,7 @@ export async function startOuterServer(options: OuterServerOptions): Promise<Out
     icons: [{ src: '/icon.png', sizes: '256x256', type: 'image/png' }],
     permissions_policy: Object.fromEntries(policies.map((policy) => [policy, ['*']])),
   };
-  const icon = await readFile(iconPath);
+  const icon = readFileSync(iconPath);
   const files: Readonly<Record<string, readonly [type: string, content: () => string | Buffer]>> = {
     '/': ['text/html', () => emptyDocument(firstLook())],
     '/.well-known/manifest.webmanifest': [

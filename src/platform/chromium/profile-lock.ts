@@ -1,4 +1,4 @@
-import { readlink, rm } from 'node:fs/promises';
+import { readlinkSync, rmSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 
@@ -9,8 +9,11 @@ import { join } from 'node:path';
  * lock of its own, so such a mark may go. Where its browser still runs, the next one finds that out
  * before it looks for a mark: the two talk through a socket.
  */
-export async function removeForeignLock(profileDirectory: string): Promise<void> {
+export function removeForeignLock(profileDirectory: string): void {
   const lock = join(profileDirectory, 'SingletonLock');
-  const holder = await readlink(lock).catch(() => undefined);
-  if (holder !== undefined && !holder.startsWith(`${hostname()}-`)) await rm(lock, { force: true });
+  try {
+    if (!readlinkSync(lock).startsWith(`${hostname()}-`)) rmSync(lock);
+  } catch {
+    // There is none.
+  }
 }

@@ -59,10 +59,9 @@ export function createApplication(options: {
       browser.onProcessLost(processLost.emit);
       browser.onAllWindowsClosed(allWindowsClosed.emit);
     }
-    const starting = browser.start();
-    // Takes a moment, in which there is nothing to do but wait for the browser.
-    trustSystemCertificates();
-    await starting;
+    // Takes a moment, in which there is nothing to do but wait for the browser, whose process comes first.
+    setImmediate(trustSystemCertificates);
+    await browser.start();
   }
 
   function quit(): void {
