@@ -51,7 +51,7 @@ export interface MyFilesService {
   sessionChanged(): Promise<void>;
   notify(change: MyFilesChange): void;
   /** An upload has saved a new version of a file. */
-  acceptFile(node: MyFileNode): Promise<void>;
+  acceptFile(node: MyFileNode): void;
   /** From the last listing, else from a new one. */
   file(id: string): Promise<MyFilesAnswer<MyFileNode>>;
 }

@@ -10,6 +10,7 @@ import { harnessThemePreference, launchRootPath, ravkHomePath } from './preferen
 import { startAgentBrowser } from './subsystems/agent-browser.ts';
 import { startConnectors } from './subsystems/connectors.ts';
 import { startHarnessBridges } from './subsystems/harness-bridges.ts';
+import { startLibrary } from './subsystems/library.ts';
 import { startUpdates } from './subsystems/updates.ts';
 import { startWhatsNew } from './versions/whats-new.ts';
 
@@ -37,6 +38,7 @@ export async function bootstrap(app: App): Promise<void> {
   await account.start();
   await startAgentBrowser(house);
   startAgentNotifications(house);
+  startLibrary(house);
   await startHarnessBridges(house);
   await startConnectors(house);
   house.servicesStand.resolve();

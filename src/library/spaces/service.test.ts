@@ -1,0 +1,152 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { MyFilesClient } from '../contracts.ts';
+import type { MyFileNode, MyFilesAnswer, MyFilesListing, MyFilesOwner } from '../records.ts';
+import type { SavedListing } from './offline-store.ts';
+import { createMyFilesService } from './service.ts';
+
+const MEI: MyFilesOwner = { slug: 'juniper', userId: 'mei' };
+const ANN: MyFilesOwner = { slug: 'juniper', userId: 'ann' };
+
+function node(id: string, fields: Partial<MyFileNode> = {}): MyFileNode {
+  const times = { createdAt: 'then', updatedAt: 'then' };
+  const content = { byteSize: 10, mimeType: null, sha256: id };
+  return { id, kind: 'file', parentId: null, name: id, ...content, ...times, ...fields };
+}
+
+const listingOf = (...nodes: readonly MyFileNode[]): MyFilesListing => ({
+  nodes,
+  usage: { usedBytes: 12, quotaBytes: 100, maxFileBytes: 0 },
+});
+
+/** The server answers each listing when the test says so. Everything that happens is noted in order. */
+function open(saved: SavedListing | null = null) {
+  const events: string[] = [];
+  const listings: ((answer: MyFilesAnswer<MyFilesListing>) => void)[] = [];
+  let owner: MyFilesOwner | null = MEI;
+  let answer: MyFilesAnswer<never> | undefined;
+  const refuse = async () => answer ?? { kind: 'failed' as const };
+  const client: MyFilesClient = {
+    owner: () => owner,
+    call: refuse,
+    list: () => new Promise((resolve) => listings.push(resolve)),
+    createFolder: refuse,
+    update: refuse,
+    remove: async () => answer ?? { kind: 'ok', value: null },
+  };
+  const service = createMyFilesService({
+    client,
+    store: {
+      directory: '',
+      read: async () => saved,
+      save: async (_, { usage }) => void events.push(`saved ${usage.usedBytes}`),
+      clear: async () => void events.push('cleared'),
+      retainOnly: async ({ userId }) => void events.push(`only ${userId}`),
+    },
+    push: ({ reason }) => events.push(reason),
+    onListing: () => {},
+    onRemoved: async (ids, { userId }) => void events.push(`removed ${ids} of ${userId}`),
+    endTransfers: async () => void events.push('transfers ended'),
+  });
+  const arrives = (number: number, ...nodes: readonly MyFileNode[]) =>
+    listings[number]?.({ kind: 'ok', value: listingOf(...nodes) });
+  return {
+    service,
+    events,
+    arrives,
+    fails: (number: number, kind: 'offline' | 'name-conflict') => listings[number]?.({ kind }),
+    signIn(next: MyFilesOwner | null) {
+      owner = next;
+      return service.sessionChanged();
+    },
+    answerWrites(kind: 'forbidden' | 'name-conflict') {
+      answer = { kind };
+    },
+  };
+}
+
+test('an older listing reaches whoever asked, and undoes nothing', async () => {
+  const { service, arrives, events } = open();
+  const [first, second, third] = [service.list(), service.list(), service.list()];
+  arrives(1, node('a', { name: 'new' }));
+  await second;
+  arrives(0, node('a', { name: 'old' }));
+  assert.deepEqual(await first, { kind: 'live', listing: listingOf(node('a', { name: 'old' })) });
+  assert.deepEqual(await service.file('a'), { kind: 'ok', value: node('a', { name: 'new' }) });
+
+  const saved = node('a', { byteSize: 4, sha256: 'next' });
+  service.acceptFile(saved);
+  service.acceptFile(node('unknown'));
+  arrives(2, node('a'));
+  await third;
+  assert.deepEqual(await service.file('a'), { kind: 'ok', value: saved });
+  assert.deepEqual(events, ['saved 12', 'saved 6', 'changed']);
+});
+
+test('without a server the last listing is shown, if it is theirs', async () => {
+  const listing = listingOf(node('a'));
+  for (const saved of [{ listing, savedAt: 'then' }, null]) {
+    const { service, fails, signIn } = open(saved);
+    const asked = [service.list(), service.file('b'), service.list()];
+    fails(0, 'offline');
+    fails(1, 'offline');
+    assert.deepEqual(await asked[0], {
+      kind: 'offline',
+      ...(saved ?? { listing: null, savedAt: null }),
+    });
+    assert.deepEqual(await asked[1], { kind: 'offline' });
+    await signIn(ANN);
+    fails(2, 'offline');
+    assert.deepEqual(await asked[2], { kind: 'signed-out' });
+  }
+  const { service, fails, arrives } = open();
+  const asked = [service.list(), service.file('folder')];
+  fails(0, 'name-conflict');
+  arrives(1, node('folder', { kind: 'folder' }));
+  assert.deepEqual(await Promise.all(asked), [{ kind: 'failed' }, { kind: 'not-found' }]);
+});
+
+test('the page hears of a change and of a refusal, and copies go with all that was in a folder', async () => {
+  const { service, events, arrives, answerWrites } = open();
+  const folder = { kind: 'folder', byteSize: null } as const;
+  const asked = service.list();
+  arrives(
+    0,
+    node('deep', { parentId: 'inner' }),
+    node('inner', { ...folder, parentId: 'outer' }),
+    node('outer', folder),
+    node('beside'),
+  );
+  await asked;
+  events.length = 0;
+  await service.remove('outer');
+  assert.deepEqual(events.splice(0), ['changed', 'removed outer,inner,deep of mei']);
+
+  answerWrites('name-conflict');
+  assert.deepEqual(await service.rename('deep', 'beside'), { kind: 'name-conflict' });
+  assert.deepEqual(events, []);
+  answerWrites('forbidden');
+  await service.remove('outer');
+  assert.deepEqual(events, ['changed']);
+});
+
+test('what was somebody’s goes before the next person sees anything', async () => {
+  const { service, events, arrives, signIn } = open();
+  await signIn(MEI);
+  const delayed = service.list();
+  await signIn(MEI);
+  await signIn(null);
+  assert.deepEqual(await service.remove('a'), { kind: 'signed-out' });
+  await signIn(MEI);
+  arrives(0, node('a'));
+  await delayed;
+  const change = ['transfers ended', 'cleared', 'session'];
+  assert.deepEqual(events.splice(0), ['only mei', ...change, ...change]);
+  const file = service.file('a');
+  arrives(1);
+  assert.deepEqual(await file, { kind: 'not-found' });
+
+  const second = open();
+  await second.signIn(null);
+  assert.deepEqual(second.events, ['cleared']);
+});
