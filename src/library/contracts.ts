@@ -57,7 +57,7 @@ export interface MyFilesService {
 }
 
 export type DirectUploadResult =
-  | { readonly kind: 'uploaded'; readonly node: MyFileNode | null }
+  | { readonly kind: 'uploaded'; readonly node: MyFileNode }
   | { readonly kind: 'skipped'; readonly existing: MyFileNode | null }
   | {
       readonly kind: 'failed';
@@ -85,7 +85,7 @@ export interface DirectUploads {
   uploadBytes(
     bytes: Uint8Array,
     parentId: string | null,
-    options: DirectUploadOptions,
+    options: DirectUploadOptions & { readonly name: string },
     signal?: AbortSignal,
   ): Promise<DirectUploadResult>;
 }

@@ -1,0 +1,380 @@
+import assert from 'node:assert/strict';
+import { truncateSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { folderWith } from '../../../tests/support/folder.ts';
+import { eventually } from '../../../tests/support/until.ts';
+import { sha256Of } from '../../common/sha256.ts';
+import type { MyFilesCallAnswer } from '../contracts.ts';
+import type { MyFileNode, UploadsSnapshot } from '../records.ts';
+import { createMyFilesUploadQueue } from './queue.ts';
+import type { StoragePut } from './storage-put.ts';
+
+type Fields = Readonly<Record<string, unknown>>;
+type Refusal = Exclude<MyFilesCallAnswer, { readonly kind: 'ok' }>;
+
+interface Script {
+  /** What the server answers first, step by step; after that each step succeeds. */
+  readonly begin?: readonly (Refusal | ((answer: Fields) => Fields))[];
+  readonly complete?: readonly Refusal[];
+  /** What the storage answers first. */
+  readonly store?: readonly (number | Error | { readonly status: number; readonly body: string })[];
+  readonly interactiveNames?: boolean;
+}
+
+const TIMES = { createdAt: '2026-01-01T00:00:00Z', updatedAt: '2026-01-01T00:00:00Z' };
+const inMinutes = (count: number) => new Date(Date.now() + count * 60_000).toISOString();
+const refusal = (kind: Refusal['kind'], body: Fields = {}): Refusal => ({
+  kind,
+  body: { error: kind.replaceAll('-', '_'), ...body },
+});
+
+/** A queue into a space that a script plays. `asked` tells in order what server and storage were asked. */
+function startQueue(t: TestContext, script: Script = {}) {
+  const folder = folderWith(t, { 'a.txt': 'aaaa', 'b.txt': 'b' });
+  const [begin, complete, store] = [
+    [...(script.begin ?? [])],
+    [...(script.complete ?? [])],
+    [...(script.store ?? [])],
+  ];
+  const asked: string[] = [];
+  const begun: Fields[] = [];
+  const files = new Map<string, Fields>();
+  const pushes: UploadsSnapshot[] = [];
+  const notes: string[] = [];
+  const log: string[] = [];
+  let userId = 'mei';
+  let storageOpen = Promise.withResolvers<void>();
+  storageOpen.resolve();
+
+  const put: StoragePut = async ({ url, signal }) => {
+    asked.push(`PUT ${url.slice('https://storage.test/'.length)}`);
+    await Promise.race([
+      storageOpen.promise,
+      new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason))),
+    ]);
+    const answer = store.shift() ?? 200;
+    if (answer instanceof Error) throw answer;
+    return typeof answer === 'number' ? { status: answer, body: '' } : answer;
+  };
+
+  const queue = createMyFilesUploadQueue({
+    client: {
+      owner: () => ({ slug: 'juniper', userId }),
+      async call(_method, [, id = ''], body = {}) {
+        if (id) {
+          asked.push(`complete ${id}`);
+          const file = { ...files.get(id), status: 'active' };
+          return complete.shift() ?? { kind: 'ok', value: { status: 200, body: { file } } };
+        }
+        const { name, parentId, byteSize, sha256, replaceTargetId } = body;
+        begun.push(body);
+        asked.push(`begin ${name}`);
+        const next = begin.shift() ?? ((answer: Fields) => answer);
+        if (typeof next !== 'function') return next;
+        const fileId = String(replaceTargetId ?? `f${begun.length}`);
+        const file = { id: fileId, kind: 'file', name, parentId, byteSize, sha256, ...TIMES };
+        files.set(fileId, file);
+        const upload = {
+          url: `https://storage.test/${fileId}`,
+          headers: { 'Content-Type': 'text/plain', 'Content-Length': String(byteSize) },
+          expiresAt: inMinutes(10),
+        };
+        const answer = { file: { ...file, status: 'pending' }, upload, uploadChoiceProtocol: 1 };
+        return { kind: 'ok', value: { status: 201, body: next(answer) } };
+      },
+      async remove(id) {
+        asked.push(`DELETE ${id}`);
+        return { kind: 'ok', value: null };
+      },
+    },
+    put,
+    log: (line) => log.push(line),
+    push: (snapshot) => pushes.push(snapshot),
+    uploaded: () => notes.push('uploaded'),
+    refused: () => notes.push('refused'),
+    async replaced(id) {
+      notes.push(`replaced ${id}`);
+    },
+    interactiveNames: script.interactiveNames ?? false,
+  });
+  t.after(queue.discard);
+  const rows = () => queue.snapshot().uploads;
+
+  return {
+    queue,
+    asked,
+    begun,
+    pushes,
+    notes,
+    log,
+    rows,
+    at: (name: string) => join(folder, name),
+    /** By their names: "a.txt done". */
+    states: () => rows().map(({ name, status, failure }) => [name, failure ?? status].join(' ')),
+    async ended() {
+      const still = ['queued', 'preparing', 'uploading', 'completing'];
+      await eventually(() => rows().every(({ status }) => !still.includes(status)));
+    },
+    signInAs(id: string) {
+      userId = id;
+    },
+    /** Nothing arrives in the storage until the answer is called. */
+    holdStorage() {
+      storageOpen = Promise.withResolvers();
+      return storageOpen.resolve;
+    },
+  };
+}
+
+const TARGET: MyFileNode = {
+  id: 'old',
+  kind: 'file',
+  parentId: 'papers',
+  name: 'Report.txt',
+  byteSize: 1,
+  mimeType: null,
+  sha256: 'e'.repeat(64),
+  ...TIMES,
+};
+
+test('three files go up at once, the next one waits, and an upload that somebody waits for does not', async (t) => {
+  const space = startQueue(t);
+  const { queue, at } = space;
+  const openStorage = space.holdStorage();
+  assert.equal(queue.add([at('a.txt'), at('b.txt'), at('a.txt'), at('b.txt')], 'papers'), 4);
+  await eventually(() => space.asked.filter((step) => step.startsWith('PUT')).length === 3);
+  assert.deepEqual(space.states(), [
+    'a.txt uploading',
+    'b.txt uploading',
+    'a.txt uploading',
+    'b.txt queued',
+  ]);
+  const created = queue.uploadBytes(Buffer.from('new'), null, { name: 'note.md' });
+  await eventually(() => space.asked.includes('PUT f4'));
+  queue.dismiss(space.rows()[0]?.id ?? '');
+  assert.equal(space.rows().length, 4, 'what goes up cannot be dismissed');
+
+  openStorage();
+  const answer = await created;
+  assert.equal(answer.kind === 'uploaded' && answer.node.name, 'note.md');
+  await space.ended();
+  assert.deepEqual(space.states(), ['a.txt done', 'b.txt done', 'a.txt done', 'b.txt done']);
+  assert.deepEqual(space.begun[0], {
+    parentId: 'papers',
+    name: 'a.txt',
+    byteSize: 4,
+    mimeType: 'text/plain',
+    sha256: sha256Of('aaaa'),
+  });
+  assert.ok(space.notes.includes('uploaded'));
+});
+
+test('what was begun is sent again and taken back, but never when the file may be saved', async (t) => {
+  const incomplete = refusal('upload-incomplete');
+  const withoutExpiry = (answer: Fields) => ({
+    ...answer,
+    upload: { ...Object(answer.upload), expiresAt: undefined },
+  });
+  const first = ['begin a.txt', 'PUT f1', 'complete f1'];
+  const second = ['begin a.txt', 'PUT f2', 'complete f2'];
+  const cases: readonly (readonly [Script, string, readonly string[]])[] = [
+    [
+      { complete: [incomplete, incomplete, incomplete] },
+      'upload-incomplete',
+      [...first, 'PUT f1', 'complete f1', 'DELETE f1', ...second, 'DELETE f2'],
+    ],
+    [{ complete: [incomplete] }, 'done', [...first, 'PUT f1', 'complete f1']],
+    [
+      { begin: [withoutExpiry], complete: [incomplete] },
+      'done',
+      [...first, 'DELETE f1', ...second],
+    ],
+    [{ complete: [{ kind: 'offline' }] }, 'offline', first],
+    [{ complete: [{ kind: 'failed' }] }, 'failed', first],
+    [{ complete: [{ kind: 'failed', body: { message: 'Bad gateway' } }] }, 'failed', first],
+    [{ complete: [refusal('failed')] }, 'failed', [...first, 'DELETE f1']],
+    [{ complete: [refusal('quota-exceeded')] }, 'quota-exceeded', first],
+    [
+      { complete: [incomplete], store: [200, new Error('No connection')] },
+      'offline',
+      [...first, 'PUT f1'],
+    ],
+    [{ store: [new Error('No connection')] }, 'offline', ['begin a.txt', 'PUT f1', 'DELETE f1']],
+    [{ store: [403] }, 'storage-unavailable', ['begin a.txt', 'PUT f1', 'DELETE f1']],
+    [{ store: [{ status: 409, body: '<Code>FileAlreadyExists</Code>' }] }, 'done', first],
+  ];
+  for (const [script, end, steps] of cases) {
+    const space = startQueue(t, script);
+    space.queue.add([space.at('a.txt')], null);
+    await space.ended();
+    assert.deepEqual(space.states(), [`a.txt ${end}`]);
+    assert.deepEqual(space.asked, steps);
+  }
+});
+
+test('a new version takes the place of the old one, which no failure removes', async (t) => {
+  const space = startQueue(t, { complete: [refusal('failed')] });
+  assert.equal(space.queue.replace(space.at('a.txt'), { ...TARGET, kind: 'folder' }), 0);
+  assert.equal(space.queue.replace(space.at('a.txt'), TARGET), 1);
+  await space.ended();
+  assert.deepEqual(space.states(), ['Report.txt failed']);
+  assert.equal(space.queue.retry(space.rows()[0]?.id ?? ''), true);
+  await space.ended();
+  assert.deepEqual(space.states(), ['Report.txt done']);
+  const { replaceTargetId, replaceExpectedSha256, parentId } = space.begun[1] ?? {};
+  assert.deepEqual(
+    [replaceTargetId, replaceExpectedSha256, parentId],
+    ['old', TARGET.sha256, 'papers'],
+  );
+  assert.ok(!space.asked.includes('DELETE old'));
+  assert.deepEqual(space.notes, ['replaced old', 'uploaded']);
+});
+
+test('a taken name is put to the person, who may change their mind when asked again', async (t) => {
+  const [active, deleted] = ['a', 'd'].map((digit) => ({
+    id: digit,
+    name: 'a.txt',
+    sha256: digit.repeat(64),
+  }));
+  const candidates = [
+    { ...active, state: 'active' },
+    { ...deleted, state: 'deleted', deletedAt: '2026-02-02' },
+    { ...deleted, state: 'deleted' },
+    { ...active, sha256: 'A'.repeat(64), state: 'active' },
+  ];
+  const taken = refusal('upload-choice-required', { candidates });
+  const space = startQueue(t, { interactiveNames: true, begin: Array(5).fill(taken) });
+  const { queue } = space;
+  queue.add([space.at('a.txt')], null);
+  await space.ended();
+  const [row] = space.rows();
+  assert.ok(row);
+  assert.deepEqual(row.candidates, candidates.slice(0, 2));
+  assert.equal(queue.choose(row.id, 'update', 'elsewhere'), false);
+  assert.equal(queue.choose(row.id, 'update', 'd'), true);
+  await space.ended();
+  assert.equal(queue.choose(row.id, 'new'), true);
+  await space.ended();
+  assert.deepEqual(
+    space.begun.map(({ nameConflictPolicy, replaceTargetId, restoreExpectedDeletedAt }) => [
+      nameConflictPolicy,
+      replaceTargetId,
+      restoreExpectedDeletedAt,
+    ]),
+    [
+      ['ask', undefined, undefined],
+      [undefined, 'd', '2026-02-02'],
+      ['new', undefined, undefined],
+    ],
+  );
+  // Asked all the same, the person has nothing to choose from.
+  assert.deepEqual(space.states(), ['a.txt upload-choice-required']);
+
+  assert.equal(queue.retry(row.id), true);
+  await space.ended();
+  assert.deepEqual(space.states(), ['a.txt awaiting-choice']);
+  writeFileSync(space.at('a.txt'), 'edited');
+  queue.choose(row.id, 'update', 'a');
+  await space.ended();
+  assert.deepEqual(space.states(), ['a.txt changed']);
+  assert.deepEqual(
+    await queue.uploadFile(space.at('b.txt'), null, undefined, { namePolicy: 'ask' }),
+    {
+      kind: 'failed',
+      failure: 'upload-choice-required',
+      candidates: row.candidates,
+    },
+  );
+});
+
+test('a server that would choose another name by itself gets no file', async (t) => {
+  const cases: readonly (readonly [(answer: Fields) => Fields, string])[] = [
+    [(answer) => ({ ...answer, uploadChoiceProtocol: 2 }), 'upload-choice-unsupported'],
+    [
+      (answer) => ({ ...answer, file: { ...Object(answer.file), name: 'a (2).txt' } }),
+      'name-conflict',
+    ],
+  ];
+  for (const [change, failure] of cases) {
+    const space = startQueue(t, { interactiveNames: true, begin: [change] });
+    space.queue.add([space.at('a.txt')], null);
+    await space.ended();
+    assert.deepEqual(space.states(), [`a.txt ${failure}`]);
+    assert.deepEqual(space.asked, ['begin a.txt', 'DELETE f1']);
+  }
+});
+
+test('a file that cannot go up says why, and with which limits', async (t) => {
+  const usage = { usedBytes: 90, quotaBytes: 100, maxFileBytes: 0 };
+  const full = refusal('quota-exceeded', { usage });
+  const existing = { id: 'there', kind: 'file', name: 'a.txt', parentId: null, ...TIMES };
+  const space = startQueue(t, { begin: [full, refusal('duplicate-file', { existing })] });
+  const { queue, at } = space;
+  writeFileSync(at('huge'), '');
+  truncateSync(at('huge'), 100 * 1024 * 1024 + 1);
+  queue.add([at('missing'), at('.'), at('huge')], null);
+  queue.reject(['many'], null, 'too-many-files');
+  await space.ended();
+  assert.deepEqual(
+    space.rows().map(({ failure, maxFileBytes }) => [failure, maxFileBytes]),
+    [
+      ['read-failed', undefined],
+      ['not-a-file', undefined],
+      ['file-too-large', 100 * 1024 * 1024],
+      ['too-many-files', undefined],
+    ],
+  );
+  assert.deepEqual(space.asked, []);
+  assert.equal(queue.retry(space.rows()[3]?.id ?? ''), false);
+  for (const { id } of space.rows()) queue.dismiss(id);
+  assert.deepEqual(space.rows(), []);
+
+  queue.add([at('b.txt')], null);
+  await space.ended();
+  const { status, usedBytes, quotaBytes, remainingBytes } = space.rows()[0] ?? {};
+  assert.deepEqual([status, usedBytes, quotaBytes, remainingBytes], ['failed', 90, 100, 10]);
+  const answer = await queue.uploadFile(at('a.txt'), null);
+  assert.equal(answer.kind === 'skipped' && answer.existing?.id, 'there');
+});
+
+test('nothing goes on for a person who has gone', async (t) => {
+  const space = startQueue(t);
+  const { queue, at } = space;
+  const openStorage = space.holdStorage();
+  queue.add([at('a.txt')], null);
+  const waiting = queue.uploadFile(at('b.txt'), null);
+  await eventually(() => space.asked.filter((step) => step.startsWith('PUT')).length === 2);
+  space.signInAs('lena');
+  openStorage();
+  assert.deepEqual(await waiting, { kind: 'failed', failure: 'signed-out' });
+  await eventually(() => space.rows().length === 0);
+
+  space.holdStorage();
+  queue.add([at('a.txt'), at('b.txt'), at('a.txt')], null);
+  await eventually(() => space.asked.filter((step) => step.startsWith('PUT')).length === 5);
+  queue.discard();
+  assert.deepEqual(space.rows(), []);
+  queue.add([at('b.txt')], null);
+  await eventually(() => space.states()[0] === 'b.txt uploading');
+  assert.equal(
+    space.asked.some((step) => /^(complete|DELETE)/.test(step)),
+    false,
+  );
+});
+
+test('a thousand files tell the page a few times a second, and always the last of it', async (t) => {
+  const space = startQueue(t);
+  const began = performance.now();
+  space.queue.add(
+    Array.from({ length: 1000 }, () => space.at('b.txt')),
+    null,
+  );
+  await space.ended();
+  await eventually(
+    () => space.pushes.at(-1)?.uploads.every(({ status }) => status === 'done') ?? false,
+  );
+  const seconds = (performance.now() - began) / 1000;
+  assert.ok(space.pushes.length <= 4 * seconds + 2);
+  assert.ok(space.notes.length <= 4 * seconds + 2);
+});

@@ -1,0 +1,274 @@
+import { randomUUID } from 'node:crypto';
+import { basename } from 'node:path';
+import { errorClassOf } from '../../common/errors.ts';
+import { paced } from '../../common/paced.ts';
+import type { DirectUploadResult, DirectUploads } from '../contracts.ts';
+import type {
+  MyFileNode,
+  MyFilesUsage,
+  UploadEntryView,
+  UploadFailure,
+  UploadStatus,
+  UploadsSnapshot,
+} from '../records.ts';
+import { ownerKey } from '../spaces/owner.ts';
+import type { UploadOutcome } from './answers.ts';
+import { createRoom } from './room.ts';
+import { runUpload, type Upload, type UploadServices } from './run.ts';
+
+/** All uploads into one file space. The person sees rows; others wait for what becomes of theirs. */
+export interface MyFilesUploadQueue extends DirectUploads {
+  /** Answers how many they are. */
+  add(paths: readonly string[], parentId: string | null): number;
+  /** A new version of the target, whatever the local file is called; 0 when it can have none. */
+  replace(path: string, target: MyFileNode): number;
+  /** Rows for what is not uploaded, and why. */
+  reject(names: readonly string[], parentId: string | null, failure: UploadFailure): void;
+  /** What the person says to a taken name; false when nobody asks any more. */
+  choose(id: string, action: 'update' | 'new' | 'cancel', candidateId?: string): boolean;
+  retry(id: string): boolean;
+  dismiss(id: string): void;
+  snapshot(): UploadsSnapshot;
+  /** As the latest listing tells it. */
+  noteUsage(usage: MyFilesUsage): void;
+  /** Ends and forgets all of them: they were for somebody who has gone. */
+  discard(): void;
+}
+
+export interface UploadQueueOptions extends UploadServices {
+  readonly push: (snapshot: UploadsSnapshot) => void;
+  /** The space holds something new. */
+  readonly uploaded: () => void;
+  /** A file has a new version, and its old content is of no use any more. */
+  readonly replaced: (id: string) => Promise<void>;
+  /** The person may not write here, or not any more. */
+  readonly refused?: () => void;
+  /** Whether the person is asked what to do when a name is taken. */
+  readonly interactiveNames?: boolean;
+}
+
+const DEFAULT_CONCURRENCY = 3;
+/** A snapshot of a thousand files costs some milliseconds, and so does a new listing of the space. */
+const PUSH_PAUSE_MS = 250;
+
+const RUNNING: readonly UploadStatus[] = ['preparing', 'uploading', 'completing'];
+const ENDED: readonly UploadStatus[] = ['done', 'skipped', 'failed'];
+
+interface Entry {
+  readonly owner: string | null;
+  /** Its source is empty for what was refused before anybody looked at it. */
+  upload: Upload;
+  /** Replaced whole on every change, so that a snapshot keeps what it has. */
+  view: UploadEntryView;
+}
+
+type Change = Partial<UploadEntryView> & Pick<UploadEntryView, 'status'>;
+
+export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUploadQueue {
+  const { client, log, interactiveNames = false } = options;
+  const changed = paced(PUSH_PAUSE_MS, () => options.push(snapshot()));
+  const uploaded = paced(PUSH_PAUSE_MS, options.uploaded);
+  const refused = paced(PUSH_PAUSE_MS, () => options.refused?.());
+  const room = createRoom();
+  /** Those that the person sees, in their order. */
+  let entries: readonly Entry[] = [];
+  const direct = new Set<Entry>();
+  let discarded = new AbortController();
+
+  const snapshot = (): UploadsSnapshot => ({ uploads: entries.map(({ view }) => view) });
+  const isRunning = ({ view }: Entry) => RUNNING.includes(view.status);
+  const find = (id: string) => entries.find(({ view }) => view.id === id);
+
+  function createEntry(upload: Upload, state: Change = { status: 'queued' }): Entry {
+    const { name, parentId } = upload;
+    const row = { id: randomUUID(), name, localName: name, parentId, byteSize: null, sentBytes: 0 };
+    return { owner: ownerKey(client.owner()), upload, view: { ...row, ...state } };
+  }
+
+  /** What applied to the earlier status alone goes with it. */
+  function show(entry: Entry, change: Change): void {
+    const { id, name, localName, parentId, byteSize, sentBytes } = entry.view;
+    entry.view = { id, name, localName, parentId, byteSize, sentBytes, ...change };
+    if (entries.includes(entry)) changed();
+  }
+
+  function list(added: readonly Entry[]): number {
+    entries = [...entries, ...added];
+    if (added.length > 0) changed();
+    pump();
+    return added.length;
+  }
+
+  function remove(entry: Entry): void {
+    entries = entries.filter((other) => other !== entry);
+    changed();
+  }
+
+  function queueAgain(entry: Entry, upload: Upload): true {
+    entry.upload = upload;
+    show(entry, { status: 'queued', sentBytes: 0 });
+    pump();
+    return true;
+  }
+
+  function pump(): void {
+    const free = DEFAULT_CONCURRENCY - entries.filter(isRunning).length;
+    const waiting = entries.filter(({ view }) => view.status === 'queued');
+    for (const entry of waiting.slice(0, free)) void runListed(entry);
+  }
+
+  async function runListed(entry: Entry): Promise<void> {
+    const outcome = await run(entry, discarded.signal, 'my-files');
+    if (!entries.includes(entry)) return;
+    if (outcome.kind === 'unwanted') remove(entry);
+    else show(entry, endOf(entry, outcome));
+    const { failure = outcome.kind === 'skipped' && 'duplicate-file' } = entry.view;
+    if (failure) log(`[library] my-files upload stopped: ${failure}`);
+    pump();
+  }
+
+  async function uploadDirect(upload: Upload, signal?: AbortSignal): Promise<DirectUploadResult> {
+    const entry = createEntry(upload);
+    direct.add(entry);
+    const signals = [discarded.signal, signal].filter((one) => one !== undefined);
+    const outcome = await run(entry, AbortSignal.any(signals), 'direct');
+    direct.delete(entry);
+    return resultOf(outcome);
+  }
+
+  async function run(
+    entry: Entry,
+    signal: AbortSignal,
+    label: 'my-files' | 'direct',
+  ): Promise<UploadOutcome> {
+    const { owner, upload, view } = entry;
+    show(entry, { status: 'preparing', name: view.localName, sentBytes: 0 });
+    const outcome = await runUpload(options, {
+      upload,
+      owner,
+      maxFileBytes: room.maxFileBytes(),
+      signal,
+      show: (progress) => show(entry, progress),
+    }).catch((error: unknown): UploadOutcome => {
+      log(`[library] ${label} upload failed (${errorClassOf(error)})`);
+      return { kind: 'failed', failure: 'failed' };
+    });
+    if (outcome.kind === 'failed') {
+      if (outcome.usage) room.note(outcome.usage);
+      if (outcome.failure === 'forbidden') refused();
+    } else if (outcome.kind === 'awaiting-choice') {
+      entry.upload = { ...upload, confirmedSha256: outcome.sha256 };
+    } else if (outcome.kind === 'done') {
+      if (upload.replace) await forget(upload.replace.id);
+      else room.grow(entry.view.byteSize ?? 0);
+    }
+    // What the server has already may still be new here: the answer to an earlier try was lost.
+    if (outcome.kind === 'done' || outcome.kind === 'skipped') uploaded();
+    return outcome;
+  }
+
+  /** How the person sees the end of a run. */
+  function endOf(entry: Entry, outcome: Exclude<UploadOutcome, { kind: 'unwanted' }>): Change {
+    if (outcome.kind === 'done') {
+      return { status: 'done', ...(outcome.node && { name: outcome.node.name }) };
+    }
+    if (outcome.kind === 'skipped') return { status: 'skipped' };
+    if (outcome.kind === 'awaiting-choice') {
+      return { status: 'awaiting-choice', candidates: outcome.candidates };
+    }
+    const beside = [...entries, ...direct].filter((other) => other !== entry && isRunning(other));
+    const reserved = beside.reduce((sum, { view }) => sum + (view.byteSize ?? 0), 0);
+    return { status: 'failed', failure: outcome.failure, ...room.limitsOf(outcome, reserved) };
+  }
+
+  /** The upload has succeeded, whatever comes of this. */
+  async function forget(id: string): Promise<void> {
+    await options.replaced(id).catch((error: unknown) => {
+      log(`[library] my-files replacement cache forget failed (${errorClassOf(error)})`);
+    });
+  }
+
+  return Object.freeze<MyFilesUploadQueue>({
+    add(paths, parentId) {
+      const namePolicy = interactiveNames ? 'ask' : undefined;
+      return list(
+        paths.map((source) =>
+          createEntry({ source, name: basename(source), parentId, namePolicy }),
+        ),
+      );
+    },
+    replace(source, { kind, id, sha256, name, parentId }) {
+      if (kind !== 'file' || !sha256) return 0;
+      return list([createEntry({ source, name, parentId, replace: { id, sha256 } })]);
+    },
+    reject(names, parentId, failure) {
+      const state = { status: 'failed', failure } as const;
+      list(names.map((name) => createEntry({ source: '', name, parentId }, state)));
+    },
+
+    choose(id, action, candidateId) {
+      const entry = find(id);
+      const isAsked = entry?.view.status === 'awaiting-choice';
+      if (!isAsked || entry.owner !== ownerKey(client.owner())) return false;
+      if (action === 'cancel') {
+        remove(entry);
+        return true;
+      }
+      if (action === 'new') {
+        return queueAgain(entry, { ...entry.upload, namePolicy: 'new', replace: undefined });
+      }
+      const candidate = entry.view.candidates?.find((one) => one.id === candidateId);
+      if (!candidate) return false;
+      const { sha256, state, deletedAt } = candidate;
+      const replace = { id: candidate.id, sha256, ...(state === 'deleted' && { deletedAt }) };
+      return queueAgain(entry, { ...entry.upload, replace });
+    },
+    retry(id) {
+      const entry = find(id);
+      if (entry?.view.status !== 'failed' || entry.upload.source === '') return false;
+      const { upload } = entry;
+      if (!upload.namePolicy) return queueAgain(entry, upload);
+      const { source, name, parentId } = upload;
+      return queueAgain(entry, { source, name, parentId, namePolicy: 'ask' });
+    },
+    dismiss(id) {
+      const entry = find(id);
+      if (entry && ENDED.includes(entry.view.status)) remove(entry);
+    },
+
+    snapshot,
+    noteUsage: room.note,
+    uploadFile: (source, parentId, signal, { name = basename(source), ...wishes } = {}) =>
+      uploadDirect({ source, name, parentId, ...wishes }, signal),
+    uploadBytes: (source, parentId, wishes, signal) =>
+      uploadDirect({ source, parentId, ...wishes }, signal),
+
+    discard() {
+      room.forget();
+      discarded.abort();
+      discarded = new AbortController();
+      if (entries.length === 0) return;
+      entries = [];
+      changed();
+    },
+  });
+}
+
+function resultOf(outcome: UploadOutcome): DirectUploadResult {
+  switch (outcome.kind) {
+    case 'done':
+      return outcome.node
+        ? { kind: 'uploaded', node: outcome.node }
+        : { kind: 'failed', failure: 'failed' };
+    case 'skipped':
+      return outcome;
+    case 'awaiting-choice': {
+      const { candidates } = outcome;
+      return { kind: 'failed', failure: 'upload-choice-required', candidates };
+    }
+    case 'failed':
+      return { kind: 'failed', failure: outcome.failure };
+    case 'unwanted':
+      return { kind: 'failed', failure: 'signed-out' };
+  }
+}
