@@ -1,4 +1,4 @@
-// Holds every import of a value against the layout of src/. Types may come from anywhere.
+// Holds every import of a value against the layout of src/. Types may come from anywhere but the shell.
 import { globSync, readFileSync } from 'node:fs';
 import { basename, dirname, join, sep } from 'node:path';
 
@@ -73,15 +73,22 @@ const RULES: readonly (readonly [words: string, breaks: (entry: Import) => boole
   ],
 ];
 
-const imports = globSync('{src,peers,tests}/**/*.ts', { exclude: ['**/node_modules'] }).flatMap(
-  valueImports,
-);
+const VALUES = /^(?:import|export)\b(?! type\b)(?:[^'";]*?\bfrom)?\s*'(\.[^']+)'/gm;
+const TYPES = /^(?:import|export) type\b[^'";]*?\bfrom\s*'(\.[^']+)'/gm;
+
+const files = globSync('{src,peers,tests}/**/*.ts', { exclude: ['**/node_modules'] });
+const imports = files.flatMap((path) => importsOf(path, VALUES));
 const problems = imports.flatMap((entry) => [
   ...RULES.filter(([, breaks]) => breaks(entry)).map(([words]) => `${entry.at}  ${words}`),
   ...(closesCircle(entry)
     ? [`${entry.at}  ${entry.from.part}/ and ${entry.to.part}/ import each other in a circle.`]
     : []),
 ]);
+for (const { at, from, to } of files.flatMap((path) => importsOf(path, TYPES))) {
+  if (within(from, to) && to.part === 'shell' && step(from) < step(to) && !runsInPages(from)) {
+    problems.push(`${at}  Nothing below the shell knows it, not even its types.`);
+  }
+}
 for (const problem of problems) console.error(problem);
 process.exitCode = problems.length > 0 ? 1 : 0;
 
@@ -105,9 +112,8 @@ function isPageSide(place: Place): boolean {
   );
 }
 
-function valueImports(path: string): readonly Import[] {
+function importsOf(path: string, pattern: RegExp): readonly Import[] {
   const text = readFileSync(path, 'utf8');
-  const pattern = /^(?:import|export)\b(?! type\b)(?:[^'";]*?\bfrom)?\s*'(\.[^']+)'/gm;
   return [...text.matchAll(pattern)].map((match) => ({
     at: `${path}:${text.slice(0, match.index).split('\n').length}`,
     from: placeOf(path),

@@ -1,20 +1,54 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
 import { describeError, errorCode } from '../../common/errors.ts';
+import { BOOT_ELEMENT, SIDEBAR_ROOT } from '../../common/harness-marks.ts';
 import type { Log } from '../../common/log.ts';
 import { isHarnessUrl } from '../../common/page-address.ts';
 import { awakeTimeout } from '../../common/wait.ts';
 import {
+  APP_PARTITION,
   NavigationError,
   type Page,
   type Partition,
   type SystemName,
 } from '../../platform/index.ts';
+import type { Ground } from '../ground.ts';
+import type { HarnessLaunch } from '../harness/harness-launch.ts';
 
 /** The strip on top of the window that the system's caption buttons share with the page. */
 export const WINDOWS_TITLEBAR_HEIGHT = 36;
 
 const HARNESS_COOKIE_PREFIX = 'ravk-auth-';
+
+/** Answers whether the page stands, and nothing newer has taken its place. */
+export async function loadHarnessPage(
+  ground: Ground,
+  harness: HarnessLaunch,
+  page: Page,
+  url: string,
+  overtaken: () => boolean,
+): Promise<boolean> {
+  const { application, presentedSystem } = ground.platform;
+  const token = harness.snapshot().authToken;
+  const address = desktopHarnessUrl(url, presentedSystem, token);
+  const marker = join(application.path('userData'), 'http-cache-origin');
+  const pages = ground.platform.partition(APP_PARTITION);
+  await clearStaleLoopbackHttpCache(pages, marker, new URL(url).origin, ground.log);
+  if (overtaken()) return false;
+  await clearStaleCookies(ground, pages, address, token);
+  if (overtaken()) return false;
+  try {
+    await loadWithinLimit(page, address);
+  } catch (error) {
+    if (overtaken() || isAbortedNavigationError(error) || harness.url !== url) return false;
+    throw error;
+  }
+  return !overtaken();
+}
+
+export function isAbortedNavigationError(error: unknown): boolean {
+  return error instanceof NavigationError && error.code === 'ERR_ABORTED';
+}
 
 /** The address that the window loads: the harness's own, with its launch token and our layout. */
 export function desktopHarnessUrl(
@@ -95,6 +129,20 @@ export async function clearStaleLoopbackHttpCache(
   return 'cleared';
 }
 
+async function clearStaleCookies(
+  ground: Ground,
+  pages: Partition,
+  address: string,
+  token: string | undefined,
+): Promise<void> {
+  try {
+    const count = await clearStaleHarnessAuthCookies(pages, address, token);
+    if (count > 0) ground.log(`[desktop] cleared ${count} stale Harness authentication cookie(s)`);
+  } catch (error) {
+    ground.log(`[desktop] stale Harness cookie cleanup failed: ${describeError(error)}`);
+  }
+}
+
 /** Only the current launch token counts, so what an earlier one left goes. Answers how many went. */
 export async function clearStaleHarnessAuthCookies(
   pages: Pick<Partition, 'cookies' | 'removeCookie'>,
@@ -107,4 +155,14 @@ export async function clearStaleHarnessAuthCookies(
   const stale = cookies.filter(({ name }) => name.startsWith(HARNESS_COOKIE_PREFIX));
   await Promise.all(stale.map(({ name }) => pages.removeCookie(root, name)));
   return stale.length;
+}
+
+const INTERFACE = `document.querySelector('${SIDEBAR_ROOT}, ${BOOT_ELEMENT}') !== null`;
+
+/** A page that does not answer is left to those who watch over it. */
+export function showsInterface(page: Page): Promise<boolean> {
+  return page.evaluate(INTERFACE).then(
+    (found) => found !== false,
+    () => true,
+  );
 }

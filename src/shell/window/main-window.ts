@@ -7,16 +7,8 @@ import {
   WINDOWS_TITLEBAR_ARGUMENT,
   windowGround,
 } from '../../common/brand.ts';
-import { describeError } from '../../common/errors.ts';
-import { BOOT_ELEMENT, SIDEBAR_ROOT } from '../../common/harness-marks.ts';
 import type { SendPush } from '../../common/page-channel.ts';
-import {
-  APP_PARTITION,
-  type DesktopWindow,
-  NavigationError,
-  type Page,
-  type Partition,
-} from '../../platform/index.ts';
+import type { DesktopWindow } from '../../platform/index.ts';
 import { settingsToggled, sidebarToggled } from '../channels.ts';
 import { showUnexpectedError } from '../errors.ts';
 import type { Ground } from '../ground.ts';
@@ -27,11 +19,10 @@ import { ownPageAddress } from '../process/installation.ts';
 import type { Recovery } from '../recovery/recovery.ts';
 import { saveDownload } from './downloads.ts';
 import {
-  clearStaleHarnessAuthCookies,
-  clearStaleLoopbackHttpCache,
-  desktopHarnessUrl,
-  loadWithinLimit,
+  isAbortedNavigationError,
+  loadHarnessPage,
   shouldLoadHarnessUrl,
+  showsInterface,
 } from './harness-page.ts';
 import { createSideWindows } from './side-windows.ts';
 import { type OwnPage, whatToShow } from './stage.ts';
@@ -134,7 +125,7 @@ export function createMainWindow(
     secure(window);
     installContextMenu(ground, window);
     followTheme(ground, window, () => (current === window ? windowsMenu : undefined));
-    recovery.installMainWindowRendererRecovery(window, () => void openHarness('automatic'));
+    recovery.installMainWindowRendererRecovery(window, () => void drawHarnessPage('automatic'));
     window.onClose((event) => {
       ground.desktopStorageManager.flushSync();
       // On Windows the agent goes on working; starting the app again brings the window back.
@@ -231,24 +222,24 @@ export function createMainWindow(
     if (!closed() && harness.snapshot().url === url) raise(intent);
   }
 
-  async function openHarness(intent: FocusIntent): Promise<void> {
+  async function drawHarnessPage(intent: FocusIntent): Promise<void> {
     try {
       await showHarnessPage(intent);
     } catch (error) {
-      if (recovery.mayOpenAgain(error)) await openHarness('automatic');
+      if (recovery.mayOpenAgain(error)) await drawHarnessPage('automatic');
     }
   }
 
   async function draw(intent: FocusIntent): Promise<void> {
     if (suspended) return;
     const page = whatToShow(ground, harness);
-    if (page === 'agent') await openHarness(intent);
+    if (page === 'agent') await drawHarnessPage(intent);
     else await drawOwnPage(page, intent);
   }
 
-  async function openForPerson(): Promise<void> {
+  async function openHarness(): Promise<void> {
     const failed = ground.stage.first?.place === 'startup failure';
-    if (failed && harness.url && ground.wall.admitted) await openHarness('user');
+    if (failed && harness.url && ground.wall.admitted) await drawHarnessPage('user');
     else await draw('user');
   }
 
@@ -284,14 +275,14 @@ export function createMainWindow(
       sideWindows.closeAll();
       current?.hide();
     },
-    openHarness: openForPerson,
+    openHarness,
     showHarnessPage,
     shortcuts,
     onOpened: (listener) => void openedListeners.push(listener),
     async showAgain() {
       if (harness.url && ground.wall.admitted) {
         if (current && !(await showsInterface(current.page))) astray = true;
-        await openForPerson();
+        await openHarness();
         // Otherwise the page stands before them already.
       } else if (!current?.visible || current.minimized) await restoreMainWindow();
     },
@@ -343,58 +334,4 @@ function openWindow(
 export function isRunningHarness(harness: Pick<HarnessLaunch, 'url'>, address: string): boolean {
   const origin = originOf(harness.url);
   return origin !== undefined && originOf(address) === origin;
-}
-
-export function isAbortedNavigationError(error: unknown): boolean {
-  return error instanceof NavigationError && error.code === 'ERR_ABORTED';
-}
-
-const INTERFACE = `document.querySelector('${SIDEBAR_ROOT}, ${BOOT_ELEMENT}') !== null`;
-
-/** A page that does not answer is left to those who watch over it. */
-function showsInterface(page: Page): Promise<boolean> {
-  return page.evaluate(INTERFACE).then(
-    (found) => found !== false,
-    () => true,
-  );
-}
-
-/** Answers whether the page stands, and nothing newer has taken its place. */
-async function loadHarnessPage(
-  ground: Ground,
-  harness: HarnessLaunch,
-  page: Page,
-  url: string,
-  overtaken: () => boolean,
-): Promise<boolean> {
-  const { application, presentedSystem } = ground.platform;
-  const token = harness.snapshot().authToken;
-  const address = desktopHarnessUrl(url, presentedSystem, token);
-  const marker = join(application.path('userData'), 'http-cache-origin');
-  const pages = ground.platform.partition(APP_PARTITION);
-  await clearStaleLoopbackHttpCache(pages, marker, new URL(url).origin, ground.log);
-  if (overtaken()) return false;
-  await clearStaleCookies(ground, pages, address, token);
-  if (overtaken()) return false;
-  try {
-    await loadWithinLimit(page, address);
-  } catch (error) {
-    if (overtaken() || isAbortedNavigationError(error) || harness.url !== url) return false;
-    throw error;
-  }
-  return !overtaken();
-}
-
-async function clearStaleCookies(
-  ground: Ground,
-  pages: Partition,
-  address: string,
-  token: string | undefined,
-): Promise<void> {
-  try {
-    const count = await clearStaleHarnessAuthCookies(pages, address, token);
-    if (count > 0) ground.log(`[desktop] cleared ${count} stale Harness authentication cookie(s)`);
-  } catch (error) {
-    ground.log(`[desktop] stale Harness cookie cleanup failed: ${describeError(error)}`);
-  }
 }
