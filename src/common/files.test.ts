@@ -13,7 +13,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { atomicCopy } from './atomic.ts';
-import { ensureFolder, readFileBounded } from './files.ts';
+import { ensureFolder, isUnderRoot, readFileBounded } from './files.ts';
 import { saveBody } from './saved-body.ts';
 import { hasContentHash, sha256Of, sha256OfBytes } from './sha256.ts';
 
@@ -132,4 +132,13 @@ test('a folder is made also where a file stands, which is kept', async (t) => {
   const [place = '', kept = '', ...others] = readdirSync(folder).sort();
   assert.deepEqual([place, others], ['place', []]);
   assert.equal(readFileSync(join(folder, kept), 'utf8'), 'in the way');
+});
+
+test('no other letters lead round what is refused, where the system takes them for the same', (t) => {
+  const isRefused = (path: string) => isUnderRoot('/data/Library/', path);
+  assert.ok(isRefused('/data/Library') && isRefused('/data/Library/a'));
+  assert.ok(!isRefused('/data/Library-2/a') && !isRefused('/data'));
+  assert.equal(isRefused('/DATA/library/a'), process.platform !== 'linux');
+  t.mock.property(process, 'platform', 'darwin');
+  assert.ok(isRefused('/DATA/library/a'));
 });

@@ -11,7 +11,7 @@ import {
   rm,
   rmdir,
 } from 'node:fs/promises';
-import { isAbsolute, join, relative, sep } from 'node:path';
+import { isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { errorCode } from './errors.ts';
 import { finishAll } from './wait.ts';
 
@@ -139,4 +139,13 @@ export async function unlessMissing<Value>(asked: Promise<Value>): Promise<Value
 export function isWithin(folder: string, path: string): boolean {
   const way = relative(folder, path);
   return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
+}
+
+/**
+ * The same for what is refused there: names that differ in letter case alone lead to one place on most
+ * systems.
+ */
+export function isUnderRoot(root: string, path: string): boolean {
+  const folded = (name: string) => (process.platform === 'linux' ? name : name.toLowerCase());
+  return isWithin(folded(resolve(root)), folded(path));
 }
