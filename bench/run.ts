@@ -9,6 +9,7 @@ import { measurePages } from './pages.ts';
 import { measurePlatform } from './platform.ts';
 import { measureStart } from './start.ts';
 import { measureUpdates } from './updates.ts';
+import { measureUploads } from './uploads.ts';
 
 await build();
 const browserAlone = await measurePlatform();
@@ -19,4 +20,5 @@ await measureTools();
 await measureConnectors();
 await measurePages();
 await measureUpdates();
+await measureUploads();
 await measureDiagnostics();

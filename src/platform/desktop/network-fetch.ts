@@ -1,6 +1,7 @@
 import * as http from 'node:http';
 import * as https from 'node:https';
 import { pipeline, Readable } from 'node:stream';
+import { setImmediate } from 'node:timers/promises';
 import { unpack } from '../../common/unpack.ts';
 import type { FetchOptions, NetworkFetch } from '../platform.ts';
 import { type ProxySettings, proxyFor } from './system-proxy.ts';
@@ -54,7 +55,7 @@ export function createNetworkFetch(proxies: () => Promise<ProxySettings>): Netwo
       });
       if (body) {
         // Why the body broke off is told here first; the request only knows that it did.
-        const pieces = Readable.from(count(piecesOf(body), onSent));
+        const pieces = Readable.from(count(isStream(body) ? body : piecesOf(body), onSent));
         pipeline(pieces, request, (error) => error && reject(error));
       } else request.end();
     });
@@ -104,18 +105,17 @@ function isStream(body: Body): body is AsyncIterable<Uint8Array> {
   return typeof body === 'object' && Symbol.asyncIterator in body;
 }
 
-function piecesOf(body: Uint8Array | AsyncIterable<Uint8Array>) {
-  if (isStream(body)) return body;
-  const starts = Array.from(
-    { length: Math.ceil(body.length / PIECE) },
-    (_, index) => index * PIECE,
-  );
-  return starts.map((start) => body.subarray(start, start + PIECE));
+async function* piecesOf(bytes: Uint8Array): AsyncGenerator<Uint8Array> {
+  for (let start = 0; start < bytes.length; start += PIECE) {
+    // A server that takes them at once would have everything else wait until the last has gone.
+    if (start > 0) await setImmediate();
+    yield bytes.subarray(start, start + PIECE);
+  }
 }
 
 /** The next piece is asked for when the one before it is on its way. */
 async function* count(
-  pieces: Iterable<Uint8Array> | AsyncIterable<Uint8Array>,
+  pieces: AsyncIterable<Uint8Array>,
   onSent: FetchOptions['onSent'],
 ): AsyncGenerator<Uint8Array> {
   let sent = 0;
