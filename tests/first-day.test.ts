@@ -22,6 +22,7 @@ suite('from the first day to the next', { concurrency: true }, () => {
     const soFar = app.log().length;
     app.gateway.play('silent', 1);
     app.start();
+    await app.person.sees('正在启动');
     await app.person.opensMenu();
     await app.person.clicks('重启智能体');
     await app.person.sees(AT_WORK);
