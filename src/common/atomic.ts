@@ -31,8 +31,15 @@ export function atomicText(path: string, text: string, mode = 0o600): void {
   }
 }
 
-/** The same for what must outlast a power cut: it is on the disk when this settles. */
-export async function writeFileDurably(path: string, text: string, mode = 0o600): Promise<void> {
+/**
+ * The same for what must outlast a power cut: it is on the disk when this settles. A long text may come
+ * in pieces, between which others get a turn.
+ */
+export async function writeFileDurably(
+  path: string,
+  text: string | Iterable<string>,
+  mode = 0o600,
+): Promise<void> {
   const temporary = `${path}.${randomUUID()}.tmp`;
   try {
     await writeFile(temporary, text, { mode: 0o600, flag: 'wx', flush: true });

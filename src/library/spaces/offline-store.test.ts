@@ -3,13 +3,17 @@ import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { folderWith, readText, withUnreadable, writeFiles } from '../../../tests/support/folder.ts';
-import type { MyFilesListing } from '../records.ts';
+import type { MyFileNode, MyFilesListing } from '../records.ts';
 import { createMyFilesOfflineStore } from './offline-store.ts';
 
 const MEI = { slug: 'juniper', userId: 'mei' };
 const ANN = { slug: 'juniper', userId: 'ann' };
+const NODE: MyFileNode = {
+  ...{ id: 'a', kind: 'file', parentId: null, name: 'a', byteSize: 1, mimeType: null },
+  ...{ sha256: null, createdAt: 'then', updatedAt: 'then' },
+};
 const LISTING: MyFilesListing = {
-  nodes: [],
+  nodes: Array.from({ length: 201 }, (_, index) => ({ ...NODE, id: `${index}` })),
   usage: { usedBytes: 1, quotaBytes: 2, maxFileBytes: 0 },
   canWrite: true,
 };

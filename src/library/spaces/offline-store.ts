@@ -44,6 +44,8 @@ export function createMyFilesOfflineStore(options: {
   const inTurn = createQueue();
   /** Somebody's files could not be removed, and must not pass for the next one's. */
   let leftBehind = false;
+  /** How many were asked for. */
+  let saves = 0;
 
   async function load(): Promise<'absent' | 'unreadable' | Readonly<Record<string, unknown>>> {
     let text: string | undefined;
@@ -83,20 +85,22 @@ export function createMyFilesOfflineStore(options: {
         const listing = belongsTo(file, owner) && myFilesListingOf(file.listing);
         return listing && isText(savedAt) ? { listing, savedAt } : null;
       }),
-    save: ({ slug, userId }, listing, stillOwner) =>
-      inTurn(async () => {
-        if (!userId || !stillOwner()) return;
+    save({ slug, userId }, listing, stillOwner) {
+      saves += 1;
+      const number = saves;
+      return inTurn(async () => {
+        // Each file that comes up brings a listing, and the last one will do.
+        if (!userId || !stillOwner() || number !== saves) return;
         if (leftBehind) await clear();
         if (leftBehind) return;
         try {
-          const savedAt = new Date().toISOString();
-          const file = { version: VERSION, owner: { slug, userId }, savedAt, listing };
           await mkdir(directory, { recursive: true, mode: 0o700 });
-          await writeFileDurably(path, JSON.stringify(file));
+          await writeFileDurably(path, inPieces({ slug, userId }, listing));
         } catch (error) {
           log(`[library] could not save the ${label} offline list (${codeOf(error)})`);
         }
-      }),
+      });
+    },
     clear: () => inTurn(clear),
     retainOnly: (owner) =>
       inTurn(async () => {
@@ -105,6 +109,20 @@ export function createMyFilesOfflineStore(options: {
         if (file === 'unreadable' || !belongsTo(file, owner)) await clear();
       }),
   });
+}
+
+const NODES_IN_PIECE = 100;
+
+/** The file as JSON. Written at once, tens of thousands of nodes would hold up everything else. */
+function* inPieces(owner: Required<MyFilesOwner>, listing: MyFilesListing): Generator<string> {
+  const { nodes, ...rest } = listing;
+  const head = JSON.stringify({ version: VERSION, owner, savedAt: new Date().toISOString() });
+  yield `${head.slice(0, -1)},"listing":{"nodes":[`;
+  for (let start = 0; start < nodes.length; start += NODES_IN_PIECE) {
+    const piece = JSON.stringify(nodes.slice(start, start + NODES_IN_PIECE));
+    yield (start > 0 ? ',' : '') + piece.slice(1, -1);
+  }
+  yield `],${JSON.stringify(rest).slice(1)}}`;
 }
 
 /** Nothing belongs to an owner of whom only the workspace is known. */
