@@ -95,12 +95,15 @@ export type CachedCopy =
   | { readonly kind: 'ok'; readonly path: string; readonly size: number; readonly hit: boolean }
   | { readonly kind: ContentFailure };
 
+/** What a file held at one time. */
+export interface FileVersion {
+  readonly id: string;
+  readonly byteSize: number;
+  readonly sha256: string | null;
+}
+
 export interface MyFilesCache {
-  ensure(file: {
-    readonly id: string;
-    readonly byteSize: number;
-    readonly sha256: string | null;
-  }): Promise<CachedCopy>;
+  ensure(file: FileVersion): Promise<CachedCopy>;
   /** Ends every download: they were for somebody who has gone. Settles when none writes any more. */
   discard(): Promise<void>;
   forget(ids: readonly string[]): Promise<void>;

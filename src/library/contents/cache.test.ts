@@ -1,0 +1,176 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { truncate, utimes } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
+import { sha256Of } from '../../common/sha256.ts';
+import type { NetworkFetch } from '../../platform/index.ts';
+import type { MyFilesOwner } from '../records.ts';
+import { ownerFolder } from '../spaces/owner.ts';
+import { createMyFilesCache } from './cache.ts';
+import { cacheName } from './cache-folder.ts';
+
+const MEI = { slug: 'juniper', userId: 'mei' };
+const GIBIBYTE = 1024 ** 3;
+
+test('a file comes once, for all who ask, and again when its copy was altered', async (t) => {
+  const { cache, asked, copies } = start(t);
+  const [first, second] = await Promise.all([cache.ensure(PLAN), cache.ensure(PLAN)]);
+  assert.ok(first.kind === 'ok' && !first.hit);
+  assert.deepEqual(second, first);
+  assert.equal(readFileSync(first.path, 'utf8'), 'plan');
+  assert.deepEqual(await cache.ensure(PLAN), { ...first, hit: true });
+  writeFileSync(first.path, 'plot');
+  assert.deepEqual(await cache.ensure(PLAN), first);
+  assert.deepEqual(await cache.ensure(PLAN), { ...first, hit: true });
+  assert.equal(asked.length, 2);
+
+  // One without a digest, and an empty one.
+  assert.equal((await cache.ensure({ ...PLAN, sha256: null })).kind, 'ok');
+  const empty = { id: 'empty', byteSize: 0, sha256: sha256Of('') };
+  assert.equal((await cache.ensure(empty)).kind, 'ok');
+  assert.equal(copies().length, 3);
+  await cache.forget(['plan']);
+  assert.deepEqual(copies(), [cacheName(empty)]);
+});
+
+test('nothing stays of a file that did not come as it should', async (t) => {
+  const breaking = () =>
+    new ReadableStream({
+      pull: (body) => body.error(new Error('reset')),
+    });
+  const cases: readonly (readonly [expected: string, answer: () => Response, url?: string])[] = [
+    ['download-incomplete', () => new Response('plans')],
+    ['download-incomplete', () => new Response('pla')],
+    ['download-incomplete', () => new Response('plot')],
+    ['download-incomplete', () => new Response('plan', { headers: { 'content-length': '5' } })],
+    ['storage-unavailable', () => new Response('plan', { status: 403 })],
+    ['offline', () => new Response(breaking())],
+    ['offline', () => assert.fail('no connection')],
+    ['failed', () => new Response('plan'), 'file:///etc/passwd'],
+  ];
+  for (const [expected, answer, url] of cases) {
+    const { cache, copies } = start(t, { fetch: async () => answer(), url });
+    assert.deepEqual(await cache.ensure(PLAN), { kind: expected }, String(answer));
+    assert.deepEqual(copies(), []);
+  }
+});
+
+test('a download ends when it stalls, and when its owner has gone', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const halves = Promise.withResolvers<ReadableStreamDefaultController<Uint8Array>>();
+  const silent: NetworkFetch = async (_url, { signal } = {}) =>
+    new Response(
+      new ReadableStream({
+        start(body) {
+          body.enqueue(Buffer.from('pl'));
+          signal?.addEventListener('abort', () => body.error(signal.reason));
+          halves.resolve(body);
+        },
+      }),
+    );
+  const stalled = start(t, { fetch: silent });
+  const late = stalled.cache.ensure(PLAN);
+  const body = await halves.promise;
+  while (stalled.copies().length === 0) await setImmediate();
+  t.mock.timers.tick(59_000);
+  body.enqueue(Buffer.from('a'));
+  await setImmediate();
+  t.mock.timers.tick(59_000);
+  assert.equal(stalled.copies().length, 1);
+  t.mock.timers.tick(1000);
+  assert.deepEqual(await late, { kind: 'offline' });
+
+  const left = start(t, { fetch: silent });
+  const unwanted = left.cache.ensure(PLAN);
+  while (left.copies().length === 0) await setImmediate();
+  await left.cache.discard();
+  assert.deepEqual(left.copies(), []);
+  assert.deepEqual(await unwanted, { kind: 'signed-out' });
+
+  // Somebody else signs in before anybody has ended the download.
+  const changed = start(t, {
+    async fetch() {
+      changed.signIn({ ...MEI, userId: 'jonas' });
+      return new Response('plan');
+    },
+  });
+  assert.deepEqual(await changed.cache.ensure(PLAN), { kind: 'signed-out' });
+  assert.deepEqual(changed.copies(), []);
+  changed.signIn(null);
+  assert.deepEqual(await changed.cache.ensure(PLAN), { kind: 'signed-out' });
+});
+
+test('the copies that were not used for longest make room, and half ones of an earlier run go', async (t) => {
+  const directory = folderOf(t);
+  const mine = join(directory, ownerFolder(MEI));
+  const place = async (folder: string, name: string, size: number, usedAt: number) => {
+    mkdirSync(join(directory, folder), { recursive: true });
+    const path = join(directory, folder, name);
+    writeFileSync(path, '');
+    await truncate(path, size);
+    await utimes(path, usedAt, usedAt);
+  };
+  await place('somebody', 'oldest', GIBIBYTE / 2, 1000);
+  await place(mine.slice(directory.length), 'older', GIBIBYTE / 2 - 4, 2000);
+  await place('somebody', 'newer', 8, 3000);
+  await place('somebody', 'half.0123.part', GIBIBYTE, 1);
+  const { cache, copies } = start(t, { directory });
+  assert.equal((await cache.ensure(PLAN)).kind, 'ok');
+  assert.deepEqual(copies(), [cacheName(PLAN), 'newer', 'older'].sort());
+});
+
+const PLAN = { id: 'plan', byteSize: 4, sha256: sha256Of('plan') };
+const CONTENTS: Readonly<Record<string, string>> = { plan: 'plan', empty: '' };
+
+function start(
+  t: TestContext,
+  options: {
+    readonly fetch?: NetworkFetch;
+    readonly url?: string | undefined;
+    readonly directory?: string;
+  } = {},
+) {
+  const { directory = folderOf(t), url } = options;
+  const asked: string[] = [];
+  let owner: MyFilesOwner | null = MEI;
+  const cache = createMyFilesCache({
+    client: {
+      owner: () => owner,
+      async call(_method, [id]) {
+        return {
+          kind: 'ok',
+          value: { status: 200, body: { url: url ?? `https://storage.test/${id}` } },
+        };
+      },
+    },
+    async fetch(address, init) {
+      asked.push(address);
+      if (options.fetch) return options.fetch(address, init);
+      return new Response(CONTENTS[address.slice('https://storage.test/'.length)]);
+    },
+    directory,
+    space: 'my-files',
+    log() {},
+  });
+  return {
+    cache,
+    asked,
+    signIn(next: MyFilesOwner | null) {
+      owner = next;
+    },
+    copies: () =>
+      readdirSync(directory, { recursive: true, withFileTypes: true })
+        .filter((entry) => entry.isFile())
+        .map(({ name }) => name)
+        .sort(),
+  };
+}
+
+function folderOf(t: TestContext): string {
+  const folder = mkdtempSync(join(tmpdir(), 'orvane-cache-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  return folder;
+}

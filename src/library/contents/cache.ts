@@ -1,0 +1,116 @@
+import { randomBytes } from 'node:crypto';
+import { rename, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { errorClassOf } from '../../common/errors.ts';
+import type { Log } from '../../common/log.ts';
+import { isText } from '../../common/records.ts';
+import type { NetworkFetch } from '../../platform/index.ts';
+import type { CachedCopy, FileVersion, MyFilesCache, MyFilesClient } from '../contracts.ts';
+import type { MyFilesAnswer } from '../records.ts';
+import { ownerFolder, ownerKey } from '../spaces/owner.ts';
+import { cacheName, evict, PART, removeCopies, removeParts } from './cache-folder.ts';
+import { createCopyCheck } from './copy-check.ts';
+import { receive } from './receive.ts';
+
+export interface MyFilesCacheOptions {
+  readonly client: Pick<MyFilesClient, 'owner' | 'call'>;
+  readonly fetch: NetworkFetch;
+  /** For it alone. */
+  readonly directory: string;
+  readonly space: 'my-files' | 'team-space';
+  readonly log: Log;
+}
+
+/** The downloads of one owner, until they are ended. */
+interface Stay {
+  readonly end: AbortController;
+  /** By the place of the copy: one download serves all who ask meanwhile. */
+  readonly copies: Map<string, Promise<CachedCopy>>;
+}
+
+/** Who waits for a copy. */
+interface Asker {
+  readonly signal: AbortSignal;
+  /** Whether the files are still those of whoever asked. */
+  isSame(): boolean;
+}
+
+/** Brings the contents of a space's files to this computer, and keeps those that were used last. */
+export function createMyFilesCache(options: MyFilesCacheOptions): MyFilesCache {
+  const { client, fetch, directory, space } = options;
+  const log: Log = (line) => options.log(`[library] ${space} ${line}`);
+  const check = createCopyCheck();
+  const partsRemoved = removeParts(directory);
+  const writing = new Set<Promise<unknown>>();
+  let stay: Stay = { end: new AbortController(), copies: new Map() };
+
+  async function provide(file: FileVersion, path: string, asker: Asker): Promise<CachedCopy> {
+    const copy = { kind: 'ok', path, size: file.byteSize } as const;
+    if (await check.isWhole(path, file)) return { ...copy, hit: true };
+    const address = await addressOf(file.id);
+    await partsRemoved;
+    if (!asker.isSame()) return { kind: 'signed-out' };
+    if (address.kind !== 'ok') return address;
+    const download = bring(file, path, address.value, asker);
+    writing.add(download);
+    const kind = await download;
+    writing.delete(download);
+    return kind === 'ok' ? { ...copy, hit: false } : { kind };
+  }
+
+  async function addressOf(id: string): Promise<MyFilesAnswer<string>> {
+    const answer = await client.call('GET', [id, 'download']);
+    if (answer.kind !== 'ok') return { kind: answer.kind };
+    const { url } = answer.value.body;
+    return isText(url) && /^https?:\/\//i.test(url)
+      ? { kind: 'ok', value: url }
+      : { kind: 'failed' };
+  }
+
+  /** A copy gets its name only when it is whole, and still theirs; nothing else stays. Never fails. */
+  async function bring(file: FileVersion, path: string, address: string, asker: Asker) {
+    const part = `${path}.${randomBytes(6).toString('hex')}${PART}`;
+    try {
+      const { signal } = asker;
+      const result = await receive({ fetch, address, file, path: part, signal, log });
+      if (!asker.isSame()) return 'signed-out';
+      if (result !== 'ok') return result;
+      await rename(part, path);
+      await check.accept(path);
+      await evict(directory, path, log);
+      return 'ok';
+    } catch (error) {
+      log(`download failed (${errorClassOf(error)})`);
+      return 'write-failed';
+    } finally {
+      await rm(part, { force: true }).catch(() => undefined);
+    }
+  }
+
+  return Object.freeze<MyFilesCache>({
+    async ensure(file) {
+      const owner = client.owner();
+      if (!owner) return { kind: 'signed-out' };
+      const { end, copies } = stay;
+      const path = join(directory, ownerFolder(owner, space), cacheName(file));
+      const asker = {
+        signal: end.signal,
+        isSame: () => !end.signal.aborted && ownerKey(client.owner()) === ownerKey(owner),
+      };
+      const copy =
+        copies.get(path) ?? provide(file, path, asker).finally(() => copies.delete(path));
+      copies.set(path, copy);
+      return copy;
+    },
+    async discard() {
+      const { end } = stay;
+      stay = { end: new AbortController(), copies: new Map() };
+      end.abort();
+      await Promise.all(writing);
+    },
+    async forget(ids) {
+      const owner = client.owner();
+      if (owner) await removeCopies(join(directory, ownerFolder(owner, space)), ids, log);
+    },
+  });
+}
