@@ -66,7 +66,7 @@ async function transfer(
   let copy: FileHandle;
   try {
     await mkdir(dirname(path), { recursive: true });
-    copy = await open(path, 'wx', 0o600);
+    copy = await open(path, 'wx');
   } catch (error) {
     log(`cache not writable (${errorClassOf(error)})`);
     await leave();

@@ -1,0 +1,126 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import type { PageRequestRegistry } from '../../common/page-channel.ts';
+import { myFilesChannels } from '../channels.ts';
+import type { MyFileNode } from '../records.ts';
+import { createMyFilesFetch } from './fetch.ts';
+import { registerMyFilesFetchIpcHandlers } from './page-requests.ts';
+
+const MEBIBYTE = 1024 * 1024;
+
+test('a page reads a file whole or in part, and brings none here that is too large', async (t) => {
+  const { read, brought } = start(t);
+  const answer = { kind: 'ok', name: 'digits.txt', size: 10 };
+  const part = async (...values: readonly unknown[]) => {
+    const { bytes, ...rest } = Object(await read('digits', ...values));
+    return [String(bytes), rest];
+  };
+  assert.deepEqual(await part(10, 'whole'), ['0123456789', { ...answer, truncated: false }]);
+  assert.deepEqual(await part(4, 'head', 3), ['3456', { ...answer, truncated: true }]);
+  assert.deepEqual(await part(4, 'head', 8), ['89', { ...answer, truncated: false }]);
+  assert.deepEqual(await part(4, 'head', 20), ['', { ...answer, truncated: false }]);
+  assert.equal(brought(), 4);
+  const tooLarge = { kind: 'too-large', size: 10, maxBytes: 9 };
+  assert.deepEqual(await read('digits', 9, 'whole', 0), tooLarge);
+  assert.deepEqual(await read('unmeasured', 9, 'whole'), { kind: 'failed' });
+  assert.deepEqual(await read('unknown', 9, 'whole'), { kind: 'not-found' });
+  assert.equal(brought(), 4);
+  assert.deepEqual(await read('lost', 10, 'whole'), { kind: 'read-failed' });
+  assert.deepEqual(await read('lost', 10, 'head'), { kind: 'read-failed' });
+});
+
+test('a page is told what is wrong with what it asks for', async (t) => {
+  const { read } = start(t);
+  const cases: readonly (readonly [message: string, ...values: readonly unknown[]])[] = [
+    ['Read mode must be whole or head.', '', 10, 'all', 0],
+    ['File id is required.', '', 0, 'whole', 0],
+    ...[0, 1.5, '9', 100 * MEBIBYTE + 1].map(
+      (limit) =>
+        ['maxBytes must be an integer between 1 and 104857600.', 'digits', limit, 'whole'] as const,
+    ),
+    ...[
+      ['whole', 5],
+      ['head', -1],
+      ['head', null],
+    ].map(
+      ([mode, offset]) =>
+        [
+          'Read offset must be a non-negative integer, and only for a head read.',
+          'digits',
+          10,
+          mode,
+          offset,
+        ] as const,
+    ),
+  ];
+  for (const [message, ...values] of cases) await assert.rejects(read(...values), { message });
+});
+
+test('a file is saved where the person says, or what was there stays whole', async (t) => {
+  const { download, folder, brought, choose } = start(t);
+  assert.deepEqual(await download('digits'), { kind: 'cancelled' });
+  assert.equal(brought(), 0);
+  const target = join(folder, 'mine.txt');
+  writeFileSync(target, 'old');
+  choose(target);
+  assert.deepEqual(await download('lost'), { kind: 'write-failed' });
+  assert.equal(readFileSync(target, 'utf8'), 'old');
+  assert.deepEqual(await download('digits'), { kind: 'ok', name: 'mine.txt' });
+  assert.equal(readFileSync(target, 'utf8'), '0123456789');
+});
+
+function start(t: TestContext) {
+  const folder = mkdtempSync(join(tmpdir(), 'orvane-fetch-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  writeFileSync(join(folder, 'digits'), '0123456789');
+  const sizes = new Map([
+    ['digits', 10],
+    ['lost', 10],
+    ['unmeasured', null],
+  ]);
+  let target: string | undefined;
+  let brought = 0;
+  const fetch = createMyFilesFetch({
+    service: {
+      async file(id) {
+        const byteSize = sizes.get(id);
+        if (byteSize === undefined) return { kind: 'not-found' };
+        return {
+          kind: 'ok',
+          value: { id, name: `${id}.txt`, byteSize, sha256: null } as MyFileNode,
+        };
+      },
+    },
+    cache: {
+      async ensure({ id, byteSize: size }) {
+        brought += 1;
+        return { kind: 'ok', path: join(folder, id), size, hit: true };
+      },
+    },
+    pickSaveLocation: async () => target,
+    space: 'my-files',
+    log() {},
+  });
+  const handlers = new Map<string, (values: readonly unknown[]) => unknown>();
+  const requests = {
+    handle: ({ channel }, handler) =>
+      void handlers.set(channel, (values) => handler(values, Object(undefined))),
+  } as PageRequestRegistry;
+  registerMyFilesFetchIpcHandlers(requests, myFilesChannels, fetch, () => null);
+  const ask =
+    (action: string) =>
+    async (...values: readonly unknown[]) =>
+      handlers.get(`library:my-files:${action}`)?.(values);
+  return {
+    folder,
+    read: ask('read'),
+    download: ask('download'),
+    brought: () => brought,
+    choose(path: string) {
+      target = path;
+    },
+  };
+}

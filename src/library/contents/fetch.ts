@@ -1,0 +1,99 @@
+import { open } from 'node:fs/promises';
+import { basename } from 'node:path';
+import { atomicCopy } from '../../common/atomic.ts';
+import { errorClassOf } from '../../common/errors.ts';
+import { readFileBounded } from '../../common/files.ts';
+import type { Log } from '../../common/log.ts';
+import type { FileVersion, MyFilesCache, MyFilesFetch, MyFilesService } from '../contracts.ts';
+import type { MyFilesAnswer } from '../records.ts';
+
+export interface MyFilesFetchOptions {
+  readonly service: Pick<MyFilesService, 'file'>;
+  readonly cache: Pick<MyFilesCache, 'ensure'>;
+  /** Asks the person where a file of this name is to go. */
+  readonly pickSaveLocation: (name: string) => Promise<string | undefined>;
+  readonly space: 'my-files' | 'team-space';
+  readonly log: Log;
+}
+
+/** Hands out the contents of a space's files, through the copies on this computer. */
+export function createMyFilesFetch(options: MyFilesFetchOptions): MyFilesFetch {
+  const { service, cache, pickSaveLocation, space } = options;
+  const log: Log = (line) => options.log(`[library] ${space} ${line}`);
+
+  /** Without a size nobody could tell whether the file has come. */
+  async function find(id: string): Promise<MyFilesAnswer<FileVersion & { readonly name: string }>> {
+    const found = await service.file(id);
+    if (found.kind !== 'ok') return found;
+    const { name, byteSize, sha256 } = found.value;
+    return byteSize === null
+      ? { kind: 'failed' }
+      : { kind: 'ok', value: { id, name, byteSize, sha256 } };
+  }
+
+  return Object.freeze<MyFilesFetch>({
+    async download(id) {
+      const found = await find(id);
+      if (found.kind !== 'ok') return found;
+      const target = await pickSaveLocation(found.value.name);
+      if (target === undefined) return { kind: 'cancelled' };
+      const copy = await cache.ensure(found.value);
+      if (copy.kind !== 'ok') return copy;
+      try {
+        await atomicCopy(copy.path, target);
+        return { kind: 'ok', name: basename(target) };
+      } catch (error) {
+        log(`download could not be saved (${errorClassOf(error)})`);
+        return { kind: 'write-failed' };
+      }
+    },
+
+    async read(id, maxBytes, mode, offset = 0) {
+      const found = await find(id);
+      if (found.kind !== 'ok') return found;
+      const { name, byteSize } = found.value;
+      if (mode === 'whole' && byteSize > maxBytes) {
+        return { kind: 'too-large', size: byteSize, maxBytes };
+      }
+      const copy = await cache.ensure(found.value);
+      if (copy.kind !== 'ok') return copy;
+      const unreadable = (reason: string) => {
+        log(`cached copy unreadable (${reason})`);
+        return { kind: 'read-failed' } as const;
+      };
+      if (mode === 'head') {
+        try {
+          return { kind: 'ok', name, ...(await readHead(copy.path, maxBytes, offset)) };
+        } catch (error) {
+          return unreadable(errorClassOf(error));
+        }
+      }
+      const content = await readFileBounded(copy.path, { maxBytes });
+      switch (content.kind) {
+        case 'read':
+          return { kind: 'ok', name, size: byteSize, bytes: content.bytes, truncated: false };
+        case 'too-large':
+          return { ...content, maxBytes };
+        case 'failed':
+          return unreadable(errorClassOf(content.error));
+        default:
+          return unreadable(content.kind);
+      }
+    },
+  });
+}
+
+/** So many bytes of a file from there on, or what it has left. */
+async function readHead(path: string, maxBytes: number, offset: number) {
+  await using file = await open(path);
+  const { size } = await file.stat();
+  const start = Math.min(offset, size);
+  const bytes = Buffer.allocUnsafeSlow(Math.min(maxBytes, size - start));
+  let length = 0;
+  while (length < bytes.length) {
+    const { bytesRead } = await file.read(bytes, length, bytes.length - length, start + length);
+    if (bytesRead === 0) break;
+    length += bytesRead;
+  }
+  return { size, bytes: bytes.subarray(0, length), truncated: start + length < size };
+}

@@ -1,0 +1,33 @@
+import { requiredId } from '../../common/page-arguments.ts';
+import type { PageRequestRegistry } from '../../common/page-channel.ts';
+import { isOneOf } from '../../common/records.ts';
+import type { FileSpaceChannels } from '../channels.ts';
+import type { MyFilesFetch } from '../contracts.ts';
+import { readLimitOf } from '../read-limit.ts';
+
+const READ_MODES = ['whole', 'head'] as const;
+type ReadMode = (typeof READ_MODES)[number];
+
+/** What a page asks of the contents of a space's files. */
+export function registerMyFilesFetchIpcHandlers(
+  requests: PageRequestRegistry,
+  { requests: channels }: FileSpaceChannels,
+  fetch: MyFilesFetch,
+  /** Whose files they are now, in the words that a page keeps. */
+  scope: () => string | null,
+): void {
+  requests.handle(channels.download, ([id]) => fetch.download(requiredId(id, 'File id')));
+  requests.handle(channels.read, ([id, maxBytes, mode, offset]) => {
+    if (!isOneOf(READ_MODES, mode)) throw new Error('Read mode must be whole or head.');
+    const file = requiredId(id, 'File id');
+    return fetch.read(file, readLimitOf(maxBytes), mode, readOffsetOf(offset, mode));
+  });
+  requests.handle(channels.workspace, scope);
+}
+
+function readOffsetOf(value: unknown, mode: ReadMode): number {
+  if (value === undefined || value === 0) return 0;
+  const offset = Number.isSafeInteger(value) ? Number(value) : -1;
+  if (mode === 'head' && offset >= 0) return offset;
+  throw new Error('Read offset must be a non-negative integer, and only for a head read.');
+}
