@@ -1,4 +1,5 @@
 import { sha256Of } from '../../common/sha256.ts';
+import type { MyFilesClient } from '../contracts.ts';
 import type { MyFilesOwner } from '../records.ts';
 
 /** The same text for the same person in the same workspace, and for nobody else. */
@@ -24,4 +25,10 @@ export function myFilesRecentScope(owner: MyFilesOwner | null): string | null {
 export function teamSpaceRecentScope(owner: MyFilesOwner | null): string | null {
   const scope = myFilesRecentScope(owner);
   return scope && `team-space:${scope}`;
+}
+
+/** Whether the same person is there as now: to be asked after every wait. */
+export function watchOwner({ owner }: Pick<MyFilesClient, 'owner'>): () => boolean {
+  const key = ownerKey(owner());
+  return () => ownerKey(owner()) === key;
 }

@@ -376,5 +376,4 @@ test('a thousand files tell the page a few times a second, and always the last o
   );
   const seconds = (performance.now() - began) / 1000;
   assert.ok(space.pushes.length <= 4 * seconds + 2);
-  assert.ok(space.notes.length <= 4 * seconds + 2);
 });

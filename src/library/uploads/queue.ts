@@ -48,7 +48,7 @@ export interface UploadQueueOptions extends UploadServices {
 }
 
 const DEFAULT_CONCURRENCY = 3;
-/** A snapshot of a thousand files costs some milliseconds, and so does a new listing of the space. */
+/** A snapshot of a thousand files costs some milliseconds, and they change often. */
 const PUSH_PAUSE_MS = 250;
 
 const RUNNING: readonly UploadStatus[] = ['preparing', 'uploading', 'completing'];
@@ -65,10 +65,8 @@ interface Entry {
 type Change = Partial<UploadEntryView> & Pick<UploadEntryView, 'status'>;
 
 export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUploadQueue {
-  const { client, log, interactiveNames = false } = options;
+  const { client, log, uploaded, refused, interactiveNames = false } = options;
   const changed = paced(PUSH_PAUSE_MS, () => options.push(snapshot()));
-  const uploaded = paced(PUSH_PAUSE_MS, options.uploaded);
-  const refused = paced(PUSH_PAUSE_MS, () => options.refused?.());
   const room = createRoom();
   /** Those that the person sees, in their order. */
   let entries: readonly Entry[] = [];
@@ -155,7 +153,7 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
     });
     if (outcome.kind === 'failed') {
       if (outcome.usage) room.note(outcome.usage);
-      if (outcome.failure === 'forbidden') refused();
+      if (outcome.failure === 'forbidden') refused?.();
     } else if (outcome.kind === 'awaiting-choice') {
       entry.upload = { ...upload, confirmedSha256: outcome.sha256 };
     } else if (outcome.kind === 'done') {

@@ -1,0 +1,113 @@
+import assert from 'node:assert/strict';
+import { symlinkSync } from 'node:fs';
+import { join, relative } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { folderWith } from '../../../tests/support/folder.ts';
+import type { MyFileNode } from '../records.ts';
+import { queueDropped } from './drop.ts';
+
+const TIMES = { createdAt: '2026-01-01', updatedAt: '2026-01-01' };
+
+/** Tells in order what a drop comes to; folders have their path in the space as their id. */
+function startSpace(t: TestContext, files: Readonly<Record<string, string>>) {
+  const home = folderWith(t, files);
+  const told: string[] = [];
+  let userId = 'mei';
+  const options = {
+    client: { owner: () => ({ slug: 'juniper', userId }) },
+    async createFolder(parentId: string | null, name: string) {
+      if (name === 'taken') return { kind: 'name-conflict' } as const;
+      const id = `${parentId ?? ''}/${name}`;
+      told.push(id);
+      const content = { byteSize: null, mimeType: null, sha256: null };
+      const value: MyFileNode = { id, kind: 'folder', parentId, name, ...content, ...TIMES };
+      return { kind: 'ok', value } as const;
+    },
+    queue: {
+      add(paths: readonly string[], parentId: string | null) {
+        told.push(...paths.map((path) => `${relative(home, path)} > ${parentId ?? '/'}`));
+        return paths.length;
+      },
+      reject(names: readonly string[], parentId: string | null, failure: string) {
+        told.push(...names.map((name) => `${name} in ${parentId ?? '/'}: ${failure}`));
+      },
+    },
+    log: () => {},
+  };
+  return {
+    home,
+    told,
+    drop: (...names: readonly string[]) =>
+      queueDropped(
+        names.map((name) => join(home, name)),
+        null,
+        options,
+      ),
+    signInAs(id: string) {
+      userId = id;
+    },
+  };
+}
+
+test('a folder comes as it is, without what tools keep in it and without what it only points to', async (t) => {
+  const { home, told, drop } = startSpace(t, {
+    id_rsa: 'secret',
+    'site/.git/config': '',
+    'site/node_modules/a.js': '',
+    'site/index.html': '',
+    'site/img/b.png': '',
+    'taken/a': '',
+    'loose.txt': '',
+  });
+  symlinkSync(join(home, 'id_rsa'), join(home, 'site', 'key'));
+  symlinkSync('index.html', join(home, 'site', 'start.html'));
+  symlinkSync(home, join(home, 'site', 'img', 'home'));
+  assert.deepEqual(await drop('loose.txt', 'site', 'taken', 'missing'), { queued: 5, skipped: 2 });
+  assert.deepEqual(told, [
+    '/site',
+    'site/index.html > /site',
+    'site/start.html > /site',
+    'key in /site: not-a-file',
+    '/site/img',
+    'site/img/b.png > /site/img',
+    'home in /site/img: not-a-file',
+    'taken in /: name-conflict',
+    'loose.txt > /',
+    'missing > /',
+  ]);
+});
+
+test('a drop ends at a thousand files in folders and at 32 levels, and says where', async (t) => {
+  const many = Array.from({ length: 1001 }, (_, index) => [`many/${index}`, ''] as const);
+  const levels = Array.from({ length: 33 }, (_, index) => `l${index + 1}`).join('/');
+  const { told, drop } = startSpace(t, {
+    ...Object.fromEntries(many),
+    'many/sub/a': '',
+    'next/a': '',
+    [`${levels}/a`]: '',
+    loose: '',
+  });
+  assert.deepEqual(await drop('l1'), { queued: 0 });
+  const parent = `/${levels.slice(0, -'/l33'.length)}`;
+  assert.deepEqual(told.splice(0).slice(31), [parent, `l33 in ${parent}: too-many-files`]);
+
+  assert.deepEqual(await drop('many', 'loose', 'next'), { queued: 1001 });
+  assert.deepEqual(
+    told.filter((line) => !line.startsWith('many/')),
+    [
+      '/many',
+      'many in /many: too-many-files',
+      '/next',
+      'next in /next: too-many-files',
+      'loose > /',
+    ],
+  );
+});
+
+test('a drop does not go on in the space of the next person', async (t) => {
+  const { told, drop, signInAs } = startSpace(t, { 'a/a': '', 'b/b': '', loose: '' });
+  const dropping = drop('a', 'b', 'loose');
+  signInAs('lena');
+  assert.deepEqual(await dropping, { queued: 0 });
+  assert.deepEqual(told, []);
+});

@@ -1,0 +1,148 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { PageRequestRegistry, RequestSender } from '../../common/page-channel.ts';
+import { teamSpaceChannels } from '../channels.ts';
+import type { MyFileNode } from '../records.ts';
+import { registerMyFilesUploadIpcHandlers, registerUploadChoice } from './page-requests.ts';
+
+const VERSION = 'a'.repeat(64);
+const TARGET: MyFileNode = {
+  id: 'f',
+  kind: 'file',
+  parentId: 'papers',
+  name: 'Report.txt',
+  byteSize: 1,
+  mimeType: null,
+  sha256: VERSION,
+  createdAt: '2026-01-01',
+  updatedAt: '2026-01-01',
+};
+const paths = (count: number) => Array.from({ length: count }, (_, index) => `/home/${index}`);
+
+type Handler = (values: readonly unknown[], sender: RequestSender) => unknown;
+
+/** Answers a page; `told` is what the queue was told since it was looked at. */
+function register(picked: readonly string[] = []) {
+  const handlers = new Map<string, Handler>();
+  let told: string[] = [];
+  let userId = 'mei';
+  const world = {
+    picked,
+    target: undefined as MyFileNode | undefined,
+    listed: new Set<string>() as ReadonlySet<string> | Error,
+  };
+  const requests: PageRequestRegistry = {
+    handle: ({ channel }, handler) => void handlers.set(channel, handler),
+  };
+  const add = (found: readonly string[], parentId: string | null) => {
+    told.push(`${found.length} into ${parentId}`);
+    return found.length;
+  };
+  const queue = {
+    add,
+    replace(path: string, { id }: MyFileNode) {
+      told.push(`${path} as ${id}`);
+      return 1;
+    },
+    reject(names: readonly string[], parentId: string | null, failure: string) {
+      if (names.length > 0) told.push(`${names.length} ${failure}: ${names[0]} in ${parentId}`);
+    },
+    choose(...choice: readonly unknown[]) {
+      told.push(choice.join());
+      return true;
+    },
+    retry: () => true,
+    dismiss() {},
+    snapshot: () => ({ uploads: [] }),
+    noteUsage() {},
+    discard() {},
+  };
+  registerMyFilesUploadIpcHandlers({
+    requests,
+    channels: teamSpaceChannels,
+    client: { owner: () => ({ slug: 'juniper', userId }) },
+    queue,
+    pickFiles: async () => world.picked,
+    pickReplaceFile: async () => world.picked[0],
+    findReplaceTarget: async () => world.target,
+    async indexedPaths() {
+      if (world.listed instanceof Error) throw world.listed;
+      return world.listed;
+    },
+    drop: async (found, parentId) => ({ queued: add(found, parentId) }),
+    log: () => {},
+  });
+  registerUploadChoice(requests, queue);
+  return {
+    world,
+    async ask(action: string, ...values: readonly unknown[]) {
+      const handler = handlers.get(`library:team-space:${action}`);
+      return handler?.(values, {} as RequestSender);
+    },
+    told() {
+      const latest = told;
+      told = [];
+      return latest;
+    },
+    signInAs(id: string) {
+      userId = id;
+    },
+  };
+}
+
+test('a page may send so many paths as it is told, each once, and only whole ones', async () => {
+  const { ask, told } = register();
+  const refused: readonly (readonly [RegExp, string, ...unknown[]])[] = [
+    [/At most 200 files/, 'upload-dropped', paths(201), null],
+    [/absolute file path/, 'upload-dropped', ['a.txt'], null],
+    [/null for the root/, 'upload-local', ['/a'], undefined],
+    [/Parent folder id is required\.$/, 'upload-pick', ''],
+    [/Invalid file version/, 'replace-pick', 'f', 'A'.repeat(64)],
+    [/Invalid upload choice/, 'choose-upload', 'u', 'skip'],
+    [/Upload id is required/, 'retry-upload'],
+  ];
+  for (const [reason, action, ...values] of refused) {
+    await assert.rejects(ask(action, ...values), reason);
+  }
+  assert.deepEqual(told(), []);
+  assert.deepEqual(await ask('upload-dropped', ['/a', '/a'], 'papers'), { queued: 1 });
+  assert.equal(await ask('choose-upload', 'u', 'update', 'f'), true);
+  assert.deepEqual(told(), ['1 into papers', 'u,update,f']);
+});
+
+test('every picked file has its row, and none of them goes to the next person', async () => {
+  const { ask, told, signInAs } = register(paths(250));
+  assert.deepEqual(await ask('upload-pick', null), { queued: 200 });
+  assert.deepEqual(told(), ['200 into null', '50 too-many-files: 200 in null']);
+  const picking = ask('upload-pick', null);
+  signInAs('lena');
+  assert.deepEqual(await picking, { queued: 0 });
+  assert.deepEqual(told(), []);
+});
+
+test('a file is replaced only in the version that the person saw', async () => {
+  const { world, ask, told } = register();
+  assert.deepEqual(await ask('replace-pick', 'f', VERSION), { queued: 0 });
+  assert.deepEqual(told(), []);
+  world.picked = ['/home/edited.txt'];
+  const targets = [
+    [TARGET, 1, '/home/edited.txt as f'],
+    [{ ...TARGET, sha256: 'b'.repeat(64) }, 0, '1 replace-conflict: Report.txt in papers'],
+    [undefined, 0, '1 replace-conflict: edited.txt in null'],
+  ] as const;
+  for (const [target, queued, line] of targets) {
+    world.target = target;
+    assert.deepEqual(await ask('replace-pick', 'f', VERSION), { queued });
+    assert.deepEqual(told(), [line]);
+  }
+});
+
+test('a page sends no other local files than those that the agent lists', async () => {
+  const { world, ask, told } = register();
+  world.listed = new Set(['/b']);
+  assert.deepEqual(await ask('upload-local', ['/a', '/b'], 'papers'), { queued: 1 });
+  assert.deepEqual(told(), ['1 not-indexed: a in papers', '1 into papers']);
+  world.listed = new Error('Harness is not running');
+  assert.deepEqual(await ask('upload-local', ['/a', '/b'], 'papers'), { queued: 0 });
+  assert.deepEqual(told(), ['2 failed: a in papers']);
+});
