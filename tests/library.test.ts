@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readdirSync } from 'node:fs';
+import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { MyFilesListResult } from '../src/library/records.ts';
@@ -67,10 +67,12 @@ test('people have their cloud files at hand, and keep them to themselves', async
     const listing = await list();
     assert.ok(listing.kind === 'live');
     assert.deepEqual(listing.listing.nodes, []);
-    await eventually(() =>
-      /"userId":"jonas"/.test(readText(directory, 'library/my-files/offline-list.json')),
+    const saved = 'library/my-files/offline-list.json';
+    await eventually(
+      () =>
+        existsSync(join(directory, saved)) && /"userId":"jonas"/.test(readText(directory, saved)),
     );
     assert.deepEqual(readdirSync(join(directory, 'library', 'my-files')), ['offline-list.json']);
-    assert.doesNotMatch(readText(directory, 'library/my-files/offline-list.json'), /secret/);
+    assert.doesNotMatch(readText(directory, saved), /secret/);
   });
 });
