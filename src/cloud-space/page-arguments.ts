@@ -1,0 +1,127 @@
+import { requiredId, requiredText } from '../common/page-arguments.ts';
+import { isRecord } from '../common/records.ts';
+import { isParticipantKind, isReaction } from './read-answers.ts';
+import type {
+  CloudSpaceFocus,
+  OutgoingMention,
+  Participant,
+  Reaction,
+  SendRequest,
+  TaskPatch,
+} from './records.ts';
+
+// What a page may send. Each throws what the page is then told, before anything has been asked.
+
+export const CLOUD_SPACE_MAX_ATTACHMENTS_PER_MESSAGE = 10;
+const MAX_MESSAGE_LENGTH = 50_000;
+const MAX_CURSOR_LENGTH = 2048;
+const MAX_DISPLAY_NAME_LENGTH = 200;
+/** Mentions, collaborators and participants alike. */
+const MAX_PEOPLE = 50;
+
+export function optionalId(value: unknown, label: string): string | undefined {
+  return value == null ? undefined : requiredId(value, label);
+}
+
+export function optionalCursor(value: unknown, label = 'Cursor'): string | undefined {
+  return value == null ? undefined : requiredText(value, label, MAX_CURSOR_LENGTH);
+}
+
+export function reactionOf(value: unknown): Reaction {
+  if (isReaction(value)) return value;
+  throw new Error('Reaction must be like or dislike.');
+}
+
+export function focusOf(value: unknown): CloudSpaceFocus {
+  if (value == null) return null;
+  if (!isRecord(value)) throw new Error('Focus must be an object or null.');
+  const channelId = optionalId(value.channelId, 'Channel id');
+  if (channelId === undefined) return { channelId: null };
+  const threadRootId = optionalId(value.threadRootId, 'Thread root id');
+  return { channelId, ...(threadRootId !== undefined && { threadRootId }) };
+}
+
+export function sendRequestOf(value: unknown): SendRequest {
+  if (!isRecord(value)) throw new Error('Message is required.');
+  const channelId = requiredId(value.channelId, 'Channel id');
+  const attachmentIds = listOf(
+    value.attachmentIds ?? [],
+    CLOUD_SPACE_MAX_ATTACHMENTS_PER_MESSAGE,
+    'Attachments are invalid.',
+  ).map((id) => requiredId(id, 'Attachment id'));
+  const text = messageTextOf(value.text, attachmentIds.length > 0);
+  const quotedMessageId = optionalId(value.quotedMessageId, 'Quoted message id');
+  const parentId = optionalId(value.parentId, 'Parent message id');
+  const mentions =
+    value.mentions == null
+      ? undefined
+      : listOf(value.mentions, MAX_PEOPLE, 'Mentions are invalid.').map(mentionOf);
+  const collaborators = collaboratorsOf(value, {
+    isRoot: parentId === undefined && quotedMessageId === undefined && text.trim() !== '',
+  });
+  return {
+    channelId,
+    text,
+    ...(collaborators && { taskMode: true, collaborators }),
+    ...(quotedMessageId !== undefined && { quotedMessageId }),
+    ...(mentions && { mentions }),
+    ...(parentId !== undefined && { parentId }),
+    ...(attachmentIds.length > 0 && { attachmentIds }),
+  };
+}
+
+function messageTextOf(value: unknown, hasAttachments: boolean): string {
+  if (typeof value === 'string' && value.length <= MAX_MESSAGE_LENGTH) {
+    if (hasAttachments || value.trim() !== '') return value;
+  }
+  throw new Error('Message text is required.');
+}
+
+export function mentionOf(value: unknown): OutgoingMention {
+  const invalid = 'Mention is invalid.';
+  const displayName = isRecord(value) ? value.displayName : undefined;
+  if (typeof displayName !== 'string' || displayName.length > MAX_DISPLAY_NAME_LENGTH) {
+    throw new Error(invalid);
+  }
+  if (displayName.trim() === '') throw new Error(invalid);
+  return { ...participantOf(value, invalid, 'Mention id'), displayName };
+}
+
+/** Nothing outside task mode, in which a message begins a task. */
+function collaboratorsOf(
+  { taskMode, collaborators }: Readonly<Record<string, unknown>>,
+  { isRoot }: { readonly isRoot: boolean },
+): readonly Participant[] | undefined {
+  if (taskMode !== undefined && typeof taskMode !== 'boolean') {
+    throw new Error('Task mode is invalid.');
+  }
+  if (taskMode && !isRoot) throw new Error('Task must be a new text root.');
+  const invalid = 'Collaborators are invalid.';
+  if (!taskMode && collaborators !== undefined) throw new Error(invalid);
+  if (!taskMode) return undefined;
+  const list = collaborators === undefined ? [] : listOf(collaborators, MAX_PEOPLE, invalid);
+  return list.map((entry) => participantOf(entry, 'Collaborator is invalid.', 'Collaborator id'));
+}
+
+export function taskPatchOf(value: unknown): TaskPatch {
+  if (!isRecord(value)) throw new Error('Task patch is required.');
+  const laneId = value.laneId === undefined ? undefined : requiredId(value.laneId, 'Lane id');
+  const participants =
+    value.participants === undefined
+      ? undefined
+      : listOf(value.participants, MAX_PEOPLE, 'Participants are invalid.').map((entry) =>
+          participantOf(entry, 'Participant is invalid.', 'Participant id'),
+        );
+  if (laneId === undefined && !participants) throw new Error('Task patch is empty.');
+  return { ...(laneId !== undefined && { laneId }), ...(participants && { participants }) };
+}
+
+function participantOf(value: unknown, invalid: string, label: string): Participant {
+  if (!isRecord(value) || !isParticipantKind(value.kind)) throw new Error(invalid);
+  return { kind: value.kind, id: requiredId(value.id, label) };
+}
+
+function listOf(value: unknown, longest: number, invalid: string): readonly unknown[] {
+  if (Array.isArray(value) && value.length <= longest) return value;
+  throw new Error(invalid);
+}
