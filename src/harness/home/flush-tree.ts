@@ -25,7 +25,7 @@ export async function flushTree(
 /** Much faster than file by file. False where there is no such tool. */
 async function flushDisk(folder: string, signal: AbortSignal): Promise<boolean> {
   try {
-    await promisify(execFile)('sync', ['--file-system', folder], { signal });
+    await promisify(execFile)('sync', ['-f', folder], { signal });
     return true;
   } catch {
     signal.throwIfAborted();

@@ -1,7 +1,7 @@
 import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { atomicText } from '../../common/atomic.ts';
-import { readIfPresent } from '../../common/files.ts';
+import { readForChange, readIfPresent } from '../../common/files.ts';
 import { configuredStoreDir, pinStoreDir, updateProfileNpmrc } from './npmrc.ts';
 import { profilePackagesPath, webProfilePath } from './paths.ts';
 
@@ -28,7 +28,7 @@ export async function ensureStoreDirPinned(ravkHome: string): Promise<string | u
   try {
     const path = npmrcPath(ravkHome);
     const store = storeDirSetting(recorded);
-    const pinned = pinStoreDir((await readIfPresent(path)) ?? '', store);
+    const pinned = pinStoreDir((await readForChange(path)) ?? '', store);
     if (pinned === undefined) return undefined;
     atomicText(path, pinned);
     return store;
