@@ -1,5 +1,6 @@
 // Each figure against its yardstick, from the same run. The machine should have nothing else to do.
 import { build } from '../scripts/build.ts';
+import { measureAnswers } from './answers.ts';
 import { measureBackup } from './backup.ts';
 import { measureBroker } from './broker.ts';
 import { measureConnectors } from './connectors.ts';
@@ -14,6 +15,7 @@ import { measureUploads } from './uploads.ts';
 await build();
 const browserAlone = await measurePlatform();
 await measureStart(browserAlone);
+await measureAnswers();
 await measureBackup();
 await measureBroker();
 await measureTools();

@@ -586,7 +586,10 @@ export interface PageRequests {
   handle(channel: string, handler: PageRequestHandler): void;
 }
 
-/** A rejection, or a throw, reaches the page as its message and nothing else. */
+/**
+ * A rejection, or a throw, reaches the page as its message and nothing else. An answer may be of any size;
+ * a large one is written bit by bit, and must not change any more.
+ */
 export type PageRequestHandler = (
   sender: PageSender,
   values: readonly unknown[],
@@ -712,8 +715,8 @@ export interface PageBridgeHost {
   readonly arguments: readonly string[];
   readonly initialData: unknown;
   /**
-   * Plain data both ways; a missing value stays different from null, and bytes may be among them: up
-   * to 8 MiB, as a `Uint8Array`.
+   * Plain data both ways; a missing value stays different from null, and bytes may be among them, as a
+   * `Uint8Array`: up to 8 MiB to the app, any number from there.
    */
   request(channel: string, values: readonly unknown[]): Promise<unknown>;
   /** Of a file that the person has dropped or chosen; empty when it is on no disk. */

@@ -1,5 +1,6 @@
 import type { PressedKey } from '../menu/keys.ts';
 import type { Bounds, EditAction, SystemName } from '../platform.ts';
+import type { PlainPart } from './plain-data-reader.ts';
 
 /**
  * What the process and the private world of a page say to each other, as plain data. The private
@@ -47,6 +48,11 @@ export type ProcessMessage =
   | { readonly type: 'answer'; readonly id: number; readonly value: unknown }
   | { readonly type: 'refusal'; readonly id: number; readonly message: string }
   | { readonly type: 'push'; readonly channel: string; readonly values: readonly unknown[] };
+
+/** As the private world passes a message on to the page's own. Several can be on their way. */
+export interface MessagePart extends PlainPart {
+  readonly message: number;
+}
 
 /** The answer to the one request for which a page waits, before any script of its own. */
 export interface PageBeginning {

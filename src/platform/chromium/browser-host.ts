@@ -174,8 +174,8 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   /** While a page is there, the server is. */
   const files = {
     port: () => server?.port ?? 0,
-    lend(path: string) {
-      if (server) return server.lend(path);
+    lend(...loan: Parameters<OuterServer['lend']>) {
+      if (server) return server.lend(...loan);
       throw new Error('The browser is not running.');
     },
   };

@@ -1,8 +1,8 @@
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
-import type { PageMessage, PrivateWorldOptions, ProcessMessage } from './bridge-channel.ts';
-import { decodePlainData, encodePlainData } from './plain-data.ts';
+import type { PageMessage, PrivateWorldOptions } from './bridge-channel.ts';
+import { decodePlainData } from './plain-data.ts';
 import type { ProtocolSession } from './protocol.ts';
 import type { View } from './view.ts';
 
@@ -13,7 +13,8 @@ const BINDING = 'tellProcess';
 
 /** One document that a view has shown, from its first script until it is left. */
 export interface PageDocument {
-  tell(message: ProcessMessage): void;
+  /** Runs there, beside our script, after all that was told before; nowhere once it has been left. */
+  run(expression: string): void;
   /** Of the file that our script there holds under that number; empty for one that is on no disk. */
   pathOf(file: number): Promise<string>;
   /** Called at once when it has been left already. */
@@ -101,9 +102,7 @@ export function followDocuments({
     run('connect()');
     return {
       contextId: () => contextId,
-      tell(message: ProcessMessage) {
-        run(`receive(${JSON.stringify(encodePlainData(message))})`);
-      },
+      run,
       async pathOf(file: number) {
         const { result } = await session.send('Runtime.evaluate', {
           contextId: await connecting,

@@ -6,6 +6,7 @@ import { openPage } from '../../../peers/person/page-connection.ts';
 import { createPerson } from '../../../peers/person/person.ts';
 import { build } from '../../../scripts/build.ts';
 import { eventually } from '../../../tests/support/until.ts';
+import { pagePush } from '../../common/page-channel.ts';
 import type { Download } from '../platform.ts';
 import { createTestBrowser, openSite } from './test-browser.ts';
 
@@ -33,6 +34,37 @@ test('bytes go both ways, from a page not too many at once', async (t) => {
   assert.equal(await send(16 * 1024 * 1024), 'Error: Too much at once.');
 });
 
+test('a large answer keeps nobody waiting, is read once, and comes before the news of it', async (t) => {
+  const { page } = browser.openFor(t);
+  const site = await openSite((_path, response) => {
+    response.setHeader('content-security-policy', "connect-src 'self'");
+    response.end('<base href="http://127.0.0.1:9/">');
+    return true;
+  });
+  t.after(site.close);
+  const large = Buffer.alloc(50 * 1024 * 1024, 7);
+  host.pageRequests.handle('large', (sender) => {
+    setImmediate(() => sender.push(pagePush<[string]>('news'), 'of it'));
+    return { preview: large, names: Array.from({ length: 20_000 }, (_, index) => [`${index} 号`]) };
+  });
+  host.pageRequests.handle('small', () => 'small');
+  host.pageRequests.handle('odd', () => ({ long: 'x'.repeat(1_000_000), odd: 1n }));
+  await page.load(site.origin);
+  const order = await person.evaluate(`
+    const order = [];
+    app.subscribe('news', (text) => order.push('news ' + text));
+    Promise.all([
+      app.request('large', []).then(({ preview, names }) =>
+        order.push([preview.constructor.name, preview.length, preview.at(-1), names.length, names[19999]].join())),
+      app.request('small', []).then((text) => order.push(text)),
+    ]).then(() => new Promise((resolve) => setTimeout(resolve))).then(() => order)`);
+  assert.deepEqual(order, ['small', 'Uint8Array,52428800,7,20000,19999 号', 'news of it']);
+  assert.match(
+    String(await person.evaluate(`app.request('odd', []).catch(String)`)),
+    /did not arrive/,
+  );
+});
+
 test('a page reads a file that it is lent, for as long as it is there', async (t) => {
   const { page } = browser.openFor(t);
   const site = await openSite((_path, response) => {
@@ -46,7 +78,8 @@ test('a page reads a file that it is lent, for as long as it is there', async (t
   await page.load(site.origin);
   const lend = (name: string) => person.evaluate(`app.request('file', ['${name}'])`);
   const read = (address: unknown) =>
-    person.evaluate(`fetch('${address}').then((file) => file.ok ? file.text() : 'nothing')`);
+    person.evaluate(`fetch('${address}', { cache: 'force-cache' })
+      .then((file) => file.ok ? file.text() : 'nothing')`);
   const address = await lend('');
   assert.equal(await read(address), 'from the disk');
   assert.equal(await read(await lend('.missing')), 'nothing');

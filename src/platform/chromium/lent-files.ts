@@ -1,40 +1,62 @@
 import { randomUUID } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import type { ServerResponse } from 'node:http';
-import { pipeline } from 'node:stream';
+import { pipeline, Readable } from 'node:stream';
+import type { Unsubscribe } from '../../common/signal.ts';
 
-/** Under which a page fetches what it was lent, at its own origin, whatever its policy forbids. */
+/** Under which a page fetches what it was lent. It is at its own origin, which few policies forbid. */
 export const LENT_FILES = '/lent-files/';
 
-/** Files that pages may read, each under an address that nobody can guess. */
+/** What pages may read, each under an address that nobody can guess, and nothing once the reader has gone. */
 export interface LentFiles {
-  lend(path: string): { readonly address: string; end(): void };
+  /** The path of a file, or bytes that can be read once. */
+  lend(content: string | Iterable<Uint8Array>, reader: Reader): string;
   /** False when nothing is lent there. */
   answer(address: string, response: ServerResponse): boolean;
 }
 
+interface Reader {
+  onGone(listener: () => void): Unsubscribe;
+}
+
 export function createLentFiles(): LentFiles {
-  const paths = new Map<string, string>();
+  const loans = new Map<string, (response: ServerResponse) => void>();
   return {
-    lend(path) {
+    lend(content, reader) {
       const address = LENT_FILES + randomUUID();
-      paths.set(address, path);
-      return { address, end: () => void paths.delete(address) };
+      const end = () => void loans.delete(address);
+      const stopWatching = reader.onGone(end);
+      loans.set(address, (response) => {
+        if (typeof content === 'string') return sendFile(content, response);
+        end();
+        stopWatching();
+        send(Readable.from(content), response);
+      });
+      return address;
     },
     answer(address, response) {
-      const path = paths.get(address);
-      if (path === undefined) return false;
-      const file = createReadStream(path);
-      file.once('open', () => {
-        response.writeHead(200, { 'content-type': 'application/octet-stream' });
-        // A page that goes away in the middle is no failure.
-        pipeline(file, response, () => {});
-      });
-      file.once('error', () => {
-        if (response.headersSent) response.destroy();
-        else response.writeHead(404).end();
-      });
-      return true;
+      const loan = loans.get(address);
+      loan?.(response);
+      return loan !== undefined;
     },
   };
+}
+
+function sendFile(path: string, response: ServerResponse): void {
+  const file = createReadStream(path);
+  file.once('open', () => send(file, response));
+  file.once('error', () => {
+    if (response.headersSent) response.destroy();
+    else response.writeHead(404).end();
+  });
+}
+
+function send(content: Readable, response: ServerResponse): void {
+  response.writeHead(200, {
+    'content-type': 'application/octet-stream',
+    // The browser's cache would lend it for longer.
+    'cache-control': 'no-store',
+  });
+  // A page that goes away in the middle is no failure.
+  pipeline(content, response, () => {});
 }

@@ -183,6 +183,13 @@ test('a page that replaces the language under the bridge learns nothing and forg
   window.page.push(pagePush<[string]>('vault:opened'), 'the hidden push');
   await eventually(async () => (await person.evaluate('vault.told()')) === 1);
   assert.deepEqual(asked, [['the hidden code', undefined]]);
+  // Too much to be told at once.
+  const entries = Array.from({ length: 20_000 }, (_, index) => [
+    undefined,
+    `hidden entry ${index}`,
+  ]);
+  window.page.push(pagePush<[string, unknown]>('vault:opened'), 'the hidden push', entries);
+  await eventually(async () => (await person.evaluate('vault.told()')) === 2);
   assert.equal(await person.evaluate('hostile.ready'), true);
   assert.equal(await person.evaluate('hostile.seen'), '');
   // Nothing of the private world has a name here.

@@ -3,10 +3,16 @@ import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import type { PagePush } from '../../common/page-channel.ts';
 import type { Page, PageBridgeOptions, PageRequestHandler, PageSender } from '../platform.ts';
-import type { PageBeginning, PageBridgeWords, PageMessage, Shortcuts } from './bridge-channel.ts';
+import type {
+  PageBeginning,
+  PageBridgeWords,
+  PageMessage,
+  ProcessMessage,
+  Shortcuts,
+} from './bridge-channel.ts';
 import { type Documents, followDocuments, type PageDocument } from './documents.ts';
 import type { LentFiles } from './lent-files.ts';
-import { encodePlainData } from './plain-data.ts';
+import { encodePlainData, joinParts, packParts, writePlainData } from './plain-data.ts';
 import type { View } from './view.ts';
 
 export interface PageBridgeParts {
@@ -71,14 +77,10 @@ export function installPageBridge(parts: PageBridgeParts): PageBridge {
         return page.address;
       },
       push({ channel }: PagePush<readonly unknown[]>, ...values: readonly unknown[]) {
-        document.tell({ type: 'push', channel, values });
+        tell(document, { type: 'push', channel, values });
       },
       onGone: document.onGone,
-      lendFile(path: string) {
-        const { address, end } = parts.lend(path);
-        document.onGone(end);
-        return address;
-      },
+      lendFile: (path: string) => parts.lend(path, document),
     });
     senders.set(document, sender);
     return sender;
@@ -90,10 +92,19 @@ export function installPageBridge(parts: PageBridgeParts): PageBridge {
     find: () => Promise<unknown>,
   ): Promise<void> {
     try {
-      document.tell({ type: 'answer', id, value: await find() });
+      tell(document, { type: 'answer', id, value: await find() });
     } catch (error) {
-      document.tell({ type: 'refusal', id, message: describeError(error) });
+      tell(document, { type: 'refusal', id, message: describeError(error) });
     }
+  }
+
+  function tell(document: PageDocument, message: ProcessMessage): void {
+    const { large, parts: written } = writePlainData(message);
+    const answered = 'id' in message ? message.id : undefined;
+    if (large) {
+      const address = parts.lend(packParts(written), document);
+      document.run(`fetchLent('${address}', ${answered})`);
+    } else document.run(`receive(${JSON.stringify(joinParts(written))}, ${answered})`);
   }
 
   function initialData(): unknown {

@@ -1,5 +1,6 @@
 import type { PageBridgeHost } from '../../platform.ts';
-import type { PageBeginning, PageMessage, ProcessMessage } from '../bridge-channel.ts';
+import type { MessagePart, PageBeginning, PageMessage, ProcessMessage } from '../bridge-channel.ts';
+import { createPlainDataReader } from '../plain-data-reader.ts';
 
 /** Given by the process, as this script's surroundings: the event's name, and the app's script. */
 declare const handOver: string;
@@ -64,10 +65,17 @@ function followErrors(port: MessagePort): void {
 function createHost(port: MessagePort, beginning: PageBeginning): PageBridgeHost {
   const waiting: Record<number, Waiting> = create(null);
   const listeners: Record<string, Record<string, Listener>> = create(null);
+  /** By the number of the message that is coming. */
+  const readers: Record<number, ReturnType<typeof createPlainDataReader>> = create(null);
   let count = 0;
 
   port.onmessage = (event) => {
-    const message = apply(readData, event, []) as ProcessMessage;
+    const part = apply(readData, event, []) as MessagePart;
+    readers[part.message] ??= createPlainDataReader();
+    const read = readers[part.message]?.(part);
+    if (!read) return;
+    delete readers[part.message];
+    const message = read.data as ProcessMessage;
     if (message.type === 'push') {
       const subscribed = listeners[message.channel];
       if (!subscribed) return;

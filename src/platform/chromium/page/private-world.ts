@@ -3,12 +3,12 @@ import type {
   PageBridgeWords,
   PageMessage,
   PrivateWorldOptions,
-  ProcessMessage,
 } from '../bridge-channel.ts';
 import { decodePlainData, encodePlainData } from '../plain-data.ts';
 import { refuseBrowserCommands, takeWheelZoom } from './browser-commands.ts';
 import { describeTarget } from './context-menu.ts';
 import { followControls } from './page-controls.ts';
+import { createReceiver } from './receiver.ts';
 import { pressedKey, takeShortcuts } from './shortcuts.ts';
 import { refuseStrangeMoves, refuseStrayForms } from './strange-moves.ts';
 import { followTyping } from './typing.ts';
@@ -79,6 +79,7 @@ function connectPageWorld(words: PageBridgeWords): void {
     event.stopImmediatePropagation();
     const port = (event as MessageEvent).ports[0];
     if (!port) return;
+    const receiver = createReceiver(port);
     const files = new Map<number, unknown>();
     port.onmessage = ({
       data: { file, ...message },
@@ -86,9 +87,7 @@ function connectPageWorld(words: PageBridgeWords): void {
       if (message.type === 'file') files.set(message.id, file);
       const text = encodePlainData(message);
       if (text.length <= LONGEST_MESSAGE) tellText(text);
-      else if (message.type === 'request') {
-        port.postMessage({ type: 'refusal', id: message.id, message: 'Too much at once.' });
-      }
+      else if (message.type === 'request') receiver.refuse(message.id, 'Too much at once.');
     };
     Object.assign(globalThis, {
       takeFile(id: number) {
@@ -96,7 +95,7 @@ function connectPageWorld(words: PageBridgeWords): void {
         files.delete(id);
         return file;
       },
-      receive: (text: string) => port.postMessage(decodePlainData(text) as ProcessMessage),
+      ...receiver,
     });
     dispatchEvent(new MessageEvent(words.handOver, { data: beginning }));
   };
