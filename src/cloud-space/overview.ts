@@ -1,0 +1,109 @@
+import type { AppServerAccess } from '../account/index.ts';
+import { isRecord, nonEmptyText } from '../common/records.ts';
+import { listOf, textOf } from './read-answers.ts';
+import type {
+  CloudSpaceChannel,
+  CloudSpaceMember,
+  CloudSpaceOverview,
+  CloudSpaceResult,
+} from './records.ts';
+import type { Ask } from './service.ts';
+
+const DIRECTORY_PAGE_LIMIT = 200;
+const DIRECTORY_MAX_PAGES = 200;
+
+type Names = ReadonlyMap<string, string>;
+
+/** Reads the team's name, its channels, its people and its agents, all at once. */
+export async function readOverview(
+  ask: Ask,
+  session: Pick<AppServerAccess['session'], 'getState'>,
+): Promise<CloudSpaceResult<CloudSpaceOverview>> {
+  const state = session.getState();
+  const known = state.status === 'signed-in' ? nonEmptyText(state.workspaceName) : undefined;
+  const [organization, channels, people, agents] = await Promise.all([
+    known === undefined ? askForName(ask) : { kind: 'ok' as const, value: known },
+    ask({ path: ['channels'] }, (answer) => ({ list: answer.channels })),
+    readMembers(ask),
+    ask({ path: ['agents'] }, (answer) => namesIn(answer.agents)),
+  ]);
+  const parts = [organization, channels, people, agents];
+  const name = organization.kind === 'ok' ? organization.value : undefined;
+
+  if (parts.some(({ kind }) => kind === 'signed-out')) return { kind: 'signed-out' };
+  const failed = (kind: 'offline' | 'profile-incomplete' | 'failed') => ({
+    kind,
+    ...(name !== undefined && { organizationName: name }),
+  });
+  for (const kind of ['offline', 'profile-incomplete'] as const) {
+    if (parts.some((part) => part.kind === kind)) return failed(kind);
+  }
+  if (name === undefined || channels.kind !== 'ok' || people.kind !== 'ok') return failed('failed');
+  if (agents.kind !== 'ok' || !Array.isArray(channels.value.list)) return failed('failed');
+  const directory = { human: people.value, agent: agents.value };
+  return {
+    kind: 'ok',
+    value: {
+      organizationName: name,
+      channels: listOf(channels.value.list, (entry) => channelOf(entry, directory)),
+      selfId: state.status === 'signed-in' ? textOf(state.user?.id) : null,
+    },
+  };
+}
+
+function askForName(ask: Ask): Promise<CloudSpaceResult<string>> {
+  return ask({ path: ['api', 'workspace'], outsideWorkspace: true }, ({ kind, name }) =>
+    kind === 'ok' ? textOf(name) : null,
+  );
+}
+
+/** Page by page. Those of an enormous team beyond the last page have no names here. */
+async function readMembers(ask: Ask): Promise<CloudSpaceResult<Names>> {
+  const names = new Map<string, string>();
+  let cursor: string | undefined;
+  for (let page = 0; page < DIRECTORY_MAX_PAGES; page += 1) {
+    const query = { limit: DIRECTORY_PAGE_LIMIT, cursor };
+    const answer = await ask({ path: ['members'], query }, ({ members, nextCursor }) => {
+      const found = namesIn(members);
+      return found && { found, next: nonEmptyText(nextCursor) };
+    });
+    if (answer.kind !== 'ok') return answer;
+    for (const [id, name] of answer.value.found) names.set(id, name);
+    cursor = answer.value.next;
+    if (cursor === undefined) break;
+  }
+  return { kind: 'ok', value: names };
+}
+
+function namesIn(list: unknown): Names | null {
+  if (!Array.isArray(list)) return null;
+  const entries = listOf(list, (entry) => {
+    const id = isRecord(entry) ? textOf(entry.id) : null;
+    return isRecord(entry) && id ? ([id, textOf(entry.name) ?? id] as const) : null;
+  });
+  return new Map(entries);
+}
+
+function channelOf(
+  value: unknown,
+  directory: Readonly<Record<CloudSpaceMember['kind'], Names>>,
+): CloudSpaceChannel | null {
+  if (!isRecord(value) || value.hidden === true) return null;
+  const id = textOf(value.id);
+  const name = textOf(value.name);
+  if (!id || !name) return null;
+  const members = listOf(value.memberIds, (memberId) => memberOf(textOf(memberId), directory));
+  return { id, name, topic: typeof value.topic === 'string' ? value.topic : '', members };
+}
+
+function memberOf(
+  id: string | null,
+  directory: Readonly<Record<CloudSpaceMember['kind'], Names>>,
+): CloudSpaceMember | null {
+  if (!id) return null;
+  for (const kind of ['human', 'agent'] as const) {
+    const name = directory[kind].get(id);
+    if (name !== undefined) return { id, kind, name };
+  }
+  return null;
+}

@@ -1,0 +1,115 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { createCloudSpaceService } from './service.ts';
+import { createScriptedServer } from './test-server.ts';
+
+const OVERVIEW: Readonly<Record<string, object>> = {
+  'GET /api/workspace': { kind: 'ok', name: 'Juniper' },
+  'GET /channels': {
+    channels: [
+      { id: 'c1', name: 'general', memberIds: ['mei', 'gone', 'helper'] },
+      { id: 'c2', name: 'secret', hidden: true },
+    ],
+  },
+  'GET /members': {
+    members: [
+      { id: 'mei', name: 'Mei' },
+      { id: 'helper', name: 'A person' },
+    ],
+  },
+  'GET /agents': { agents: [{ id: 'helper' }] },
+};
+
+test('the overview names the members of each channel, or says why there is none', async () => {
+  const whole = createScriptedServer((call) => [200, OVERVIEW[call]]);
+  assert.deepEqual(await createCloudSpaceService(whole.access).overview(), {
+    kind: 'ok',
+    value: {
+      organizationName: 'Juniper',
+      selfId: 'ann',
+      channels: [
+        {
+          id: 'c1',
+          name: 'general',
+          topic: '',
+          members: [
+            { id: 'mei', kind: 'human', name: 'Mei' },
+            { id: 'helper', kind: 'human', name: 'A person' },
+          ],
+        },
+      ],
+    },
+  });
+
+  const cases = [
+    [{ 'GET /channels': [404], 'GET /members': 'no connection' }, 'offline'],
+    [{ 'GET /agents': [403] }, 'failed'],
+    [{ 'GET /agents': [428], 'GET /channels': [500] }, 'profile-incomplete'],
+  ] as const;
+  for (const [faults, kind] of cases) {
+    const fault = new Map<string, readonly [number] | 'no connection'>(Object.entries(faults));
+    const broken = createScriptedServer((call) => fault.get(call) ?? [200, OVERVIEW[call]], {
+      workspaceName: 'Juniper',
+    });
+    const answer = await createCloudSpaceService(broken.access).overview();
+    assert.deepEqual(answer, { kind, organizationName: 'Juniper' });
+    assert.ok(!broken.asked.some((call) => call.includes('/api/workspace')));
+  }
+});
+
+test('unread reminders are read until all are there', async () => {
+  const item = (id: string, readAt: string | null = null) => ({
+    readAt,
+    message: { id, channelId: 'c1', text: '', timestamp: 't' },
+  });
+  const pages = [
+    { mentions: [item('a'), item('seen', 'yesterday')], nextCursor: 'p2' },
+    { mentions: [item('b')], nextCursor: 'p3' },
+  ];
+  const server = createScriptedServer((call) => [
+    200,
+    call === 'GET /attention'
+      ? { message: { unreadMessageIds: ['a', 'b'], unreadByChannel: { c1: 2 } } }
+      : pages.shift(),
+  ]);
+  const state = await createCloudSpaceService(server.access).attention();
+  assert.deepEqual(state.kind === 'ok' && state.value.unread.map(({ messageId }) => messageId), [
+    'a',
+    'b',
+  ]);
+  assert.deepEqual(server.asked, [
+    'GET /attention',
+    'GET /attention/feed?status=unread&limit=200',
+    'GET /attention/feed?status=unread&limit=200&cursor=p2',
+  ]);
+});
+
+test('an answer counts only when it is about what was sent', async () => {
+  const stored = { id: 'm', channelId: 'c1', text: 'hi', timestamp: 't', parentId: 'root' };
+  const server = createScriptedServer(() => [201, stored]);
+  const service = createCloudSpaceService(server.access);
+  const message = { channelId: 'c1', text: 'hi' };
+  assert.equal((await service.send({ ...message, parentId: 'root' })).kind, 'ok');
+  assert.equal((await service.send(message)).kind, 'failed');
+  assert.equal((await service.messagesAround('c1', 'm')).kind, 'failed');
+  assert.equal((await service.updateTask('c1', 't', { laneId: 'l' })).kind, 'failed');
+  // By ".." the server would be asked for something else.
+  assert.equal((await service.thread('..')).kind, 'not-found');
+  assert.ok(!server.asked.some((call) => call.includes('thread')));
+});
+
+test('nobody gets what was asked for somebody else', async () => {
+  const { promise, resolve } = Promise.withResolvers<readonly [number, object]>();
+  const server = createScriptedServer(() => promise);
+  const service = createCloudSpaceService(server.access);
+  const before = service.reactions('c1');
+  service.reset();
+  assert.deepEqual(await before, { kind: 'signed-out' });
+
+  const meanwhile = service.reactions('c1');
+  server.moveTo('birch');
+  resolve([200, { m: 'like' }]);
+  assert.deepEqual(await meanwhile, { kind: 'signed-out' });
+  server.moveTo(undefined);
+  assert.equal(service.webUrl(), null);
+});

@@ -1,0 +1,225 @@
+import { type AppServerAccess, addressPath, askAppServer, endpoint } from '../account/index.ts';
+import { nonEmptyText } from '../common/records.ts';
+import { readOverview } from './overview.ts';
+import {
+  attentionItemOf,
+  attentionTotal,
+  failureOfStatus,
+  isReaction,
+  listOf,
+  messageOf,
+  rootMessagesOf,
+  snapshotOf,
+  taskOf,
+  taskPageOf,
+  textOf,
+  threadPageOf,
+} from './read-answers.ts';
+import type {
+  AttentionFeedPage,
+  AttentionItem,
+  AttentionSnapshot,
+  AttentionState,
+  CloudSpaceMessage,
+  CloudSpaceOverview,
+  CloudSpaceResult,
+  CloudSpaceTask,
+  MessagePage,
+  Participant,
+  Reaction,
+  SendRequest,
+  TaskPage,
+  TaskPatch,
+  ThreadPage,
+} from './records.ts';
+
+/** Asks the app server for what the team's channels hold. Keeps nothing of it. */
+export interface CloudSpaceService {
+  overview(): Promise<CloudSpaceResult<CloudSpaceOverview>>;
+  messages(channelId: string, cursor?: string): Promise<CloudSpaceResult<MessagePage>>;
+  messagesAround(channelId: string, messageId: string): Promise<CloudSpaceResult<MessagePage>>;
+  attentionSnapshot(): Promise<CloudSpaceResult<AttentionSnapshot>>;
+  attentionFeed(
+    status: 'unread' | 'read',
+    cursor?: string,
+  ): Promise<CloudSpaceResult<AttentionFeedPage>>;
+  attention(): Promise<CloudSpaceResult<AttentionState>>;
+  markAttentionRead(messageIds: readonly string[]): Promise<CloudSpaceResult<AttentionSnapshot>>;
+  markAttentionUnread(messageIds: readonly string[]): Promise<CloudSpaceResult<AttentionSnapshot>>;
+  markThreadAttentionRead(rootId: string): Promise<CloudSpaceResult<AttentionSnapshot>>;
+  tasks(channelId: string, cursor?: string): Promise<CloudSpaceResult<TaskPage>>;
+  updateTask(
+    channelId: string,
+    taskId: string,
+    patch: TaskPatch,
+  ): Promise<CloudSpaceResult<CloudSpaceTask>>;
+  send(request: SendRequest): Promise<CloudSpaceResult<CloudSpaceMessage>>;
+  thread(rootId: string, cursor?: string): Promise<CloudSpaceResult<ThreadPage>>;
+  react(
+    messageId: string,
+    reaction: Reaction,
+  ): Promise<CloudSpaceResult<{ readonly reaction: Reaction | null }>>;
+  reactions(channelId: string): Promise<CloudSpaceResult<Readonly<Record<string, Reaction>>>>;
+  /** Where a browser shows the workspace; null while nobody is signed in to one. */
+  webUrl(): string | null;
+  /** Whoever waits for an answer is told "signed-out". */
+  reset(): void;
+}
+
+type Body = Readonly<Record<string, unknown>>;
+type Asked = Omit<Parameters<typeof askAppServer>[1], 'signal' | 'alive'>;
+/** Asks, and reads the answer; what cannot be read has failed. */
+export type Ask = <Value>(
+  asked: Asked,
+  read: (answer: Body) => Value | null,
+) => Promise<CloudSpaceResult<Value>>;
+
+const MESSAGE_PAGE_LIMIT = 50;
+const TASK_PAGE_LIMIT = 50;
+const THREAD_PAGE_LIMIT = 200;
+const ATTENTION_FEED_LIMIT = 200;
+/** Of unread reminders, so many pages at most. */
+const ATTENTION_FEED_MAX_PAGES = 5;
+
+export function createCloudSpaceService(access: AppServerAccess): CloudSpaceService {
+  const { appOrigin, session } = access;
+  let present = new AbortController();
+
+  const ask: Ask = async (asked, read) => {
+    const { signal } = present;
+    const answer = await askAppServer(access, { ...asked, signal, alive: () => !signal.aborted });
+    if (answer.kind === 'signed-out' || signal.aborted) return { kind: 'signed-out' };
+    if (answer.kind !== 'answered') return { kind: 'offline' };
+    if (!answer.ok) return { kind: failureOfStatus(answer.status) };
+    const value = answer.body && read(answer.body);
+    return value === null ? { kind: 'failed' } : { kind: 'ok', value };
+  };
+
+  const markAttention = (mark: string, body: Body) =>
+    ask({ method: 'PUT', path: ['attention', 'messages', mark], body }, snapshotOf);
+
+  const service: CloudSpaceService = {
+    overview: () => readOverview(ask, session),
+    messages(channelId, cursor) {
+      const query = { limit: MESSAGE_PAGE_LIMIT, cursor };
+      return ask({ path: ['channels', channelId, 'messages'], query }, (answer) => {
+        const page = messagePageOf(answer, channelId);
+        const newerCursor = textOf(answer.prevCursor);
+        return page && newerCursor ? { ...page, newerCursor } : page;
+      });
+    },
+    messagesAround(channelId, messageId) {
+      const query = { around: messageId, limit: MESSAGE_PAGE_LIMIT };
+      return ask({ path: ['channels', channelId, 'messages'], query }, (answer) => {
+        const page = messagePageOf(answer, channelId);
+        if (!page?.messages.some(({ id }) => id === messageId)) return null;
+        return { ...page, newerCursor: textOf(answer.prevCursor) };
+      });
+    },
+    attentionSnapshot: () => ask({ path: ['attention'] }, snapshotOf),
+    attentionFeed(status, cursor) {
+      const query = { status, limit: ATTENTION_FEED_LIMIT, cursor };
+      return ask({ path: ['attention', 'feed'], query }, (answer) => {
+        if (!Array.isArray(answer.mentions)) return null;
+        const items = listOf(answer.mentions, attentionItemOf).filter(
+          ({ readAt }) => status === 'read' || readAt === null,
+        );
+        return { items, nextCursor: textOf(answer.nextCursor) };
+      });
+    },
+    async attention() {
+      const snapshot = await service.attentionSnapshot();
+      if (snapshot.kind !== 'ok') return snapshot;
+      const total = attentionTotal(snapshot.value);
+      const unread: AttentionItem[] = [];
+      let cursor: string | undefined;
+      for (let page = 0; page < ATTENTION_FEED_MAX_PAGES && unread.length < total; page += 1) {
+        const feed = await service.attentionFeed('unread', cursor);
+        if (feed.kind !== 'ok') return feed;
+        unread.push(...feed.value.items);
+        cursor = feed.value.nextCursor ?? undefined;
+        if (cursor === undefined) break;
+      }
+      return { kind: 'ok', value: { ...snapshot.value, total, unread } };
+    },
+    markAttentionRead: (messageIds) => markAttention('read', { messageIds }),
+    markAttentionUnread: (messageIds) => markAttention('unread', { messageIds }),
+    markThreadAttentionRead: (rootMessageId) => markAttention('read-thread', { rootMessageId }),
+    tasks(channelId, cursor) {
+      const query = { limit: TASK_PAGE_LIMIT, cursor };
+      return ask({ path: ['channels', channelId, 'tasks'], query }, (answer) =>
+        taskPageOf(answer, channelId),
+      );
+    },
+    updateTask(channelId, taskId, { laneId, participants }) {
+      const body = {
+        ...(laneId !== undefined && { laneId }),
+        ...(participants && { participants: participants.map(participantOnly) }),
+      };
+      return ask({ method: 'PATCH', path: ['tasks', taskId], body }, (answer) => {
+        const task = taskOf(answer, channelId);
+        return task?.id === taskId ? task : null;
+      });
+    },
+    send(request) {
+      const { channelId, parentId = null } = request;
+      return ask({ method: 'POST', path: ['messages'], body: bodyOf(request) }, (answer) => {
+        const message = messageOf(answer);
+        const isIt = message?.channelId === channelId && message.parentId === parentId;
+        return isIt ? message : null;
+      });
+    },
+    thread(rootId, cursor) {
+      const query = { limit: THREAD_PAGE_LIMIT, cursor };
+      return ask({ path: ['messages', rootId, 'thread'], query }, (answer) =>
+        threadPageOf(answer, rootId),
+      );
+    },
+    react(messageId, reaction) {
+      const path = ['messages', messageId, 'reaction'];
+      return ask({ method: 'PUT', path, body: { reaction } }, ({ reaction: now }) =>
+        now === null || isReaction(now) ? { reaction: now } : null,
+      );
+    },
+    reactions(channelId) {
+      return ask({ path: ['channels', channelId, 'reactions'] }, (answer) => {
+        const known = Object.entries(answer).filter((entry): entry is [string, Reaction] =>
+          isReaction(entry[1]),
+        );
+        return Object.fromEntries(known);
+      });
+    },
+    webUrl() {
+      const state = session.getState();
+      const slug = state.status === 'signed-in' ? nonEmptyText(state.workspaceSlug) : undefined;
+      const path = slug === undefined ? undefined : addressPath(['s', slug]);
+      return path === undefined ? null : endpoint(appOrigin, path);
+    },
+    reset() {
+      present.abort();
+      present = new AbortController();
+    },
+  };
+  return Object.freeze(service);
+}
+
+function messagePageOf(answer: Body, channelId: string): MessagePage | null {
+  const messages = rootMessagesOf(answer, channelId);
+  return messages && { messages, olderCursor: textOf(answer.nextCursor) };
+}
+
+function bodyOf(request: SendRequest): Body {
+  const { channelId, text, taskMode, collaborators = [], mentions = [] } = request;
+  const { quotedMessageId, parentId, attachmentIds = [] } = request;
+  return {
+    channelId,
+    text,
+    ...(taskMode && { taskMode, collaborators: collaborators.map(participantOnly) }),
+    ...(quotedMessageId !== undefined && { quotedMessageId }),
+    ...(parentId !== undefined && { parentId }),
+    ...(mentions.length > 0 && { mentions }),
+    ...(attachmentIds.length > 0 && { attachmentIds }),
+  };
+}
+
+const participantOnly = ({ kind, id }: Participant): Participant => ({ kind, id });
