@@ -8,7 +8,9 @@ import {
   type ServerOptions,
   type ServerResponse,
 } from 'node:http';
+import type { Duplex } from 'node:stream';
 import { setImmediate } from 'node:timers/promises';
+import { describeError } from './errors.ts';
 import type { Log } from './log.ts';
 import { isLoopbackAddress } from './loopback.ts';
 import { parseJson } from './records.ts';
@@ -39,6 +41,16 @@ export interface LoopbackServerOptions<Info>
     response: ServerResponse,
     info: Info | undefined,
   ): void | Promise<void>;
+  /**
+   * Takes a connection over that asks for another protocol, with the first bytes of that. What it throws
+   * ends the connection. Without it such a request is one like all others.
+   */
+  upgrade?(
+    request: IncomingMessage,
+    socket: Duplex,
+    head: Buffer,
+    info: Info | undefined,
+  ): void | Promise<void>;
   /** Answers what `answer` threw. A caller who has half an answer already is cut off before. */
   failed(error: unknown, response: ServerResponse): void;
   readonly log: Log;
@@ -53,7 +65,9 @@ const KEEP_ALIVE_BUFFER_MS = 30_000;
 export function createLoopbackServer<Info>(
   options: LoopbackServerOptions<Info>,
 ): LoopbackServer<Info> {
-  const { port = () => 0, opened, closing, answer, failed, log, ...limits } = options;
+  const { port = () => 0, opened, closing, answer, upgrade, failed, log, ...limits } = options;
+  /** The server knows nothing of them any more, but does not end before them. */
+  const upgraded = new Set<Duplex>();
   let running: { readonly server: Server; readonly info: Info } | undefined;
   let starting: Promise<Info> | undefined;
 
@@ -69,6 +83,20 @@ export function createLoopbackServer<Info>(
         }
       },
     );
+    if (upgrade) {
+      server.on('upgrade', async (request, socket, head) => {
+        upgraded.add(socket);
+        socket.once('close', () => upgraded.delete(socket));
+        // Without a listener, a caller who breaks off would end the app.
+        socket.on('error', () => {});
+        try {
+          await upgrade(request, socket, head, running?.info);
+        } catch (error) {
+          log(`a connection was not taken over (${describeError(error)})`);
+          socket.destroy();
+        }
+      });
+    }
     server.listen(port(), '127.0.0.1');
     await once(server, 'listening');
     // Without a listener, a machine that is out of file descriptors would end the app.
@@ -78,6 +106,11 @@ export function createLoopbackServer<Info>(
     const info = opened(address.port);
     running = { server, info };
     return info;
+  }
+
+  function cutAll(server: Server): void {
+    server.closeAllConnections();
+    for (const socket of upgraded) socket.destroy();
   }
 
   return Object.freeze<LoopbackServer<Info>>({
@@ -94,7 +127,7 @@ export function createLoopbackServer<Info>(
     renew(info) {
       if (!running) return;
       running = { ...running, info };
-      running.server.closeAllConnections();
+      cutAll(running.server);
     },
     async stop() {
       await starting?.catch(() => {});
@@ -106,7 +139,7 @@ export function createLoopbackServer<Info>(
       closing?.();
       // What that still had answered is on its way before the connections are cut.
       await setImmediate();
-      server.closeAllConnections();
+      cutAll(server);
       await closed;
     },
   });
