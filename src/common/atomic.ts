@@ -78,7 +78,7 @@ export async function atomicCopy(source: string, target: string): Promise<void> 
 const PAUSES = [10, 20, 40, 80, 160];
 
 /** On Windows nobody can move a file, or take its place, while a virus scanner looks into it. */
-function replace(temporary: string, path: string, [pause, ...later] = PAUSES): void {
+export function replace(temporary: string, path: string, [pause, ...later] = PAUSES): void {
   try {
     renameSync(temporary, path);
   } catch (error) {

@@ -1,0 +1,93 @@
+import { errorCode } from '../../common/errors.ts';
+import type { LibraryFailureReason, UploadChoiceCandidate } from '../records.ts';
+
+/** The step in which a file action failed. */
+export type FileStage =
+  | 'workspace'
+  | 'read-file'
+  | 'preserve-copies'
+  | 'stage-local-write'
+  | 'validate-local-before-publish'
+  | 'publish-local'
+  | 'verify-local'
+  | 'confirm-upload-name'
+  | 'file-operation';
+
+/** What the agent is told beside the kind. */
+export interface FileErrorDetails {
+  readonly stage?: FileStage;
+  /** The system's. */
+  readonly code?: string;
+  readonly reason?: LibraryFailureReason;
+  /** Of the local file. */
+  readonly path?: string;
+  /** Of the cloud file. */
+  readonly id?: string;
+  readonly existingId?: string;
+  readonly candidates?: readonly UploadChoiceCandidate[];
+  readonly cloudSaved?: true;
+}
+
+/** Why a file action failed, as the agent is told. It ends there as an answer. */
+export class MyFilesFileError extends Error {
+  override readonly name = 'MyFilesFileError';
+  readonly kind: string;
+  readonly details: FileErrorDetails;
+
+  constructor(kind: string, details: FileErrorDetails = {}) {
+    super(kind);
+    this.kind = kind;
+    this.details = details;
+  }
+}
+
+/** The only ones that the agent learns. */
+const FILE_ERROR_CODES: ReadonlySet<string | undefined> = new Set([
+  'EACCES',
+  'EPERM',
+  'EBUSY',
+  'ENOSPC',
+  'EDQUOT',
+  'EROFS',
+  'ENOENT',
+  'ENOTDIR',
+  'EISDIR',
+  'ENAMETOOLONG',
+  'EINVAL',
+  'EIO',
+  'EMFILE',
+  'ENFILE',
+  'EXDEV',
+  'ELOOP',
+  'ETXTBSY',
+  'ABORT_ERR',
+]);
+
+/** Any error as one for the agent. Of several steps around it, the innermost is named. */
+export function myFilesFileFailure(
+  error: unknown,
+  fallback: string,
+  stage: FileStage,
+): MyFilesFileError {
+  const { kind, details } =
+    error instanceof MyFilesFileError ? error : new MyFilesFileError(fallback);
+  const { code = errorCode(error), ...rest } = details;
+  return new MyFilesFileError(kind, {
+    stage,
+    ...rest,
+    ...(code && FILE_ERROR_CODES.has(code) && { code }),
+  });
+}
+
+/** Runs one step, whose failure bears its name. */
+export async function fileStage<Result>(
+  stage: FileStage,
+  operation: () => Promise<Result>,
+  fallback = 'file-operation-failed',
+): Promise<Result> {
+  try {
+    return await operation();
+  } catch (error) {
+    throw myFilesFileFailure(error, fallback, stage);
+  }
+}
