@@ -1,0 +1,119 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { AttentionItem, AttentionSnapshot, AttentionState } from '../records.ts';
+import { foldAttentionSnapshot } from './fold-snapshot.ts';
+import { createCloudSpaceAttentionTracker } from './tracker.ts';
+
+type Answer<Value> =
+  { readonly kind: 'ok'; readonly value: Value } | { readonly kind: 'offline' | 'signed-out' };
+
+function item(messageId: string, parentId: string | null = null): AttentionItem {
+  const message = { id: messageId, channelId: 'c1', parentId };
+  return { messageId, channelId: 'c1', message } as AttentionItem;
+}
+
+function snapshot(roots: readonly string[], threads: readonly string[] = []): AttentionSnapshot {
+  return {
+    rootMessageIds: roots,
+    unreadByChannel: { c1: roots.length + threads.length },
+    threadRootIdsByChannel: threads.length > 0 ? { c1: threads } : {},
+  };
+}
+
+function state(...ids: readonly string[]): AttentionState {
+  return { ...snapshot(ids), total: ids.length, unread: ids.map((id) => item(id)) };
+}
+
+/** A server whose answers the test gives, in the order in which they were asked for. */
+function atWork() {
+  const reads: PromiseWithResolvers<Answer<AttentionState>>[] = [];
+  const marks: PromiseWithResolvers<Answer<AttentionSnapshot>>[] = [];
+  const badges: number[] = [];
+  const next = <Value>(list: PromiseWithResolvers<Value>[]) => {
+    const asked = Promise.withResolvers<Value>();
+    list.push(asked);
+    return asked.promise;
+  };
+  const tracker = createCloudSpaceAttentionTracker({
+    service: {
+      attention: () => next(reads),
+      markAttentionRead: () => next(marks),
+      markAttentionUnread: () => next(marks),
+      markThreadAttentionRead: () => next(marks),
+    },
+    showBadge: (count) => badges.push(count),
+    log() {},
+  });
+  return { tracker, reads, marks, badges };
+}
+
+const settled = () => new Promise(setImmediate);
+
+test('what a mark leaves unread is told from what is known, unless something new is among it', () => {
+  const known = { ...state('a', 'b'), unread: [item('a'), item('b'), item('r1', 'thread')] };
+  const cases = [
+    [snapshot(['b']), ['a'], ['b'], true],
+    [snapshot(['a'], ['thread']), [], ['a', 'r1'], true],
+    [snapshot(['b', 'new']), [], ['b'], false],
+    [snapshot([], ['other thread']), [], [], false],
+  ] as const;
+  for (const [counts, justRead, left, complete] of cases) {
+    const folded = foldAttentionSnapshot(known, counts, justRead);
+    assert.deepEqual(
+      folded.attention.unread.map(({ messageId }) => messageId),
+      left,
+    );
+    assert.equal(folded.complete, complete);
+  }
+});
+
+test('a reminder that was marked read never comes back by an answer from before', async () => {
+  const { tracker, reads, marks, badges } = atWork();
+  const first = tracker.refresh();
+  reads[0]?.resolve({ kind: 'ok', value: state('a') });
+  await first;
+  const second = tracker.refresh();
+  const marked = tracker.markRead(['a']);
+  marks[0]?.resolve({ kind: 'ok', value: snapshot([]) });
+  assert.equal((await marked).kind, 'ok');
+  reads[1]?.resolve({ kind: 'ok', value: state('a') });
+  await settled();
+  reads[2]?.resolve({ kind: 'ok', value: state() });
+  await second;
+  assert.deepEqual(badges, [1, 0, 0]);
+  assert.equal(reads.length, 3);
+});
+
+test('reads that are asked for meanwhile come to one more, and a lost connection changes nothing', async () => {
+  const { tracker, reads, badges } = atWork();
+  const all = [tracker.refresh(), tracker.refresh(), tracker.refresh()];
+  reads[0]?.resolve({ kind: 'ok', value: state('a') });
+  await settled();
+  reads[1]?.resolve({ kind: 'offline' });
+  await Promise.all(all);
+  assert.equal(reads.length, 2);
+  assert.deepEqual(tracker.current(), state('a'));
+  assert.deepEqual(badges, [1]);
+});
+
+test('a mark that went through says so while the server is out of reach, but not to somebody else', async () => {
+  const { tracker, reads, marks, badges } = atWork();
+  const marked = tracker.markRead(['a']);
+  tracker.clear();
+  marks[0]?.resolve({ kind: 'ok', value: snapshot(['b']) });
+  assert.equal((await marked).kind, 'ok');
+  assert.equal(tracker.current(), null);
+
+  const late = tracker.markRead(['b']);
+  const old = tracker.refresh();
+  tracker.reset();
+  marks[1]?.resolve({ kind: 'ok', value: snapshot([]) });
+  assert.deepEqual(await late, { kind: 'signed-out' });
+  // The next person does not wait for the last one's answer.
+  const fresh = tracker.refresh();
+  reads[1]?.resolve({ kind: 'ok', value: state('theirs') });
+  await fresh;
+  reads[0]?.resolve({ kind: 'ok', value: state('old', 'older') });
+  await old;
+  assert.deepEqual(badges, [0, 0, 1]);
+});
