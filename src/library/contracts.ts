@@ -47,7 +47,7 @@ export interface MyFilesService {
   rename(id: string, name: string): Promise<MyFilesAnswer<MyFileNode>>;
   move(id: string, parentId: string | null): Promise<MyFilesAnswer<MyFileNode>>;
   remove(id: string): Promise<MyFilesAnswer<null>>;
-  /** Somebody else may be signed in: what is not theirs goes. */
+  /** Somebody else may be signed in: what is not theirs goes. Settles when it has gone. */
   sessionChanged(): Promise<void>;
   notify(change: MyFilesChange): void;
   /** An upload has saved a new version of a file. */

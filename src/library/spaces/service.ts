@@ -40,6 +40,8 @@ export function createMyFilesService(options: MyFilesServiceOptions): MyFilesSer
   let outdated = 0;
   /** Whose files were shown last; nothing before anybody was looked for. */
   let followed: string | null | undefined;
+  /** Settles when nothing is left of the one before them. */
+  let cleared = Promise.resolve();
 
   const isHere = (owner: MyFilesOwner) => ownerKey(client.owner()) === ownerKey(owner);
 
@@ -81,6 +83,15 @@ export function createMyFilesService(options: MyFilesServiceOptions): MyFilesSer
     return { kind: TOLD.find((kind) => kind === answer.kind) ?? 'failed' };
   }
 
+  async function makeRoomFor(owner: MyFilesOwner | null, isStart: boolean): Promise<void> {
+    remembered = undefined;
+    outdated = asked;
+    if (isStart) return owner ? store.retainOnly(owner) : store.clear();
+    await endTransfers();
+    await store.clear();
+    push({ reason: 'session' });
+  }
+
   /** A refusal may mean that the person's rights have changed. */
   async function written<Value>(answer: Promise<MyFilesAnswer<Value>>) {
     const { kind } = await answer;
@@ -103,18 +114,14 @@ export function createMyFilesService(options: MyFilesServiceOptions): MyFilesSer
       return answer;
     },
 
-    async sessionChanged() {
+    sessionChanged() {
       const owner = client.owner();
       const key = ownerKey(owner);
-      if (key === followed) return;
-      const isStart = followed === undefined;
-      followed = key;
-      remembered = undefined;
-      outdated = asked;
-      if (isStart) return owner ? store.retainOnly(owner) : store.clear();
-      await endTransfers();
-      await store.clear();
-      push({ reason: 'session' });
+      if (key !== followed) {
+        cleared = makeRoomFor(owner, followed === undefined);
+        followed = key;
+      }
+      return cleared;
     },
 
     notify: push,

@@ -44,6 +44,11 @@ export function startLibrary(house: House): void {
     onQuit: (end) => void quitSteps.atOnce.push(end),
     log,
   };
-  registerMyFiles(options);
-  registerTeamSpace(options);
+  const spaces = [registerMyFiles(options), registerTeamSpace(options)];
+  account.accompany({
+    parting: 'clearing cloud files',
+    async forget() {
+      await Promise.all(spaces.map(({ sessionChanged }) => sessionChanged()));
+    },
+  });
 }
