@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, readdirSync } from 'node:fs';
+import { existsSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { MyFilesListResult } from '../src/library/records.ts';
@@ -9,10 +9,27 @@ import { AT_WORK, startWork } from './support/work.ts';
 
 test('people have their cloud files at hand, and keep them to themselves', async (t) => {
   const app = await startWork(t);
-  const { person, appServer, directory } = app;
+  const { person, appServer, desktop, directory, home } = app;
   const mine = appServer.files.myFiles('mei');
   const list = async (space = 'ravkMyFiles') =>
     (await person.evaluate(`${space}.list()`)) as MyFilesListResult;
+
+  await t.test('dropped on the page, read there, and saved where they say', async () => {
+    const [source, target] = [join(home, 'plan.txt'), join(home, 'saved.txt')];
+    writeFileSync(source, 'One plan for all\n');
+    writeFileSync(target, 'Older');
+    desktop.choose('pick-save-path', target);
+    await person.clicks('文件');
+    await person.drops('上传到我的资料', source);
+    await person.sees('已上传');
+    await person.clicks('plan.txt');
+    await person.sees('One plan for all');
+    await person.clicks('关闭');
+    await person.clicks('保存');
+    await person.sees('已保存');
+    assert.equal(readText(home, 'saved.txt'), 'One plan for all\n');
+    await person.evaluate(`ravkMyFiles.remove('${mine.files()[0]?.id}')`);
+  });
 
   await t.test('as they were seen last, when the server is out of reach', async () => {
     const folder = mine.addFolder('Papers');
@@ -72,7 +89,7 @@ test('people have their cloud files at hand, and keep them to themselves', async
       () =>
         existsSync(join(directory, saved)) && /"userId":"jonas"/.test(readText(directory, saved)),
     );
-    assert.deepEqual(readdirSync(join(directory, 'library', 'my-files')), ['offline-list.json']);
+    assert.equal(existsSync(join(directory, 'library/my-files/cache')), false);
     assert.doesNotMatch(readText(directory, saved), /secret/);
   });
 });

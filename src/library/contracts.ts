@@ -128,3 +128,15 @@ export interface MaterialSpace {
   /** Goes whole when the files become somebody else's. */
   readonly directory: string;
 }
+
+/** The copies that assistants keep of cloud files as their materials, and that follow those files. */
+export interface MaterialCopies {
+  /** Rejects while a copy of a removed file may still be used. */
+  revoke(
+    space: 'my-files' | 'team-space',
+    owner: MyFilesOwner,
+    ids: readonly string[],
+  ): Promise<void>;
+  /** Of the person's own files. Rejects when one of them stays old. */
+  refreshPersonal(): Promise<void>;
+}

@@ -5,12 +5,24 @@ import type { Bilingual } from '../common/language.ts';
 import type { Log } from '../common/log.ts';
 import { paced } from '../common/paced.ts';
 import type { PageRequestRegistry, SendPush } from '../common/page-channel.ts';
+import type { NetworkFetch } from '../platform/index.ts';
 import { type FileSpaceChannels, myFilesChannels, teamSpaceChannels } from './channels.ts';
-import type { DirectUploads, MyFilesClient, MyFilesService } from './contracts.ts';
+import { createMyFilesCache } from './contents/cache.ts';
+import { createMyFilesFetch } from './contents/fetch.ts';
+import { registerMyFilesFetchIpcHandlers } from './contents/page-requests.ts';
+import type {
+  DirectUploads,
+  MaterialCopies,
+  MaterialSpace,
+  MyFilesClient,
+  MyFilesService,
+} from './contracts.ts';
 import type { LibraryIndex } from './local/harness-index.ts';
 import { registerMyFilesIpcHandlers } from './page-requests.ts';
+import type { MyFilesOwner } from './records.ts';
 import { createMyFilesClient, createTeamSpaceClient } from './spaces/client.ts';
 import { createMyFilesOfflineStore } from './spaces/offline-store.ts';
+import { myFilesRecentScope, ownerKey, teamSpaceRecentScope } from './spaces/owner.ts';
 import { createMyFilesService } from './spaces/service.ts';
 import { dialogTitles } from './texts.ts';
 import { queueDropped } from './uploads/drop.ts';
@@ -23,43 +35,56 @@ export interface FileSpaceOptions extends AppServerAccess {
   readonly userData: string;
   readonly requests: PageRequestRegistry;
   readonly push: SendPush;
+  /** To and from the storage of the files' contents. */
   readonly put: StoragePut;
+  readonly fetch: NetworkFetch;
   /** Has the person choose files of this computer; none when they choose nothing. */
   readonly pick: (kind: 'file' | 'files', title: Bilingual) => Promise<readonly string[]>;
+  /** Asks where a file of this name is to go. */
+  readonly pickSaveLocation: (name: string) => Promise<string | undefined>;
   /** Which files the agent has made. */
   readonly indexedPaths: LibraryIndex;
+  readonly materials: MaterialCopies;
   readonly onQuit: (end: () => void) => void;
   readonly log: Log;
 }
 
-/** Each change has the page ask for the whole listing, and a thousand uploads are as many changes. */
-const CHANGES_APART_MS = 300;
+/**
+ * Each change has the page ask for the whole listing, and a thousand uploads are as many changes. The
+ * list of them all is long, too.
+ */
+const PUSHES_APART_MS = 300;
+
+/** A space as other subsystems see it. */
+export interface MyFiles extends MyFilesService {
+  readonly materials: MaterialSpace;
+}
+
+export interface TeamSpace extends MyFiles, Pick<DirectUploads, 'uploadFile'> {}
 
 /** The person's own cloud files. */
-export function registerMyFiles(options: FileSpaceOptions): MyFilesService {
-  const client = createMyFilesClient(options);
-  const { service } = openFileSpace(options, {
+export function registerMyFiles(options: FileSpaceOptions): MyFiles {
+  const { service, materials } = openFileSpace(options, {
     name: 'my-files',
     channels: myFilesChannels,
-    client,
+    client: createMyFilesClient(options),
     isShared: false,
+    scopeOf: myFilesRecentScope,
   });
-  return service;
+  return Object.freeze({ ...service, materials });
 }
 
 /** Those of their whole workspace. */
-export function registerTeamSpace(
-  options: FileSpaceOptions,
-): MyFilesService & Pick<DirectUploads, 'uploadFile'> {
-  const client = createTeamSpaceClient(options);
-  const { service, uploads } = openFileSpace(options, {
+export function registerTeamSpace(options: FileSpaceOptions): TeamSpace {
+  const { service, materials, uploads } = openFileSpace(options, {
     name: 'team-space',
     channels: teamSpaceChannels,
-    client,
+    client: createTeamSpaceClient(options),
     isShared: true,
+    scopeOf: teamSpaceRecentScope,
   });
   registerUploadChoice(options.requests, uploads);
-  return Object.freeze({ ...service, uploadFile: uploads.uploadFile });
+  return Object.freeze({ ...service, materials, uploadFile: uploads.uploadFile });
 }
 
 interface FileSpace {
@@ -68,23 +93,32 @@ interface FileSpace {
   readonly client: MyFilesClient;
   /** Others write there too, and decide who may. */
   readonly isShared: boolean;
+  /** Whose files they are, in the words that a page keeps. */
+  readonly scopeOf: (owner: MyFilesOwner | null) => string | null;
 }
 
 function openFileSpace(options: FileSpaceOptions, space: FileSpace) {
   const { session, userData, requests, push, pick, log } = options;
   const { name, channels, client, isShared } = space;
-  const store = createMyFilesOfflineStore({
-    directory: join(userData, 'library', name),
-    label: name,
+  const directory = join(userData, 'library', name);
+  const store = createMyFilesOfflineStore({ directory, label: name, log });
+  const cache = createMyFilesCache({
+    client,
+    fetch: options.fetch,
+    directory: join(directory, 'cache'),
+    space: name,
     log,
   });
-  const changed = paced(CHANGES_APART_MS, () => push(channels.changed, { reason: 'changed' }));
+  const changed = paced(PUSHES_APART_MS, () => push(channels.changed, { reason: 'changed' }));
+  const uploadsChanged = paced(PUSHES_APART_MS, () =>
+    push(channels.uploadsChanged, uploads.snapshot()),
+  );
   const uploads = createMyFilesUploadQueue({
     client,
     put: options.put,
-    push: (snapshot) => push(channels.uploadsChanged, snapshot),
+    push: uploadsChanged,
     uploaded: changed,
-    async replaced() {},
+    replaced: (id) => cache.forget([id]),
     ...(isShared && { refused: changed, interactiveNames: true }),
     log,
   });
@@ -93,11 +127,19 @@ function openFileSpace(options: FileSpaceOptions, space: FileSpace) {
     store,
     push: (change) => (change.reason === 'changed' ? changed() : push(channels.changed, change)),
     onListing: ({ usage }) => uploads.noteUsage(usage),
-    async onRemoved() {},
+    async onRemoved(ids, owner) {
+      try {
+        await options.materials.revoke(name, owner, ids);
+      } finally {
+        if (ownerKey(client.owner()) === ownerKey(owner)) await cache.forget(ids);
+      }
+    },
     async endTransfers() {
       uploads.discard();
+      await cache.discard();
     },
   });
+  const fetch = createMyFilesFetch({ ...options, service, cache, space: name });
   options.onQuit(uploads.discard);
 
   registerMyFilesIpcHandlers(requests, channels, service);
@@ -120,6 +162,8 @@ function openFileSpace(options: FileSpaceOptions, space: FileSpace) {
         : { queued: uploads.add(paths, parentId) },
   });
 
+  registerMyFilesFetchIpcHandlers(requests, channels, fetch, () => space.scopeOf(client.owner()));
+
   function follow(): void {
     service.sessionChanged().catch((error) => {
       log(`[library] ${name} could not follow the session (${errorClassOf(error)})`);
@@ -127,7 +171,13 @@ function openFileSpace(options: FileSpaceOptions, space: FileSpace) {
   }
   session.subscribe(() => isSettled(session) && follow());
   if (isSettled(session)) follow();
-  return { service, uploads };
+  const materials: MaterialSpace = {
+    owner: client.owner,
+    list: service.list,
+    ensure: cache.ensure,
+    directory,
+  };
+  return { service, materials, uploads };
 }
 
 /** Whoever cannot be told from a stranger yet keeps their files until they can. */

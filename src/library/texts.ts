@@ -11,3 +11,5 @@ export const dialogTitles = {
     replace: { zh: '选择更新后的资料', en: 'Select updated material' },
   },
 } as const satisfies Record<string, Readonly<Record<string, Bilingual>>>;
+
+export const downloadTitle: Bilingual = { zh: '下载', en: 'Download' };

@@ -6,6 +6,8 @@ import { spoken } from './texts.ts';
 export interface Row {
   readonly id: string;
   readonly title: string;
+  /** At a click on the title. */
+  readonly open?: () => void;
   /** How it is with it now. */
   readonly state?: Bilingual | undefined;
   readonly about?: string | undefined;
@@ -52,8 +54,11 @@ export function createRows(): Rows {
   };
 }
 
-function draw({ title, state, about, acts }: Row): HTMLElement {
-  const words = create('div', {}, create('p', { textContent: title }));
+function draw({ title, open, state, about, acts }: Row): HTMLElement {
+  const name = open
+    ? create('button', { type: 'button', className: 'link', textContent: title, onclick: open })
+    : title;
+  const words = create('div', {}, create('p', {}, name));
   if (about) words.append(create('p', { className: 'quiet', textContent: about }));
   if (state) words.append(spoken('p', state, { className: 'state' }));
   const buttons = acts.map(({ text, act }) => {

@@ -1,6 +1,7 @@
 import type { Bilingual } from '../../../src/common/language.ts';
 import { connectors } from './connectors.ts';
 import { create, find } from './dom.ts';
+import { files } from './files.ts';
 import { spoken } from './texts.ts';
 
 /** A page of its own beside the conversations, for what one subsystem of the app offers. */
@@ -15,7 +16,7 @@ export interface Section {
 }
 
 /** In the order of the sidebar. */
-const SECTIONS: readonly Section[] = [connectors];
+const SECTIONS: readonly Section[] = [files, connectors];
 
 export function showSections(): void {
   for (const { name, title, icon, open } of SECTIONS) {

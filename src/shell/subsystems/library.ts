@@ -1,19 +1,31 @@
 import { join } from 'node:path';
 import {
   createHarnessLibraryIndex,
+  downloadTitle,
   type FileSpaceOptions,
+  type MaterialCopies,
+  type MyFiles,
   netStoragePut,
   registerLibraryIpcHandlers,
   registerMyFiles,
   registerTeamSpace,
+  type TeamSpace,
 } from '../../library/index.ts';
 import type { House } from '../house.ts';
 import { ravkHomePath } from '../preferences.ts';
 
+export interface Library {
+  readonly myFiles: MyFiles;
+  readonly teamSpace: TeamSpace;
+  /** Whoever keeps copies of these files starts later, and hears of changes from then on. */
+  keepCopies(copies: MaterialCopies): void;
+}
+
 /** The files of the person, of their team and of their agent, for all of them. */
-export function startLibrary(house: House): void {
+export function startLibrary(house: House): Library {
   const { platform, environment, userData, account, harness, window, requests, quitSteps, log } =
     house;
+  const { dialogs, application } = platform;
   const harnessAccess = {
     fetch: platform.fetch,
     harnessUrl: () => harness.url,
@@ -28,6 +40,8 @@ export function startLibrary(house: House): void {
     protectedRoots: [join(ravkHomePath(house), 'attachments')],
     log,
   });
+
+  let copies: MaterialCopies = { async revoke() {}, async refreshPersonal() {} };
   const options: FileSpaceOptions = {
     appOrigin: environment.auth.appOrigin,
     session: account.session,
@@ -36,19 +50,38 @@ export function startLibrary(house: House): void {
     requests,
     push: window.push,
     put: netStoragePut(platform.fetch),
+    fetch: platform.fetch,
     async pick(kind, title) {
       const owner = window.current;
-      return owner ? platform.dialogs.pick({ kind, title: title[house.locale()] }, owner) : [];
+      return owner ? dialogs.pick({ kind, title: title[house.locale()] }, owner) : [];
+    },
+    async pickSaveLocation(name) {
+      const owner = window.current;
+      const suggestion = join(application.path('downloads'), name.replaceAll(/[\\/]/g, '_'));
+      const title = downloadTitle[house.locale()];
+      return owner && dialogs.pickSavePath({ title, suggestion }, owner);
     },
     indexedPaths,
+    materials: {
+      revoke: (...removed) => copies.revoke(...removed),
+      refreshPersonal: () => copies.refreshPersonal(),
+    },
     onQuit: (end) => void quitSteps.atOnce.push(end),
     log,
   };
-  const spaces = [registerMyFiles(options), registerTeamSpace(options)];
+  const myFiles = registerMyFiles(options);
+  const teamSpace = registerTeamSpace(options);
   account.accompany({
     parting: 'clearing cloud files',
     async forget() {
-      await Promise.all(spaces.map(({ sessionChanged }) => sessionChanged()));
+      await Promise.all([myFiles.sessionChanged(), teamSpace.sessionChanged()]);
     },
   });
+  return {
+    myFiles,
+    teamSpace,
+    keepCopies(keeper) {
+      copies = keeper;
+    },
+  };
 }

@@ -1,0 +1,33 @@
+import type { Bilingual } from '../../../src/common/language.ts';
+
+/** Those that a person can do something about, or that tell them what to wait for. */
+const FAILURES: ReadonlyMap<string, Bilingual> = new Map([
+  ['offline', { zh: '现在连不上服务器。', en: 'The server cannot be reached right now.' }],
+  ['forbidden', { zh: '你没有这个权限。', en: 'You have no permission for that.' }],
+  ['signed-out', { zh: '请重新登录。', en: 'Please sign in again.' }],
+  [
+    'unconfigured',
+    { zh: '你的工作区还没有开通这项功能。', en: 'Your workspace does not offer this yet.' },
+  ],
+  ['not-found', { zh: '这个文件已经不在了。', en: 'This file is no longer there.' }],
+  ['write-failed', { zh: '没有保存下来。', en: 'It could not be saved.' }],
+  ['quota-exceeded', { zh: '空间不够了。', en: 'There is not enough room.' }],
+  ['file-too-large', { zh: '文件太大。', en: 'The file is too large.' }],
+  ['not-a-file', { zh: '这不是文件。', en: 'This is not a file.' }],
+  ['too-many-files', { zh: '文件太多，有些没有上传。', en: 'Too many files; some were left out.' }],
+  ['changed', { zh: '上传时文件有了改动。', en: 'The file changed while it was uploaded.' }],
+  [
+    'replace-conflict',
+    { zh: '别人刚刚改过这个文件。', en: 'Somebody else has just changed this file.' },
+  ],
+]);
+
+const FAILED: Bilingual = {
+  zh: '没有成功，请稍后再试。',
+  en: 'That did not work. Try again later.',
+};
+
+/** What the person is told when the app answers that about their files. */
+export function failureText(kind: string): Bilingual {
+  return FAILURES.get(kind) ?? FAILED;
+}

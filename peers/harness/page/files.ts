@@ -1,0 +1,153 @@
+import type { Bilingual } from '../../../src/common/language.ts';
+import type { createMyFilesBridge, createTeamSpaceBridge } from '../../../src/library/page.ts';
+import type { MyFileNode } from '../../../src/library/records.ts';
+import { create } from './dom.ts';
+import { failureText } from './file-failures.ts';
+import { createRows, type Row } from './rows.ts';
+import type { Section } from './sections.ts';
+import { quote, speak, spoken } from './texts.ts';
+import { createUploads } from './uploads.ts';
+
+declare global {
+  var ravkMyFiles: MyFiles | undefined;
+  var ravkTeamSpace: TeamSpace | undefined;
+}
+
+export type MyFiles = ReturnType<typeof createMyFilesBridge>;
+export type TeamSpace = ReturnType<typeof createTeamSpaceBridge>;
+
+const TEXTS = {
+  title: { zh: '文件', en: 'Files' },
+  myFiles: { zh: '我的资料', en: 'My Files' },
+  teamSpace: { zh: '团队空间', en: 'Team Space' },
+  toMyFiles: { zh: '上传到我的资料', en: 'Upload to My Files' },
+  toTeamSpace: { zh: '上传到团队空间', en: 'Upload to Team Space' },
+  about: {
+    zh: '智能体可以使用“我的资料”。文件也可以拖到上传按钮上。',
+    en: 'Your agent can use My Files. You can also drop files on the upload buttons.',
+  },
+  refresh: { zh: '刷新', en: 'Refresh' },
+  empty: { zh: '这里还没有文件。', en: 'There are no files here yet.' },
+  save: { zh: '保存', en: 'Save' },
+  saved: { zh: '已保存。', en: 'Saved.' },
+  noPreview: { zh: '这种文件不能在这里查看。', en: 'This kind of file cannot be shown here.' },
+  close: { zh: '关闭', en: 'Close' },
+} as const satisfies Record<string, Bilingual>;
+
+/** A person would search for more. */
+const SHOWN_FILES = 200;
+const PREVIEW_BYTES = 64 * 1024;
+
+/** The cloud files of the person and of their team. */
+export const files: Section = {
+  name: 'files',
+  title: TEXTS.title,
+  icon: 'M3 6a2 2 0 0 1 2-2h3l2 2h5a2 2 0 0 1 2 2v6a2 2 0 0 1-2 2H5a2 2 0 0 1-2-2z',
+  open() {
+    const { ravkMyFiles, ravkTeamSpace } = globalThis;
+    if (!ravkMyFiles || !ravkTeamSpace) return undefined;
+    const own = openSpace(ravkMyFiles, TEXTS.toMyFiles);
+    const team = openSpace(ravkTeamSpace, TEXTS.toTeamSpace, ravkTeamSpace.chooseUpload);
+    const again = spoken('button', TEXTS.refresh, { type: 'button', className: 'link' });
+    again.onclick = () => Promise.all([own.refresh(), team.refresh()]);
+    return [
+      create('p', { className: 'quiet' }, spoken('span', TEXTS.about), ' ', again),
+      spoken('h2', TEXTS.myFiles),
+      ...own.content,
+      spoken('h2', TEXTS.teamSpace),
+      ...team.content,
+    ];
+  },
+};
+
+function openSpace(space: MyFiles, uploadText: Bilingual, choose?: TeamSpace['chooseUpload']) {
+  const rows = createRows();
+  const notice = create('p', { className: 'notice', role: 'status', hidden: true });
+
+  function tell(text?: Bilingual): void {
+    notice.hidden = text === undefined;
+    if (text) speak(notice, text);
+  }
+
+  /** Answers nothing for what the app refuses, and says so. */
+  async function run<Answer>(act: Promise<Answer>): Promise<Answer | undefined> {
+    tell();
+    try {
+      return await act;
+    } catch (error) {
+      quote(notice, error instanceof Error ? error.message : String(error));
+      notice.hidden = false;
+      return undefined;
+    }
+  }
+
+  async function refresh(): Promise<void> {
+    const answer = await run(space.list());
+    if (!answer) return;
+    const nodes = 'listing' in answer ? (answer.listing?.nodes ?? []) : [];
+    const found = nodes.filter(({ kind }) => kind === 'file').slice(0, SHOWN_FILES);
+    const folders = new Map(nodes.map(({ id, name }) => [id, name]));
+    rows.show(found.map((file) => toRow(file, folders.get(file.parentId ?? ''))));
+    if (answer.kind !== 'live') tell(failureText(answer.kind));
+    else if (found.length === 0) tell(TEXTS.empty);
+  }
+
+  const toRow = (file: MyFileNode, folder: string | undefined): Row => ({
+    id: file.id,
+    title: file.name,
+    about: [folder, sizeOf(file)].filter(Boolean).join(' · '),
+    open: () => preview(file),
+    acts: [{ text: TEXTS.save, act: () => save(file) }],
+  });
+
+  async function preview({ id, name }: MyFileNode): Promise<void> {
+    const answer = await run(space.read(id, PREVIEW_BYTES, 'head'));
+    if (!answer) return;
+    if (answer.kind !== 'ok') tell(failureText(answer.kind));
+    else if (answer.bytes.includes(0)) tell(TEXTS.noPreview);
+    else showText(name, new TextDecoder().decode(answer.bytes));
+  }
+
+  async function save({ id }: MyFileNode): Promise<void> {
+    const answer = await run(space.download(id));
+    if (answer?.kind === 'ok') tell(TEXTS.saved);
+    else if (answer && answer.kind !== 'cancelled') tell(failureText(answer.kind));
+  }
+
+  const upload = spoken('button', uploadText, { type: 'button', className: 'plain' });
+  upload.onclick = () => run(space.uploadPick());
+  upload.ondragover = (event) => event.preventDefault();
+  upload.ondrop = (event) => {
+    event.preventDefault();
+    void run(space.uploadDropped(event.dataTransfer?.files ?? []));
+  };
+  space.onChanged(refresh);
+  void refresh();
+  return { refresh, content: [upload, createUploads(space, choose), notice, rows.element] };
+}
+
+function sizeOf({ byteSize }: MyFileNode): string {
+  if (byteSize === null) return '';
+  if (byteSize < 1000) return `${byteSize} B`;
+  const [unit, size] = byteSize < 1e6 ? ['KB', byteSize / 1e3] : ['MB', byteSize / 1e6];
+  return `${size.toFixed(size < 10 ? 1 : 0)} ${unit}`;
+}
+
+/** Over the page, until it is closed. */
+function showText(title: string, text: string): void {
+  const close = spoken('button', TEXTS.close);
+  const dialog = create(
+    'dialog',
+    { ariaLabel: title },
+    create(
+      'form',
+      { method: 'dialog' },
+      create('h2', { textContent: title }),
+      create('pre', { className: 'transcript', textContent: text, tabIndex: 0 }),
+      close,
+    ),
+  );
+  dialog.onclose = () => dialog.remove();
+  document.body.append(dialog);
+  dialog.showModal();
+}

@@ -1,0 +1,61 @@
+import type { Bilingual } from '../../../src/common/language.ts';
+import type { UploadEntryView, UploadStatus } from '../../../src/library/records.ts';
+import { failureText } from './file-failures.ts';
+import type { MyFiles, TeamSpace } from './files.ts';
+import { createRows, type Row } from './rows.ts';
+
+const TEXTS = {
+  retry: { zh: '重试', en: 'Try again' },
+  dismiss: { zh: '移除', en: 'Dismiss' },
+  update: { zh: '更新原有文件', en: 'Update that file' },
+  keepBoth: { zh: '另存为新文件', en: 'Save as a new file' },
+  cancel: { zh: '取消', en: 'Cancel' },
+} as const satisfies Record<string, Bilingual>;
+
+const STATES: Readonly<Record<Exclude<UploadStatus, 'failed'>, Bilingual>> = {
+  queued: { zh: '等待上传', en: 'Waiting' },
+  preparing: { zh: '正在准备…', en: 'Preparing…' },
+  uploading: { zh: '正在上传…', en: 'Uploading…' },
+  completing: { zh: '即将完成…', en: 'Almost there…' },
+  done: { zh: '已上传', en: 'Uploaded' },
+  skipped: { zh: '已有相同的文件', en: 'The same file is there already' },
+  'awaiting-choice': {
+    zh: '已有同名文件，要怎么处理？',
+    en: 'A file with this name is there already. What now?',
+  },
+};
+
+/** What is on its way up, and what became of it. Only one of the spaces lets the person choose. */
+export function createUploads(
+  { uploads, onUploads, retryUpload, dismissUpload }: MyFiles,
+  choose?: TeamSpace['chooseUpload'],
+): HTMLElement {
+  const rows = createRows();
+
+  function toRow(upload: UploadEntryView): Row {
+    const { id, name, status, failure = 'failed' } = upload;
+    const state = status === 'failed' ? failureText(failure) : STATES[status];
+    return { id, title: name, state, acts: actsOf(upload) };
+  }
+
+  function actsOf({ id, status, candidates = [] }: UploadEntryView): Row['acts'] {
+    const dismiss = { text: TEXTS.dismiss, act: () => void dismissUpload(id) };
+    const [first] = candidates;
+    if (status === 'failed') {
+      return [{ text: TEXTS.retry, act: () => void retryUpload(id) }, dismiss];
+    }
+    if (status === 'done' || status === 'skipped') return [dismiss];
+    if (status !== 'awaiting-choice' || !choose || !first) return [];
+    return [
+      { text: TEXTS.update, act: () => void choose(id, 'update', first.id) },
+      { text: TEXTS.keepBoth, act: () => void choose(id, 'new') },
+      { text: TEXTS.cancel, act: () => void choose(id, 'cancel') },
+    ];
+  }
+
+  const show = ({ uploads }: Awaited<ReturnType<MyFiles['uploads']>>) =>
+    rows.show(uploads.map(toRow));
+  onUploads(show);
+  void uploads().then(show);
+  return rows.element;
+}
