@@ -23,3 +23,8 @@ export function textsIn(
 ): Readonly<Record<string, string>> {
   return Object.fromEntries(Object.entries(table).map(([key, text]) => [key, text[language]]));
 }
+
+/** Puts the values in the place of "{name}", all in one go: a value may look like a placeholder. */
+export function fillIn(text: string, values: Readonly<Record<string, string | number>>): string {
+  return text.replace(/\{(\w+)\}/g, (placeholder, name) => String(values[name] ?? placeholder));
+}

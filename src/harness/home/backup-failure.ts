@@ -1,4 +1,4 @@
-import type { Bilingual, Language } from '../../common/language.ts';
+import { type Bilingual, fillIn, type Language } from '../../common/language.ts';
 import { backupTexts, noRoomForImport } from '../texts.ts';
 import type { DiskSpace } from './room.ts';
 import type { PreUpgradeBackupFailure } from './upgrade-backup.ts';
@@ -39,10 +39,6 @@ export function describeMissingRoom(
 ): string {
   const required = formatBytes(requiredBytes);
   return fillIn(noRoomForImport[locale], { required, available: formatBytes(availableBytes) });
-}
-
-function fillIn(text: string, values: Readonly<Record<string, string>>): string {
-  return text.replace(/\{(\w+)\}/g, (placeholder, name) => values[name] ?? placeholder);
 }
 
 export function formatBytes(bytes: number): string {

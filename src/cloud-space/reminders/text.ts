@@ -1,0 +1,44 @@
+import { fillIn, type Language, textsIn } from '../../common/language.ts';
+import type { NotificationText } from '../../platform/platform.ts';
+import type { AttentionItem, CloudSpaceMessage } from '../records.ts';
+import { reminderTexts } from '../texts.ts';
+
+const LONGEST_SUMMARY = 120;
+
+export function reminderNotificationText(item: AttentionItem, locale: Language): NotificationText {
+  const { message, channelName, channelId } = item;
+  const texts = textsIn(reminderTexts, locale);
+  const channel = channelName.trim() || channelId;
+  const who = message.authorName.trim() || message.systemNotice?.agentName.trim() || texts.someone;
+  return { title: fillIn(texts.title, { channel, who }), body: reminderSummary(message, locale) };
+}
+
+export function reminderSummary(message: CloudSpaceMessage, locale: Language): string {
+  const { attachments, systemNotice } = message;
+  const texts = textsIn(reminderTexts, locale);
+  const words = oneLine(withNames(message));
+  if (words) return shortened(words);
+  const [first] = attachments;
+  if (first && attachments.length === 1) return fillIn(texts.attachment, { name: first.fileName });
+  if (first) return fillIn(texts.attachments, { count: attachments.length });
+  return shortened(oneLine(systemNotice?.reason ?? '')) || texts.empty;
+}
+
+/** Mentions by the names that people have now, which may differ from what was written. */
+function withNames({ text, mentions }: CloudSpaceMessage): string {
+  let end = 0;
+  const parts = mentions.map((mention) => {
+    const before = text.slice(end, mention.start);
+    end = mention.end;
+    return `${before}@${mention.displayName}`;
+  });
+  return parts.join('') + text.slice(end);
+}
+
+const oneLine = (text: string) => text.replace(/\s+/gu, ' ').trim();
+
+function shortened(text: string): string {
+  const characters = [...text];
+  if (characters.length <= LONGEST_SUMMARY) return text;
+  return `${characters.slice(0, LONGEST_SUMMARY).join('')}…`;
+}
