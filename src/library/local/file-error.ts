@@ -25,7 +25,12 @@ export interface FileErrorDetails {
   readonly id?: string;
   readonly existingId?: string;
   readonly candidates?: readonly UploadChoiceCandidate[];
+  /** Copies that were made before. */
+  readonly originalPath?: string;
+  readonly workingPath?: string;
   readonly cloudSaved?: true;
+  readonly localOriginalChanged?: false;
+  readonly localSaveUnverified?: true;
 }
 
 /** Why a file action failed, as the agent is told. It ends there as an answer. */
@@ -90,4 +95,22 @@ export async function fileStage<Result>(
   } catch (error) {
     throw myFilesFileFailure(error, fallback, stage);
   }
+}
+
+/** Runs work whose failure means more to the agent than the work itself can know. */
+export async function retold<Result>(
+  work: () => Promise<Result>,
+  tell: (failure: MyFilesFileError) => MyFilesFileError,
+): Promise<Result> {
+  try {
+    return await work();
+  } catch (error) {
+    throw tell(myFilesFileFailure(error, 'file-operation-failed', 'file-operation'));
+  }
+}
+
+/** What the failure itself says comes first. */
+export function withDetails(details: FileErrorDetails) {
+  return (failure: MyFilesFileError) =>
+    new MyFilesFileError(failure.kind, { ...details, ...failure.details });
 }

@@ -1,0 +1,172 @@
+import { join } from 'node:path';
+import { MyFilesFileError, myFilesFileFailure, retold, withDetails } from '../local/file-error.ts';
+import { type AgentDesk, createTokens } from '../local/tokens.ts';
+import {
+  type AgentRequest,
+  type Copies,
+  createMyFilesWorkspace,
+  type LocalFile,
+} from '../local/workspace.ts';
+import type { MyFileNode } from '../records.ts';
+import { type CloudFilesOptions, createCloudFiles, knownFile } from './cloud-files.ts';
+import type { FileRequest } from './requests.ts';
+import type { MyFilesAiResult } from './result.ts';
+import type { AgentCall } from './scope.ts';
+import { isEditableLibraryTextName } from './text.ts';
+import { uploadBatch } from './upload-batch.ts';
+
+/** A confirmed save, and the copy that was saved. */
+interface Receipt extends AgentDesk, Pick<LocalFile, 'path' | 'sha256'> {
+  readonly id: string;
+}
+
+type Request<Action extends FileRequest['action']> = Extract<
+  FileRequest,
+  { readonly action: Action }
+>;
+
+export type MyFilesFileService = ReturnType<typeof createMyFilesFileService>;
+
+/** Moves whole files between the cloud and the agent's workspace. */
+export function createMyFilesFileService(
+  options: CloudFilesOptions & {
+    /** The app's own folder. */
+    readonly userData: string;
+  },
+) {
+  const { userData, log } = options;
+  const library = join(userData, 'library');
+  const files = createMyFilesWorkspace({
+    readOnlyRoots: [join(library, 'team-space')],
+    protectedWriteRoots: [library, join(userData, 'harness', 'attachments')],
+  });
+  const cloud = createCloudFiles(options, files);
+  const receipts = createTokens<Receipt>();
+
+  /** Any failure as an answer, with a line in the log. */
+  function failureOf(action: string, error: unknown): MyFilesAiResult {
+    const fallback = 'file-operation-failed';
+    const { kind, details } = myFilesFileFailure(error, fallback, 'file-operation');
+    const { stage, code = 'unknown' } = details;
+    log(`[library] my-files action=${action} stage=${stage} kind=${kind} code=${code}`);
+    return { kind, ...details };
+  }
+
+  async function at(workspace: unknown, call: AgentCall): Promise<AgentRequest> {
+    call.checkCurrent();
+    const request = { ...call, workspace: await files.checkedWorkspace(workspace) };
+    call.checkCurrent();
+    return request;
+  }
+
+  function receiptOf(saved: MyFileNode, copies: Copies, request: AgentRequest): string {
+    const { scope, workspace } = request;
+    const { id, sha256 } = saved;
+    return receipts.add({ scope, workspace, id, sha256: sha256 ?? '', path: copies.workingPath });
+  }
+
+  async function download({ id }: Request<'download'>, request: AgentRequest) {
+    const file = knownFile(await cloud.list(request), id);
+    const bytes = await cloud.read(file, request);
+    const { name, sha256, byteSize: size } = file;
+    const copies = await files.preserve(name, { working: bytes, original: bytes }, request);
+    request.checkCurrent();
+    return { id, name, sha256, size, ...copies };
+  }
+
+  async function replace({ id, sha256, path }: Request<'replace'>, request: AgentRequest) {
+    const file = knownFile(await cloud.list(request), id);
+    if (file.sha256 !== sha256) throw new MyFilesFileError('replace-conflict');
+    const content = await files.read(path, request);
+    const original = await cloud.read(file, request);
+    const { name, parentId } = file;
+    const copies = await files.preserve(name, { working: content.bytes, original }, request);
+    const save = async () => {
+      request.checkCurrent();
+      return cloud.save(content, parentId, { name, replace: { id, sha256 } }, request);
+    };
+    const { reused: _, ...saved } = await retold(save, withDetails(copies));
+    return { ...saved, ...copies, saveToken: receiptOf(saved.value, copies, request) };
+  }
+
+  async function writeLocal(
+    { saveToken, localToken }: Request<'write_local'>,
+    request: AgentRequest,
+  ) {
+    const receipt = receipts.find(saveToken, request);
+    if (!receipt) throw new MyFilesFileError('invalid-save-token');
+    const { id: cloudId, sha256 } = receipt;
+    const cloudSaved = true;
+    const file = knownFile(await cloud.list(request), cloudId);
+    if (file.sha256 !== sha256) throw new MyFilesFileError('replace-conflict', { cloudSaved });
+    const written = await retold(
+      () => files.writeLocal(localToken, receipt, request),
+      (failure) =>
+        withDetails(
+          failure.kind === 'local-save-unverified'
+            ? { cloudSaved, localSaveUnverified: true }
+            : { cloudSaved, localOriginalChanged: false },
+        )(failure),
+    );
+    return { ...written, cloudSaved, cloudId };
+  }
+
+  async function act(asked: FileRequest, request: AgentRequest): Promise<object> {
+    switch (asked.action) {
+      case 'prepare_local': {
+        const prepared = await files.prepare(asked.path, request);
+        request.checkCurrent();
+        return prepared;
+      }
+      case 'download':
+        return download(asked, request);
+      case 'replace':
+        return replace(asked, request);
+      case 'upload': {
+        const failed = (error: unknown) => failureOf('upload', error);
+        return uploadBatch({ cloud, files, receiptOf, failureOf: failed }, asked, request);
+      }
+      case 'write_local':
+        return writeLocal(asked, request);
+    }
+  }
+
+  return Object.freeze({
+    async execute(asked: FileRequest, call: AgentCall): Promise<MyFilesAiResult> {
+      try {
+        const answer = await act(asked, await at(asked.workspace, call));
+        return { kind: 'ok', ...answer, scope: call.scope };
+      } catch (error) {
+        return failureOf(asked.action, error);
+      }
+    },
+
+    /** The cloud file as it is, beside the text that is to take its place. */
+    async preserveText(
+      wanted: {
+        readonly id: string;
+        readonly sha256: string;
+        readonly text: string;
+        readonly workspace: unknown;
+      },
+      call: AgentCall,
+    ): Promise<Copies> {
+      const request = await at(wanted.workspace, call);
+      const file = knownFile(await cloud.list(request), wanted.id);
+      if (!isEditableLibraryTextName(file.name)) throw new MyFilesFileError('unsupported');
+      if (file.sha256 !== wanted.sha256) throw new MyFilesFileError('replace-conflict');
+      const original = await cloud.read(file, request);
+      return files.preserve(file.name, { working: Buffer.from(wanted.text), original }, request);
+    },
+
+    async preserveNewText(
+      wanted: { readonly name: string; readonly text: string; readonly workspace: unknown },
+      call: AgentCall,
+    ): Promise<Copies> {
+      const request = await at(wanted.workspace, call);
+      return files.preserve(wanted.name, { working: Buffer.from(wanted.text) }, request);
+    },
+
+    failureOf,
+  });
+}

@@ -1,0 +1,112 @@
+import type { Copies } from '../local/workspace.ts';
+import type { MyFilesFileService } from './file-service.ts';
+import type { TextRequest } from './requests.ts';
+import type { MyFilesAiResult } from './result.ts';
+import type { AgentCall } from './scope.ts';
+import { applyEdits, createNameOf, textProblem } from './text.ts';
+import type { MyFilesTextService, SavedText } from './text-service.ts';
+
+export interface TextActionParts {
+  readonly text: MyFilesTextService;
+  readonly files: Pick<MyFilesFileService, 'preserveText' | 'preserveNewText' | 'failureOf'>;
+  /** Has the assistants' copies follow what was saved. */
+  readonly refreshCopies: () => Promise<void>;
+}
+
+/** After these, nobody knows whether the text was saved. The agent has to look before it tries again. */
+const IN_DOUBT: ReadonlySet<string> = new Set([
+  'offline',
+  'failed',
+  'storage-unavailable',
+  'signed-out',
+]);
+
+const SIGN_IN_CHANGED =
+  'Sign-in changed. The save may have committed; do not retry under another identity.';
+const NOT_CONFIRMED =
+  'Cloud save completed, but read-back could not confirm the requested content. Read again before retrying.';
+
+/** Reads a text file of the person's space, or saves one and makes sure of it. */
+export async function actOnText(
+  parts: TextActionParts,
+  request: TextRequest,
+  call: AgentCall,
+): Promise<MyFilesAiResult> {
+  const { text: service, files } = parts;
+  switch (request.action) {
+    case 'read':
+      return { ...(await service.read(request.id, call)), scope: call.scope };
+    case 'update': {
+      const { id, sha256, workspace } = request;
+      const target = await targetOf(service, request, call);
+      if (target.kind !== 'ok') return target;
+      const { text } = target;
+      return save(parts, call, text, {
+        copy: () => files.preserveText({ id, sha256, text, workspace }, call),
+        save: () => service.save(id, sha256, text, call),
+        wantsCopies: workspace !== undefined,
+      });
+    }
+    case 'create': {
+      const { text, workspace } = request;
+      const name = createNameOf(request.name);
+      if (name === undefined) return { kind: 'invalid-name' };
+      return save(parts, call, text, {
+        copy: () => files.preserveNewText({ name, text, workspace }, call),
+        save: () => service.create(name, text, call),
+        wantsCopies: workspace !== undefined,
+      });
+    }
+  }
+}
+
+/** The whole text as it is to be. Edits are made in the version that the agent knows. */
+async function targetOf(
+  service: MyFilesTextService,
+  { id, sha256, change }: Extract<TextRequest, { readonly action: 'update' }>,
+  call: AgentCall,
+) {
+  if (typeof change === 'string') return { kind: 'ok', text: change } as const;
+  const present = await service.read(id, call);
+  if (present.kind !== 'ok') return present;
+  if (present.sha256 !== sha256) return { kind: 'replace-conflict' } as const;
+  return applyEdits(present.text, change);
+}
+
+async function save(
+  { text: service, files, refreshCopies }: TextActionParts,
+  call: AgentCall,
+  text: string,
+  steps: {
+    readonly wantsCopies: boolean;
+    readonly copy: () => Promise<Copies>;
+    readonly save: () => Promise<SavedText>;
+  },
+): Promise<MyFilesAiResult> {
+  const problem = textProblem(text);
+  if (problem) return { kind: problem };
+  let copies: Partial<Copies> = {};
+  try {
+    if (steps.wantsCopies) copies = await steps.copy();
+  } catch (error) {
+    return files.failureOf('preserve-text', error);
+  }
+  const inDoubt = (more: object) => ({ kind: 'save-unverified', ...copies, ...more });
+
+  const saved = await steps.save();
+  if (!call.isCurrent()) return inDoubt({ message: SIGN_IN_CHANGED });
+  if (saved.kind !== 'ok') {
+    return IN_DOUBT.has(saved.kind) ? inDoubt({}) : { ...saved, ...copies };
+  }
+  const { value } = saved;
+  const { id } = value;
+  const copiesRefreshed = await refreshCopies().then(
+    () => true,
+    () => false,
+  );
+  if (!call.isCurrent()) return inDoubt({ id });
+  const present = await service.read(id, call);
+  const isThere = present.kind === 'ok' && present.text === text && present.sha256 === value.sha256;
+  if (!isThere) return inDoubt({ id, message: NOT_CONFIRMED });
+  return { kind: 'ok', value, ...copies, verified: true, copiesRefreshed, scope: call.scope };
+}
