@@ -13,7 +13,7 @@ test('the agent reaches the files and databases of whoever is signed in, and nob
 
   const files = { server: 'MY_FILES', method: 'POST', path: '/v1/my-files', body: {} };
   const answer = await harness.call(files);
-  assert.deepEqual([answer.status, answer.chunks[0]?.text], [200, '{"kind":"unavailable"}']);
+  assert.deepEqual([answer.status, answer.chunks[0]?.text], [200, '{"kind":"scope-changed"}']);
   const { RAVK_MY_FILES_PORT: port, RAVK_MY_FILES_TOKEN: token } = environment;
   for (const [host, authorization, body, status] of [
     ['localhost', `Bearer ${token}`, '{}', 403],

@@ -6,6 +6,8 @@ import type { Log } from '../common/log.ts';
 import { paced } from '../common/paced.ts';
 import type { PageRequestRegistry, SendPush } from '../common/page-channel.ts';
 import type { NetworkFetch } from '../platform/index.ts';
+import { createMyFilesAi, type MyFilesAi } from './agent/ai.ts';
+import { createAgentScope } from './agent/scope.ts';
 import { type FileSpaceChannels, myFilesChannels, teamSpaceChannels } from './channels.ts';
 import { createMyFilesCache } from './contents/cache.ts';
 import { createMyFilesFetch } from './contents/fetch.ts';
@@ -56,22 +58,36 @@ export interface FileSpaceOptions extends AppServerAccess {
 const PUSHES_APART_MS = 300;
 
 /** A space as other subsystems see it. */
-export interface MyFiles extends MyFilesService {
+interface OpenSpace extends MyFilesService {
   readonly materials: MaterialSpace;
 }
 
-export interface TeamSpace extends MyFiles, Pick<DirectUploads, 'uploadFile'> {}
+export interface MyFiles extends OpenSpace {
+  /** The agent's hands on them. */
+  readonly ai: MyFilesAi;
+}
+
+export interface TeamSpace extends OpenSpace, Pick<DirectUploads, 'uploadFile'> {}
 
 /** The person's own cloud files. */
 export function registerMyFiles(options: FileSpaceOptions): MyFiles {
-  const { service, materials } = openFileSpace(options, {
+  const client = createMyFilesClient(options);
+  const { service, materials, ...contents } = openFileSpace(options, {
     name: 'my-files',
     channels: myFilesChannels,
-    client: createMyFilesClient(options),
+    client,
     isShared: false,
     scopeOf: myFilesRecentScope,
   });
-  return Object.freeze({ ...service, materials });
+  const ai = createMyFilesAi({
+    ...contents,
+    service,
+    scope: createAgentScope(options.session, () => myFilesRecentScope(client.owner())),
+    userData: options.userData,
+    refreshCopies: options.materials.refreshPersonal,
+    log: options.log,
+  });
+  return Object.freeze({ ...service, materials, ai });
 }
 
 /** Those of their whole workspace. */
@@ -177,7 +193,7 @@ function openFileSpace(options: FileSpaceOptions, space: FileSpace) {
     ensure: cache.ensure,
     directory,
   };
-  return { service, materials, uploads };
+  return { service, materials, cache, fetch, uploads };
 }
 
 /** Whoever cannot be told from a stranger yet keeps their files until they can. */

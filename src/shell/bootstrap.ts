@@ -38,8 +38,8 @@ export async function bootstrap(app: App): Promise<void> {
   await account.start();
   await startAgentBrowser(house);
   startAgentNotifications(house);
-  startLibrary(house);
-  await startHarnessBridges(house);
+  const library = startLibrary(house);
+  await startHarnessBridges(house, library);
   await startConnectors(house);
   house.servicesStand.resolve();
 

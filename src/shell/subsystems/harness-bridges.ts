@@ -1,14 +1,18 @@
 import { createMyFilesRpcServer, createWorkflowSourceRpc } from '../../harness/index.ts';
 import type { House } from '../house.ts';
+import type { Library } from './library.ts';
 import { startOptionalServer } from './optional-server.ts';
 
 /** The servers through which the harness asks for the person's files and databases. */
-export async function startHarnessBridges(house: House): Promise<void> {
+export async function startHarnessBridges(
+  house: House,
+  { myFiles: { ai } }: Library,
+): Promise<void> {
   const { platform, userData, account, harness, quitSteps, log } = house;
   const { session } = account;
   const cipher = platform.secretStore;
   const workflowSources = createWorkflowSourceRpc({ userData, cipher, session, log });
-  const myFiles = createMyFilesRpcServer({ execute: async () => ({ kind: 'unavailable' }), log });
+  const myFiles = createMyFilesRpcServer({ execute: ai.execute, log });
   harness.provide(() => ({ workflowSources: workflowSources.info, myFiles: myFiles.info }));
   quitSteps.together.push(workflowSources.stop, myFiles.stop);
 
