@@ -1,3 +1,4 @@
+import type { KeyPress } from '../../common/keys.ts';
 import type { PressedKey } from '../menu/keys.ts';
 import type { Bounds, EditAction, SystemName } from '../platform.ts';
 import type { PlainPart } from './plain-data-reader.ts';
@@ -19,6 +20,8 @@ export type PageMessage =
   | { readonly type: 'focus'; readonly focused: boolean }
   /** Somebody types here, and should not be interrupted. */
   | { readonly type: 'typing'; readonly typing: boolean }
+  /** Pressed by a person who types elsewhere in the window, while the program had the keyboard here. */
+  | { readonly type: 'stray-key'; readonly key: KeyPress }
   | { readonly type: 'title'; readonly title: string }
   | { readonly type: 'wheel-zoom'; readonly larger: boolean }
   /** Thrown by a script of the page, and caught by nobody. */

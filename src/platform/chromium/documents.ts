@@ -14,7 +14,7 @@ const BINDING = 'tellProcess';
 /** One document that a view has shown, from its first script until it is left. */
 export interface PageDocument {
   /** Runs there, beside our script, after all that was told before; nowhere once it has been left. */
-  run(expression: string): void;
+  run(expression: string): Promise<void>;
   /** Of the file that our script there holds under that number; empty for one that is on no disk. */
   pathOf(file: number): Promise<string>;
   /** Called at once when it has been left already. */
@@ -84,22 +84,22 @@ export function followDocuments({
     );
     let contextId: number | undefined;
     let left = false;
-    const run = (expression: string) =>
-      void connecting.then(
-        (context) => {
-          if (!left) {
-            session.tell('Runtime.evaluate', { contextId: context, expression, silent: true });
-          }
-        },
-        () => {},
-      );
+    async function run(expression: string): Promise<void> {
+      try {
+        const context = await connecting;
+        if (left) return;
+        await session.send('Runtime.evaluate', { contextId: context, expression, silent: true });
+      } catch {
+        // It has been left meanwhile.
+      }
+    }
     connecting.then(
       (context) => {
         contextId = context;
       },
       () => {},
     );
-    run('connect()');
+    void run('connect()');
     return {
       contextId: () => contextId,
       run,

@@ -232,6 +232,38 @@ test('a person and the program type at the same time, each into their own page',
   assert.equal(window.focused, true);
 });
 
+test('a click is quick however much a person types, and their keys stay their own', async (t) => {
+  const window = browser.openFor(t);
+  const { devTools, inPage, inGuest } = await openFields(t, window);
+  // A page that takes its time has the keyboard for as long.
+  const slow = `heard = []; onkeydown = onkeyup = ({ key }) => heard.push(key);
+    onmousedown = () => { for (const end = Date.now() + 500; Date.now() < end; ); }`;
+  await evaluate(devTools, slow);
+  const keyboard = await openPage(browser.profileDirectory, 'webview');
+  t.after(keyboard.close);
+  const press = async (text: string) => {
+    const key = { key: text, text, windowsVirtualKeyCode: text.toUpperCase().charCodeAt(0) };
+    await keyboard.send('Input.dispatchKeyEvent', { ...key, type: 'keyDown' });
+    await keyboard.send('Input.dispatchKeyEvent', { ...key, type: 'keyUp' });
+  };
+  const click = { x: 20, y: 20, button: 'left', clickCount: 1 };
+  const pressed = devTools.send('Input.dispatchMouseEvent', { ...click, type: 'mousePressed' });
+  await sleep(200);
+  await press('a');
+  await pressed;
+  await eventually(() => inPage() === 'a');
+
+  let released = false;
+  const typing = (async () => {
+    while (!released) await press('b');
+  })();
+  const release = devTools.send('Input.dispatchMouseEvent', { ...click, type: 'mouseReleased' });
+  assert.notEqual(await Promise.race([release, sleep(5000, 'late')]), 'late');
+  released = true;
+  await typing;
+  assert.deepEqual([await inGuest(), await evaluate(devTools, 'heard')], ['', []]);
+});
+
 test('no key of the program answers a message to the person', async (t) => {
   const window = browser.openFor(t);
   const { guest, inGuest } = await openFields(t, window);

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { describeError } from '../../common/errors.ts';
-import { describeKey, type KeyPress } from '../../common/keys.ts';
+import type { KeyPress } from '../../common/keys.ts';
 import type { Log } from '../../common/log.ts';
 import { createSignal } from '../../common/signal.ts';
 import {
@@ -22,6 +22,7 @@ import { createNavigation } from './navigation.ts';
 import type { ViewPlace } from './outer-channel.ts';
 import { VIEW_ADDRESS } from './outer-server.ts';
 import { createPageDialogs } from './page-dialogs.ts';
+import { pressKey } from './press-key.ts';
 import type { ProtocolConnection } from './protocol.ts';
 import type { View } from './view.ts';
 import type { WindowInput } from './window-input.ts';
@@ -165,8 +166,12 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     return true;
   }
 
-  const sendInput = <Result>(send: () => Promise<Result>) =>
-    dialogs.during(() => input.send(view, send));
+  const sendInput = <Result>(send: () => Promise<Result>, key?: string, atOnce = false) =>
+    dialogs.during(() => {
+      const keepStrayKeys = async (keeps: boolean) =>
+        documents.current()?.run(`keepStrayKeys(${keeps}, ${JSON.stringify(key)})`);
+      return input.send(view, send, { key, keepStrayKeys, atOnce });
+    });
 
   async function openDevTools(): Promise<DevTools> {
     const own = await connection.attach(frameId);
@@ -177,7 +182,11 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     return Object.freeze({
       send(method: string, parameters: object = {}) {
         const send = () => own.sendAny(method, parameters);
-        return method.startsWith('Input.') ? sendInput(send) : dialogs.during(send);
+        const { type, key, clickCount } = Object(parameters);
+        // Of the mouse's events only this one takes the keyboard. A button that is down must not wait for it.
+        const needsKeyboard =
+          type === 'mousePressed' || (method.startsWith('Input.') && !/^mouse/.test(type));
+        return needsKeyboard ? sendInput(send, key, clickCount > 1) : dialogs.during(send);
       },
       onEvent: own.onAny.bind(own),
       onClosed: ended.subscribe,
@@ -208,24 +217,26 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
   navigation.follow(view);
   dialogs.follow(view);
   follow();
+  const documents = followDocuments({
+    view,
+    script: parts.privateWorld,
+    options: OF_STRANGER,
+    onMessage(message) {
+      if (message.type === 'title') {
+        title = message.title;
+        changed.emit();
+      } else if (message.type === 'stray-key') input.giveBack(message.key);
+      else parts.onMessage(message);
+    },
+    log,
+  });
   void session.ended.then(parts.page.onZoomChanged(takePlace));
   await Promise.all([
     session.send('Page.enable'),
     session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
     view.filter(parts.filter.script, parts.filter.facts),
     followFrames(connection, session, parts.privateWorld).installed,
-    followDocuments({
-      view,
-      script: parts.privateWorld,
-      options: OF_STRANGER,
-      onMessage(message) {
-        if (message.type === 'title') {
-          title = message.title;
-          changed.emit();
-        } else parts.onMessage(message);
-      },
-      log,
-    }).installed,
+    documents.installed,
   ]);
 
   return Object.freeze({
@@ -269,14 +280,7 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     async insertText(text: string) {
       await sendInput(() => session.send('Input.insertText', { text }));
     },
-    async press({ key, modifiers, text }: KeyPress) {
-      const event = describeKey(key, modifiers);
-      await sendInput(async () => {
-        await session.send('Input.dispatchKeyEvent', { ...event, type: 'rawKeyDown' });
-        if (text) await session.send('Input.dispatchKeyEvent', { ...event, type: 'char', text });
-        await session.send('Input.dispatchKeyEvent', { ...event, type: 'keyUp' });
-      });
-    },
+    press: (key: KeyPress) => sendInput(() => pressKey(session, key), key.key),
     capture: (wanted: CaptureOptions) => dialogs.during(() => capture(wanted)),
     openDevTools,
 

@@ -1,3 +1,4 @@
+import type { KeyPress } from '../../common/keys.ts';
 import type { PressedKey } from '../menu/keys.ts';
 import type { MenuRow } from '../menu/menus.ts';
 import type { Bounds, GuestPlace, MessageOptions, Size, WindowLook } from '../platform.ts';
@@ -111,6 +112,8 @@ export type OuterEvent =
   | { readonly type: 'system-theme'; readonly dark: boolean }
   /** Somebody types in the outer page, or has paused. */
   | { readonly type: 'typing'; readonly typing: boolean }
+  /** Pressed while none of the views had the keyboard. */
+  | { readonly type: 'stray-key'; readonly key: KeyPress }
   /** A command by the keyboard, from the dialog of a page. */
   | { readonly type: 'key'; readonly pressed: PressedKey }
   /** The person wants the application's menu. */

@@ -112,6 +112,7 @@ export function createWindow(parts: WindowParts): OwnedWindow {
       if (event.type === 'focus') focus.tell(window, event.focused);
       else if (event.type === 'window') place.hear(event);
       else if (event.type === 'typing') input.tellTyping(window, event.typing);
+      else if (event.type === 'stray-key') input.giveBack(event.key);
       else if (event.type === 'key') press(event.pressed);
       else if (event.type === 'menu') openMenu(menus.applicationMenu(), 'button');
     });

@@ -11,6 +11,7 @@ import { followControls } from './page-controls.ts';
 import { createReceiver } from './receiver.ts';
 import { pressedKey, takeShortcuts } from './shortcuts.ts';
 import { refuseStrangeMoves, refuseStrayForms } from './strange-moves.ts';
+import { keepStrayKeys } from './stray-keys.ts';
 import { followTyping } from './typing.ts';
 
 /** Given by the process, as this script's surroundings. */
@@ -45,6 +46,9 @@ if (window === window.top) {
     },
   });
   if (!options.bridge) {
+    Object.assign(globalThis, {
+      keepStrayKeys: keepStrayKeys((key) => tell({ type: 'stray-key', key })),
+    });
     followTitle();
     refuseStrayForms();
   } else if (location.protocol.startsWith('http')) {

@@ -1,19 +1,15 @@
 /** Between two keys of somebody who types. */
 const TYPING_PAUSE = 600;
 
-/** Tells when somebody begins to type in the page, and when they pause. */
+/** Tells of each key that somebody types in the page, and when they pause. */
 export function followTyping(tell: (typing: boolean) => void): void {
   let composing = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  const pause = () => {
-    timer = undefined;
-    tell(false);
-  };
   const follow = () => {
-    if (timer === undefined) tell(true);
+    tell(true);
     clearTimeout(timer);
     // Who writes with an input method may look at its choices for as long as they like.
-    timer = setTimeout(() => (composing ? follow() : pause()), TYPING_PAUSE);
+    timer = setTimeout(() => (composing ? follow() : tell(false)), TYPING_PAUSE);
   };
   const compose = ({ type }: Event) => {
     composing = type === 'compositionstart';
