@@ -18,6 +18,7 @@ const pageCode = {
   'guest-filter': 'src/browser/addresses/guest-filter.ts',
   'platform/outer': 'src/platform/chromium/page/outer.ts',
   'platform/private-world': 'src/platform/chromium/page/private-world.ts',
+  'platform/hidden-page': 'src/platform/chromium/page/hidden-page.ts',
   'platform/page-world': 'src/platform/chromium/page/page-world.ts',
 };
 const entryCode = {

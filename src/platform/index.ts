@@ -129,6 +129,7 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
     setApplicationMenu: (menus) => browser().setApplicationMenu(menus),
     workAreas: () => browser().workAreas(),
     createWindow: (options) => browser().createWindow(options),
+    openHiddenPage: (script) => browser().openHiddenPage(script),
     partition: (name) => browser().partition(name),
   };
   return Object.freeze(platform);

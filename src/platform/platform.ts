@@ -54,6 +54,11 @@ export interface Platform {
   workAreas(): readonly Bounds[];
   createWindow(options: WindowOptions): DesktopWindow;
   /**
+   * An empty page that nobody sees, with this script alone in it, which runs as a function's body where
+   * `host` is its `HiddenPageHost`. What it asks the network for goes the browser's ways.
+   */
+  openHiddenPage(script: string): HiddenPage;
+  /**
    * What pages keep in the browser, apart for each partition. One whose name begins with "persist:"
    * outlives the browser. A guest's lies in a folder of its own, which can be deleted once its guests
    * are closed: by the rest of its name, in `PARTITIONS_FOLDER` of the user data.
@@ -599,6 +604,26 @@ export type PageRequestHandler = (
 export interface PageSender extends RequestSender {
   readonly page: Page;
   readonly mainFrame: boolean;
+}
+
+/**
+ * Each side hears the other's messages in their order: plain data, with bytes as `Uint8Array`. It outlives
+ * every window, and none of them knows of it.
+ */
+export interface HiddenPage {
+  /** From the line after its opening on. */
+  tell(message: unknown): void;
+  onMessage(listener: (message: unknown) => void): Unsubscribe;
+  /** By itself: it did not open, has crashed, or the browser is gone. */
+  onEnded(listener: () => void): Unsubscribe;
+  close(): void;
+}
+
+/** The page's end of it. */
+export interface HiddenPageHost {
+  tell(message: unknown): void;
+  /** One listener: a later one takes the place of the earlier. */
+  onMessage(listener: (message: unknown) => void): void;
 }
 
 export interface Dialogs {

@@ -27,12 +27,14 @@ import type {
 import { type BrowserProcess, startBrowserProcess } from './browser-process.ts';
 import { type BrowserRun, beginRun } from './browser-run.ts';
 import type { BrowserWindow } from './browser-window.ts';
+import { createHiddenPage } from './hidden-page.ts';
 import { showMessage } from './messages.ts';
 import { showNotification } from './notifications.ts';
 import { type OuterServer, startOuterServer } from './outer-server.ts';
 import { createPartitionFolders } from './partition-folders.ts';
 import { createPartition } from './partitions.ts';
 import { createTheme } from './theme.ts';
+import { openUnseenPage, type UnseenPage } from './unseen-page.ts';
 import { createWindow, type OwnedWindow } from './window.ts';
 
 export interface BrowserHostOptions {
@@ -70,6 +72,7 @@ export interface BrowserHost {
   readonly graphicsStatus: Application['graphicsStatus'];
 
   createWindow(options: WindowOptions): DesktopWindow;
+  readonly openHiddenPage: Platform['openHiddenPage'];
   /** The windows that are not closed yet. */
   windows(): readonly DesktopWindow[];
   /** The last window was closed, by a person or by the app; not on a loss or a stop. */
@@ -191,6 +194,12 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     return owned?.opening ?? requireRun().spareWindow();
   }
 
+  /** The browser has no page without a window before it has a window. */
+  async function openUnseen(url: string): Promise<UnseenPage> {
+    await anyWindow();
+    return openUnseenPage(requireRun().process.connection, url);
+  }
+
   const partition = (name: string) =>
     createPartition(async (work) => {
       const present = requireRun().viewIn(name);
@@ -249,6 +258,12 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       windows.add(owned);
       return owned.window;
     },
+    openHiddenPage: (appScript: string) =>
+      createHiddenPage({
+        opening: openUnseen('about:blank'),
+        script: `((runAppScript) => {${script('hidden-page')}})((host) => {${appScript}\n})`,
+        log,
+      }),
     windows: () => [...windows].map(({ window }) => window),
     onAllWindowsClosed: allClosed.subscribe,
 

@@ -126,22 +126,22 @@ export async function* unpackParts(
   }
 }
 
-/** As many as a function takes as arguments. */
-const ARGUMENTS = 0x2000;
+/** What Node.js has in place of the web's own way. */
+interface NodeBuffer {
+  from(text: string, encoding: 'base64'): Uint8Array;
+  from(
+    bytes: ArrayBufferLike,
+    start: number,
+    length: number,
+  ): { toString(encoding: 'base64'): string };
+}
+const { Buffer: nodeBuffer } = globalThis as { readonly Buffer?: NodeBuffer };
 
 function toBase64(bytes: Uint8Array): string {
-  // Pages have the quick way, Node.js has not yet.
-  if (typeof bytes.toBase64 === 'function') return bytes.toBase64();
-  let text = '';
-  for (let start = 0; start < bytes.length; start += ARGUMENTS) {
-    text += String.fromCharCode(...bytes.subarray(start, start + ARGUMENTS));
-  }
-  return btoa(text);
+  if (!nodeBuffer) return bytes.toBase64();
+  return nodeBuffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString('base64');
 }
 
 function fromBase64(text: string): Uint8Array {
-  const characters = atob(text);
-  const bytes = new Uint8Array(characters.length);
-  for (let index = 0; index < bytes.length; index += 1) bytes[index] = characters.charCodeAt(index);
-  return bytes;
+  return nodeBuffer ? new Uint8Array(nodeBuffer.from(text, 'base64')) : Uint8Array.fromBase64(text);
 }

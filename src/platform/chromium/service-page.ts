@@ -2,6 +2,7 @@ import { evaluate } from './evaluate.ts';
 import { VIEW_ADDRESS } from './outer-server.ts';
 import { OWN_PAGE_ORIGIN } from './own-pages.ts';
 import type { ProtocolConnection, ProtocolSession } from './protocol.ts';
+import { openUnseenPage } from './unseen-page.ts';
 
 const PERMISSIONS = ['clipboard-write', 'notifications'];
 
@@ -19,9 +20,7 @@ export function createServicePage(connection: ProtocolConnection) {
       } as const;
       await browser.send('Browser.setPermission', question);
     }
-    const page = { url: `${VIEW_ADDRESS}service`, hidden: true };
-    const { targetId } = await browser.send('Target.createTarget', page);
-    const session = await connection.attach(targetId);
+    const { session } = await openUnseenPage(connection, `${VIEW_ADDRESS}service`);
     // The clipboard is for who has the keyboard.
     await session.send('Emulation.setFocusEmulationEnabled', { enabled: true });
     void session.ended.then(forget);

@@ -1,0 +1,88 @@
+import assert from 'node:assert/strict';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { type WebSocket as ServerSocket, WebSocketServer } from 'ws';
+import { build } from '../../../scripts/build.ts';
+import { eventually } from '../../../tests/support/until.ts';
+import { createTestBrowser } from './test-browser.ts';
+
+await build();
+const browser = createTestBrowser();
+const { host, profileDirectory } = browser;
+const server = new WebSocketServer({ port: 0, host: '127.0.0.1' });
+const sockets: ServerSocket[] = [];
+server.on('connection', (socket) => {
+  sockets.push(socket);
+  for (const message of ['one', Buffer.from([1, 2, 3]), 'three']) socket.send(message);
+  socket.on('message', (data, binary) => socket.send(data, { binary }));
+});
+before(() => host.start());
+after(async () => {
+  for (const socket of sockets) socket.terminate();
+  server.close();
+  await browser.end();
+});
+
+/** Opens a socket to the address that it is told first, and passes on what comes and what it is told. */
+const SOCKET = `
+  let socket;
+  host.onMessage((message) => {
+    if (socket) return socket.send(message);
+    socket = new WebSocket(message);
+    socket.binaryType = 'arraybuffer';
+    socket.onmessage = ({ data }) =>
+      host.tell(typeof data === 'string' ? data : { data: new Uint8Array(data), last: undefined });
+  });`;
+
+function openSocketPage() {
+  const page = host.openHiddenPage(SOCKET);
+  const heard: unknown[] = [];
+  let ends = 0;
+  page.onMessage((message) => void heard.push(message));
+  page.onEnded(() => {
+    ends += 1;
+  });
+  page.tell(`ws://127.0.0.1:${Object(server.address()).port}/`);
+  return { ...page, heard, ends: () => ends };
+}
+
+test('a hidden page holds a connection, and talks about it in order, also when no window is left', async () => {
+  const window = browser.open();
+  const page = openSocketPage();
+  const greeting = ['one', { data: new Uint8Array([1, 2, 3]), last: undefined }, 'three'];
+  await eventually(() => page.heard.length === 3);
+  assert.deepEqual(page.heard, greeting);
+  assert.equal(host.windows().length, 1);
+
+  window.close();
+  await eventually(() => window.destroyed);
+  const large = new Uint8Array(2 * 1024 * 1024).fill(7);
+  page.tell('again');
+  page.tell(large);
+  await eventually(() => page.heard.length === 5);
+  assert.deepEqual(page.heard.slice(3), ['again', { data: large, last: undefined }]);
+
+  page.close();
+  await eventually(() => sockets.every(({ readyState }) => readyState === 3));
+  assert.equal(page.ends(), 0);
+});
+
+test('a hidden page that crashes says so once, and the next one works', async () => {
+  const page = openSocketPage();
+  await eventually(() => page.heard.length === 3);
+  await crashHiddenPage();
+  await eventually(() => page.ends() === 1);
+  page.tell('too late');
+  const next = openSocketPage();
+  await eventually(() => next.heard.length === 3);
+  next.close();
+});
+
+async function crashHiddenPage(): Promise<void> {
+  const [port] = (await readFile(join(profileDirectory, 'DevToolsActivePort'), 'utf8')).split('\n');
+  const pages: unknown = await (await fetch(`http://127.0.0.1:${port}/json/list`)).json();
+  const page = Array.isArray(pages) && pages.find(({ url }) => url === 'about:blank');
+  const line = new WebSocket(page.webSocketDebuggerUrl);
+  line.onopen = () => line.send('{"id":1,"method":"Page.crash"}');
+}
