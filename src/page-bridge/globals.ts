@@ -15,7 +15,11 @@ import { DEVELOPMENT_MODE_ARGUMENT } from '../common/brand.ts';
 import { isHarnessUrl } from '../common/page-address.ts';
 import { type PageChannel, type PagePush, requestsOf } from '../common/page-channel.ts';
 import { createConnectorsBridge } from '../connectors/page.ts';
-import { createMyFilesBridge, createTeamSpaceBridge } from '../library/page.ts';
+import {
+  createLibraryBridge,
+  createMyFilesBridge,
+  createTeamSpaceBridge,
+} from '../library/page.ts';
 import type { PageBridgeHost } from '../platform/platform.ts';
 import {
   automationRequests,
@@ -68,6 +72,7 @@ export function createPageGlobals(
     }),
     ravkLogin: createLoginBridge(channel),
     ravkConnectors: createConnectorsBridge(channel),
+    ravkLibrary: createLibraryBridge(channel),
     ravkMyFiles: createMyFilesBridge(channel),
     ravkTeamSpace: createTeamSpaceBridge(channel),
     __RAVK_LOCALE__: createLocaleBridge(channel, updateDisplay.setLocale),
