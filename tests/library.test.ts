@@ -1,7 +1,17 @@
 import assert from 'node:assert/strict';
-import { existsSync, readdirSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { execFileSync } from 'node:child_process';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { dirname, join } from 'node:path';
 import { test } from 'node:test';
+import { createHarnessControl } from '../peers/harness/control.ts';
 import type { MyFilesListResult } from '../src/library/records.ts';
 import { readText } from './support/folder.ts';
 import { eventually } from './support/until.ts';
@@ -91,5 +101,166 @@ test('people have their cloud files at hand, and keep them to themselves', async
     );
     assert.equal(existsSync(join(directory, 'library/my-files/cache')), false);
     assert.doesNotMatch(readText(directory, saved), /secret/);
+  });
+});
+
+test('people and their agent work on the same files', async (t) => {
+  const app = await startWork(t);
+  const { person, appServer, storage, gateway, desktop, directory, home } = app;
+  const mine = appServer.files.myFiles('mei');
+  const cache = join(directory, 'library', 'my-files', 'cache');
+  const copies = () =>
+    readdirSync(cache, { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile())
+      .map(({ parentPath, name }) => join(parentPath, name));
+  const downloads = () => storage.requests.filter(({ method }) => method === 'GET').length;
+  const read = (id: string) =>
+    person.evaluate(`ravkMyFiles.read('${id}', 1000).then(({ kind, bytes }) =>
+      bytes ? new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes) : kind)`);
+  /** As its tools do. */
+  const agent = async (action: string, fields: object = {}) => {
+    const { chunks } = await createHarnessControl(app.launch()).call({
+      ...{ server: 'MY_FILES', method: 'POST', path: '/v1/my-files' },
+      body: { action, ...fields },
+    });
+    return JSON.parse(chunks.map(({ text }) => text).join(''));
+  };
+
+  await t.test('a file comes once for all who read it, and only whole', async () => {
+    const { id } = await mine.save('plan.txt', 'one plan');
+    assert.deepEqual(await Promise.all([read(id), read(id)]), ['one plan', 'one plan']);
+    assert.equal(downloads(), 1);
+    const [copy = ''] = copies();
+    writeFileSync(copy, 'one plot');
+    assert.equal(await read(id), 'one plan');
+    assert.equal(downloads(), 2);
+    storage.play('download-altered', 1);
+    assert.equal(await read((await mine.save('other.txt', 'other')).id), 'download-incomplete');
+
+    const empty = await mine.save('empty.txt', '');
+    const target = join(home, 'empty.txt');
+    desktop.choose('pick-save-path', target);
+    const saved = await person.evaluate(`ravkMyFiles.download('${empty.id}')`);
+    assert.deepEqual(saved, { kind: 'ok', name: 'empty.txt' });
+    assert.equal(statSync(target).size, 0);
+  });
+
+  await t.test('one whose copy breaks off leaves what the person had', async (t) => {
+    if (process.platform !== 'linux') return t.skip('only Linux limits a process that runs');
+    const { id } = await mine.save('large.txt', Buffer.alloc(3_000_000, 'a'));
+    const target = join(home, 'mine.txt');
+    writeFileSync(target, 'mine');
+    desktop.choose('pick-save-path', target);
+    const whole = `ravkMyFiles.read('${id}', 3_000_000).then(({ kind }) => kind)`;
+    assert.equal(await person.evaluate(whole), 'ok');
+    const command = `${process.execPath} ${dirname(import.meta.dirname)} `;
+    const running = app.processes().find(({ commandLine }) => commandLine === command);
+    const limit = (size: string) =>
+      execFileSync('prlimit', ['--pid', String(running?.id), `--fsize=${size}:`]);
+    limit('2000000');
+    const answer = await person.evaluate(`ravkMyFiles.download('${id}')`);
+    limit('unlimited');
+    assert.deepEqual(answer, { kind: 'write-failed' });
+    assert.equal(readFileSync(target, 'utf8'), 'mine');
+    assert.deepEqual(
+      readdirSync(home).filter((name) => name.endsWith('.part')),
+      [],
+    );
+  });
+
+  await t.test('what was on its way at the end is gone after the next start', async () => {
+    const { id } = await mine.save('slow.txt', Buffer.alloc(100_000, 'a'));
+    const parts = () => copies().filter((path) => path.endsWith('.part'));
+    storage.play('download-slow', 1);
+    await person.evaluate(`void ravkMyFiles.read('${id}', 100_000)`);
+    await eventually(() => parts().length === 1);
+    await app.quit();
+    app.start();
+    await person.sees(AT_WORK);
+    await eventually(() => parts().length === 0);
+  });
+
+  await t.test('the agent changes the one place that a person names', async () => {
+    const { id } = await mine.save('notes.txt', '\ufeffaaa bb');
+    const asks = async (question: string, answer: string) => {
+      await person.clicks('问点什么，或交代一件事');
+      await person.types(question);
+      await person.clicks('发送');
+      await person.sees(`→ notes.txt: ${answer}`);
+    };
+    await asks('把 notes.txt 里的“aa”改成“b”', 'edit-not-unique');
+    await asks('把 notes.txt 里的“bb”改成“$&”', 'ok');
+    assert.equal(await read(id), '\ufeffaaa $&');
+  });
+
+  await t.test('a local file gets what the agent has saved, unless it was changed', async () => {
+    const workspace = join(home, 'project');
+    const local = join(workspace, 'plan.txt');
+    mkdirSync(workspace);
+    writeFileSync(local, 'one');
+    chmodSync(local, 0o664);
+    const { scope } = await agent('find');
+    const act = (action: string, fields: object) => agent(action, { scope, workspace, ...fields });
+
+    const { localToken, workingPath } = await act('prepare_local', { path: 'plan.txt' });
+    writeFileSync(workingPath, 'two, by the agent');
+    const uploaded = await act('upload', { paths: [workingPath], nameConflict: 'new' });
+    assert.equal(uploaded.kind, 'ok', JSON.stringify(uploaded));
+    const [{ saveToken, value }] = uploaded.results;
+    assert.equal(await read(value.id), 'two, by the agent');
+    assert.equal((await act('write_local', { saveToken, localToken })).kind, 'ok');
+    assert.equal(readFileSync(local, 'utf8'), 'two, by the agent');
+    if (process.platform !== 'win32') assert.equal(statSync(local).mode & 0o777, 0o664);
+
+    const again = await act('prepare_local', { path: local });
+    writeFileSync(local, 'three, by the person');
+    const refused = await act('write_local', { saveToken, localToken: again.localToken });
+    assert.deepEqual([refused.kind, refused.cloudSaved], ['local-conflict', true]);
+    assert.equal(readFileSync(local, 'utf8'), 'three, by the person');
+  });
+
+  await t.test('the agent goes on speaking while a large file is shown', async () => {
+    const size = 60 * 1024 * 1024;
+    const { id } = await mine.save('film.mp4', Buffer.alloc(size, 'a'));
+    gateway.play('slow');
+    const speaking = createHarnessControl(app.launch()).call({
+      ...{ server: 'GATEWAY_BROKER', method: 'POST', path: '/v1/messages', hangUpAfter: 25 },
+      body: { stream: true, messages: [{ role: 'user', content: 'Tell me a story.' }] },
+    });
+    const shown = `ravkMyFiles.read('${id}', ${size}).then(({ bytes }) => bytes.length)`;
+    assert.equal(await person.evaluate(shown), size);
+    const { chunks } = await speaking;
+    gateway.play('slow', 0);
+    // They come five times a second.
+    const silences = chunks.slice(1).map(({ at }, index) => at - (chunks[index]?.at ?? 0));
+    assert.ok(Math.max(...silences) < 2000, silences.join(' '));
+  });
+
+  await t.test('only what the agent has made is deleted, and only while it says so', async () => {
+    const library = join(directory, 'harness');
+    const paths = ['outputs/a.txt', 'attachments/b.txt'].map((name) => join(library, name));
+    for (const path of paths) {
+      mkdirSync(dirname(path), { recursive: true });
+      writeFileSync(path, '');
+    }
+    const [a = '', attachment = ''] = paths;
+    const odd = `${library}/attachments/../outputs/a.txt`;
+    const trash = async () =>
+      Object(await person.evaluate(`ravkLibrary.trash(${JSON.stringify([a, a, attachment, odd])})`))
+        .results;
+    assert.deepEqual(await trash(), [
+      { path: a, ok: true },
+      { path: attachment, ok: false, reason: 'not-indexed' },
+      { path: odd, ok: false, reason: 'not-indexed' },
+    ]);
+    const deleted = desktop.calls.filter(({ operation }) => operation === 'trash-path');
+    assert.deepEqual(
+      deleted.map(({ values }) => values),
+      [[a]],
+    );
+    process.kill(app.launch().processId, 'SIGKILL');
+    await person.sees('后台服务意外退出了');
+    const unavailable = (path: string) => ({ path, ok: false, reason: 'unavailable' });
+    assert.deepEqual(await trash(), [a, attachment, odd].map(unavailable));
   });
 });
