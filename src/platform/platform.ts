@@ -447,6 +447,11 @@ export interface Guest {
   /** As if typed, in the place of what is selected. The person keeps the keyboard. */
   insertText(text: string): Promise<void>;
   press(key: KeyPress): Promise<void>;
+  /**
+   * While the program works with it, copying and pasting there leave the person's clipboard alone: the
+   * program pastes what it has copied itself.
+   */
+  separateClipboard(separate: boolean): void;
   /** Also of a parked guest. Rejects when there is no picture in time, as in a minimised window. */
   capture(options: CaptureOptions): Promise<Uint8Array>;
   openDevTools(): Promise<DevTools>;

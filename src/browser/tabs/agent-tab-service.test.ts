@@ -37,6 +37,7 @@ function scriptedGuest() {
   assert.ok(closed && crashed && changed && navigated);
   let destroyed = false;
   const loads: string[] = [];
+  const clipboards: string[] = [];
   const guest = {
     address: '',
     title: '',
@@ -56,12 +57,13 @@ function scriptedGuest() {
       destroyed = true;
       closed.emit();
     },
+    separateClipboard: (separate: boolean) => clipboards.push(separate ? 'own' : 'shared'),
     onClosed: closed.subscribe,
     onCrashed: crashed.subscribe,
     onChanged: changed.subscribe,
     onNavigated: navigated.subscribe,
   };
-  return { guest: guest as unknown as Guest, loads, crash: crashed.emit };
+  return { guest: guest as unknown as Guest, loads, clipboards, crash: crashed.emit };
 }
 
 interface Setting {
@@ -329,6 +331,7 @@ test('while the person has the tab the agent waits, and goes on where they leave
     { lease, holder: 'agent' },
   ]);
   assert.deepEqual(fileDialogs, ['none', 'shown', 'none']);
+  assert.deepEqual(latest().clipboards, ['own', 'shared', 'own']);
 
   await t.test('also when the agent itself asks for a person', async () => {
     page.pushed.length = 0;

@@ -6,19 +6,21 @@ import { attachQuietly, holdFileDialogs } from './page-dialogs.ts';
 /** Lets the agent work in the tab's page. */
 export async function attach(tab: AgentTab, signal?: AbortSignal): Promise<void> {
   await attachQuietly(tab, signal);
-  setFileDialogs(tab);
+  setSurroundings(tab);
 }
 
 /** Tells the page that shows the tab who has it now, and has the tab's own page behave accordingly. */
 export function publishLock(tab: AgentTab): void {
   const { owner, lease, holder, handoff } = tab;
   owner.push(AGENT_BROWSER_IPC.lock, { lease, holder, ...(handoff && { handoff }) });
-  setFileDialogs(tab);
+  setSurroundings(tab);
 }
 
-/** A person chooses files there as in any browser. */
-function setFileDialogs(tab: AgentTab): void {
-  holdFileDialogs(tab, tab.holder === 'agent');
+/** A person chooses files, copies and pastes there as in any browser. The agent gets nothing of theirs. */
+function setSurroundings(tab: AgentTab): void {
+  const isAgents = tab.holder === 'agent';
+  holdFileDialogs(tab, isAgents);
+  tab.guest.separateClipboard(isAgents);
 }
 
 /** However long the person needs the tab. */

@@ -22,6 +22,8 @@ export type PageMessage =
   | { readonly type: 'typing'; readonly typing: boolean }
   /** Pressed by a person who types elsewhere in the window, while the program had the keyboard here. */
   | { readonly type: 'stray-key'; readonly key: KeyPress }
+  /** By a program that works with the page. */
+  | { readonly type: 'copied'; readonly text: string }
   | { readonly type: 'title'; readonly title: string }
   | { readonly type: 'wheel-zoom'; readonly larger: boolean }
   /** Thrown by a script of the page, and caught by nobody. */

@@ -1,3 +1,4 @@
+import type { Protocol } from 'devtools-protocol';
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
@@ -142,6 +143,15 @@ export function addPrivateScript(
     worldName: WORLD,
     source: `((options) => {${script}})(${JSON.stringify(options)})`,
   });
+}
+
+/** Beside that script, in all frames of that session's process at once, and in every later document. */
+export async function runInPrivateWorlds(
+  session: ProtocolSession,
+  source: string,
+): Promise<Protocol.Page.ScriptIdentifier> {
+  const script = { worldName: WORLD, source, runImmediately: true };
+  return (await session.send('Page.addScriptToEvaluateOnNewDocument', script)).identifier;
 }
 
 /** Only our private script can send here, and it keeps to the type. */

@@ -1,4 +1,4 @@
-import { addPrivateScript, OF_STRANGER } from './documents.ts';
+import { addPrivateScript, OF_STRANGER, runInPrivateWorlds } from './documents.ts';
 import type { ProtocolConnection, ProtocolSession } from './protocol.ts';
 
 const REMEMBERED = 20;
@@ -17,6 +17,8 @@ export interface Frames {
    * each frame gives of it, which comes first, is kept.
    */
   mayOpen(address: string): boolean;
+  /** Has all frames run it beside our private script, those to come too, in the place of the one before. */
+  run(source: string): void;
   /** Whether the frame is in the page, and has no process of its own. */
   has(frameId: string): boolean;
 }
@@ -30,7 +32,23 @@ export function followFrames(
   page.on('Page.frameAttached', ({ frameId }) => inPage.add(frameId));
   // Also when it passes to a process of its own.
   page.on('Page.frameDetached', ({ frameId }) => inPage.delete(frameId));
+  /** Of the latest script, in each process. */
+  const scripts = new Map<ProtocolSession, Promise<string>>([[page, Promise.resolve('')]]);
+  let latest: string | undefined;
   const opened: { readonly url: string; readonly allowed: boolean }[] = [];
+
+  function run(session: ProtocolSession, source: string): void {
+    const before = scripts.get(session);
+    const script = runInPrivateWorlds(session, source);
+    scripts.set(session, script);
+    Promise.all([before, script]).then(
+      ([identifier]) => {
+        if (identifier) session.tell('Page.removeScriptToEvaluateOnNewDocument', { identifier });
+      },
+      // The process is gone.
+      () => scripts.delete(session),
+    );
+  }
 
   /** Of the page, or of a frame with a process of its own; that one waits for it. */
   function follow(session: ProtocolSession): Promise<unknown> {
@@ -43,6 +61,9 @@ export function followFrames(
       follow(frame).catch(() => {});
       // The page's own does not reach there.
       addPrivateScript(frame, privateWorld, OF_STRANGER).catch(() => {});
+      scripts.set(frame, Promise.resolve(''));
+      void frame.ended.then(() => scripts.delete(frame));
+      if (latest !== undefined) run(frame, latest);
       frame.tell('Page.enable');
       frame.tell('Runtime.runIfWaitingForDebugger');
     });
@@ -62,6 +83,10 @@ export function followFrames(
 
   return {
     installed: follow(page),
+    run(source) {
+      latest = source;
+      for (const session of scripts.keys()) run(session, source);
+    },
     has: (frameId) => inPage.has(frameId),
     mayOpen(address) {
       const index = opened.findIndex(({ url }) => url === address);

@@ -264,6 +264,73 @@ test('a click is quick however much a person types, and their keys stay their ow
   assert.deepEqual([await inGuest(), await evaluate(devTools, 'heard')], ['', []]);
 });
 
+test('a program copies and pastes for itself, and leaves the person’s clipboard alone', async (t) => {
+  const window = browser.openFor(t);
+  const site = await siteOf(t, (_path, response) => {
+    response.end(`<input id=field value="of the page"><button id=select>Copy</button>
+      <button id=write style="display: block">Copy</button><div id=editor contenteditable>rich</div><script>
+        select.onclick = () => { field.select(); copied = document.execCommand('copy'); };
+        write.onclick = () => { writes = true; document.execCommand('copy'); };
+        writes = false;
+        document.oncopy = (event) => {
+          if (!writes) return;
+          event.clipboardData.setData('text/plain', 'written');
+          event.preventDefault();
+        };
+        heard = [];
+        document.onpaste = ({ clipboardData }) => heard.push(clipboardData.getData('text/plain'));
+      </script>`);
+    return true;
+  });
+  await window.page.load(site.origin);
+  window.show();
+  await eventually(() => window.focused);
+  const open = async () => {
+    const guest = await window.openGuest(OPEN);
+    await guest.load(site.origin);
+    const devTools = await guest.openDevTools();
+    const press = (key: string) => guest.press({ key, modifiers: ['control'], text: undefined });
+    return {
+      guest,
+      press,
+      run: (expression: string) => evaluate(devTools, expression),
+      async click(id: string) {
+        const at = `(({ x, y }) => ({ x: x + 5, y: y + 5 }))(${id}.getBoundingClientRect())`;
+        const click = { ...Object(await evaluate(devTools, at)), button: 'left', clickCount: 1 };
+        await devTools.send('Input.dispatchMouseEvent', { ...click, type: 'mousePressed' });
+        await devTools.send('Input.dispatchMouseEvent', { ...click, type: 'mouseReleased' });
+      },
+      async pastes(into = 'field') {
+        await evaluate(
+          devTools,
+          `${into}.value = ${into}.innerText = heard.length = ''; ${into}.focus()`,
+        );
+        await press('v');
+        return evaluate(devTools, `[${into}.value || ${into}.innerText, ...heard]`);
+      },
+    };
+  };
+  const [agent, person] = [await open(), await open()];
+  const secret = 'what the person has copied';
+  await browser.host.clipboard.writeText(secret);
+  agent.guest.separateClipboard(true);
+  assert.deepEqual(await agent.pastes(), ['', '']);
+
+  await agent.run('field.value = "of the page"');
+  await agent.click('select');
+  assert.equal(await agent.run('copied'), true);
+  for (const place of ['field', 'editor']) {
+    assert.deepEqual(await agent.pastes(place), ['of the page', 'of the page']);
+  }
+  await agent.click('write');
+  await agent.guest.load(`${site.origin}/next`);
+  assert.deepEqual(await agent.pastes(), ['written', 'written']);
+  assert.deepEqual(await person.pastes(), [secret, secret]);
+
+  agent.guest.separateClipboard(false);
+  assert.deepEqual(await agent.pastes(), [secret, secret]);
+});
+
 test('no key of the program answers a message to the person', async (t) => {
   const window = browser.openFor(t);
   const { guest, inGuest } = await openFields(t, window);

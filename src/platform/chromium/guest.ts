@@ -210,6 +210,12 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     return Buffer.from(answer.data, 'base64');
   }
 
+  let separate = false;
+  /** By the program. */
+  let copied = '';
+  const separateClipboard = () =>
+    frames.run(`separateClipboard(${separate}, ${JSON.stringify(copied)})`);
+
   function takePlace(): void {
     view.tell('place', place ? viewPlace(place, parts.page.zoomFactor) : { layer: 'behind' });
   }
@@ -217,6 +223,7 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
   navigation.follow(view);
   dialogs.follow(view);
   follow();
+  const frames = followFrames(connection, session, parts.privateWorld);
   const documents = followDocuments({
     view,
     script: parts.privateWorld,
@@ -226,7 +233,10 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
         title = message.title;
         changed.emit();
       } else if (message.type === 'stray-key') input.giveBack(message.key);
-      else parts.onMessage(message);
+      else if (message.type === 'copied') {
+        copied = message.text;
+        if (separate) separateClipboard();
+      } else parts.onMessage(message);
     },
     log,
   });
@@ -235,7 +245,7 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     session.send('Page.enable'),
     session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
     view.filter(parts.filter.script, parts.filter.facts),
-    followFrames(connection, session, parts.privateWorld).installed,
+    frames.installed,
     documents.installed,
   ]);
 
@@ -281,6 +291,10 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
       await sendInput(() => session.send('Input.insertText', { text }));
     },
     press: (key: KeyPress) => sendInput(() => pressKey(session, key), key.key),
+    separateClipboard(now: boolean) {
+      separate = now;
+      separateClipboard();
+    },
     capture: (wanted: CaptureOptions) => dialogs.during(() => capture(wanted)),
     openDevTools,
 

@@ -7,6 +7,7 @@ import type {
 import { decodePlainData, encodePlainData } from '../plain-data.ts';
 import { refuseBrowserCommands, takeWheelZoom } from './browser-commands.ts';
 import { describeTarget } from './context-menu.ts';
+import { separateClipboard } from './own-clipboard.ts';
 import { followControls } from './page-controls.ts';
 import { createReceiver } from './receiver.ts';
 import { pressedKey, takeShortcuts } from './shortcuts.ts';
@@ -63,6 +64,14 @@ if (window === window.top) {
   if (options.shortcuts) {
     takeShortcuts(options.shortcuts, (key) => tell({ type: 'shortcut', key }));
   }
+}
+if (!options.bridge) {
+  Object.assign(globalThis, {
+    separateClipboard: separateClipboard((text) => {
+      // A frame has no way to the process, and keeps it for itself.
+      if (window === window.top) tell({ type: 'copied', text });
+    }),
+  });
 }
 const zoom = (larger: boolean) => {
   if (window === window.top) tell({ type: 'wheel-zoom', larger });
