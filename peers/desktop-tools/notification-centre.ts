@@ -1,11 +1,13 @@
-import { createBroker, sessionBus } from 'dbus-native';
+import { createBroker, type Message, sessionBus } from 'dbus-native';
 
-/** What shows the notifications of a Linux desktop, on a bus of its own. */
+/** What shows the notifications of a Linux desktop and the numbers in its dock, on a bus of its own. */
 export interface NotificationCentre {
   /** Where the app, or its platform, finds the bus. */
   readonly environment: { readonly DBUS_SESSION_BUS_ADDRESS: string };
   /** All that came, the latest last. */
   readonly notifications: readonly ShownNotification[];
+  /** The number on each icon that has one, by the app's entry in the desktop, such as "orvaneai.desktop". */
+  readonly badges: ReadonlyMap<string, number>;
   /** Refuses from now on, for this reason. */
   refuse(reason: string): void;
   stop(): Promise<void>;
@@ -22,6 +24,7 @@ export interface ShownNotification {
 const NAME = 'org.freedesktop.Notifications';
 const PATH = '/org/freedesktop/Notifications';
 const DISMISSED = 2;
+const LAUNCHER = 'com.canonical.Unity.LauncherEntry';
 
 export async function startNotificationCentre(): Promise<NotificationCentre> {
   const broker = createBroker();
@@ -57,11 +60,21 @@ export async function startNotificationCentre(): Promise<NotificationCentre> {
       Notify: ['susssasa{sv}i', 'u', [], []],
     },
   });
+  const badges = new Map<string, number>();
+  bus.connection.on('message', ({ interface: from, member, body = [] }: Message) => {
+    if (from !== LAUNCHER || member !== 'Update') return;
+    const entry = String(body[0]).replace('application://', '');
+    const { count, 'count-visible': visible } = Object(body[1]);
+    if (visible) badges.set(entry, Number(count));
+    else badges.delete(entry);
+  });
+  await bus.addMatch(`type='signal',interface='${LAUNCHER}'`);
   await bus.requestName(NAME, 0);
 
   return Object.freeze<NotificationCentre>({
     environment: { DBUS_SESSION_BUS_ADDRESS: address },
     notifications,
+    badges,
     refuse(reason) {
       refusal = reason;
     },

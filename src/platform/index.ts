@@ -1,16 +1,18 @@
 import { setDefaultAutoSelectFamilyAttemptTimeout } from 'node:net';
 import { basename, join } from 'node:path';
 import type { Log } from '../common/log.ts';
-import { type BrowserHost, createBrowserHost } from './chromium/index.ts';
+import { type BrowserHost, createBrowserHost, windowClass } from './chromium/index.ts';
 import { createApplication } from './desktop/application.ts';
+import { setDockBadge } from './desktop/badge.ts';
 import { installedBrowsers } from './desktop/browsers.mjs';
 import { createIdentity, systemCaches } from './desktop/identity.ts';
 import { createFileKeys, createKeyringKeys, systemKeyringEntry } from './desktop/key-stores.ts';
-import { registerLinkScheme } from './desktop/link-scheme.ts';
+import { desktopEntryOf, registerLinkScheme } from './desktop/link-scheme.ts';
 import { createNetworkFetch } from './desktop/network-fetch.ts';
 import { createNetworkRequest } from './desktop/network-request.ts';
-import { createBusNotifications, sessionBusAddress } from './desktop/notifications.ts';
+import { createBusNotifications } from './desktop/notifications.ts';
 import { createSecretStore } from './desktop/secret-store.ts';
+import { createSessionBus, sessionBusAddress } from './desktop/session-bus.ts';
 import { createSystemProxy } from './desktop/system-proxy.ts';
 import { describeThisRun } from './desktop/this-run.ts';
 import { createTools } from './desktop/tools.ts';
@@ -75,6 +77,9 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
   const fetch = createNetworkFetch(createSystemProxy(realSystem, process.env));
   const application = createApplication({ identity, browser, showError: tools.showError, log });
 
+  const sessionBus = createSessionBus(() => sessionBusAddress(process.env));
+  let desktopEntry: string | undefined;
+
   const platform: Platform = {
     presentedSystem,
     realSystem,
@@ -98,7 +103,7 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
     notifications:
       realSystem === 'linux'
         ? createBusNotifications({
-            address: () => sessionBusAddress(process.env),
+            bus: sessionBus,
             name: () => identity.name,
             icon: () => identity.icon,
           })
@@ -123,9 +128,21 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
     openPath: tools.openPath,
     revealPath: tools.revealPath,
     trashPath: tools.trashPath,
-    registerLinkScheme: (scheme) =>
-      registerLinkScheme({ system: realSystem, scheme, identity, tools: systemTools }),
+    registerLinkScheme(scheme) {
+      desktopEntry = desktopEntryOf(scheme);
+      return registerLinkScheme({
+        system: realSystem,
+        scheme,
+        windowClass: windowClass(),
+        identity,
+        tools: systemTools,
+      });
+    },
     showTray: (options) => showTray(options, { system: realSystem, log }),
+    setBadgeCount: (count) =>
+      realSystem === 'linux'
+        ? setDockBadge(sessionBus, desktopEntry, count)
+        : browser().setBadgeCount(count),
     setApplicationMenu: (menus) => browser().setApplicationMenu(menus),
     workAreas: () => browser().workAreas(),
     createWindow: (options) => browser().createWindow(options),

@@ -49,6 +49,11 @@ export interface Platform {
 
   /** An icon beside the clock, until the answer is called. Systems without a place for it show none. */
   showTray(options: TrayOptions): () => void;
+  /**
+   * A number on the app's icon in the dock or taskbar; 0 takes it away. On Linux only with `registerLinkScheme`,
+   * by which the desktop knows the app. Rejects when it cannot be told.
+   */
+  setBadgeCount(count: number): Promise<void>;
 
   /** The displays' work areas. Known once the browser has started. */
   workAreas(): readonly Bounds[];

@@ -211,6 +211,21 @@ test('a window whose frame has died is a lost browser, not a closed window', asy
   assert.deepEqual(told, ['lost']);
 });
 
+test('the browser takes the number for the app’s icon', async (t) => {
+  await browser.openFor(t).page.load(`file://${browser.ownPagesDirectory}/splash.html`);
+  const outerPage = await openPage(browser.profileDirectory, 'app');
+  t.after(outerPage.close);
+  await outerPage.evaluate(`{
+    const { setAppBadge } = Navigator.prototype;
+    Navigator.prototype.setAppBadge = function (count) {
+      globalThis.badge = count;
+      return setAppBadge.call(this, count);
+    };
+  }`);
+  await host.setBadgeCount(3);
+  assert.equal(await outerPage.evaluate('badge'), 3);
+});
+
 test('a stop also ends a browser that is only starting', async (t) => {
   const own = createTestBrowser();
   t.after(() => own.end());

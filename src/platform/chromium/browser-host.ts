@@ -27,6 +27,7 @@ import type {
 import { type BrowserProcess, startBrowserProcess } from './browser-process.ts';
 import { type BrowserRun, beginRun } from './browser-run.ts';
 import type { BrowserWindow } from './browser-window.ts';
+import { evaluate } from './evaluate.ts';
 import { createHiddenPage } from './hidden-page.ts';
 import { showMessage } from './messages.ts';
 import { showNotification } from './notifications.ts';
@@ -84,6 +85,7 @@ export interface BrowserHost {
   readonly pageRequests: PageRequests;
   readonly clipboard: Platform['clipboard'];
   readonly showNotification: Notifications['show'];
+  readonly setBadgeCount: Platform['setBadgeCount'];
   readonly partition: Platform['partition'];
   readonly setApplicationMenu: Platform['setApplicationMenu'];
   /** Answers the chosen button's index. */
@@ -282,6 +284,10 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       // The browser has no page without a window before it has a window.
       await anyWindow();
       return showNotification(text, requireRun().runScript);
+    },
+    async setBadgeCount(count: number) {
+      const { outerPage } = await anyWindow();
+      await evaluate(outerPage, `navigator.setAppBadge(${count})`);
     },
     partition,
     showMessage: (message: MessageOptions, owner?: DesktopWindow) =>

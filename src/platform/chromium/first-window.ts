@@ -33,8 +33,13 @@ export function tuckAwayFirstWindow(profileDirectory: string): void {
   mkdirSync(directory, { recursive: true });
   atomic(path, {
     ...preferences,
-    browser: { ...browser, app_window_placement: { [`_crx_${outerAppId()}`]: place } },
+    browser: { ...browser, app_window_placement: { [`_${windowClass()}`]: place } },
   });
+}
+
+/** Of all the app's windows on a Linux desktop. */
+export function windowClass(): string {
+  return `crx_${outerAppId()}`;
 }
 
 /** How the browser names an installed app: half a digest, its digits written as a to p. */

@@ -1,1 +1,2 @@
 export { type BrowserHost, type BrowserHostOptions, createBrowserHost } from './browser-host.ts';
+export { windowClass } from './first-window.ts';

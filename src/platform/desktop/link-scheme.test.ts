@@ -13,6 +13,7 @@ async function register(system: SystemName, directory: string) {
   const refusal = await registerLinkScheme({
     system,
     scheme: 'orvaneai',
+    windowClass: 'crx_abc',
     identity: { name: 'Orvane AI', icon: '/icon.png', directory },
     tools: {
       async run(tool: Tool) {
@@ -45,6 +46,7 @@ test('on Linux a folder of any name reaches the desktop as one word', async (t) 
     });
     const entry = readFileSync(join(data, 'applications', 'orvaneai.desktop'), 'utf8');
     assert.ok(entry.includes(` ${word} %u\n`), entry);
+    assert.match(entry, /^StartupWMClass=crx_abc$/m);
   }
 });
 

@@ -10,6 +10,8 @@ import type { Identity } from './identity.ts';
 
 interface LinkScheme {
   readonly scheme: string;
+  /** By which a Linux desktop tells that a window is the app's. */
+  readonly windowClass: string;
   readonly identity: Pick<Identity, 'name' | 'icon' | 'directory'>;
 }
 
@@ -29,12 +31,12 @@ export async function registerLinkScheme({
 
 /** The program is Node, so the app's own directory stands before the link. */
 const STEPS: Readonly<Record<SystemName, (link: LinkScheme) => Promise<readonly Tool[]>>> = {
-  async linux({ scheme, identity }) {
-    const entry = `${scheme}.desktop`;
+  async linux({ scheme, identity, windowClass }) {
+    const entry = desktopEntryOf(scheme);
     const data = process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share');
     const folder = join(data, 'applications');
     await mkdir(folder, { recursive: true });
-    atomicText(join(folder, entry), desktopEntry(scheme, identity));
+    atomicText(join(folder, entry), describeApp({ scheme, identity, windowClass }));
     return [{ program: 'xdg-mime', arguments: ['default', entry, `x-scheme-handler/${scheme}`] }];
   },
   /** The bundle's own description names the schemes; the system is told to read it. */
@@ -62,7 +64,13 @@ function addToRegistry(key: string, value: readonly string[], data: string): Too
   return { program, arguments: ['add', key, ...value, '/d', data, '/f'] };
 }
 
-function desktopEntry(scheme: string, { name, icon, directory }: LinkScheme['identity']): string {
+/** The file that describes the app to a Linux desktop. */
+export function desktopEntryOf(scheme: string): string {
+  return `${scheme}.desktop`;
+}
+
+function describeApp({ scheme, identity, windowClass }: LinkScheme): string {
+  const { name, icon, directory } = identity;
   return `[Desktop Entry]
 Type=Application
 Name=${name}
@@ -70,6 +78,7 @@ Icon=${icon}
 Exec=${[process.execPath, directory].map(asWord).join(' ')} %u
 MimeType=x-scheme-handler/${scheme};
 NoDisplay=true
+StartupWMClass=${windowClass}
 `;
 }
 

@@ -1,11 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { startNotificationCentre } from '../../../peers/desktop-tools/notification-centre.ts';
-import { createBusNotifications, sessionBusAddress } from './notifications.ts';
+import { createBusNotifications } from './notifications.ts';
+import { createSessionBus, sessionBusAddress } from './session-bus.ts';
 
 function notificationsAt(address: string | undefined) {
   const name = () => 'Orvane AI';
-  return createBusNotifications({ address: () => address, name, icon: () => '/icon.png' });
+  const bus = createSessionBus(() => address);
+  return createBusNotifications({ bus, name, icon: () => '/icon.png' });
 }
 
 test('a notification is shown as it was written, and tells how it left', async (t) => {

@@ -1,16 +1,10 @@
-import { existsSync } from 'node:fs';
-import { join } from 'node:path';
 import type { Message, MessageBus } from 'dbus-native';
 import type { Notifications, ShownNotification } from '../platform.ts';
+import type { SessionBus } from './session-bus.ts';
 
 type Ending = 'clicked' | 'closed';
-
-/** The programs of the session meet there, and one of them shows the notifications of all. */
-interface Bus {
-  readonly bus: MessageBus;
-  /** Of the notifications on show, by their number. */
-  readonly endings: Map<unknown, (how: Ending) => void>;
-}
+/** Of the notifications on show, by their number. */
+type Endings = Map<unknown, (how: Ending) => void>;
 
 const SERVICE = 'org.freedesktop.Notifications';
 const CENTRE = {
@@ -23,32 +17,25 @@ const CLICK = 'default';
 /** The desktop decides how long one is seen. */
 const ITS_USUAL_TIME = -1;
 
-/** Of a Linux desktop. */
+/** Of a Linux desktop, where one program shows those of all. */
 export function createBusNotifications(options: {
-  /** Of the session's bus. */
-  readonly address: () => string | undefined;
+  readonly bus: SessionBus;
   readonly name: () => string;
   /** The path of a picture. */
   readonly icon: () => string;
 }): Notifications {
-  const { address, name, icon } = options;
-  let connection: Promise<Bus> | undefined;
-
-  function connected(): Promise<Bus> {
-    const forget = () => {
-      connection = undefined;
-    };
-    connection ??= connect(String(address()), forget);
-    connection.catch(forget);
-    return connection;
-  }
+  const { name, icon } = options;
+  const followed = new WeakMap<MessageBus, Promise<Endings>>();
 
   return Object.freeze<Notifications>({
     get supported() {
-      return address() !== undefined;
+      return options.bus.exists;
     },
     async show({ title, body }) {
-      const { bus, endings } = await connected();
+      const bus = await options.bus.connected();
+      const following = followed.get(bus) ?? followEndings(bus);
+      followed.set(bus, following);
+      const endings = await following;
       const abilities: unknown = await bus.invoke({ ...CENTRE, member: 'GetCapabilities' });
       const marked = Array.isArray(abilities) && abilities.includes('body-markup');
       const text = marked ? asMarkup(body) : body;
@@ -67,27 +54,13 @@ export function createBusNotifications(options: {
   });
 }
 
-/** Nothing where the session has no bus. */
-export function sessionBusAddress(variables: NodeJS.ProcessEnv): string | undefined {
-  const { DBUS_SESSION_BUS_ADDRESS: address, XDG_RUNTIME_DIR: directory } = variables;
-  if (address || !directory) return address || undefined;
-  const socket = join(directory, 'bus');
-  return existsSync(socket) ? `unix:path=${socket}` : undefined;
-}
-
-async function connect(busAddress: string, onGone: () => void): Promise<Bus> {
-  // Loaded with the first notification: most runs never show one.
-  const { sessionBus } = await import('dbus-native');
-  const bus = sessionBus({ busAddress });
-  const endings: Bus['endings'] = new Map();
+async function followEndings(bus: MessageBus): Promise<Endings> {
+  const endings: Endings = new Map();
   function end(id: unknown, how: Ending): void {
     endings.get(id)?.(how);
     endings.delete(id);
   }
-  // Whoever waits for an answer hears of it all the same.
-  bus.connection.on('error', () => {});
   bus.connection.on('close', () => {
-    onGone();
     for (const id of endings.keys()) end(id, 'closed');
   });
   bus.connection.on('message', ({ interface: from, member, body = [] }: Message) => {
@@ -97,7 +70,7 @@ async function connect(busAddress: string, onGone: () => void): Promise<Bus> {
     if (member === 'NotificationClosed') end(id, 'closed');
   });
   await bus.addMatch(`type='signal',sender='${SERVICE}',interface='${SERVICE}'`);
-  return { bus, endings };
+  return endings;
 }
 
 function asMarkup(text: string): string {

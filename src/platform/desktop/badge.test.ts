@@ -1,0 +1,23 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { startNotificationCentre } from '../../../peers/desktop-tools/notification-centre.ts';
+import { eventually } from '../../../tests/support/until.ts';
+import { setDockBadge } from './badge.ts';
+import { createSessionBus, sessionBusAddress } from './session-bus.ts';
+
+test('the dock of a Linux desktop shows the latest number, and none for 0', async (t) => {
+  const centre = await startNotificationCentre();
+  t.after(centre.stop);
+  const bus = createSessionBus(() => sessionBusAddress(centre.environment));
+  await setDockBadge(bus, 'orvaneai.desktop', 7);
+  await setDockBadge(bus, 'orvaneai.desktop', 120);
+  await eventually(() => centre.badges.get('orvaneai.desktop') === 120);
+  await setDockBadge(bus, 'orvaneai.desktop', 0);
+  await eventually(() => centre.badges.size === 0);
+});
+
+test('a desktop that cannot be told says why', async () => {
+  const bus = createSessionBus(() => 'unix:path=/nowhere/bus');
+  await assert.rejects(setDockBadge(bus, 'orvaneai.desktop', 1), /closed/);
+  await assert.rejects(setDockBadge(bus, undefined, 1), /does not know/);
+});
