@@ -27,12 +27,14 @@ test('files are found by their whole path, a page at a time', () => {
   ]);
   assert.deepEqual(find('', 'folder'), ['papers Papers', '2026 Papers/2026', 'y X/Y', 'x Y/X']);
 
-  const many = Array.from({ length: 120 }, (_, index) => node(`${index}`, 'file', 'a'));
+  // The last come first.
+  const many = Array.from({ length: 520 }, (_, index) => node(`${999 - index}`, 'file', 'a'));
   const page = (offset: number) => {
     const { found, ...rest } = findNodes(many, { query: '', kind: 'file', offset });
-    return [found.length, rest];
+    return [found.at(0)?.id, found.at(-1)?.id, rest];
   };
-  assert.deepEqual(page(0), [100, { truncated: true, nextOffset: 100 }]);
-  assert.deepEqual(page(100), [20, { truncated: false, nextOffset: null }]);
-  assert.deepEqual(page(250), [0, { truncated: false, nextOffset: null }]);
+  assert.deepEqual(page(0), ['480', '579', { truncated: true, nextOffset: 100 }]);
+  assert.deepEqual(page(100), ['580', '679', { truncated: true, nextOffset: 200 }]);
+  assert.deepEqual(page(500), ['980', '999', { truncated: false, nextOffset: null }]);
+  assert.deepEqual(page(650), [undefined, undefined, { truncated: false, nextOffset: null }]);
 });

@@ -8,48 +8,68 @@ export interface FindRequest {
   readonly offset: number;
 }
 
+interface Found {
+  readonly id: string;
+  readonly path: string;
+  readonly size: number | null;
+  readonly sha256: string | null;
+}
+
 /** One page of those whose path has the query in it, in the order of their paths. */
 export function findNodes(nodes: readonly MyFileNode[], { query, kind, offset }: FindRequest) {
   const wanted = query.toLocaleLowerCase();
   const pathOf = createPaths(nodes);
   const { compare } = new Intl.Collator();
-  const found = nodes
-    .filter((node) => node.kind === kind)
-    .map((node) => ({
-      id: node.id,
-      path: pathOf(node),
-      size: node.byteSize,
-      sha256: node.sha256,
-    }))
-    .filter(({ path }) => path.toLocaleLowerCase().includes(wanted))
-    .sort((a, b) => compare(a.path, b.path) || compare(a.id, b.id));
+  const order = (a: Found, b: Found) => compare(a.path, b.path) || compare(a.id, b.id);
   const end = offset + PAGE_SIZE;
-  const truncated = found.length > end;
-  return { found: found.slice(offset, end), truncated, nextOffset: truncated ? end : null };
+  let count = 0;
+  /** To sort all of many files would hold up the app: what comes after this page is left out early. */
+  let first: Found[] = [];
+  let last: Found | undefined;
+  for (const node of nodes) {
+    if (node.kind !== kind) continue;
+    const path = pathOf(node);
+    if (!path.toLocaleLowerCase().includes(wanted)) continue;
+    count += 1;
+    const found = { id: node.id, path, size: node.byteSize, sha256: node.sha256 };
+    if (last && order(found, last) > 0) continue;
+    first.push(found);
+    if (first.length < 2 * end) continue;
+    first = first.sort(order).slice(0, end);
+    last = first.at(-1);
+  }
+  const truncated = count > end;
+  return {
+    found: first.sort(order).slice(offset, end),
+    truncated,
+    nextOffset: truncated ? end : null,
+  };
 }
 
 /** A path begins at the highest folder that is listed, and ends where it would begin to repeat. */
 function createPaths(nodes: readonly MyFileNode[]): (node: MyFileNode) => string {
-  const byId = new Map(nodes.map((node) => [node.id, node]));
-  const folders = new Map<string, string>();
+  const folders = new Map(
+    nodes.filter(({ kind }) => kind === 'folder').map((folder) => [folder.id, folder]),
+  );
+  const paths = new Map<string, string>();
 
   function folderPath(id: string): string {
-    const known = folders.get(id);
+    const known = paths.get(id);
     if (known !== undefined) return known;
     const names: string[] = [];
     const seen = new Set<string>();
-    for (let folder = byId.get(id); folder && !seen.has(folder.id); ) {
+    for (let folder = folders.get(id); folder && !seen.has(folder.id); ) {
       seen.add(folder.id);
       names.unshift(folder.name);
-      folder = byId.get(folder.parentId ?? '');
+      folder = folders.get(folder.parentId ?? '');
     }
     const path = names.join('/');
-    folders.set(id, path);
+    paths.set(id, path);
     return path;
   }
 
   return ({ name, parentId, kind, id }) => {
     if (kind === 'folder') return folderPath(id);
-    return parentId !== null && byId.has(parentId) ? `${folderPath(parentId)}/${name}` : name;
+    return parentId !== null && folders.has(parentId) ? `${folderPath(parentId)}/${name}` : name;
   };
 }
