@@ -1,3 +1,4 @@
+import { readFileBounded } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
 import { isSha256, sha256OfBytes } from '../../common/sha256.ts';
 import type {
@@ -9,13 +10,8 @@ import type {
   MyFilesFetch,
   MyFilesService,
 } from '../contracts.ts';
-import { MyFilesFileError, retold } from '../local/file-error.ts';
-import {
-  type AgentRequest,
-  type LocalFile,
-  MAX_FILE_BYTES,
-  type MyFilesWorkspace,
-} from '../local/workspace.ts';
+import { MyFilesFileError, readFailure, retold } from '../local/file-error.ts';
+import { type AgentRequest, type LocalFile, MAX_FILE_BYTES } from '../local/workspace.ts';
 import type { MyFileNode, MyFilesListing } from '../records.ts';
 
 export interface CloudFilesOptions {
@@ -61,7 +57,7 @@ const REJECTIONS: ReadonlySet<string> = new Set([
 export type CloudFiles = ReturnType<typeof createCloudFiles>;
 
 /** The agent's hands on the cloud files. Whatever fails there is a `MyFilesFileError`. */
-export function createCloudFiles(options: CloudFilesOptions, files: MyFilesWorkspace) {
+export function createCloudFiles(options: CloudFilesOptions) {
   const { service, cache, fetch, uploads, refreshCopies, log } = options;
 
   /** Reads the file anew from the server: only then is it saved. */
@@ -103,10 +99,14 @@ export function createCloudFiles(options: CloudFilesOptions, files: MyFilesWorks
       const copy = await cache.ensure(file);
       request.checkCurrent();
       if (copy.kind !== 'ok') throw new MyFilesFileError(copy.kind);
-      const { bytes, sha256 } = await files.read(copy.path, request);
+      const { signal } = request;
+      const content = await readFileBounded(copy.path, { maxBytes: MAX_FILE_BYTES, signal });
       request.checkCurrent();
-      if (sha256 !== file.sha256) throw new MyFilesFileError('download-incomplete');
-      return bytes;
+      if (content.kind !== 'read') throw readFailure(content);
+      if ((await sha256OfBytes(content.bytes)) !== file.sha256) {
+        throw new MyFilesFileError('download-incomplete');
+      }
+      return content.bytes;
     },
 
     confirm,

@@ -40,7 +40,7 @@ export function createMyFilesFileService(
     readOnlyRoots: [join(library, 'team-space')],
     protectedWriteRoots: [library, join(userData, 'harness', 'attachments')],
   });
-  const cloud = createCloudFiles(options, files);
+  const cloud = createCloudFiles(options);
   const receipts = createTokens<Receipt>();
 
   /** Any failure as an answer, with a line in the log. */

@@ -1,5 +1,7 @@
 import { errorCode } from '../../common/errors.ts';
+import type { FileContent } from '../../common/files.ts';
 import type { LibraryFailureReason, UploadChoiceCandidate } from '../records.ts';
+import { readFailureOf } from './failures.ts';
 
 /** The step in which a file action failed. */
 export type FileStage =
@@ -67,6 +69,16 @@ const FILE_ERROR_CODES: ReadonlySet<string | undefined> = new Set([
   'ETXTBSY',
   'ABORT_ERR',
 ]);
+
+/** Of a file that was not read. */
+export function readFailure(content: Exclude<FileContent, { readonly kind: 'read' }>) {
+  const kind = content.kind === 'too-large' ? 'file-too-large' : 'read-failed';
+  const code = content.kind === 'failed' && errorCode(content.error);
+  return new MyFilesFileError(kind, {
+    reason: readFailureOf(content).reason,
+    ...(code && { code }),
+  });
+}
 
 /** Any error as one for the agent. Of several steps around it, the innermost is named. */
 export function myFilesFileFailure(

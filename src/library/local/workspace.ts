@@ -1,11 +1,9 @@
 import { mkdir, mkdtemp, realpath, stat, writeFile } from 'node:fs/promises';
 import { basename, isAbsolute, join, resolve } from 'node:path';
-import { errorCode } from '../../common/errors.ts';
 import { isUnderRoot, readFileBounded, unlessMissing } from '../../common/files.ts';
 import { isText } from '../../common/records.ts';
 import { sha256OfBytes } from '../../common/sha256.ts';
-import { readFailureOf } from './failures.ts';
-import { fileStage, MyFilesFileError } from './file-error.ts';
+import { fileStage, MyFilesFileError, readFailure } from './file-error.ts';
 import { absoluteFilePath, localFileName } from './names.ts';
 import { type AgentDesk, createTokens } from './tokens.ts';
 import { replaceUnchanged } from './write-back.ts';
@@ -76,12 +74,7 @@ export function createMyFilesWorkspace(roots: {
       const limit = Math.min(maxBytes, MAX_FILE_BYTES);
       const content = await readFileBounded(path, { maxBytes: limit, signal });
       signal.throwIfAborted();
-      if (content.kind !== 'read') {
-        const kind = content.kind === 'too-large' ? 'file-too-large' : 'read-failed';
-        const code = content.kind === 'failed' && errorCode(content.error);
-        const { reason } = readFailureOf(content);
-        throw new MyFilesFileError(kind, { reason, ...(code && { code }) });
-      }
+      if (content.kind !== 'read') throw readFailure(content);
       const isSame = (await stateOf(path)) === state && (await realpath(named)) === path;
       if (!isSame) throw new MyFilesFileError('local-conflict');
       const { bytes } = content;
