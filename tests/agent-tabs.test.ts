@@ -71,6 +71,15 @@ test('the agent works with web pages beside the person', async (t) => {
     assert.equal(requests, 0);
   });
 
+  await t.test('a page that never finishes loading holds nobody up', async () => {
+    const start = performance.now();
+    const away = encodeURIComponent('http://localhost/');
+    assert.equal(await open(`http://shop.test/unfinished?to=${away}`), 'blocked-url');
+    assert.deepEqual(await open(FORM.url), FORM);
+    // Each of the two would wait for 45 seconds.
+    assert.ok(performance.now() - start < 40_000);
+  });
+
   await t.test(
     'the person takes the page over, and the agent finds it as they leave it',
     async () => {

@@ -1,6 +1,15 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { type Answer, type Routes, type StandIn, startStandIn } from '../common/stand-in.ts';
-import { ACCOUNT, BUTTONS, FORM, FRONT, NEW_WINDOWS, ORDERS, SIGN_IN } from './pages.ts';
+import {
+  ACCOUNT,
+  BUTTONS,
+  FORM,
+  FRONT,
+  NEW_WINDOWS,
+  ORDERS,
+  SIGN_IN,
+  UNFINISHED,
+} from './pages.ts';
 
 /**
  * A stand-in for the web that people and their agent browse: the same few pages under every name that
@@ -44,6 +53,8 @@ const routes: Routes = {
     headers: { 'content-type': 'text/csv', 'content-disposition': 'attachment' },
     body: 'month,sales\nMay,12\n',
   }),
+  /** Never finishes loading, and meanwhile moves itself `to` another address. */
+  'GET /unfinished': () => ({ body: UNFINISHED }),
   /** Comes after `seconds`. */
   'GET /slow': async ({ path, headers }) => {
     await wait(1000 * Number(queryOf(path).get('seconds') ?? 3), undefined, { ref: false });

@@ -46,6 +46,14 @@ export const NEW_WINDOWS = page(
     <button type="button" onclick="open('/form')">In a new window</button>`,
 );
 
+export const UNFINISHED = page(
+  'Unfinished',
+  `<img src="/slow?seconds=600" alt=""><script>
+    const to = new URLSearchParams(location.search).get('to');
+    if (to) location = to;
+  </script>`,
+);
+
 const order = (number: number) =>
   `<tr><td>${number}</td><td>${number % 2 ? 'Tea | green' : 'Coffee'}</td><td>${number * 3}</td></tr>`;
 

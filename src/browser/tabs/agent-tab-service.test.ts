@@ -58,6 +58,7 @@ function scriptedGuest() {
       closed.emit();
     },
     separateClipboard: (separate: boolean) => clipboards.push(separate ? 'own' : 'shared'),
+    onRefused: () => () => {},
     onClosed: closed.subscribe,
     onCrashed: crashed.subscribe,
     onChanged: changed.subscribe,

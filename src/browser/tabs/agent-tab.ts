@@ -30,8 +30,6 @@ export interface AgentTabHost extends GuestHost {
   readonly navigationTimeoutMs: number;
   readonly log: AgentBrowserLog;
   protectedUrls(): readonly string[];
-  /** Waits for a load that is on its way; not for ever, and without a failure. */
-  untilLoaded(tab: AgentTab, signal: AbortSignal): Promise<void>;
   /** Rejects where the person's rules forbid it. */
   assertSite(tab: AgentTab, address: string, access: SiteAccess): Promise<AdmittedSite>;
   /** Leaves the tab to the person until they hand it back. */

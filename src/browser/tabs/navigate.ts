@@ -31,7 +31,12 @@ export const navigate: AgentTabAction = async (host, tab, values, signal) => {
     .command(tab, 'Runtime.evaluate', { expression: '0' }, signal)
     .catch(() => host.command(tab, 'Runtime.terminateExecution', undefined, signal))
     .catch(() => {});
-  await host.untilLoaded(tab, signal);
+  if (guest.loading) guest.stop();
+  // A page can move on to such an address while it still loads, perhaps for ever.
+  const refused = Promise.withResolvers<never>();
+  const forget = guest.onRefused(({ resource, reason }) => {
+    if (resource === 'main-frame') refused.reject(blockedUrl(reason as AgentBlockReason));
+  });
   try {
     const limit = {
       milliseconds: host.navigationTimeoutMs,
@@ -42,10 +47,12 @@ export const navigate: AgentTabAction = async (host, tab, values, signal) => {
         ),
       signal,
     };
-    await withLimit(limit, () => guest.load(url));
+    await withLimit(limit, () => Promise.race([guest.load(url), refused.promise]));
   } catch (error) {
     const failure = failureOf(error, tab, signal);
     if (failure) throw failure;
+  } finally {
+    forget();
   }
   const landed = guest.address;
   host.log(`navigated; session=${sessionId} host=${hostOf(landed)}`);

@@ -48,12 +48,16 @@ export function createTabHost(options: TabHostOptions): AgentTabHost {
     await withLimit(limit, () => sleep(milliseconds));
   }
 
-  async function untilLoaded({ guest }: AgentTab, signal: AbortSignal): Promise<void> {
-    if (guest.destroyed || !guest.loading) return;
+  /** Waits for a load that is on its way; not for ever, and without a failure. */
+  async function untilLoaded({ guest, blocked }: AgentTab, signal: AbortSignal): Promise<void> {
+    if (guest.destroyed || !guest.loading || blocked) return;
     const { promise, resolve } = Promise.withResolvers<void>();
     const endings = [
       guest.onChanged(() => {
         if (!guest.loading) resolve();
+      }),
+      guest.onRefused(({ resource }) => {
+        if (resource === 'main-frame') resolve();
       }),
       guest.onClosed(resolve),
     ];
@@ -78,7 +82,6 @@ export function createTabHost(options: TabHostOptions): AgentTabHost {
     within,
     pageInfo,
     pause,
-    untilLoaded,
 
     async command(tab: AgentTab, method, parameters, signal) {
       if (isGone(tab)) throw pageLost();
