@@ -3,6 +3,8 @@ import { readFileSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { sha256Of } from '../../common/sha256.ts';
+import { createSignal } from '../../common/signal.ts';
+import { createAgentScope } from './scope.ts';
 import { startAgent } from './test-cloud.ts';
 
 test('a request counts for the person whose files the agent has seen, and only when it is whole', async (t) => {
@@ -112,6 +114,36 @@ test('a save that may have happened is never called a failure', async (t) => {
   });
   assert.deepEqual(await save(), { kind: 'save-unverified' });
   assert.deepEqual(await ask('find'), { kind: 'offline' });
+});
+
+test('a save counts once the file reads as it should', async (t) => {
+  const { ask, put, workspace, alterContents } = startAgent(t);
+  const { sha256 } = put('a.txt', 'one');
+  writeFileSync(join(workspace, 'b'), 'three');
+  alterContents();
+  const updated = await ask('update', { id: 'a.txt', sha256, text: 'two' });
+  assert.deepEqual([updated.kind, updated.id], ['save-unverified', 'a.txt']);
+  assert.match(String(updated.message), /^Cloud save completed, but/);
+  const { kind, results } = await ask('upload', { workspace, paths: ['b'] });
+  assert.equal(kind, 'stopped');
+  assert.deepEqual(Object(results)[0].id, 'b');
+});
+
+test('what the agent learned serves for one stay of one person', () => {
+  const { subscribe, emit } = createSignal<[]>(() => assert.fail());
+  let who: string | null = 'juniper/mei';
+  const scope = createAgentScope({ subscribe }, () => who);
+  const scopes = [scope()];
+  for (const next of ['juniper/mei', null, 'juniper/mei']) {
+    who = next;
+    emit();
+    scopes.push(scope());
+  }
+  const [first, same, nobody, again] = scopes;
+  assert.ok(first);
+  assert.equal(same, first);
+  assert.equal(nobody, undefined);
+  assert.ok(again && again !== first);
 });
 
 test('the agent edits a copy of a file, saves it, and then puts it in the place of the local one', async (t) => {

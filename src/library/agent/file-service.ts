@@ -9,8 +9,7 @@ import {
 } from '../local/workspace.ts';
 import type { MyFileNode } from '../records.ts';
 import { type CloudFilesOptions, createCloudFiles, knownFile } from './cloud-files.ts';
-import type { FileRequest } from './requests.ts';
-import type { MyFilesAiResult } from './result.ts';
+import type { FileRequest, MyFilesAiResult } from './requests.ts';
 import type { AgentCall } from './scope.ts';
 import { isEditableLibraryTextName } from './text.ts';
 import { uploadBatch } from './upload-batch.ts';

@@ -52,6 +52,9 @@ export interface UploadRequest {
 
 type Fields = Readonly<Record<string, unknown>>;
 
+/** What the agent is told, as one JSON object. */
+export type MyFilesAiResult = Fields & { readonly kind: string };
+
 export function parseRequest(fields: Fields): MyFilesAiRequest | undefined {
   const { action, id, sha256, text, path, workspace } = fields;
   switch (action) {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { SessionManager } from '../../account/index.ts';
+import type { Unsubscribe } from '../../common/signal.ts';
 import { MyFilesFileError } from '../local/file-error.ts';
 
 /** Stands for who is signed in now, and never again for anybody. Nothing for nobody. */
@@ -7,7 +7,7 @@ export type AgentScope = () => string | undefined;
 
 /** What the agent learned of one person's files serves for nobody else, nor for their next sign-in. */
 export function createAgentScope(
-  session: Pick<SessionManager, 'subscribe'>,
+  session: { subscribe(listener: () => void): Unsubscribe },
   identity: () => string | null,
 ): AgentScope {
   const begin = (who: string | null) => ({ who, scope: who === null ? undefined : randomUUID() });

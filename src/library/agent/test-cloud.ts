@@ -21,6 +21,7 @@ export function startAgent(t: TestContext) {
   let scope: string | undefined = 'first';
   let isOffline = false;
   let nextUpload: (() => UploadFailure | undefined) | undefined;
+  let isAltered = false;
 
   function put(name: string, content: string | Uint8Array, place: Partial<MyFileNode> = {}) {
     const bytes = Buffer.from(content);
@@ -64,7 +65,8 @@ export function startAgent(t: TestContext) {
     },
     fetch: {
       async read(id, maxBytes) {
-        const bytes = contents.get(id) ?? Buffer.alloc(0);
+        const bytes = Buffer.from(contents.get(id) ?? '');
+        if (isAltered) bytes.fill('x');
         const size = bytes.length;
         if (size > maxBytes) return { kind: 'too-large', size, maxBytes };
         return { kind: 'ok', name: id, size, bytes, truncated: false };
@@ -112,6 +114,10 @@ export function startAgent(t: TestContext) {
     },
     signIn(next: string | undefined) {
       scope = next;
+    },
+    /** From now on everything reads as another text. */
+    alterContents() {
+      isAltered = true;
     },
     /** Happens in the next upload, which fails when there is an answer. */
     duringUpload(happens: () => UploadFailure | undefined) {

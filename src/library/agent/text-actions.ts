@@ -1,7 +1,6 @@
 import type { Copies } from '../local/workspace.ts';
 import type { MyFilesFileService } from './file-service.ts';
-import type { TextRequest } from './requests.ts';
-import type { MyFilesAiResult } from './result.ts';
+import type { MyFilesAiResult, TextRequest } from './requests.ts';
 import type { AgentCall } from './scope.ts';
 import { applyEdits, createNameOf, textProblem } from './text.ts';
 import type { MyFilesTextService, SavedText } from './text-service.ts';

@@ -10,8 +10,7 @@ import {
 } from '../local/workspace.ts';
 import type { MyFileNode, MyFilesListing } from '../records.ts';
 import type { CloudFiles, SavedFile } from './cloud-files.ts';
-import type { UploadRequest } from './requests.ts';
-import type { MyFilesAiResult } from './result.ts';
+import type { MyFilesAiResult, UploadRequest } from './requests.ts';
 
 /** After these the next file would fail as well, or nobody knows what was saved. */
 const BATCH_STOPS: ReadonlySet<string> = new Set([

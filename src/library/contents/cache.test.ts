@@ -10,7 +10,7 @@ import type { NetworkFetch } from '../../platform/index.ts';
 import type { MyFilesOwner } from '../records.ts';
 import { ownerFolder } from '../spaces/owner.ts';
 import { createMyFilesCache } from './cache.ts';
-import { cacheName } from './cache-folder.ts';
+import { cacheName, evict } from './cache-folder.ts';
 
 const MEI = { slug: 'juniper', userId: 'mei' };
 const GIBIBYTE = 1024 ** 3;
@@ -120,6 +120,11 @@ test('the copies that were not used for longest make room, and half ones of an e
   const { cache, copies } = start(t, { directory });
   assert.equal((await cache.ensure(PLAN)).kind, 'ok');
   assert.deepEqual(copies(), [cacheName(PLAN), 'newer', 'older'].sort());
+
+  // One that is too large for all of the room has it for itself.
+  await place('somebody', 'film', 1.5 * GIBIBYTE, 4000);
+  await evict(directory, join(directory, 'somebody', 'film'), assert.fail);
+  assert.deepEqual(copies(), ['film']);
 });
 
 const PLAN = { id: 'plan', byteSize: 4, sha256: sha256Of('plan') };
