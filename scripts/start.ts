@@ -95,6 +95,7 @@ async function startServers(): Promise<void> {
     appOrigin: await useServer(APP_SERVER_NAME, development.appOrigin, async (options) => {
       const appServer = await startAppServer({ ...options, services, storageOrigin });
       await appServer.files.addExamples();
+      appServer.cloudSpace.addExamples();
       return appServer;
     }),
     gatewayUrl: await useServer(GATEWAY_NAME, development.gatewayUrl, startGateway),

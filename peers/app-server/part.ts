@@ -1,5 +1,5 @@
 import { readAccessToken } from '../common/access-token.ts';
-import type { Person } from '../common/people.ts';
+import { NEW_WORKSPACE, type Person } from '../common/people.ts';
 import type { Answer, Routes, Scenario, StandInRequest } from '../common/stand-in.ts';
 
 /**
@@ -22,7 +22,8 @@ export function forMembers(
   return (request) => {
     const person = readAccessToken(request.bearer);
     if (!person) return { status: 401, body: { kind: 'unauthorized' } };
-    if (person.workspace?.slug !== request.parameters.slug) return { status: 404 };
+    const open = person.workspace && [person.workspace.slug, NEW_WORKSPACE.slug];
+    if (!open?.includes(request.parameters.slug ?? '')) return { status: 404 };
     return answer({ ...request, person });
   };
 }

@@ -1,4 +1,5 @@
 import { readAccessToken } from '../common/access-token.ts';
+import { NEW_WORKSPACE } from '../common/people.ts';
 import type { Routes } from '../common/stand-in.ts';
 
 const WORKSPACE = 'GET /api/workspace';
@@ -8,6 +9,11 @@ const SCENARIOS = {
     about: 'the person belongs to no workspace',
     on: WORKSPACE,
     answer: { body: { kind: 'notInvited' } },
+  },
+  'workspace-moved': {
+    about: 'the person belongs to another workspace now; a refresh of the connectors asks for it',
+    on: WORKSPACE,
+    answer: { body: { kind: 'ok', ...NEW_WORKSPACE } },
   },
   'profile-required': {
     about: 'the profile is not complete',

@@ -19,6 +19,8 @@ export interface Organization {
 const juniper: Organization = { id: 'org-juniper', name: 'Juniper Works' };
 const harbour: Organization = { id: 'org-harbour', name: 'Harbour Studio' };
 const workspace = { slug: 'juniper', name: 'Juniper Works' };
+/** Open to whoever has one, should it become theirs. */
+export const NEW_WORKSPACE = { slug: 'birch', name: 'Birch Works' };
 
 export const PEOPLE: readonly Person[] = [
   { id: 'mei', firstName: 'Mei', lastName: 'Lin', organizations: [juniper], workspace },

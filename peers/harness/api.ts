@@ -108,6 +108,14 @@ export function createApi({
     ['/api/session/read', ({ id }) => home.session(String(id)) ?? null],
     ['/api/session/ask', ask],
     [
+      '/api/session/list',
+      () => {
+        const cwd = process.cwd();
+        const items = home.sessions().map(({ id: sessionId }) => ({ sessionId, cwd }));
+        return { result: { ok: true, value: { items } } };
+      },
+    ],
+    [
       '/api/preferences/save',
       ({ id, preference }) => {
         if (!PREFERENCES[String(id)]?.includes(preference)) return undefined;

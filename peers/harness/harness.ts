@@ -30,6 +30,7 @@ export async function runHarness(): Promise<void> {
   const scenarios = parseScenarios(home.scenarios() || process.env.STANDIN_SCENARIO);
   const token = randomBytes(24).toString('base64url');
 
+  home.registerWorkspace(process.cwd());
   if (scenarios.has('record')) home.recordLaunch(token);
   if (scenarios.has('ignore-sigterm')) process.on('SIGTERM', () => {});
   if (scenarios.has('port-taken')) throw new Error(`listen EADDRINUSE ${host}:${port}`);

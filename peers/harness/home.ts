@@ -9,7 +9,7 @@ import {
 } from 'node:fs';
 import { join, sep } from 'node:path';
 import type { Language } from '../../src/common/language.ts';
-import type { Session, ThemePreference } from './page/protocol.ts';
+import { type Session, type ThemePreference, WORKSPACE_ID } from './page/protocol.ts';
 
 export interface Preferences {
   readonly locale: Language;
@@ -53,6 +53,16 @@ export function openHome(folder: string) {
       };
       const line = `${JSON.stringify(launch)}\n`;
       appendFileSync(join(folder, LAUNCHES_FILE), line, { mode: 0o600 });
+    },
+
+    /** The app looks up there in which folder the agent works. */
+    registerWorkspace(path: string): void {
+      mkdirSync(join(folder, 'storages'), { recursive: true });
+      const registry = join(folder, 'storages', 'workspace.json');
+      const { tables } = JSON.parse(read(registry) || '{}');
+      const workspaces = { ...tables?.workspaces, [WORKSPACE_ID]: { path } };
+      const changed = { unit: { name: 'workspace' }, tables: { ...tables, workspaces } };
+      replace(registry, JSON.stringify(changed));
     },
 
     keeps: (path: unknown, folders: readonly LibraryFolder[]) =>

@@ -1,11 +1,13 @@
 import { requiredId, requiredText } from '../common/page-arguments.ts';
-import { isRecord } from '../common/records.ts';
+import { isOneOf, isRecord } from '../common/records.ts';
 import { isParticipantKind, isReaction } from './read-answers.ts';
 import type {
   CloudSpaceFocus,
+  LocalHandoffRequest,
   OutgoingMention,
   Participant,
   Reaction,
+  ReminderNavigation,
   SendRequest,
   TaskPatch,
 } from './records.ts';
@@ -18,6 +20,10 @@ const MAX_CURSOR_LENGTH = 2048;
 const MAX_DISPLAY_NAME_LENGTH = 200;
 /** Mentions, collaborators and participants alike. */
 const MAX_PEOPLE = 50;
+const MAX_MARKED_MESSAGES = 1000;
+const CLOUD_SPACE_MAX_HANDOFF_ATTACHMENTS = 500;
+const WORKSPACE_ID = /^[\w-]{1,200}$/;
+const MAX_REPLY_LENGTH = 200_000;
 
 export function optionalId(value: unknown, label: string): string | undefined {
   return value == null ? undefined : requiredId(value, label);
@@ -39,6 +45,52 @@ export function focusOf(value: unknown): CloudSpaceFocus {
   if (channelId === undefined) return { channelId: null };
   const threadRootId = optionalId(value.threadRootId, 'Thread root id');
   return { channelId, ...(threadRootId !== undefined && { threadRootId }) };
+}
+
+/** Each once. */
+export function messageIdsOf(value: unknown): readonly string[] {
+  const missing = 'Message ids are required.';
+  const ids = listOf(value, MAX_MARKED_MESSAGES, missing);
+  if (ids.length === 0) throw new Error(missing);
+  return [...new Set(ids.map((id) => requiredId(id, 'Message id')))];
+}
+
+export function feedStatusOf(value: unknown): 'unread' | 'read' {
+  if (isOneOf(['unread', 'read'], value)) return value;
+  throw new Error('Feed status must be unread or read.');
+}
+
+export function navigationOf(value: unknown): ReminderNavigation {
+  if (!isRecord(value)) throw new Error('Navigation is required.');
+  const channelId = requiredId(value.channelId, 'Channel id');
+  const messageId = requiredId(value.messageId, 'Message id');
+  const rootId = optionalId(value.rootId, 'Thread root id');
+  return { channelId, ...(rootId !== undefined && { rootId }), messageId };
+}
+
+export function downloadRequestOf(value: unknown): LocalHandoffRequest {
+  if (!isRecord(value)) throw new Error('Download request is invalid.');
+  const { workspaceId } = value;
+  if (typeof workspaceId !== 'string' || !WORKSPACE_ID.test(workspaceId)) {
+    throw new Error('Workspace id is invalid.');
+  }
+  const list = listOf(
+    value.attachments,
+    CLOUD_SPACE_MAX_HANDOFF_ATTACHMENTS,
+    'Attachments are invalid.',
+  );
+  const attachments = list.map((entry) => {
+    if (!isRecord(entry)) throw new Error('Attachment is invalid.');
+    const id = requiredId(entry.id, 'Attachment id');
+    return { id, fileName: requiredText(entry.fileName, 'File name') };
+  });
+  return { workspaceId, attachments };
+}
+
+/** Also an empty one. */
+export function replyTextOf(value: unknown): string {
+  if (typeof value === 'string' && value.length <= MAX_REPLY_LENGTH) return value;
+  throw new Error('Reply text is required.');
 }
 
 export function sendRequestOf(value: unknown): SendRequest {

@@ -1,6 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { sendRequestOf, taskPatchOf } from './page-arguments.ts';
+import {
+  downloadRequestOf,
+  messageIdsOf,
+  navigationOf,
+  sendRequestOf,
+  taskPatchOf,
+} from './page-arguments.ts';
 import {
   mentionsOf,
   messageOf,
@@ -101,4 +107,16 @@ test('a page can send what the server takes, and is told what is wrong with the 
   }
   assert.deepEqual(taskPatchOf({ participants: [] }), { participants: [] });
   assert.throws(() => taskPatchOf({}), { message: 'Task patch is empty.' });
+  assert.deepEqual(messageIdsOf(['a', 'b', 'a']), ['a', 'b']);
+  for (const ids of [[], Array(1001).fill('a'), null]) {
+    assert.throws(() => messageIdsOf(ids), { message: 'Message ids are required.' });
+  }
+  const place = { channelId: 'c1', messageId: 'm1' };
+  assert.deepEqual(navigationOf({ ...place, rootId: null, more: 1 }), place);
+  assert.throws(() => navigationOf({ ...place, rootId: '' }), {
+    message: 'Thread root id is required.',
+  });
+  assert.throws(() => downloadRequestOf({ workspaceId: '../a', attachments: [] }), {
+    message: 'Workspace id is invalid.',
+  });
 });

@@ -8,3 +8,5 @@ export const reminderTexts = {
   moreTitle: { zh: '还有 {count} 条新提醒', en: '{count} more new reminders' },
   moreBody: { zh: '点击打开云端空间查看。', en: 'Click to open the cloud space.' },
 } as const;
+
+export const chooseAttachmentsTitle = { zh: '选择附件', en: 'Choose attachments' } as const;

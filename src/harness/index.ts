@@ -26,6 +26,7 @@ export { prepareHarnessHome } from './home/prepare-home.ts';
 export { runProfileStartupMaintenance } from './home/profile-maintenance.ts';
 export { finishSwap } from './home/swap-home.ts';
 export { defaultWebHome, previewWebHome, type WebHomePreview } from './home/web-home.ts';
+export { createHarnessWorkspaceResolver, type ResolveWorkspace } from './home/workspace-folders.ts';
 export { harnessHostExecutable } from './launch.ts';
 export type { LaunchAgentFinding } from './launch-agents/agent.ts';
 export {

@@ -11,6 +11,7 @@ import {
   createSiteRulesBridge,
 } from '../browser/settings/page.ts';
 import { createAgentBrowserBridge } from '../browser/tabs/page.ts';
+import { createCloudSpaceBridge } from '../cloud-space/page.ts';
 import { DEVELOPMENT_MODE_ARGUMENT } from '../common/brand.ts';
 import { isHarnessUrl } from '../common/page-address.ts';
 import { type PageChannel, type PagePush, requestsOf } from '../common/page-channel.ts';
@@ -75,6 +76,7 @@ export function createPageGlobals(
     ravkLibrary: createLibraryBridge(channel),
     ravkMyFiles: createMyFilesBridge(channel),
     ravkTeamSpace: createTeamSpaceBridge(channel),
+    ravkCloudSpace: createCloudSpaceBridge(channel),
     __RAVK_LOCALE__: createLocaleBridge(channel, updateDisplay.setLocale),
     ravkSession: createSessionBridge(channel),
     ...(isHarnessUrl(address) && {

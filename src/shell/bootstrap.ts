@@ -8,6 +8,7 @@ import { startAgentNotifications } from './notifications/notifications.ts';
 import { registerShellRequests } from './page-requests.ts';
 import { harnessThemePreference, launchRootPath, ravkHomePath } from './preferences.ts';
 import { startAgentBrowser } from './subsystems/agent-browser.ts';
+import { startCloudSpace } from './subsystems/cloud-space.ts';
 import { startConnectors } from './subsystems/connectors.ts';
 import { startHarnessBridges } from './subsystems/harness-bridges.ts';
 import { startLibrary } from './subsystems/library.ts';
@@ -41,6 +42,7 @@ export async function bootstrap(app: App): Promise<void> {
   const library = startLibrary(house);
   await startHarnessBridges(house, library);
   await startConnectors(house);
+  startCloudSpace(house);
   house.servicesStand.resolve();
 
   account.guardSession();

@@ -1,4 +1,5 @@
 import { agent } from './agent.ts';
+import { showAnswerFiles } from './answer-files.ts';
 import { create } from './dom.ts';
 import type { Session, SessionTitle } from './protocol.ts';
 import { speak } from './texts.ts';
@@ -28,7 +29,9 @@ export function createConversation(options: ConversationOptions): Conversation {
   let arriving: AbortController | undefined;
 
   for (const { role, content, failure } of options.session?.messages ?? []) {
-    element.append(createMessage(role, content));
+    const message = createMessage(role, content);
+    element.append(message);
+    if (role === 'assistant' && session) void showAnswerFiles(message, session.id, content);
     if (failure !== undefined) addNotice(failure);
   }
   if (element.lastElementChild?.matches('.user')) addNotice();
@@ -65,6 +68,7 @@ export function createConversation(options: ConversationOptions): Conversation {
 
     answer.ariaBusy = null;
     if (words.length === 0) answer.remove();
+    else if (session) void showAnswerFiles(answer, session.id, words.data);
     if (failure !== undefined || words.length === 0) addNotice(failure);
     arriving = undefined;
     onChanged();

@@ -1,5 +1,8 @@
 import type { Bilingual } from '../../../src/common/language.ts';
 
+const TOO_LARGE: Bilingual = { zh: '文件太大。', en: 'The file is too large.' };
+const GONE: Bilingual = { zh: '这个文件已经不在了。', en: 'This file is no longer there.' };
+
 /** Those that a person can do something about, or that tell them what to wait for. */
 const FAILURES: ReadonlyMap<string, Bilingual> = new Map([
   ['offline', { zh: '现在连不上服务器。', en: 'The server cannot be reached right now.' }],
@@ -9,10 +12,14 @@ const FAILURES: ReadonlyMap<string, Bilingual> = new Map([
     'unconfigured',
     { zh: '你的工作区还没有开通这项功能。', en: 'Your workspace does not offer this yet.' },
   ],
-  ['not-found', { zh: '这个文件已经不在了。', en: 'This file is no longer there.' }],
+  ['not-found', GONE],
   ['write-failed', { zh: '没有保存下来。', en: 'It could not be saved.' }],
   ['quota-exceeded', { zh: '空间不够了。', en: 'There is not enough room.' }],
-  ['file-too-large', { zh: '文件太大。', en: 'The file is too large.' }],
+  ['file-too-large', TOO_LARGE],
+  ['too-large', TOO_LARGE],
+  ['expired', GONE],
+  ['file-unavailable', GONE],
+  ['profile-incomplete', { zh: '请先补全个人资料。', en: 'Please complete your profile first.' }],
   ['not-a-file', { zh: '这不是文件。', en: 'This is not a file.' }],
   ['too-many-files', { zh: '文件太多，有些没有上传。', en: 'Too many files; some were left out.' }],
   ['changed', { zh: '上传时文件有了改动。', en: 'The file changed while it was uploaded.' }],

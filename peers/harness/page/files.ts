@@ -95,7 +95,7 @@ function openSpace(space: MyFiles, uploadText: Bilingual, choose?: TeamSpace['ch
   const toRow = (file: MyFileNode, folder: string | undefined): Row => ({
     id: file.id,
     title: file.name,
-    about: [folder, sizeOf(file)].filter(Boolean).join(' · '),
+    about: [folder, sizeOf(file.byteSize)].filter(Boolean).join(' · '),
     open: () => preview(file),
     acts: [{ text: TEXTS.save, act: () => save(file) }],
   });
@@ -126,7 +126,7 @@ function openSpace(space: MyFiles, uploadText: Bilingual, choose?: TeamSpace['ch
   return { refresh, content: [upload, createUploads(space, choose), notice, rows.element] };
 }
 
-function sizeOf({ byteSize }: MyFileNode): string {
+export function sizeOf(byteSize: number | null): string {
   if (byteSize === null) return '';
   if (byteSize < 1000) return `${byteSize} B`;
   const [unit, size] = byteSize < 1e6 ? ['KB', byteSize / 1e3] : ['MB', byteSize / 1e6];

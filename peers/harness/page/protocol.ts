@@ -1,3 +1,6 @@
+/** The workspace of the agent's that the app knows its folder by. */
+export const WORKSPACE_ID = 'main';
+
 /** What the page and the program that serves it say to each other. */
 export interface Start {
   readonly version: string;

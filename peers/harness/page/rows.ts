@@ -15,30 +15,35 @@ export interface Row {
   readonly acts: readonly { readonly text: Bilingual; readonly act: () => void }[];
 }
 
-export interface Rows {
+export interface List<Item> {
   readonly element: HTMLElement;
   /** At every change, the whole list. */
-  show(rows: readonly Row[]): void;
+  show(items: readonly Item[]): void;
 }
 
-/** A row that says the same as before stays where it is, under the mouse and with the keyboard. */
-export function createRows(): Rows {
-  const element = create('ul', { className: 'rows' });
+export const createRows = (): List<Row> => createList('rows', drawRow);
+
+/** An item that says the same as before stays where it is, under the mouse and with the keyboard. */
+export function createList<Item extends { readonly id: string }>(
+  className: string,
+  draw: (item: Item) => HTMLElement,
+): List<Item> {
+  const element = create('ul', { className });
   let shown: ReadonlyMap<string, { readonly words: string; readonly item: HTMLElement }> =
     new Map();
 
   return {
     element,
-    show(rows) {
+    show(all) {
       const before = shown;
       const withKeyboard = [...before].find(([, { item }]) =>
         item.contains(document.activeElement),
       );
       shown = new Map(
-        rows.map((row) => {
-          const words = JSON.stringify(row);
-          const known = before.get(row.id);
-          return [row.id, known?.words === words ? known : { words, item: draw(row) }];
+        all.map((each) => {
+          const words = JSON.stringify(each);
+          const known = before.get(each.id);
+          return [each.id, known?.words === words ? known : { words, item: draw(each) }];
         }),
       );
       const items = [...shown.values()].map(({ item }) => item);
@@ -54,7 +59,7 @@ export function createRows(): Rows {
   };
 }
 
-function draw({ title, open, state, about, acts }: Row): HTMLElement {
+function drawRow({ title, open, state, about, acts }: Row): HTMLElement {
   const name = open
     ? create('button', { type: 'button', className: 'link', textContent: title, onclick: open })
     : title;

@@ -1,4 +1,5 @@
 import type { Bilingual } from '../../../src/common/language.ts';
+import { channels } from './channels.ts';
 import { connectors } from './connectors.ts';
 import { create, find } from './dom.ts';
 import { files } from './files.ts';
@@ -16,7 +17,7 @@ export interface Section {
 }
 
 /** In the order of the sidebar. */
-const SECTIONS: readonly Section[] = [files, connectors];
+const SECTIONS: readonly Section[] = [channels, files, connectors];
 
 export function showSections(): void {
   for (const { name, title, icon, open } of SECTIONS) {

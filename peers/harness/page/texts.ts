@@ -28,6 +28,9 @@ const TEXTS = {
   copy: { zh: '复制', en: 'Copy' },
   close: { zh: '关闭', en: 'Close' },
 
+  writeToTeam: { zh: '写给团队', en: 'Write to your team' },
+  attach: { zh: '添加附件', en: 'Attach files' },
+
   showBrowser: { zh: '打开浏览器', en: 'Open the browser' },
   hideBrowser: { zh: '收起浏览器', en: 'Hide the browser' },
   newTab: { zh: '新标签页', en: 'New tab' },

@@ -1,4 +1,3 @@
-import { describeError } from '../../common/errors.ts';
 import type { PagePush } from '../../common/page-channel.ts';
 import {
   automationRequests,
@@ -10,22 +9,14 @@ import type { House } from '../house.ts';
 import { createAutomationNotifier } from './automation-notifier.ts';
 import { createNotificationPresenter } from './presenter.ts';
 import { createQuestionNotifier } from './question-notifier.ts';
+import { revealAgentPage } from './reveal.ts';
 
 /** What the agent has to tell a person who may look elsewhere. */
 export function startAgentNotifications(house: House): void {
   const { platform, harness, window, requests, locale, log } = house;
 
-  /** Before the harness is ready nothing happens; its page asks by itself once it is there. */
-  async function reveal(notice: PagePush<[]>, kind: string): Promise<void> {
-    if (!harness.url) return;
-    try {
-      await window.openHarness();
-      window.push(notice);
-    } catch (error) {
-      const reason = describeError(error);
-      log(`[desktop] could not open the window for ${kind} notification: ${reason}`);
-    }
-  }
+  const reveal = (notice: PagePush<[]>, kind: string) =>
+    revealAgentPage(house, notice, kind, (line) => log(`[desktop] ${line}`));
 
   const common = {
     show: createNotificationPresenter(platform.notifications),

@@ -1,0 +1,241 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { Readable } from 'node:stream';
+import { late, lost, unavailable } from '../common/faults.ts';
+import type { Person } from '../common/people.ts';
+import { fullName } from '../common/people.ts';
+import type { Answer, Pieces, Routes } from '../common/stand-in.ts';
+import { forMembers, type MemberRequest, stateFor } from './part.ts';
+import { createTeam, type Draft, LANES, type Team } from './team.ts';
+
+const SPACE = '/s/:slug/api';
+const [CHANNELS, MEMBERS, AGENTS] = ['channels', 'members', 'agents'].map(
+  (name) => `GET ${SPACE}/${name}`,
+) as [string, string, string];
+const MESSAGES = `GET ${SPACE}/channels/:channel/messages`;
+const ATTENTION = `GET ${SPACE}/attention`;
+const EVENTS = `GET ${SPACE}/events`;
+const ATTACHMENT = `GET ${SPACE}/attachments/:id`;
+
+const SCENARIOS = {
+  'channels-missing': {
+    about: 'there is no list of channels',
+    on: CHANNELS,
+    answer: { status: 404 },
+  },
+  'members-lost': { about: 'the connection ends at the list of people', on: MEMBERS, answer: lost },
+  'agents-forbidden': {
+    about: 'the list of agents is refused',
+    on: AGENTS,
+    answer: { status: 403 },
+  },
+  'messages-late': {
+    about: 'a page of messages takes three seconds, in which it grows old',
+    on: MESSAGES,
+    answer: late(3000),
+  },
+  'attention-late': {
+    about: 'what is unread takes three seconds, in which it grows old',
+    on: ATTENTION,
+    answer: late(3000),
+  },
+  'events-refused': { about: 'there are no notices of changes', on: EVENTS, answer: unavailable },
+  'events-closed': {
+    about: 'the stream of notices ends as soon as it is open',
+    on: EVENTS,
+    answer: { body: ': welcome\n\n', headers: { 'content-type': 'text/event-stream' } },
+  },
+  'events-silent': { about: 'nobody answers who asks for notices', on: EVENTS, answer: 'silence' },
+  'attachment-gone': {
+    about: 'an attachment is not there any more',
+    on: ATTACHMENT,
+    answer: { status: 404 },
+  },
+  'attachment-endless': {
+    about: 'an attachment has no end',
+    on: ATTACHMENT,
+    answer: (real: Answer): Answer => ({ ...real, body: endless() }),
+  },
+} as const;
+
+async function* endless(): Pieces {
+  const piece = new Uint8Array(1024 * 1024);
+  while (true) yield piece;
+}
+
+const PAGE_LENGTH = 50;
+const ANSWER_AFTER_MS = 3000;
+
+/** The channels of each workspace, with a colleague in them. */
+export function createCloudSpace() {
+  const team = stateFor(createTeam);
+  let colleagueAnswers = false;
+
+  const inTeam = (answer: (team: Team, request: MemberRequest) => Answer | Promise<Answer>) =>
+    forMembers((request) => answer(team(request.parameters.slug ?? ''), request));
+
+  function send(team: Team, { person, body }: MemberRequest): Answer {
+    const draft = body as unknown as Draft & { readonly taskMode?: true };
+    const message = team.write({ kind: 'human', id: person.id, name: fullName(person) }, draft);
+    if (colleagueAnswers) setTimeout(reply, ANSWER_AFTER_MS, team, person, draft).unref();
+    return { body: { ...message } };
+  }
+
+  return {
+    scenarios: SCENARIOS,
+    routes: {
+      [CHANNELS]: inTeam(({ channels }) => ({ body: { channels } })),
+      [MEMBERS]: inTeam(({ people }) => ({ body: { members: people } })),
+      [AGENTS]: inTeam(({ agents }) => ({ body: { agents } })),
+      [MESSAGES]: inTeam((team, { path, parameters: { channel = '' } }) =>
+        messagePage(team, channel, new URL(path, 'http://app').searchParams),
+      ),
+      [`POST ${SPACE}/messages`]: inTeam(send),
+      [`GET ${SPACE}/messages/:id/thread`]: inTeam((team, { parameters: { id = '' } }) => {
+        const root = team.find(id);
+        if (!root) return { status: 404 };
+        return { body: { root: team.shown(root), replies: team.repliesTo(id) } };
+      }),
+      [`PUT ${SPACE}/messages/:id/reaction`]: inTeam((team, { person, parameters, body }) => {
+        const { id = '' } = parameters;
+        const own = team.reactionsOf(person.id);
+        const reaction = own.get(id) === body.reaction ? null : String(body.reaction);
+        if (reaction === null) own.delete(id);
+        else own.set(id, reaction);
+        return { body: { reaction } };
+      }),
+      [`GET ${SPACE}/channels/:channel/reactions`]: inTeam((team, { person, parameters }) => {
+        const own = [...team.reactionsOf(person.id)];
+        const here = own.filter(([id]) => team.find(id)?.channelId === parameters.channel);
+        return { body: Object.fromEntries(here) };
+      }),
+      [`GET ${SPACE}/channels/:channel/tasks`]: inTeam(({ tasks }, { parameters }) => {
+        const here = tasks.filter(({ channelId }) => channelId === parameters.channel);
+        const counts = LANES.map(({ id, slug }) => [
+          slug,
+          here.filter(({ laneId }) => laneId === id).length,
+        ]);
+        const total = here.length;
+        return {
+          body: { tasks: here, lanes: LANES, counts: { ...Object.fromEntries(counts), total } },
+        };
+      }),
+      [`PATCH ${SPACE}/tasks/:id`]: inTeam(({ tasks, notices }, { parameters, body }) => {
+        const index = tasks.findIndex(({ id }) => id === parameters.id);
+        const task = tasks[index];
+        if (!task) return { status: 404 };
+        const changed = { ...task, ...(body.laneId ? { laneId: String(body.laneId) } : {}) };
+        tasks[index] = changed;
+        notices.send('channel.messages', { channelId: task.channelId });
+        return { body: changed };
+      }),
+      [ATTENTION]: inTeam((team, { person }) => attention(team, person.id)),
+      [`GET ${SPACE}/attention/feed`]: inTeam((team, { person, path }) => {
+        const wanted = new URL(path, 'http://app').searchParams.get('status') === 'unread';
+        return { body: { mentions: wanted ? reminders(team, person.id) : [] } };
+      }),
+      [`PUT ${SPACE}/attention/messages/:mark`]: inTeam((team, { person, parameters, body }) => {
+        const unread = team.unreadOf(person.id);
+        const ids =
+          parameters.mark === 'read-thread'
+            ? team.repliesTo(String(body.rootMessageId)).map(({ id }) => id)
+            : [body.messageIds].flat().map(String);
+        for (const id of ids) parameters.mark === 'unread' ? unread.add(id) : unread.delete(id);
+        return attention(team, person.id);
+      }),
+      [EVENTS]: inTeam(({ notices }) => ({ body: notices.listen() })),
+      [`POST ${SPACE}/attachments`]: inTeam(async (team, { content, headers }) => {
+        const type = headers['content-type'] ?? '';
+        const body = Readable.toWeb(content) as ReadableStream<Uint8Array>;
+        const file = (
+          await new Response(body, { headers: { 'content-type': type } }).formData()
+        ).get('file');
+        if (!(file instanceof File)) return { status: 400 };
+        const stored = { fileName: file.name, mimeType: file.type, content: await file.bytes() };
+        return { status: 201, body: { attachment: team.addFile(stored) } };
+      }),
+      [ATTACHMENT]: inTeam(({ files }, { parameters: { id = '' } }) => {
+        const file = files.get(id);
+        if (!file) return { status: 404 };
+        const disposition = `attachment; filename*=UTF-8''${encodeURIComponent(file.fileName)}`;
+        const headers = { 'content-type': file.mimeType, 'content-disposition': disposition };
+        return { headers, body: file.content };
+      }),
+    } satisfies Routes,
+    /** Of the workspace with this slug. */
+    team,
+    /** For somebody who looks round: something to read, and somebody who answers. */
+    addExamples(): void {
+      colleagueAnswers = true;
+      const juniper = team('juniper');
+      const text = (fileName: string, words: string) =>
+        juniper.addFile({ fileName, mimeType: 'text/plain', content: Buffer.from(words) });
+      const plan = text('发布计划 launch plan.txt', 'Week 1: texts\nWeek 2: pictures\n');
+      const picture = juniper.addFile({
+        fileName: 'logo.png',
+        mimeType: 'image/png',
+        content: readFileSync(join(import.meta.dirname, '../../resources/app-icon.png')),
+      });
+      const [agent] = juniper.agents;
+      juniper.mention('mei', '计划在这里，你看一下？ Here is the plan. Could you have a look?', {
+        channelId: 'c1',
+        attachmentIds: [plan.id, picture.id],
+      });
+      if (agent) juniper.write(agent, { channelId: 'c2', text: '今天有饺子。 Dumplings today.' });
+    },
+  };
+}
+
+/** The colleague's, to whoever has written. */
+function reply(team: Team, person: Person, { channelId, parentId }: Draft): void {
+  team.mention(person.id, '好的，我看一下。 Thanks, I will have a look.', { channelId, parentId });
+}
+
+/** The newest first, as many as a page holds. */
+function messagePage(team: Team, channelId: string, query: URLSearchParams): Answer {
+  if (!team.channels.some(({ id }) => id === channelId)) return { status: 404 };
+  const all = team.rootsOf(channelId).toReversed();
+  const around = all.findIndex(({ id }) => id === query.get('around'));
+  if (query.has('around') && around < 0) return { status: 404 };
+  const middle = Math.max(0, around - PAGE_LENGTH / 2);
+  const start = Number(query.get('cursor') ?? middle);
+  const end = start + PAGE_LENGTH;
+  return {
+    body: {
+      messages: all.slice(start, end),
+      nextCursor: end < all.length ? String(end) : null,
+      prevCursor: start > 0 ? String(Math.max(0, start - PAGE_LENGTH)) : null,
+    },
+  };
+}
+
+function attention(team: Team, personId: string): Answer {
+  const unread = reminders(team, personId).map(({ message }) => message);
+  const channels = Object.groupBy(unread, ({ channelId }) => channelId);
+  const byChannel = Object.entries(channels).map(([id, list = []]) => [id, list] as const);
+  return {
+    body: {
+      message: {
+        unreadMessageIds: unread.filter(({ parentId }) => parentId === null).map(({ id }) => id),
+        unreadByChannel: Object.fromEntries(byChannel.map(([id, list]) => [id, list.length])),
+        unreadThreadRootIdsByChannel: Object.fromEntries(
+          byChannel.map(([id, list]) => [id, list.flatMap(({ parentId }) => parentId ?? [])]),
+        ),
+      },
+    },
+  };
+}
+
+/** The newest first. */
+function reminders(team: Team, personId: string) {
+  const unread = team.unreadOf(personId);
+  return team.messages
+    .filter(({ id }) => unread.has(id))
+    .toReversed()
+    .map((message) => ({
+      message,
+      channelName: team.channels.find(({ id }) => id === message.channelId)?.name,
+      threadRootId: message.parentId,
+      readAt: null,
+    }));
+}

@@ -1,0 +1,191 @@
+import type {
+  CloudSpaceMention,
+  CloudSpaceMessage,
+  CloudSpaceTask,
+  Participant,
+} from '../../src/cloud-space/records.ts';
+import { fullName, PEOPLE } from '../common/people.ts';
+import { createNotices } from './notices.ts';
+
+export interface Member extends Participant {
+  readonly name: string;
+}
+
+export interface Draft {
+  readonly channelId: string;
+  readonly text: string;
+  readonly parentId?: string | undefined;
+  readonly quotedMessageId?: string | undefined;
+  readonly mentions?: readonly (Participant & { readonly displayName: string })[];
+  readonly attachmentIds?: readonly string[];
+  /** Begins a task with them. */
+  readonly collaborators?: readonly Participant[] | undefined;
+}
+
+export interface StoredFile {
+  readonly fileName: string;
+  readonly mimeType: string;
+  readonly content: Uint8Array;
+}
+
+/** The colleague who never signs in, and an agent of the team's. */
+export const COLLEAGUE: Member = { kind: 'human', id: 'ines', name: 'Ines Falk' };
+const AGENT: Member = { kind: 'agent', id: 'scout', name: 'Scout' };
+/** By workspace. */
+const CHANNELS: Readonly<
+  Record<string, readonly Readonly<Record<'id' | 'name' | 'topic', string>>[]>
+> = {
+  juniper: [
+    { id: 'c1', name: 'launch', topic: '秋季发布 · The autumn launch' },
+    { id: 'c2', name: 'lunch', topic: '' },
+  ],
+  birch: [{ id: 'b1', name: 'garden', topic: '' }],
+};
+export const LANES = ['doing', 'review', 'done', 'cancelled'].map((slug) => ({
+  id: `lane-${slug}`,
+  name: slug,
+  slug,
+}));
+
+export type Team = ReturnType<typeof createTeam>;
+
+/** The channels of one workspace, and what each of its people has not read there. */
+export function createTeam(slug: string) {
+  const people: readonly Member[] = [
+    ...PEOPLE.filter(({ workspace }) => workspace).map((person) => ({
+      kind: 'human' as const,
+      id: person.id,
+      name: fullName(person),
+    })),
+    COLLEAGUE,
+  ];
+  const channels = (CHANNELS[slug] ?? []).map((channel) => ({
+    ...channel,
+    memberIds: [...people, AGENT].map(({ id }) => id),
+  }));
+  const [first] = channels;
+  const messages: CloudSpaceMessage[] = [];
+  const tasks: CloudSpaceTask[] = [];
+  const files = new Map<string, StoredFile>();
+  /** By person: the messages that speak of them, and that they have not read. */
+  const unread = new Map<string, Set<string>>();
+  const reactions = new Map<string, Map<string, string>>();
+  const notices = createNotices();
+
+  const find = (id: unknown) => messages.find((message) => message.id === id);
+  const unreadOf = (personId: string): Set<string> =>
+    unread.get(personId) ?? unread.set(personId, new Set()).get(personId) ?? new Set();
+
+  function addFile(file: StoredFile) {
+    const id = `a${files.size + 1}`;
+    files.set(id, file);
+    return describeFile(id, file);
+  }
+
+  function write(author: Member, draft: Draft): CloudSpaceMessage {
+    const { channelId, text, parentId = null, attachmentIds = [] } = draft;
+    const quoted = find(draft.quotedMessageId);
+    const message: CloudSpaceMessage = {
+      id: `m${messages.length + 1}`,
+      channelId,
+      authorKind: author.kind,
+      authorId: author.id,
+      authorName: author.name,
+      text,
+      kind: 'message',
+      timestamp: new Date().toISOString(),
+      parentId,
+      quotedMessageId: quoted?.id ?? null,
+      quotedAuthorName: quoted?.authorName ?? null,
+      quotedText: quoted?.text ?? null,
+      mentions: mentionsIn(text, draft.mentions ?? []),
+      attachments: attachmentIds.flatMap((id) => {
+        const file = files.get(id);
+        return file ? [describeFile(id, file)] : [];
+      }),
+      threadReplyCount: 0,
+      threadLastReplyAt: null,
+      systemNotice: null,
+    };
+    messages.push(message);
+    if (draft.collaborators) addTask(message, draft.collaborators);
+    notices.send('channel.messages', { channelId });
+    if (parentId !== null) notices.send('thread', { messageId: parentId });
+    const mentioned = message.mentions.filter(
+      ({ kind, id }) => kind === 'human' && id !== author.id,
+    );
+    for (const { id } of mentioned) unreadOf(id).add(message.id);
+    if (mentioned.length > 0) notices.send('attention');
+    return message;
+  }
+
+  function addTask(root: CloudSpaceMessage, collaborators: readonly Participant[]): void {
+    tasks.push({
+      id: `t${tasks.length + 1}`,
+      channelId: root.channelId,
+      title: root.text.split('\n')[0] ?? '',
+      laneId: 'lane-doing',
+      displayNo: tasks.length + 1,
+      createdBy: root.authorId,
+      rootMessageId: root.id,
+      participants: [
+        { kind: 'human', id: root.authorId, role: 'initiator' },
+        ...collaborators.map(({ kind, id }) => ({ kind, id, role: 'collaborator' as const })),
+      ],
+    });
+  }
+
+  /** As the channel's page or its thread shows it: a root knows of its answers. */
+  function shown(message: CloudSpaceMessage): CloudSpaceMessage {
+    const replies = messages.filter(({ parentId }) => parentId === message.id);
+    const last = replies.at(-1)?.timestamp ?? null;
+    return { ...message, threadReplyCount: replies.length, threadLastReplyAt: last };
+  }
+
+  return {
+    people,
+    agents: [AGENT],
+    channels,
+    messages,
+    tasks,
+    files,
+    notices,
+    find,
+    addFile,
+    write,
+    rootsOf: (channelId: string) =>
+      messages.filter((each) => each.channelId === channelId && each.parentId === null).map(shown),
+    repliesTo: (rootId: string) => messages.filter(({ parentId }) => parentId === rootId),
+    shown,
+    unreadOf,
+    /** By message. The same reaction again removes it. */
+    reactionsOf: (personId: string): Map<string, string> => {
+      const known = reactions.get(personId) ?? new Map<string, string>();
+      reactions.set(personId, known);
+      return known;
+    },
+    /** The colleague says something to somebody, in that channel or thread. */
+    mention(
+      personId: string,
+      text: string,
+      place: Omit<Draft, 'text'> = { channelId: first?.id ?? '' },
+    ) {
+      const displayName = people.find(({ id }) => id === personId)?.name ?? personId;
+      const mentions = [{ kind: 'human' as const, id: personId, displayName }];
+      return write(COLLEAGUE, { ...place, text: `@${displayName} ${text}`, mentions });
+    },
+  };
+}
+
+function describeFile(id: string, { fileName, mimeType, content }: StoredFile) {
+  return { id, fileName, mimeType, size: content.length };
+}
+
+/** Where each name stands in the text. */
+function mentionsIn(text: string, mentioned: NonNullable<Draft['mentions']>): CloudSpaceMention[] {
+  return mentioned.flatMap((mention) => {
+    const words = `@${mention.displayName}`;
+    const start = text.indexOf(words);
+    return start < 0 ? [] : [{ ...mention, start, end: start + words.length }];
+  });
+}

@@ -1,0 +1,56 @@
+import type { SessionFile } from '../../../src/cloud-space/records.ts';
+import type { Bilingual } from '../../../src/common/language.ts';
+import { type CloudSpace, openChannel } from './channels.ts';
+import { failureText } from './file-failures.ts';
+import { sizeOf } from './files.ts';
+import { createRows } from './rows.ts';
+
+const SHARE: Bilingual = { zh: '分享到频道', en: 'Share in the channel' };
+
+/** Under an answer of the agent's: the files that it names, each for the channel that was open last. */
+export async function showAnswerFiles(
+  answer: HTMLElement,
+  session: string,
+  text: string,
+): Promise<void> {
+  const space = globalThis.ravkCloudSpace;
+  const files = (await space?.shareFiles(session, text).catch(() => [])) ?? [];
+  if (!space || files.length === 0) return;
+  const rows = createRows();
+  const states = new Map<string, Bilingual>();
+
+  const draw = () =>
+    rows.show(
+      files.map((file) => ({
+        id: file.path,
+        title: file.path,
+        about: sizeOf(file.size),
+        state: states.get(file.path),
+        acts: [{ text: SHARE, act: () => share(file) }],
+      })),
+    );
+
+  const share = async (file: SessionFile) => {
+    states.set(file.path, await send(space, session, file));
+    draw();
+  };
+
+  draw();
+  answer.after(rows.element);
+}
+
+/** Answers what came of it. */
+async function send(
+  space: CloudSpace,
+  session: string,
+  { path, fileName }: SessionFile,
+): Promise<Bilingual> {
+  const channel = openChannel();
+  if (!channel) return failureText('offline');
+  const uploaded = await space.uploadSessionFile(channel.id, session, path);
+  if (uploaded.kind !== 'ok') return failureText(uploaded.kind);
+  const message = { channelId: channel.id, text: fileName, attachmentIds: [uploaded.value.id] };
+  const sent = await space.send(message);
+  if (sent.kind !== 'ok') return failureText(sent.kind);
+  return { zh: `已分享到 #${channel.name}`, en: `Shared in #${channel.name}` };
+}

@@ -1,0 +1,73 @@
+import type { CloudSpaceMessage } from '../../../src/cloud-space/records.ts';
+import type { Bilingual } from '../../../src/common/language.ts';
+import { createChannelFiles } from './channel-files.ts';
+import type { CloudSpace } from './channels.ts';
+import { create } from './dom.ts';
+import { createList, type List } from './rows.ts';
+import { language, spoken } from './texts.ts';
+
+const TEXTS = {
+  reply: { zh: '回复', en: 'Reply' },
+} as const satisfies Record<string, Bilingual>;
+
+export interface Messages extends List<CloudSpaceMessage> {
+  /** Brings it before the person's eyes. */
+  reveal(messageId: string): void;
+}
+
+/** What people have written, and what can be done with it. */
+export function createMessages(
+  space: CloudSpace,
+  {
+    reply,
+  }: { readonly reply: (rootId: string) => void; readonly tell: (text?: Bilingual) => void },
+): Messages {
+  const list = createList('posts', draw);
+
+  function draw(message: CloudSpaceMessage): HTMLElement {
+    const { id, authorName, timestamp, attachments, parentId, threadReplyCount } = message;
+    const item = create(
+      'li',
+      { id: `message-${id}` },
+      create(
+        'p',
+        { className: 'quiet' },
+        create('b', { textContent: authorName }),
+        ' ',
+        timeOf(timestamp),
+      ),
+      create('article', {}, ...wordsOf(message)),
+    );
+    if (attachments.length > 0) item.append(...createChannelFiles(space, attachments));
+    if (parentId === null) {
+      const answer = spoken('button', TEXTS.reply, { type: 'button', className: 'link quiet' });
+      answer.onclick = () => reply(id);
+      const count = threadReplyCount > 0 ? ` ${threadReplyCount}` : '';
+      item.append(create('p', { className: 'acts' }, answer, count));
+    }
+    return item;
+  }
+
+  return {
+    ...list,
+    reveal(messageId) {
+      document.getElementById(`message-${messageId}`)?.scrollIntoView({ block: 'center' });
+    },
+  };
+}
+
+/** With whoever is mentioned in bold. */
+function wordsOf({ text, mentions }: CloudSpaceMessage): readonly (Node | string)[] {
+  let end = 0;
+  const words = mentions.flatMap((mention) => {
+    const before = text.slice(end, mention.start);
+    end = mention.end;
+    return [before, create('b', { textContent: `@${mention.displayName}` })];
+  });
+  return [...words, text.slice(end)];
+}
+
+function timeOf(timestamp: string): string {
+  const time = new Date(timestamp);
+  return time.toLocaleString(language(), { dateStyle: 'short', timeStyle: 'short' });
+}

@@ -1,0 +1,214 @@
+import type { createCloudSpaceBridge } from '../../../src/cloud-space/page.ts';
+import type {
+  AttentionState,
+  CloudSpaceChannel,
+  CloudSpaceMessage,
+  ReminderNavigation,
+} from '../../../src/cloud-space/records.ts';
+import type { Bilingual } from '../../../src/common/language.ts';
+import { createMessages } from './channel-messages.ts';
+import { createChannelWriter } from './channel-writer.ts';
+import { create } from './dom.ts';
+import { failureText } from './file-failures.ts';
+import { createList } from './rows.ts';
+import type { Section } from './sections.ts';
+import { speak, spoken } from './texts.ts';
+
+declare global {
+  var ravkCloudSpace: CloudSpace | undefined;
+}
+
+export type CloudSpace = ReturnType<typeof createCloudSpaceBridge>;
+
+/** What is open: a channel, or in it the answers to one message. */
+interface Place {
+  readonly channelId: string;
+  readonly rootId?: string | undefined;
+}
+
+const TEXTS = {
+  title: { zh: '频道', en: 'Channels' },
+  offline: {
+    zh: '现在连不上服务器，恢复后会自动更新。',
+    en: 'The server cannot be reached right now. This page goes on by itself.',
+  },
+  gone: { zh: '这里已经看不到了。', en: 'This can no longer be seen.' },
+  quiet: { zh: '还没有人说话。', en: 'Nobody has said anything yet.' },
+  back: { zh: '返回频道', en: 'Back to the channel' },
+} as const satisfies Record<string, Bilingual>;
+
+let opened: CloudSpaceChannel | undefined;
+
+/** The one that the person looks at, or has looked at last. */
+export const openChannel = (): CloudSpaceChannel | undefined => opened;
+
+/** Where the person works with their team. */
+export const channels: Section = {
+  name: 'channels',
+  title: TEXTS.title,
+  icon: 'M7.5 3.5 6 16.5M14 3.5l-1.5 13M3.5 7.5h13M3.5 12.5h13',
+  open() {
+    const { ravkCloudSpace } = globalThis;
+    return ravkCloudSpace && openChannels(ravkCloudSpace);
+  },
+};
+
+function openChannels(space: CloudSpace): readonly Node[] {
+  const notice = create('p', { className: 'notice', role: 'status', hidden: true });
+  const back = spoken('button', TEXTS.back, { type: 'button', className: 'link', hidden: true });
+  const list = createList('channels', drawChannel);
+  const messages = createMessages(space, {
+    reply: (rootId) => place && go({ ...place, rootId }),
+    tell,
+  });
+  const writer = createChannelWriter(space, { place: () => place, written: () => read(), tell });
+  let known: readonly CloudSpaceChannel[] = [];
+  let place: Place | undefined;
+  let attention: AttentionState | null = null;
+
+  function tell(text?: Bilingual): void {
+    notice.hidden = text === undefined;
+    if (text) speak(notice, text);
+  }
+
+  const isShown = () => location.hash === '#/channels';
+
+  function focus(): void {
+    const { channelId = null, rootId } = place ?? {};
+    void space.setFocus(
+      isShown() ? { channelId, ...(rootId !== undefined && { threadRootId: rootId }) } : null,
+    );
+  }
+
+  function drawList(): void {
+    list.show(
+      known.map(({ id, name }) => ({
+        id,
+        name,
+        unread: attention?.unreadByChannel[id] ?? 0,
+        open: id === place?.channelId,
+      })),
+    );
+  }
+
+  function drawChannel({ id, name, unread, open }: Readonly<ListedChannel>): HTMLElement {
+    const button = create('button', { type: 'button', textContent: `# ${name}` });
+    button.ariaCurrent = open ? 'true' : null;
+    if (unread > 0) button.append(' ', create('b', { textContent: String(unread) }));
+    button.onclick = () => go({ channelId: id });
+    return create('li', {}, button);
+  }
+
+  async function go(next: Place): Promise<void> {
+    place = next;
+    opened = known.find(({ id }) => id === next.channelId);
+    back.hidden = next.rootId === undefined;
+    messages.element.classList.toggle('thread', !back.hidden);
+    drawList();
+    focus();
+    await read();
+  }
+
+  /** What belongs to a place that the person has left meanwhile is not shown. */
+  async function read(): Promise<void> {
+    const asked = place;
+    if (!asked) return;
+    const { channelId, rootId } = asked;
+    const answer = rootId ? await space.thread(rootId) : await space.messages(channelId);
+    if (place !== asked) return;
+    if (answer.kind !== 'ok') return failed(answer.kind);
+    const { value } = answer;
+    show('root' in value ? [value.root, ...value.replies] : value.messages);
+  }
+
+  function show(all: readonly CloudSpaceMessage[]): void {
+    tell(all.length === 0 ? TEXTS.quiet : undefined);
+    messages.show(all);
+    void markRead();
+  }
+
+  function failed(kind: string): void {
+    messages.show([]);
+    tell(kind === 'not-found' ? TEXTS.gone : failureText(kind));
+  }
+
+  /** Whoever has it before them has read it. */
+  async function markRead(): Promise<void> {
+    if (!isShown() || !document.hasFocus()) return;
+    const seen = attention?.unread.filter(({ channelId, message }) => {
+      const here = place?.rootId === undefined ? null : place.rootId;
+      return channelId === place?.channelId && message.parentId === here;
+    });
+    const ids = seen?.map(({ messageId }) => messageId) ?? [];
+    if (ids.length > 0) await space.markAttentionRead(ids);
+  }
+
+  async function refresh(): Promise<void> {
+    showOverview(await space.overview());
+  }
+
+  function showOverview(answer: Awaited<ReturnType<CloudSpace['overview']>>): void {
+    if (answer.kind !== 'ok') {
+      failed(answer.kind);
+      return;
+    }
+    known = answer.value.channels;
+    const stays = known.some(({ id }) => id === place?.channelId);
+    const [first] = known;
+    if (!stays && first) void go({ channelId: first.id });
+    drawList();
+  }
+
+  async function takePlace(): Promise<void> {
+    const wanted: ReminderNavigation | null = await space.takePendingNavigation();
+    if (!wanted) return;
+    location.hash = '/channels';
+    await go({ channelId: wanted.channelId, rootId: wanted.rootId });
+    messages.reveal(wanted.messageId);
+  }
+
+  space.onUpdate((update) => {
+    switch (update.kind) {
+      case 'overview':
+        return showOverview(update.result);
+      case 'messages':
+        if (update.channelId !== place?.channelId || place.rootId !== undefined) return;
+        return update.result.kind === 'ok'
+          ? show(update.result.value.messages)
+          : failed(update.result.kind);
+      case 'thread':
+        return void read();
+      case 'attention':
+        attention = update.attention;
+        drawList();
+        return void markRead();
+      case 'connection':
+        // What has changed meanwhile comes by itself.
+        if (update.state === 'offline') tell(TEXTS.offline);
+        return;
+      case 'reset':
+        return focus();
+    }
+  });
+  space.onNavigate(takePlace);
+  back.onclick = () => place && go({ channelId: place.channelId });
+  addEventListener('hashchange', () => {
+    focus();
+    if (!isShown()) return;
+    // Meanwhile nobody has told the page what has changed in it.
+    void refresh();
+    void read();
+  });
+  addEventListener('focus', markRead);
+
+  void space.activate();
+  void refresh().then(takePlace);
+  return [list.element, notice, back, messages.element, writer];
+}
+
+interface ListedChannel {
+  readonly id: string;
+  readonly name: string;
+  readonly unread: number;
+  readonly open: boolean;
+}

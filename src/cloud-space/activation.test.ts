@@ -1,0 +1,74 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import {
+  type ActivatingPage,
+  type CloudSpaceActivationOptions,
+  createCloudSpaceActivation,
+} from './activation.ts';
+import { createScriptedServer } from './test-server.ts';
+
+function createSession() {
+  const { getState } = createScriptedServer(() => [200]).access.session;
+  const signedOut = { status: 'signed-out', reason: 'signed-out' } as const;
+  let state = getState();
+  let tell = (_: typeof state) => {};
+  const session: CloudSpaceActivationOptions['session'] = {
+    getState: () => state,
+    subscribe(listener) {
+      tell = listener;
+      return () => {};
+    },
+  };
+  return {
+    session,
+    signIn(signedIn: boolean) {
+      state = signedIn ? getState() : signedOut;
+      tell(state);
+    },
+  };
+}
+
+test('the channels live while somebody is signed in and a page wants them', () => {
+  const done: string[] = [];
+  const note = (word: string) => () => void done.push(word);
+  const { session, signIn } = createSession();
+  const activation = createCloudSpaceActivation({
+    session,
+    service: { reset: note('service') },
+    attention: { reset: note('attention'), revalidate: note('revalidate') },
+    notifier: { reset: note('notifier') },
+    realtime: { start: note('start'), stop: note('stop') },
+    log() {},
+  });
+  const halted = ['attention', 'notifier', 'stop'];
+  const since = () => done.splice(0);
+  const openPage = () => {
+    let leave = () => {};
+    const page: ActivatingPage = {
+      onGone(listener) {
+        leave = listener;
+        return () => {};
+      },
+    };
+    return { page, leaves: () => leave() };
+  };
+
+  const [first, second] = [openPage(), openPage()];
+  activation.deactivate();
+  activation.revalidate();
+  assert.deepEqual(since(), []);
+  activation.activate(first.page);
+  activation.activate(second.page);
+  first.leaves();
+  activation.revalidate();
+  assert.deepEqual(since(), ['start', 'revalidate', 'start', 'revalidate']);
+
+  signIn(false);
+  assert.deepEqual(since(), ['service', ...halted]);
+  signIn(true);
+  assert.deepEqual(since(), ['start', 'revalidate']);
+  second.leaves();
+  assert.deepEqual(since(), halted);
+  signIn(true);
+  assert.deepEqual(since(), []);
+});

@@ -1,0 +1,85 @@
+import type { SessionManager } from '../account/index.ts';
+import type { Log } from '../common/log.ts';
+import type { RequestSender } from '../common/page-channel.ts';
+import type { Unsubscribe } from '../common/signal.ts';
+import type { AttentionTracker } from './attention/tracker.ts';
+import type { CloudSpaceRealtime } from './live/realtime.ts';
+import type { ReminderNotifier } from './reminders/notifier.ts';
+import type { CloudSpaceService } from './service.ts';
+
+/** Runs the live parts of the cloud space while a page wants them and somebody is signed in. */
+export interface CloudSpaceActivation {
+  /** Until that page deactivates it, or is gone. Another page takes the place of the one before. */
+  activate(page: ActivatingPage): void;
+  deactivate(): void;
+  /** The person has come back to the window. */
+  revalidate(): void;
+}
+
+export type ActivatingPage = Pick<RequestSender, 'onGone'>;
+
+export interface CloudSpaceActivationOptions {
+  readonly session: Pick<SessionManager, 'getState' | 'subscribe'>;
+  readonly service: Pick<CloudSpaceService, 'reset'>;
+  readonly attention: Pick<AttentionTracker, 'reset' | 'revalidate'>;
+  readonly notifier: Pick<ReminderNotifier, 'reset'>;
+  readonly realtime: Pick<CloudSpaceRealtime, 'start' | 'stop'>;
+  readonly log: Log;
+}
+
+export function createCloudSpaceActivation(
+  options: CloudSpaceActivationOptions,
+): CloudSpaceActivation {
+  const { session, service, attention, notifier, realtime, log } = options;
+  let active: ActivatingPage | undefined;
+  let stopWatching: Unsubscribe = () => {};
+  let live = false;
+
+  function sync(): void {
+    const signedIn = session.getState().status === 'signed-in';
+    if (!signedIn) service.reset();
+    if (active && signedIn) {
+      realtime.start();
+      // Nobody else reads it before something changes.
+      if (!live) attention.revalidate();
+      live = true;
+    } else if (live || !signedIn) {
+      live = false;
+      attention.reset();
+      notifier.reset();
+      realtime.stop();
+    }
+  }
+
+  function deactivate(): void {
+    if (active) log('deactivated');
+    stopWatching();
+    active = undefined;
+    sync();
+  }
+
+  session.subscribe(sync);
+  sync();
+
+  return Object.freeze<CloudSpaceActivation>({
+    activate(page) {
+      if (page !== active) {
+        if (active) {
+          log('activate: a different page activated; watching it instead of the previous one');
+        } else log('activated by the page');
+        stopWatching();
+        active = page;
+        stopWatching = page.onGone(() => {
+          if (active !== page) return;
+          log('the activating page went');
+          deactivate();
+        });
+      }
+      sync();
+    },
+    deactivate,
+    revalidate() {
+      if (live) attention.revalidate();
+    },
+  });
+}

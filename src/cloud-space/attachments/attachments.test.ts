@@ -1,0 +1,129 @@
+import assert from 'node:assert/strict';
+import { readdirSync, statSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { folderWith, readText } from '../../../tests/support/folder.ts';
+import { createScriptedServer } from '../test-server.ts';
+import { createCloudSpaceAttachments } from './attachments.ts';
+import { quarantineValue } from './origin-marker.ts';
+import { createTempFolder } from './temp-folder.ts';
+
+const MEBIBYTE = 1024 * 1024;
+
+type Content = ConstructorParameters<typeof Response>[0];
+
+function atWork(t: TestContext, content: () => Content, headers: Record<string, string> = {}) {
+  const folder = folderWith(t, { 'target/a.txt': 'older', 'target/a (1).txt': 'older' });
+  const temp = join(folder, 'temp');
+  const asked: string[] = [];
+  const server = createScriptedServer(() => [
+    201,
+    { attachment: { id: 'new', fileName: 'big.bin', size: 1 } },
+  ]);
+  const attachments = createCloudSpaceAttachments({
+    access: {
+      ...server.access,
+      async fetch(url) {
+        asked.push(url.replace(/.*\/api/, ''));
+        return new Response(content(), { headers });
+      },
+    },
+    tempFolder: createTempFolder(temp),
+    markOrigin: undefined,
+    log() {},
+  });
+  return { attachments, folder, temp, target: join(folder, 'target'), asked, server };
+}
+
+test('a file that is only looked at comes once, and cannot be changed there by mistake', async (t) => {
+  const { attachments, temp, asked } = atWork(t, () => 'plan');
+  const first = await attachments.downloadAttachment('a/1', { fileName: '../CON.txt' });
+  assert.ok(first.kind === 'ok');
+  assert.equal(first.value.fileName, '_CON.txt');
+  assert.equal(readText(temp, '_CON.txt'), 'plan');
+  assert.deepEqual(await attachments.downloadAttachment('a/1', { fileName: 'other.txt' }), first);
+  assert.deepEqual(asked, ['/attachments/a%2F1?download=1']);
+  if (process.platform !== 'win32') {
+    assert.equal(statSync(temp).mode & 0o777, 0o700);
+    assert.equal(statSync(first.value.path).mode & 0o222, 0);
+  }
+});
+
+test('a file never takes the place of another, and leaves nothing when it does not come whole', async (t) => {
+  let content: () => Content = () => 'new';
+  const { attachments, target } = atWork(t, () => content());
+  const options = { targetDir: target, fileName: 'a.txt' };
+  const stored = await attachments.downloadAttachment('a', options);
+  assert.ok(stored.kind === 'ok');
+  assert.equal(stored.value.fileName, 'a (2).txt');
+  assert.equal(readText(target, 'a.txt'), 'older');
+
+  const before = readdirSync(target);
+  const inPieces = (pieces: number, end: (stream: ReadableStreamDefaultController) => void) =>
+    new ReadableStream({
+      pull(stream) {
+        if (pieces === 0) end(stream);
+        else stream.enqueue(new Uint8Array(MEBIBYTE));
+        pieces -= 1;
+      },
+    });
+  const cases = [
+    [() => inPieces(2, (stream) => stream.error(new Error('Lost'))), 'offline'],
+    [() => inPieces(101, (stream) => stream.close()), 'failed'],
+    [
+      () =>
+        inPieces(2, (stream) => {
+          attachments.reset();
+          stream.close();
+        }),
+      'signed-out',
+    ],
+  ] as const;
+  for (const [body, kind] of cases) {
+    content = body;
+    assert.deepEqual(await attachments.downloadAttachment('b', options), { kind });
+    assert.deepEqual(readdirSync(target), before);
+  }
+});
+
+test('nobody can lead the files elsewhere that are only looked at', {
+  skip: process.platform === 'win32',
+}, async (t) => {
+  const { attachments, temp, target } = atWork(t, () => 'secret');
+  symlinkSync(target, temp);
+  assert.deepEqual(await attachments.downloadAttachment('a'), { kind: 'failed' });
+  attachments.clearTempDirSync();
+  assert.equal(readdirSync(target).length, 2);
+});
+
+test('only pictures are shown', async (t) => {
+  const cases = [
+    ['IMAGE/PNG; charset=x', 'ok'],
+    ['image/svg+xml', 'failed'],
+    ['text/html', 'failed'],
+  ] as const;
+  for (const [type, kind] of cases) {
+    const { attachments } = atWork(t, () => 'bytes', { 'content-type': type });
+    const preview = await attachments.previewAttachment('a');
+    assert.equal(preview.kind, kind);
+    if (preview.kind === 'ok') assert.equal(preview.value.mimeType, 'image/png');
+  }
+});
+
+test('a file of 25 MiB is sent, and a larger one not even begun', async (t) => {
+  const { attachments, folder, server } = atWork(t, () => '');
+  const path = join(folder, 'big.bin');
+  const file = { path, fileName: 'big.bin', mimeType: 'application/octet-stream' };
+  writeFileSync(path, '');
+  truncateSync(path, 25 * MEBIBYTE + 1);
+  assert.deepEqual(await attachments.uploadAttachment('c1', file), { kind: 'too-large' });
+  assert.equal(server.asked.length, 0);
+  truncateSync(path, 25 * MEBIBYTE);
+  assert.equal((await attachments.uploadAttachment('c1', file)).kind, 'ok');
+  assert.equal(server.asked.length, 1);
+});
+
+test('macOS is told when a file came, and by which program', (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: 1_700_000_000_500 });
+  assert.equal(quarantineValue('A;B'), '0081;6553f100;A B;');
+});

@@ -1,0 +1,34 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { contentDispositionFileName, safeAttachmentFileName } from './file-names.ts';
+
+test('a name from outside becomes one that every folder takes', () => {
+  const cases = [
+    ['report.pdf', 'report.pdf'],
+    ['../a/b:c?.txt', 'b_c_.txt'],
+    ['..\\CON.txt', '_CON.txt'],
+    ['nul', '_nul'],
+    ['plan. . ', 'plan'],
+    ['...', 'attachment'],
+    ['', 'attachment'],
+    ['.bashrc', '.bashrc'],
+    [`${'a'.repeat(200)}.pdf`, `${'a'.repeat(116)}.pdf`],
+    [`${'a'.repeat(200)}.${'b'.repeat(24)}`, 'a'.repeat(95)],
+  ] as const;
+  for (const [name, safe] of cases) assert.equal(safeAttachmentFileName(name), safe);
+
+  const long = safeAttachmentFileName(`${'报'.repeat(110)}.docx`);
+  assert.match(long, /^报+\.docx$/);
+  if (process.platform === 'linux') assert.ok(Buffer.byteLength(`${long} (999)`) <= 255);
+});
+
+test('a server names its file in one of two ways, or in both', () => {
+  const cases = [
+    [`attachment; filename="x.pdf"; filename*=UTF-8''%E6%8A%A5%E5%91%8A.pdf`, '报告.pdf'],
+    [`attachment; filename*=UTF-8''%E6%8; filename="a \\"b\\".pdf"`, 'a "b".pdf'],
+    ['attachment; filename= plain.pdf ; size=1', 'plain.pdf'],
+    ['inline', undefined],
+    [null, undefined],
+  ] as const;
+  for (const [header, name] of cases) assert.equal(contentDispositionFileName(header), name);
+});

@@ -1,0 +1,100 @@
+import { randomUUID } from 'node:crypto';
+import { realpath, stat } from 'node:fs/promises';
+import { basename } from 'node:path';
+import type { Language } from '../../common/language.ts';
+import { fileExtension, mimeTypeOf } from '../../common/mime-types.ts';
+import { requiredId, requiredText } from '../../common/page-arguments.ts';
+import type { PageRequestRegistry } from '../../common/page-channel.ts';
+import type { DesktopWindow, Platform } from '../../platform/index.ts';
+import { cloudSpaceRequests } from '../channels.ts';
+import type { AttachmentPick } from '../records.ts';
+import { chooseAttachmentsTitle } from '../texts.ts';
+import type { CloudSpaceAttachments, LocalAttachmentFile } from './attachments.ts';
+
+export interface AttachmentPageOptions {
+  readonly requests: PageRequestRegistry;
+  readonly attachments: CloudSpaceAttachments;
+  readonly platform: Pick<Platform, 'dialogs' | 'openPath' | 'revealPath'>;
+  readonly window: () => DesktopWindow | undefined;
+  readonly locale: () => Language;
+}
+
+const MAX_REMEMBERED_PICKS = 500;
+
+/** What no program runs by itself. Everything else is only shown in its folder. */
+const SAFE_TO_OPEN: ReadonlySet<string> = new Set(
+  [
+    'pdf docx xlsx pptx odt ods odp pages numbers key rtf',
+    'txt md csv tsv log json',
+    'png jpg jpeg gif webp bmp avif heic heif tif tiff',
+    'mp3 wav m4a aac flac ogg mp4 mov m4v webm avi mkv',
+  ]
+    .join(' ')
+    .split(' ')
+    .map((extension) => `.${extension}`),
+);
+
+/** Answers what pages ask of files in the channels. They never learn where one lies. */
+export function registerCloudSpaceAttachmentIpcHandlers(options: AttachmentPageOptions) {
+  const { requests, attachments, platform } = options;
+  /** By token, the oldest first. */
+  const picks = new Map<string, LocalAttachmentFile>();
+
+  async function pick(chosen: string): Promise<AttachmentPick | undefined> {
+    try {
+      const path = await realpath(chosen);
+      const stats = await stat(path);
+      if (!stats.isFile()) return undefined;
+      const fileName = basename(chosen);
+      const mimeType = mimeTypeOf(fileName);
+      const token = randomUUID();
+      picks.set(token, { path, fileName, mimeType });
+      for (const [oldest] of picks) {
+        if (picks.size <= MAX_REMEMBERED_PICKS) break;
+        picks.delete(oldest);
+      }
+      return { token, fileName, size: stats.size, mimeType };
+    } catch {
+      // It has gone since.
+      return undefined;
+    }
+  }
+
+  requests.handle(cloudSpaceRequests.pickAttachments, async () => {
+    const owner = options.window();
+    if (!owner) return [];
+    const title = chooseAttachmentsTitle[options.locale()];
+    const paths = await platform.dialogs.pick({ kind: 'files', title }, owner);
+    const picked = await Promise.all(paths.map(pick));
+    return picked.filter((each) => each !== undefined);
+  });
+
+  requests.handle(cloudSpaceRequests.uploadAttachment, ([channelId, token]) => {
+    const file = picks.get(requiredText(token, 'File token'));
+    if (!file) return { kind: 'failed' };
+    return attachments.uploadAttachment(requiredId(channelId, 'Channel id'), file);
+  });
+
+  requests.handle(cloudSpaceRequests.previewAttachment, ([id]) =>
+    attachments.previewAttachment(requiredId(id, 'Attachment id')),
+  );
+
+  requests.handle(cloudSpaceRequests.openAttachment, async ([attachmentId, name]) => {
+    const id = requiredId(attachmentId, 'Attachment id');
+    const fileName = requiredText(name, 'File name');
+    const downloaded = await attachments.downloadAttachment(id, { fileName });
+    if (downloaded.kind !== 'ok') return downloaded;
+    const { path, originMarkFailed } = downloaded.value;
+    const opens = SAFE_TO_OPEN.has(fileExtension(path)) && !originMarkFailed;
+    if (opens && (await platform.openPath(path)) === '') {
+      return { kind: 'ok', value: { action: 'opened' } };
+    }
+    const failure = await platform.revealPath(path);
+    return failure === '' ? { kind: 'ok', value: { action: 'revealed' } } : { kind: 'failed' };
+  });
+
+  return {
+    /** The person has left: nobody else may send what they have picked. */
+    reset: () => picks.clear(),
+  };
+}

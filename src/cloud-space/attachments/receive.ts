@@ -1,0 +1,74 @@
+import {
+  type AppServerAccess,
+  addressPath,
+  authorizedScope,
+  sendAuthorized,
+} from '../../account/index.ts';
+import type { NetworkFetch } from '../../platform/index.ts';
+import { failureOfStatus } from '../read-answers.ts';
+import type { CloudSpaceResult } from '../records.ts';
+
+/** For a file of any size, in either direction. */
+export const TRANSFER_MS = 10 * 60_000;
+const RESPONSE_MS = 20_000;
+
+export interface AttachmentRequest {
+  readonly access: Pick<AppServerAccess, 'appOrigin' | 'session'> & {
+    readonly fetch: NetworkFetch;
+  };
+  readonly id: string;
+  /** To keep it, not to show it. */
+  readonly download: boolean;
+  /** Whether the caller still wants it. */
+  readonly alive: () => boolean;
+}
+
+/**
+ * Asks for an attachment and has its answer read, within a limit for all of it. `read` is told whether
+ * what it has is still this person's to have.
+ */
+export async function receiveAttachment<Value>(
+  { access, id, download, alive }: AttachmentRequest,
+  read: (response: Response, isCurrent: () => boolean) => Promise<CloudSpaceResult<Value>>,
+): Promise<CloudSpaceResult<Value>> {
+  const { session, appOrigin, fetch } = access;
+  const scope = authorizedScope(session, appOrigin, alive);
+  if (!scope) return { kind: 'signed-out' };
+  const path = addressPath(['attachments', id], download ? { download: 1 } : {});
+  if (path === undefined) return { kind: 'not-found' };
+
+  const over = new AbortController();
+  const timeUp = () => over.abort(new DOMException('It took too long.', 'TimeoutError'));
+  const transferTimer = setTimeout(timeUp, TRANSFER_MS);
+  const responseTimer = setTimeout(timeUp, RESPONSE_MS);
+  try {
+    const result = await sendAuthorized<Response>({
+      session,
+      stillCurrent: scope.stillCurrent,
+      send: (token) =>
+        fetch(scope.url(path), {
+          signal: over.signal,
+          headers: { authorization: `Bearer ${token}`, accept: download ? '*/*' : 'image/*' },
+        }),
+      unauthorized: ({ status }) => status === 401,
+      release: leave,
+    });
+    clearTimeout(responseTimer);
+    if (result.kind === 'signed-out') return result;
+    const { answer } = result;
+    if (answer.ok) return await read(answer, scope.stillCurrent);
+    leave(answer);
+    return { kind: failureOfStatus(answer.status) };
+  } catch {
+    // No connection, no token, or no time left.
+    return scope.stillCurrent() ? { kind: 'offline' } : { kind: 'signed-out' };
+  } finally {
+    clearTimeout(transferTimer);
+    clearTimeout(responseTimer);
+  }
+}
+
+/** Nobody reads the rest. */
+export function leave({ body }: Response): void {
+  void body?.cancel().catch(() => undefined);
+}

@@ -1,0 +1,34 @@
+import { errorClassOf } from '../../common/errors.ts';
+import type { Log } from '../../common/log.ts';
+
+/** The number of unread reminders on the app's icon. */
+export interface CloudSpaceBadge {
+  show(count: number): void;
+  /** A new window may have come without it. */
+  reapply(): void;
+}
+
+export function createCloudSpaceBadge(options: {
+  /** Rejects when the system cannot be told. */
+  readonly setBadgeCount: (count: number) => Promise<void>;
+  readonly log: Log;
+}): CloudSpaceBadge {
+  const { setBadgeCount, log } = options;
+  let shown = 0;
+
+  const draw = () =>
+    void setBadgeCount(shown).catch((error: unknown) =>
+      log(`badge update failed: ${errorClassOf(error)}`),
+    );
+
+  return Object.freeze<CloudSpaceBadge>({
+    show(count) {
+      if (count === shown) return;
+      shown = count;
+      draw();
+    },
+    reapply() {
+      if (shown > 0) draw();
+    },
+  });
+}

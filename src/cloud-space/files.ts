@@ -1,0 +1,44 @@
+import type { HarnessApiOptions, ResolveWorkspace } from '../harness/index.ts';
+import { createCloudSpaceAttachments } from './attachments/attachments.ts';
+import { createOriginMarker } from './attachments/origin-marker.ts';
+import { registerCloudSpaceAttachmentIpcHandlers } from './attachments/page-requests.ts';
+import { createTempFolder } from './attachments/temp-folder.ts';
+import type { CloudSpaceGround } from './cloud-space.ts';
+import { createCloudSpaceLocalHandoff } from './session-files/local-handoff.ts';
+import { registerSessionFileIpcHandlers } from './session-files/page-requests.ts';
+import { createSessionFiles } from './session-files/session-files.ts';
+import { createHarnessSessionCwd } from './session-files/session-folder.ts';
+
+export interface CloudSpaceFilesOptions extends CloudSpaceGround {
+  readonly productName: string;
+  /** For files that a person only looks at. What an earlier run has left there goes. */
+  readonly tempDir: string;
+  readonly harness: Omit<HarnessApiOptions, 'timeoutMs'>;
+  readonly resolveWorkspace: ResolveWorkspace;
+}
+
+/** The files that go between channels, this computer and its agent. */
+export function registerAttachments(options: CloudSpaceFilesOptions) {
+  const { appOrigin, session, platform, requests, log } = options;
+  const { request, fetch, realSystem } = platform;
+  const attachments = createCloudSpaceAttachments({
+    access: { appOrigin, session, request, fetch },
+    tempFolder: createTempFolder(options.tempDir),
+    markOrigin: createOriginMarker(realSystem, options.productName),
+    log,
+  });
+  attachments.clearTempDirSync();
+  const picks = registerCloudSpaceAttachmentIpcHandlers({ ...options, attachments });
+  registerSessionFileIpcHandlers({
+    requests,
+    attachments,
+    sessionFiles: createSessionFiles(createHarnessSessionCwd(options.harness)),
+    handoff: createCloudSpaceLocalHandoff(options.resolveWorkspace, attachments),
+  });
+  session.subscribe(({ status }) => {
+    if (status === 'signed-in') return;
+    attachments.reset();
+    picks.reset();
+  });
+  return Object.freeze({ stop: attachments.clearTempDirSync });
+}

@@ -1,0 +1,60 @@
+import assert from 'node:assert/strict';
+import { symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { folderWith, readText } from '../../../tests/support/folder.ts';
+import { claimFile } from '../attachments/claim-file.ts';
+import { createCloudSpaceLocalHandoff } from './local-handoff.ts';
+import { createSessionFiles } from './session-files.ts';
+
+test('an answer shares only files from where its agent works', async (t) => {
+  const folder = folderWith(t, { 'work/docs/a.md': 'a', 'work/b.ts': 'bb', 'secret.txt': 'no' });
+  const work = join(folder, 'work');
+  symlinkSync(join(folder, 'secret.txt'), join(work, 'link.txt'));
+  const files = createSessionFiles(async (id) => (id === 's1' ? work : undefined));
+  const reply = `\`docs/a.md\` @../secret.txt \`link.txt\` \`${work}/b.ts:3\` \`docs/\` [a](./docs/a.md)`;
+  assert.deepEqual(await files.referencedFiles('s1', reply), [
+    { path: 'docs/a.md', fileName: 'a.md', size: 1, mimeType: 'text/markdown' },
+    { path: 'b.ts', fileName: 'b.ts', size: 2, mimeType: 'application/octet-stream' },
+  ]);
+  assert.deepEqual(await files.referencedFiles('other', reply), []);
+
+  const found = await files.resolve('s1', 'docs/a.md');
+  assert.equal(found?.path, join(work, 'docs', 'a.md'));
+  for (const path of [`${work}/b.ts`, 'C:\\b.ts', '../secret.txt', 'link.txt', 'docs', 'none.md']) {
+    assert.equal(await files.resolve('s1', path), undefined, path);
+  }
+});
+
+test('files from a channel come to a folder of the workspace, and to no other', async (t) => {
+  const folder = folderWith(t, { 'work/a.md': '', 'linked/a.md': '', 'elsewhere/a.md': '' });
+  symlinkSync(join(folder, 'elsewhere'), join(folder, 'linked', '来自频道'));
+  const handoff = createCloudSpaceLocalHandoff(
+    async (id) => (id === 'disk' ? '/' : id === 'none' ? null : join(folder, id)),
+    {
+      async downloadAttachment(id, { targetDir = '', fileName = '' } = {}) {
+        if (id === 'gone') return { kind: 'not-found' };
+        const { file, ...claimed } = await claimFile(targetDir, fileName);
+        await file.close();
+        return { kind: 'ok', value: { ...claimed, size: 0, originMarkFailed: false } };
+      },
+    },
+  );
+  const attachments = [
+    { id: 'a1', fileName: 'report.pdf' },
+    { id: 'a2', fileName: 'report.pdf' },
+    { id: 'gone', fileName: 'old.pdf' },
+  ];
+  const answer = await handoff.downloadToWorkspace({ workspaceId: 'work', attachments });
+  assert.ok(answer.kind === 'ok');
+  assert.deepEqual(
+    answer.files.map((file) => (file.status === 'ok' ? file.relativePath : file.status)),
+    ['来自频道/report.pdf', '来自频道/report (1).pdf', 'expired'],
+  );
+  assert.equal(readText(folder, 'work/来自频道/report (1).pdf'), '');
+  for (const workspaceId of ['linked', 'disk', 'none']) {
+    assert.deepEqual(await handoff.downloadToWorkspace({ workspaceId, attachments }), {
+      kind: 'workspace-unavailable',
+    });
+  }
+});

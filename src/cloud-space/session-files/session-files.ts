@@ -1,0 +1,80 @@
+import { realpath, stat } from 'node:fs/promises';
+import { basename, isAbsolute, join, posix, relative, sep, win32 } from 'node:path';
+import { describeError } from '../../common/errors.ts';
+import { isWithin } from '../../common/files.ts';
+import { mimeTypeOf } from '../../common/mime-types.ts';
+import type { LocalAttachmentFile } from '../attachments/attachments.ts';
+import type { SessionFile } from '../records.ts';
+import { MAX_SHARE_PATH_LENGTH, referencedPathCandidates } from './reply-paths.ts';
+import type { SessionCwd } from './session-folder.ts';
+
+/** The files of an agent's session that a page may send to a channel. */
+export interface SessionFiles {
+  /** Those that an answer of the agent's refers to. */
+  referencedFiles(sessionId: string, replyText: string): Promise<readonly SessionFile[]>;
+  /** One of them, by the path that the page was told. */
+  resolve(sessionId: string, path: string): Promise<LocalAttachmentFile | undefined>;
+}
+
+const MAX_FILES = 20;
+
+export function createSessionFiles(cwdOf: SessionCwd): SessionFiles {
+  async function folderOf(sessionId: string): Promise<string | undefined> {
+    try {
+      const cwd = await cwdOf(sessionId);
+      if (cwd === undefined) return undefined;
+      const folder = await realpath(cwd);
+      return (await stat(folder)).isDirectory() ? folder : undefined;
+    } catch (error) {
+      const what = "[cloud-space] could not look up the session's working directory";
+      console.warn(what, describeError(error));
+      return undefined;
+    }
+  }
+
+  return Object.freeze<SessionFiles>({
+    async referencedFiles(sessionId, replyText) {
+      const candidates = referencedPathCandidates(replyText);
+      const folder = candidates.length > 0 ? await folderOf(sessionId) : undefined;
+      if (folder === undefined) return [];
+      const found = new Map<string, SessionFile>();
+      for (const candidate of candidates) {
+        if (found.size >= MAX_FILES) break;
+        const file = await fileIn(folder, candidate);
+        if (!file) continue;
+        const path = relative(folder, file.path).split(sep).join('/');
+        found.set(file.path, { ...describe(file.path), path, size: file.size });
+      }
+      return [...found.values()];
+    },
+
+    async resolve(sessionId, path) {
+      if (isAbsoluteAnywhere(path)) return undefined;
+      const folder = await folderOf(sessionId);
+      const file = folder === undefined ? undefined : await fileIn(folder, path);
+      return file && { ...describe(file.path), path: file.path };
+    },
+  });
+}
+
+function describe(path: string) {
+  const fileName = basename(path);
+  return { fileName, mimeType: mimeTypeOf(fileName) };
+}
+
+const isAbsoluteAnywhere = (path: string) => posix.isAbsolute(path) || win32.isAbsolute(path);
+
+/** Nothing for what lies elsewhere, also by a link. */
+async function fileIn(
+  folder: string,
+  candidate: string,
+): Promise<{ readonly path: string; readonly size: number } | undefined> {
+  if (candidate.length > MAX_SHARE_PATH_LENGTH) return undefined;
+  try {
+    const path = await realpath(isAbsolute(candidate) ? candidate : join(folder, candidate));
+    const stats = await stat(path);
+    return stats.isFile() && isWithin(folder, path) ? { path, size: stats.size } : undefined;
+  } catch {
+    return undefined;
+  }
+}

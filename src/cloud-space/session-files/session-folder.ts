@@ -1,0 +1,44 @@
+import { randomUUID } from 'node:crypto';
+import { isAbsolute } from 'node:path';
+import { isRecord, isText, parseJsonObject } from '../../common/records.ts';
+import { createHarnessApi, type HarnessApiOptions } from '../../harness/index.ts';
+
+/** The folder in which an agent's session works. Rejects when the harness does not say. */
+export type SessionCwd = (sessionId: string) => Promise<string | undefined>;
+
+const TIMEOUT_MS = 10_000;
+
+export function createHarnessSessionCwd(harness: Omit<HarnessApiOptions, 'timeoutMs'>): SessionCwd {
+  const post = createHarnessApi({ ...harness, timeoutMs: TIMEOUT_MS });
+
+  return async (sessionId) => {
+    if (harness.harnessUrl() === undefined) return undefined;
+    const answer = await post('/api/session/list', {
+      type: 'client-request',
+      rpcId: randomUUID(),
+      method: 'session/list',
+      payload: { args: { _request: {} } },
+    });
+    if (!answer.ok) {
+      await answer.body?.cancel().catch(() => {});
+      throw new Error(`Harness session/list answered HTTP ${answer.status}`);
+    }
+    const session = itemsOf(await answer.text()).find(
+      (item) => isRecord(item) && item.sessionId === sessionId,
+    );
+    const cwd = isRecord(session) ? session.cwd : undefined;
+    return isText(cwd) && isAbsolute(cwd) ? cwd : undefined;
+  };
+}
+
+function itemsOf(text: string): readonly unknown[] {
+  const result = parseJsonObject(text)?.result;
+  if (isRecord(result) && result.ok === false) {
+    const { code, message } = isRecord(result.error) ? result.error : {};
+    const why = isText(message) ? `: ${message}` : '';
+    throw new Error(`Harness session/list refused (${isText(code) ? code : 'unknown'})${why}`);
+  }
+  const value = isRecord(result) && result.ok === true ? result.value : undefined;
+  if (isRecord(value) && Array.isArray(value.items)) return value.items;
+  throw new Error('Harness session/list answered an unexpected shape');
+}
