@@ -1,0 +1,99 @@
+import { isAlias, isMap, isScalar, parseDocument } from 'yaml';
+import { isText } from '../../common/records.ts';
+import { SkillArchiveError } from './archive-error.ts';
+import { SKILL_UPLOAD_LIMITS } from './limits.ts';
+import { decodeText } from './text.ts';
+
+/** The facts at the top of a `SKILL.md`. */
+export type Frontmatter =
+  | { readonly kind: 'read'; readonly name: unknown; readonly description: unknown }
+  | { readonly kind: 'missing' }
+  | { readonly kind: 'invalid'; readonly message: string };
+
+/** Beyond this, a YAML text can be made to hold up the app for minutes. */
+const MAX_FRONTMATTER_BYTES = 16 * 1024;
+
+/** Lower-case words, joined by single hyphens. */
+export function isSkillName(value: unknown): value is string {
+  return isText(value) && /^[a-z\d]+(?:-[a-z\d]+)*$/.test(value);
+}
+
+/** What stands between the first line "---" and the next one. */
+export function extractFrontmatter(text: string): string | undefined {
+  const lines = text.split('\n');
+  const isMarker = (line: string | undefined) => line === '---' || line === '---\r';
+  const end = lines.findIndex((line, index) => index > 0 && isMarker(line));
+  if (end < 0 || !isMarker(lines[0])) return undefined;
+  return lines
+    .slice(1, end)
+    .map((line) => `${line}\n`)
+    .join('');
+}
+
+export function readFrontmatter(text: string): Frontmatter {
+  const yaml = extractFrontmatter(text);
+  if (yaml === undefined) return { kind: 'missing' };
+  const invalid = (position = ''): Frontmatter => ({
+    kind: 'invalid',
+    message: `SKILL.md frontmatter is invalid YAML${position}.`,
+  });
+  if (Buffer.byteLength(yaml) > MAX_FRONTMATTER_BYTES) return invalid();
+
+  const document = parseDocument(yaml);
+  const [error] = document.errors;
+  if (error) {
+    const [start] = error.linePos ?? [];
+    return invalid(start && ` at line ${start.line}, column ${start.col}`);
+  }
+  const { contents } = document;
+  if (!isMap(contents)) {
+    return { kind: 'invalid', message: 'SKILL.md frontmatter must be a YAML mapping.' };
+  }
+  // Turning the whole document into a value takes seconds when its keys are lists of lists.
+  const entry = (key: string): unknown => {
+    const node = contents.get(key, true);
+    const target = isAlias(node) ? node.resolve(document) : node;
+    return isScalar(target) ? target.value : undefined;
+  };
+  return { kind: 'read', name: entry('name'), description: entry('description') };
+}
+
+/** Throws unless the `SKILL.md` names and describes its skill; for an upload, within its limits. */
+export function assertSkillFrontmatter(skillMd: Uint8Array, localUpload = false): void {
+  const facts = readFrontmatter(decodeSkillMd(skillMd));
+  if (facts.kind === 'missing') {
+    throw new SkillArchiveError('missing-frontmatter', 'SKILL.md is missing YAML frontmatter.');
+  }
+  if (facts.kind === 'invalid') throw new SkillArchiveError('invalid-yaml', facts.message);
+
+  const { name, description } = facts;
+  if (!isSkillName(name)) {
+    throw new SkillArchiveError(
+      'invalid-name',
+      'SKILL.md frontmatter "name" must be kebab-case (lowercase letters, digits, hyphens).',
+    );
+  }
+  if (localUpload && name.length > SKILL_UPLOAD_LIMITS.name) {
+    throw new SkillArchiveError('name-too-long', 'Skill name exceeds 80 characters.');
+  }
+  if (!isText(description) || description === '') {
+    throw new SkillArchiveError(
+      'missing-description',
+      'SKILL.md frontmatter is missing a non-empty "description".',
+    );
+  }
+  if (localUpload && description.trim().length > SKILL_UPLOAD_LIMITS.description) {
+    throw new SkillArchiveError(
+      'description-too-long',
+      'Skill description exceeds 300 characters.',
+    );
+  }
+}
+
+function decodeSkillMd(bytes: Uint8Array): string {
+  try {
+    return decodeText(bytes);
+  } catch {
+    throw new SkillArchiveError('invalid-encoding', 'SKILL.md must use UTF-8.');
+  }
+}

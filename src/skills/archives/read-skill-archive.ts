@@ -1,0 +1,71 @@
+import { isAbsolute } from 'node:path';
+import { SkillArchiveError } from './archive-error.ts';
+import { assertSkillFrontmatter } from './frontmatter.ts';
+import { RESOURCE_DIRECTORIES, SKILL_FILE, SKILL_UPLOAD_LIMITS } from './limits.ts';
+import { readZipEntries, type ZipEntry } from './read-zip.ts';
+import { isNoName, normalizeLocalSkillUpload } from './upload.ts';
+
+/**
+ * The files of a skill from its ZIP archive; throws a `SkillArchiveError` for anything else. One that a
+ * person has picked is from anywhere, and held to every limit.
+ */
+export function readSkillArchive(bundle: Uint8Array, untrustedLocal = false): readonly ZipEntry[] {
+  const entries = untrustedLocal ? readUpload(bundle) : readEntries(bundle, false);
+  const paths = new Set<string>();
+  for (const { path: name, isDirectory } of entries) {
+    const path = validateArchivePath(name, isDirectory);
+    if (paths.has(path)) {
+      const message = `Skill archive contains duplicate path: ${path}`;
+      throw new SkillArchiveError('duplicate-path', message, path);
+    }
+    paths.add(path);
+  }
+  const skillMd = entries.find(({ path }) => path === SKILL_FILE)?.content;
+  if (!skillMd) {
+    const message = 'Skill archive must contain a root SKILL.md.';
+    throw new SkillArchiveError('missing-skill-md', message);
+  }
+  if (untrustedLocal && skillMd.length > SKILL_UPLOAD_LIMITS.fileBytes) {
+    throw new SkillArchiveError('skill-md-too-large', 'SKILL.md exceeds 1 MB.');
+  }
+  assertSkillFrontmatter(skillMd, untrustedLocal);
+  return entries;
+}
+
+function readUpload(bundle: Uint8Array): readonly ZipEntry[] {
+  const files = normalizeLocalSkillUpload(readEntries(bundle, true));
+  if (!files.some(({ path }) => path === SKILL_FILE)) {
+    const message = 'Skill package root must contain SKILL.md.';
+    throw new SkillArchiveError('missing-skill-md', message);
+  }
+  return files.map((file) => ({ ...file, isDirectory: false }));
+}
+
+function readEntries(bundle: Uint8Array, untrustedLocal: boolean): readonly ZipEntry[] {
+  try {
+    return readZipEntries(bundle, untrustedLocal);
+  } catch (error) {
+    if (error instanceof SkillArchiveError) throw error;
+    throw new SkillArchiveError('archive-corrupt', 'Skill ZIP is damaged or truncated.');
+  }
+}
+
+/** The path without the "/" of a folder. Throws for one that a skill can't have. */
+export function validateArchivePath(path: string, isDirectory: boolean): string {
+  const clean = isDirectory && path.endsWith('/') ? path.slice(0, -1) : path;
+  const segments = clean.split('/');
+  if (/[\\\0]/.test(path) || isAbsolute(path) || segments.some(isNoName)) {
+    const message = `Invalid Skill archive path: ${path}`;
+    throw new SkillArchiveError('unsafe-path', message, path);
+  }
+  if (clean === SKILL_FILE) {
+    if (!isDirectory) return clean;
+    throw new SkillArchiveError('missing-skill-md', 'SKILL.md must be a file.');
+  }
+  const [folder = ''] = segments;
+  if (!RESOURCE_DIRECTORIES.includes(folder)) {
+    const message = `Skill archive path is outside an allowed resource directory: ${path}`;
+    throw new SkillArchiveError('resource-path', message, path);
+  }
+  return clean;
+}
