@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
+import { hash } from 'node:crypto';
 import {
   chmodSync,
   existsSync,
@@ -7,15 +8,16 @@ import {
   readdirSync,
   readFileSync,
   statSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { createHarnessControl } from '../peers/harness/control.ts';
-import type { MyFilesListResult } from '../src/library/records.ts';
-import { readText } from './support/folder.ts';
-import { eventually } from './support/until.ts';
-import { AT_WORK, startWork } from './support/work.ts';
+import type { MyFilesListResult, UploadsSnapshot } from '../src/library/records.ts';
+import { readText, writeFiles } from './support/folder.ts';
+import { eventually, until } from './support/until.ts';
+import { AT_WORK, startWork, type Work } from './support/work.ts';
 
 test('people have their cloud files at hand, and keep them to themselves', async (t) => {
   const app = await startWork(t);
@@ -117,14 +119,7 @@ test('people and their agent work on the same files', async (t) => {
   const read = (id: string) =>
     person.evaluate(`ravkMyFiles.read('${id}', 1000).then(({ kind, bytes }) =>
       bytes ? new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes) : kind)`);
-  /** As its tools do. */
-  const agent = async (action: string, fields: object = {}) => {
-    const { chunks } = await createHarnessControl(app.launch()).call({
-      ...{ server: 'MY_FILES', method: 'POST', path: '/v1/my-files' },
-      body: { action, ...fields },
-    });
-    return JSON.parse(chunks.map(({ text }) => text).join(''));
-  };
+  const agent = agentOf(app);
 
   await t.test('a file comes once for all who read it, and only whole', async () => {
     const { id } = await mine.save('plan.txt', 'one plan');
@@ -264,3 +259,133 @@ test('people and their agent work on the same files', async (t) => {
     assert.deepEqual(await trash(), [a, attachment, odd].map(unavailable));
   });
 });
+
+test('what people bring to the cloud arrives once, or they are told why not', async (t) => {
+  const app = await startWork(t);
+  const { person, appServer, storage, desktop, home } = app;
+  const mine = appServer.files.myFiles('mei');
+  const team = appServer.files.teamSpace('juniper');
+  const namesIn = (space: typeof mine) => space.files().map(({ name }) => name);
+  const [report, key] = [join(home, 'report.txt'), join(home, 'id_rsa')];
+  writeFiles(home, { 'report.txt': 'draft', id_rsa: 'a private key' });
+
+  /** What has become of each upload, the latest last. */
+  const states = async (space: 'ravkMyFiles' | 'ravkTeamSpace') => {
+    const { uploads } = (await person.evaluate(`${space}.uploads()`)) as UploadsSnapshot;
+    return uploads.map(({ failure, status }) => failure ?? status);
+  };
+  const ended = (space: 'ravkMyFiles' | 'ravkTeamSpace', ...wanted: readonly string[]) =>
+    until(
+      `the uploads to be ${wanted}`,
+      async () => wanted.join() === (await states(space)).join(),
+    );
+  let seen = 0;
+  /** What server and storage were asked for uploads since the last look. */
+  const steps = () => {
+    const all = [...appServer.requests, ...storage.requests]
+      .filter(
+        ({ method, path }) => method !== 'HEAD' && /uploads|objects|DELETE/.test(method + path),
+      )
+      .toSorted((one, other) => one.at - other.at);
+    const latest = all.slice(seen);
+    seen = all.length;
+    return latest.map(({ method, path }) => (path.endsWith('/complete') ? 'complete' : method));
+  };
+  await person.clicks('文件');
+
+  await t.test(
+    'a file that was saved stays when no answer came, also as a new version',
+    async () => {
+      desktop.choose('pick-files', report);
+      appServer.play('completion-lost', 1);
+      await person.clicks('上传到我的资料');
+      await person.sees('现在连不上服务器。');
+      const [file] = mine.files();
+      writeFiles(home, { 'edited.txt': 'final' });
+      desktop.choose('pick-file', join(home, 'edited.txt'));
+      appServer.play('completion-lost', 1);
+      await person.evaluate(`ravkMyFiles.replacePick('${file?.id}', '${file?.sha256}')`);
+      await ended('ravkMyFiles', 'offline', 'offline');
+      assert.deepEqual(steps(), ['POST', 'PUT', 'complete', 'POST', 'PUT', 'complete']);
+      assert.deepEqual(
+        mine.files().map(({ name, sha256 }) => [name, sha256]),
+        [['report.txt', hash('sha256', 'final')]],
+      );
+    },
+  );
+
+  await t.test('a storage that keeps losing a file gets it three times', async () => {
+    appServer.play('upload-incomplete');
+    await person.clicks('上传到我的资料');
+    await ended('ravkMyFiles', 'offline', 'offline', 'upload-incomplete');
+    appServer.play('upload-incomplete', 0);
+    const wanted = 'POST PUT complete PUT complete DELETE POST PUT complete DELETE';
+    assert.equal(steps().join(' '), wanted);
+    assert.deepEqual(namesIn(mine), ['report.txt']);
+  });
+
+  await t.test('a taken name is theirs to decide, as often as they are asked', async () => {
+    const old = await team.save('report.txt', 'by a colleague');
+    appServer.play('choice-again', 2);
+    await person.clicks('上传到团队空间');
+    await person.sees('已有同名文件，要怎么处理？');
+    steps();
+    await person.clicks('更新原有文件');
+    await eventually(() => steps().includes('POST'));
+    await ended('ravkTeamSpace', 'awaiting-choice');
+    await person.clicks('另存为新文件');
+    await ended('ravkTeamSpace', 'done');
+    assert.deepEqual(namesIn(team), ['report.txt', 'report (2).txt']);
+    assert.deepEqual(team.files()[0], old);
+  });
+
+  await t.test('a dropped folder comes without what it only points to', async () => {
+    const many = Array.from({ length: 1001 }, (_, index) => [`site/${index}.txt`, `${index}`]);
+    const tools = { 'site/.git/config': '', 'site/node_modules/a.js': '' };
+    writeFiles(home, { ...Object.fromEntries(many), ...tools, 'loose.txt': 'loose' });
+    symlinkSync(key, join(home, 'site', 'key'));
+    const before = team.files().length;
+    await person.drops('上传到团队空间', join(home, 'site'), join(home, 'loose.txt'));
+    // The folder, a thousand files in it, and the loose one.
+    await eventually(() => team.files().length - before === 1002);
+    await until('the rows to tell what is missing', async () => {
+      const others = (await states('ravkTeamSpace')).filter((state) => state !== 'done');
+      return others.join() === 'not-a-file,too-many-files';
+    });
+    const secret = hash('sha256', 'a private key');
+    assert.ok(!team.files().some(({ sha256 }) => sha256 === secret));
+  });
+
+  await t.test('three go up at once, and the agent does not wait for them', async () => {
+    const names = ['one.txt', 'two.txt', 'three.txt', 'four.txt'];
+    writeFiles(home, Object.fromEntries(names.map((name) => [name, name])));
+    desktop.choose('pick-files', ...names.map((name) => join(home, name)));
+    storage.play('upload-stalled', 3);
+    const sent = () => storage.requests.filter(({ method }) => method === 'PUT').length;
+    const before = sent();
+    await person.clicks('上传到我的资料');
+    await eventually(() => sent() === before + 3);
+    const agent = agentOf(app);
+    const { scope } = await agent('find', { query: 'report' });
+    const created = await agent('create', { scope, name: 'agent.md', text: 'At once' });
+    assert.equal(created.kind, 'ok');
+    await person.sees('等待上传');
+    assert.deepEqual((await states('ravkMyFiles')).slice(3), [
+      'uploading',
+      'uploading',
+      'uploading',
+      'queued',
+    ]);
+  });
+});
+
+/** Asks for the person's cloud files as the agent's tools do. */
+function agentOf(app: Work) {
+  return async (action: string, fields: object = {}) => {
+    const { chunks } = await createHarnessControl(app.launch()).call({
+      ...{ server: 'MY_FILES', method: 'POST', path: '/v1/my-files' },
+      body: { action, ...fields },
+    });
+    return JSON.parse(chunks.map(({ text }) => text).join(''));
+  };
+}

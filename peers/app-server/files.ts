@@ -1,5 +1,5 @@
 import { cutShort, late, lost } from '../common/faults.ts';
-import type { Answer, Routes } from '../common/stand-in.ts';
+import type { Answer, Routes, StandInRequest } from '../common/stand-in.ts';
 import { createFileSpace, type FileSpace, refusal } from './file-space.ts';
 import { forMembers, type MemberRequest, stateFor } from './part.ts';
 
@@ -41,6 +41,15 @@ const SCENARIOS = {
     about: 'somebody else has changed the file meanwhile',
     on: BEGIN,
     answer: refusal('replace_conflict'),
+  },
+  'choice-again': {
+    about: 'the server asks about a name although the person has said which file to update',
+    on: BEGIN,
+    answer: (real: Answer, { body }: Pick<StandInRequest, 'body'>): Answer => {
+      const { replaceTargetId: id, replaceExpectedSha256: sha256, name } = body;
+      const candidates = [{ id, name, sha256, state: 'active' }];
+      return id === undefined ? real : refusal('upload_choice_required', { candidates });
+    },
   },
   'choice-unsupported': {
     about: 'the server knows nothing of asking about a name',

@@ -126,13 +126,10 @@ function openFileSpace(options: FileSpaceOptions, space: FileSpace) {
     log,
   });
   const changed = paced(PUSHES_APART_MS, () => push(channels.changed, { reason: 'changed' }));
-  const uploadsChanged = paced(PUSHES_APART_MS, () =>
-    push(channels.uploadsChanged, uploads.snapshot()),
-  );
   const uploads = createMyFilesUploadQueue({
     client,
     put: options.put,
-    push: uploadsChanged,
+    push: (snapshot) => push(channels.uploadsChanged, snapshot),
     uploaded: changed,
     replaced: (id) => cache.forget([id]),
     ...(isShared && { refused: changed, interactiveNames: true }),
