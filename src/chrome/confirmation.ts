@@ -1,0 +1,37 @@
+import type { ConfirmationTarget, HighRiskReason } from '../browser/index.ts';
+
+export type ChromeConfirmAnswer = 'allow-once' | 'trust-site' | 'deny';
+
+export interface ChromeConfirmQuestion {
+  readonly kind: 'high-risk' | 'site';
+  readonly sessionId: string;
+  readonly tabId: number;
+  readonly action: 'click' | 'type' | 'press_key' | 'select_option' | 'file_upload' | 'read';
+  readonly host: string;
+  readonly target: ConfirmationTarget;
+  readonly reasons: readonly HighRiskReason[];
+  /** What the agent says will come of it. */
+  readonly impact?: string;
+  /** What will be typed, pressed, chosen or uploaded. */
+  readonly input?: string;
+  readonly answers: readonly ChromeConfirmAnswer[];
+  readonly id?: string;
+}
+
+export interface ChromeConfirmRequest extends ChromeConfirmQuestion {
+  readonly id: string;
+  /** In milliseconds since 1970. */
+  readonly expiresAt: number;
+  readonly text: { readonly title: string; readonly reasons: readonly string[] };
+}
+
+export interface ChromeConfirmEnd {
+  readonly id: string;
+  readonly answer: ChromeConfirmAnswer | 'expired';
+  /** Where the answer came from. */
+  readonly via?: 'chrome' | 'desk';
+}
+
+export interface ChromeConfirmOutcome extends Omit<ChromeConfirmEnd, 'id'> {
+  readonly request: ChromeConfirmRequest;
+}

@@ -1,0 +1,30 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { CHROME_CALLER_META_KEY, parseChromeCaller } from './caller.ts';
+import { parseChromeTabList } from './tab-info.ts';
+
+test('a caller without a conversation is none, and what else is wrong with one is left out', () => {
+  const caller = (record: object) => parseChromeCaller({ [CHROME_CALLER_META_KEY]: record });
+  for (const sessionId of [undefined, '', 7, 'x'.repeat(257)]) {
+    assert.equal(caller({ sessionId }), undefined);
+  }
+  const broken = { title: ' \n ', turn: 2.5, workspace: '/'.repeat(4097), fullAccess: 'true' };
+  assert.deepEqual(caller({ sessionId: 's', automation: 1, ...broken }), {
+    sessionId: 's',
+    automation: false,
+  });
+  assert.equal(caller({ sessionId: 's', title: ` a  b\n${'c'.repeat(300)}` })?.title?.length, 200);
+});
+
+test('of the tabs that the extension lists, those count that can be named', () => {
+  const tabs = [
+    { tabId: '1' },
+    { tabId: 2, active: 'yes', blocked: false },
+    { tabId: 3, url: 'a' },
+  ];
+  assert.deepEqual(parseChromeTabList({ tabs }), [
+    { tabId: 2, url: '', title: '' },
+    { tabId: 3, url: 'a', title: '' },
+  ]);
+  assert.deepEqual(parseChromeTabList(tabs), []);
+});

@@ -1,0 +1,31 @@
+import { isRecord, isText } from '../common/records.ts';
+import { isWholeNumber } from './caller.ts';
+
+/** A tab as the extension describes it. */
+export interface ChromeTabInfo {
+  readonly tabId: number;
+  readonly url: string;
+  readonly title: string;
+  /** The one in front of its window. */
+  readonly active?: boolean;
+  /** The person has blocked its site. */
+  readonly blocked?: true;
+}
+
+export function parseChromeTabInfo(value: unknown): ChromeTabInfo | undefined {
+  if (!isRecord(value) || !isWholeNumber(value.tabId)) return undefined;
+  const { tabId, url, title, active, blocked } = value;
+  return {
+    tabId,
+    url: isText(url) ? url : '',
+    title: isText(title) ? title : '',
+    ...(typeof active === 'boolean' && { active }),
+    ...(blocked === true && { blocked }),
+  };
+}
+
+/** Those that can be read, in their order. */
+export function parseChromeTabList(value: unknown): readonly ChromeTabInfo[] {
+  if (!isRecord(value) || !Array.isArray(value.tabs)) return [];
+  return value.tabs.map(parseChromeTabInfo).filter((tab) => tab !== undefined);
+}
