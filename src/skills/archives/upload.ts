@@ -3,15 +3,11 @@ import type { SkillFile } from './content-hash.ts';
 import { SKILL_UPLOAD_LIMITS } from './limits.ts';
 import { decodeText } from './text.ts';
 
-/** What systems put beside people's files. */
-const JUNK_FOLDER = '__MACOSX/';
-const JUNK_FILE = /(?:^|\/)(?:\.DS_Store|Thumbs\.db)$/;
-
 /** The skill's files in an archive that a person has made: text under clean paths, without a common folder. */
 export function normalizeLocalSkillUpload(entries: readonly SkillFile[]): readonly SkillFile[] {
   const files = new Map<string, Uint8Array>();
   for (const { path: name, content } of entries) {
-    if (name.startsWith(JUNK_FOLDER) || JUNK_FILE.test(name)) continue;
+    if (isJunk(name)) continue;
     const path = sanitizeUploadPath(name);
     if (files.has(path)) {
       throw new SkillArchiveError('duplicate-path', 'Duplicate normalized path.', path);
@@ -26,6 +22,11 @@ export function normalizeLocalSkillUpload(entries: readonly SkillFile[]): readon
   }
   const cut = commonFolder([...files.keys()]).length;
   return [...files].map(([path, content]) => ({ path: path.slice(cut), content }));
+}
+
+/** What systems put beside people's files. */
+export function isJunk(path: string): boolean {
+  return path.startsWith('__MACOSX/') || /(?:^|\/)(?:\.DS_Store|Thumbs\.db)$/.test(path);
 }
 
 /** Without a byte-order mark. */

@@ -1,0 +1,48 @@
+import { mkdir } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { atomicText } from '../../common/atomic.ts';
+import { readIfPresent } from '../../common/files.ts';
+import { isRecord, isText, parseJson, serialize } from '../../common/records.ts';
+
+/** A market skill on this computer. */
+export interface ManagedSkillRecord {
+  readonly skillId: string;
+  /** The market's name for it when it was installed. */
+  readonly displayName: string;
+  /** 64 lower-case hexadecimal digits. */
+  readonly contentHash: string;
+  readonly managedDirectory: string;
+  /** An ISO date. */
+  readonly installedAt: string;
+}
+
+/** By skill id. Whatever else an entry holds is kept. */
+export type ManagedSkillRecords = ReadonlyMap<string, ManagedSkillRecord>;
+
+/** Rejects for a file that cannot be read as a whole: it would be overwritten by what is left of it. */
+export async function readRecords(path: string): Promise<ManagedSkillRecords> {
+  const text = await readIfPresent(path);
+  if (text === undefined) return new Map();
+  const json = parseJson(text);
+  if (!json) throw new Error('Plivex managed Skill records are invalid JSON.');
+  if (!isRecord(json.value)) {
+    throw new Error('Plivex managed Skill records have an invalid shape.');
+  }
+  return new Map(
+    Object.entries(json.value).map(([skillId, record]) => {
+      if (isManagedSkillRecord(record) && record.skillId === skillId) return [skillId, record];
+      throw new Error('Plivex managed Skill records have an invalid entry.');
+    }),
+  );
+}
+
+export async function writeRecords(path: string, records: ManagedSkillRecords): Promise<void> {
+  await mkdir(dirname(path), { recursive: true });
+  atomicText(path, serialize(Object.fromEntries(records)));
+}
+
+function isManagedSkillRecord(value: unknown): value is ManagedSkillRecord {
+  if (!isRecord(value)) return false;
+  const { skillId, displayName, contentHash, managedDirectory, installedAt } = value;
+  return [skillId, displayName, contentHash, managedDirectory, installedAt].every(isText);
+}

@@ -1,0 +1,121 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { skillMd } from '../../../tests/support/archives.ts';
+import { folderWith, readText, writeFiles } from '../../../tests/support/folder.ts';
+import { sha256Of } from '../../common/sha256.ts';
+import { skillContentHash } from '../archives/content-hash.ts';
+import { storedZip } from '../archives/stored-zip.ts';
+import { type ManagedSkillInstall, PlivexManagedSkillStore } from './managed-store.ts';
+
+const RECORDS = 'plivex-marketplace/installed.json';
+const folderOf = (skillId: string) => `plivex-marketplace/skills/${sha256Of(skillId)}`;
+
+function version(skillId: string, ...references: readonly string[]): ManagedSkillInstall {
+  const files = [
+    { path: 'SKILL.md', content: Buffer.from(skillMd()) },
+    ...references.map((name) => ({ path: `references/${name}`, content: Buffer.from(name) })),
+  ];
+  const bundle = storedZip(files);
+  assert(bundle);
+  return { skillId, displayName: 'Weekly', contentHash: skillContentHash(files), bundle };
+}
+
+/** Nothing is left of a change, whether it was done or not. */
+function assertTidy(home: string): void {
+  const left = readdirSync(join(home, 'plivex-marketplace'), { recursive: true, encoding: 'utf8' });
+  assert.deepEqual(
+    left.filter((name) => /\.(staging|backup|removing|tmp)/.test(name)),
+    [],
+  );
+}
+
+test('a new version takes the place of the old one, whole', async (t) => {
+  const home = folderWith(t);
+  const store = new PlivexManagedSkillStore(home);
+  // Also asked for at once, and through another store, no record gets lost.
+  await Promise.all([
+    store.install(version('weekly', 'a.md', 'b.md')),
+    new PlivexManagedSkillStore(home).install(version('constructor')),
+  ]);
+  const next = version('weekly', 'b.md');
+  const record = await store.install({
+    ...next,
+    contentHash: `sha256:${next.contentHash.toUpperCase()}`,
+  });
+
+  assert.equal(record.contentHash, next.contentHash);
+  assert.equal(record.managedDirectory, join(home, folderOf('weekly')));
+  assert.deepEqual(readdirSync(join(record.managedDirectory, 'references')), ['b.md']);
+  assert.deepEqual((await store.list()).map(({ skillId }) => skillId).toSorted(), [
+    'constructor',
+    'weekly',
+  ]);
+  assert.equal(await store.uninstall('weekly'), true);
+  assert.equal(await store.uninstall('weekly'), false);
+  assert.equal(existsSync(record.managedDirectory), false);
+  assert.deepEqual(
+    (await store.list()).map(({ skillId }) => skillId),
+    ['constructor'],
+  );
+  assertTidy(home);
+});
+
+test('whatever fails leaves what was there', async (t) => {
+  const home = folderWith(t);
+  const store = new PlivexManagedSkillStore(home);
+  await store.install(version('weekly', 'a.md'));
+  const good = version('weekly', 'b.md');
+  for (const [change, reason] of [
+    [{ contentHash: good.contentHash.replace(/./, 'g') }, 'hash-mismatch'],
+    [{ contentHash: version('weekly').contentHash }, 'hash-mismatch'],
+    [{ bundle: Buffer.from('nothing') }, 'bundle-invalid'],
+    [{ displayName: ' ' }, 'bundle-invalid'],
+    [{ skillId: 'a\nb' }, 'bundle-invalid'],
+  ] as const) {
+    await assert.rejects(store.install({ ...good, ...change }), { reason });
+  }
+
+  // The moment of the install is the last thing asked before its record is written, which then fails.
+  t.mock.method(Date.prototype, 'toISOString', () => {
+    rmSync(join(home, RECORDS));
+    mkdirSync(join(home, RECORDS, 'in-the-way'), { recursive: true });
+    return '';
+  });
+  await assert.rejects(store.install(good));
+  assert.deepEqual(readdirSync(join(home, folderOf('weekly'), 'references')), ['a.md']);
+  assertTidy(home);
+});
+
+test('a folder that nobody has recorded stays, unless it is that very version', async (t) => {
+  const home = folderWith(t, { [`${folderOf('weekly')}/notes.txt`]: 'mine' });
+  const store = new PlivexManagedSkillStore(home);
+  const skill = version('weekly', 'a.md');
+  await assert.rejects(store.install(skill), { reason: 'directory-conflict' });
+  assert.equal(readText(home, `${folderOf('weekly')}/notes.txt`), 'mine');
+  assert.deepEqual(await store.list(), []);
+
+  // As the app leaves it that was ended before it wrote the record.
+  rmSync(join(home, folderOf('weekly')), { recursive: true });
+  await store.install(skill);
+  rmSync(join(home, RECORDS));
+  await store.install(skill);
+  assert.equal((await store.get('weekly'))?.contentHash, skill.contentHash);
+});
+
+test('records that make no sense are never written over', async (t) => {
+  const home = folderWith(t);
+  const store = new PlivexManagedSkillStore(home);
+  const record = await store.install(version('weekly'));
+  for (const text of ['{', '[]', '{"weekly": 1}', JSON.stringify({ other: record })]) {
+    writeFiles(home, { [RECORDS]: text });
+    await assert.rejects(store.install(version('other')), /^Error: Plivex managed Skill records/);
+    await assert.rejects(store.uninstall('weekly'));
+    assert.equal(readText(home, RECORDS), text);
+  }
+  // What another version of the app has written beside it stays.
+  writeFiles(home, { [RECORDS]: JSON.stringify({ weekly: { ...record, pinned: true } }) });
+  await store.install(version('other'));
+  assert.match(readText(home, RECORDS), /"pinned": true/);
+});

@@ -1,0 +1,213 @@
+import { randomUUID } from 'node:crypto';
+import { mkdir, rename } from 'node:fs/promises';
+import { basename, dirname, join, resolve } from 'node:path';
+import { describeError } from '../../common/errors.ts';
+import { exists, removeTree } from '../../common/files.ts';
+import { createQueue, type Queue } from '../../common/queue.ts';
+import { isSha256, sha256Of } from '../../common/sha256.ts';
+import { skillContentHash } from '../archives/content-hash.ts';
+import { readSkillArchive } from '../archives/read-skill-archive.ts';
+import type { ZipEntry } from '../archives/read-zip.ts';
+import { directoryContentHash, writeSkillFolder } from '../archives/skill-folder.ts';
+import { type ManagedSkillRecord, readRecords, writeRecords } from './managed-records.ts';
+
+const STORE_DIRECTORY = 'plivex-marketplace';
+const RECORDS_FILE = 'installed.json';
+const SKILLS_DIRECTORY = 'skills';
+const MAX_ID_LENGTH = 512;
+
+export interface ManagedSkillInstall {
+  readonly skillId: string;
+  readonly displayName: string;
+  /** The expected one, in the market's writing: maybe behind "sha256:", in letters of either case. */
+  readonly contentHash: string;
+  /** The ZIP archive. */
+  readonly bundle: Uint8Array;
+}
+
+export type ManagedSkillInstallReason = 'bundle-invalid' | 'hash-mismatch' | 'directory-conflict';
+
+export class ManagedSkillInstallError extends Error {
+  override readonly name = 'ManagedSkillInstallError';
+  readonly reason: ManagedSkillInstallReason;
+
+  constructor(reason: ManagedSkillInstallReason, message: string) {
+    super(message);
+    this.reason = reason;
+  }
+}
+
+/** Whoever changes a records file waits for those before them, also of another store over it. */
+const mutationQueues = new Map<string, Queue>();
+
+/** The market skills on this computer, in the harness's home, where the agent finds them. */
+export class PlivexManagedSkillStore {
+  readonly #recordsPath: string;
+  readonly #skillsRoot: string;
+
+  constructor(harnessHome: string) {
+    const store = resolve(harnessHome, STORE_DIRECTORY);
+    this.#recordsPath = join(store, RECORDS_FILE);
+    this.#skillsRoot = join(store, SKILLS_DIRECTORY);
+  }
+
+  async list(): Promise<readonly ManagedSkillRecord[]> {
+    return [...(await readRecords(this.#recordsPath)).values()];
+  }
+
+  async get(skillId: string): Promise<ManagedSkillRecord | undefined> {
+    return (await readRecords(this.#recordsPath)).get(skillId);
+  }
+
+  /**
+   * Puts the bundle in the place of any earlier version, which stays when this fails. Rejects with a
+   * `ManagedSkillInstallError` for what the bundle or the place is to blame for.
+   */
+  install(input: ManagedSkillInstall): Promise<ManagedSkillRecord> {
+    return this.#serialized(() => this.#installNow(input));
+  }
+
+  /** Answers whether it was installed. */
+  uninstall(skillId: string): Promise<boolean> {
+    return this.#serialized(() => this.#uninstallNow(skillId));
+  }
+
+  #serialized<Result>(work: () => Promise<Result>): Promise<Result> {
+    const path = this.#recordsPath;
+    const key = process.platform === 'win32' ? path.toLowerCase() : path;
+    const queue = mutationQueues.get(key) ?? createQueue();
+    mutationQueues.set(key, queue);
+    return queue(work);
+  }
+
+  async #installNow(input: ManagedSkillInstall): Promise<ManagedSkillRecord> {
+    const { skillId, displayName } = input;
+    const entries = classified('bundle-invalid', () => {
+      assertSkillId(skillId);
+      if (displayName.trim() === '') throw new Error('Skill display name is required.');
+      return readSkillArchive(input.bundle);
+    });
+    const contentHash = classified('hash-mismatch', () =>
+      assertContentHash(input.contentHash, entries),
+    );
+    const folder = this.#folderOf(skillId);
+    const records = await readRecords(this.#recordsPath);
+    const isReplaced = await isFolderOurs(folder, records.get(skillId), { skillId, contentHash });
+
+    await mkdir(this.#skillsRoot, { recursive: true });
+    const staging = besides(folder, 'staging');
+    const backup = besides(folder, 'backup');
+    const record = {
+      ...{ skillId, displayName, contentHash },
+      managedDirectory: folder,
+      installedAt: new Date().toISOString(),
+    };
+    await allOrNothing(async (undo) => {
+      undo(() => removeTree(staging));
+      await writeSkillFolder(staging, entries);
+      if (isReplaced) {
+        await rename(folder, backup);
+        undo(() => rename(backup, folder));
+      }
+      await rename(staging, folder);
+      undo(() => removeTree(folder));
+      await writeRecords(this.#recordsPath, new Map(records).set(skillId, record));
+    });
+    await removeTree(backup).catch(() => {});
+    return record;
+  }
+
+  async #uninstallNow(skillId: string): Promise<boolean> {
+    const records = new Map(await readRecords(this.#recordsPath));
+    const record = records.get(skillId);
+    if (!record) return false;
+    assertSkillId(skillId);
+    const folder = this.#folderOf(skillId);
+    assertFolderOf(record, folder);
+    const removing = besides(folder, 'removing');
+    await allOrNothing(async (undo) => {
+      if (await exists(folder)) {
+        await rename(folder, removing);
+        undo(() => rename(removing, folder));
+      }
+      records.delete(skillId);
+      await writeRecords(this.#recordsPath, records);
+    });
+    await removeTree(removing).catch(() => {});
+    return true;
+  }
+
+  #folderOf(skillId: string): string {
+    return join(this.#skillsRoot, sha256Of(skillId));
+  }
+}
+
+/**
+ * Whether there is a folder that the new version may replace. One without a record may be, when it
+ * holds that very version: the app was ended right before it wrote the record.
+ */
+async function isFolderOurs(
+  folder: string,
+  record: ManagedSkillRecord | undefined,
+  { skillId, contentHash }: Pick<ManagedSkillRecord, 'skillId' | 'contentHash'>,
+): Promise<boolean> {
+  if (record) {
+    classified('directory-conflict', () => assertFolderOf(record, folder));
+    return true;
+  }
+  if (!(await exists(folder))) return false;
+  const standing = await directoryContentHash(folder).catch(() => undefined);
+  if (standing === contentHash) return true;
+  throw new ManagedSkillInstallError(
+    'directory-conflict',
+    `Refusing to replace untracked managed Skill directory for ${skillId}.`,
+  );
+}
+
+/** A hidden name of its own for one change, in the same place. */
+function besides(folder: string, role: 'staging' | 'backup' | 'removing'): string {
+  return join(dirname(folder), `.${basename(folder)}.${randomUUID()}.${role}`);
+}
+
+/** When the work fails, takes back the steps that it had done, the last one first. */
+async function allOrNothing(
+  work: (undo: (step: () => Promise<void>) => void) => Promise<void>,
+): Promise<void> {
+  const steps: (() => Promise<void>)[] = [];
+  try {
+    await work((step) => steps.unshift(step));
+  } catch (error) {
+    for (const step of steps) await step().catch(() => {});
+    throw error;
+  }
+}
+
+function classified<Value>(reason: ManagedSkillInstallReason, check: () => Value): Value {
+  try {
+    return check();
+  } catch (error) {
+    throw new ManagedSkillInstallError(reason, describeError(error));
+  }
+}
+
+function assertSkillId(skillId: string): void {
+  if (skillId === '' || skillId.length > MAX_ID_LENGTH || /[\0\r\n]/.test(skillId)) {
+    throw new Error('Skill ID is invalid.');
+  }
+}
+
+function assertFolderOf({ skillId, managedDirectory }: ManagedSkillRecord, folder: string): void {
+  if (managedDirectory !== folder) {
+    throw new Error(`Managed Skill record for ${skillId} has an unexpected directory.`);
+  }
+}
+
+/** Answers the hash of the files, as it is recorded. */
+function assertContentHash(expected: string, entries: readonly ZipEntry[]): string {
+  const digits = expected.replace(/^sha256:/, '').toLowerCase();
+  if (!isSha256(digits)) throw new Error('Skill contentHash must be a SHA-256 hex digest.');
+  if (skillContentHash(entries.filter(({ isDirectory }) => !isDirectory)) !== digits) {
+    throw new Error('Downloaded Skill bundle did not match its contentHash.');
+  }
+  return digits;
+}
