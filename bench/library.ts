@@ -1,11 +1,16 @@
-// How long a person waits for a long list of cloud files, from the server's answer to their page.
+// What many cloud files cost a person: a long list on its way from the server to their page, and a
+// thousand uploads at once, of which the page hears.
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { issueAccessToken } from '../peers/common/access-token.ts';
 import { findPerson } from '../peers/common/people.ts';
-import { startWork } from '../tests/support/work.ts';
+import { until } from '../tests/support/until.ts';
+import { startWork, type Work } from '../tests/support/work.ts';
 import { median, say } from './say.ts';
 
 const ROUNDS = 5;
 const NODES = 50_000;
+const UPLOADS = 1000;
 
 export async function measureLibrary(): Promise<void> {
   const endings: (() => unknown)[] = [];
@@ -14,28 +19,36 @@ export async function measureLibrary(): Promise<void> {
     diagnostic: console.error,
   };
   try {
-    const { person, appServer } = await startWork(owner);
-    const mine = appServer.files.myFiles('mei');
-    for (let index = 0; index < NODES; index += 1) mine.addFolder(`Report ${index}`);
-    const mei = findPerson('mei');
-    if (!mei) throw new Error('Nobody has the files.');
-    const headers = { authorization: `Bearer ${issueAccessToken(mei, 600)}` };
-    const address = `${appServer.origin}/s/juniper/api/my-files`;
-    const alone: number[] = [];
-    const ours: number[] = [];
-    for (let round = 0; round < ROUNDS; round += 1) {
-      const began = performance.now();
-      const answer = await fetch(address, { headers });
-      JSON.stringify(await answer.json());
-      alone.push(performance.now() - began);
-      ours.push(Number(await person.evaluate(LIST)));
-    }
-    const yardstick = `at most 2 times; a bare program that reads and writes it needs ${Math.round(median(alone))} ms`;
-    const times = (median(ours) / median(alone)).toFixed(1);
-    say(`list of ${NODES} files`, `${Math.round(median(ours))} ms, ${times} times`, yardstick);
+    const app = await startWork(owner);
+    await measureUploads(app);
+    await measureListing(app);
   } finally {
     for (const end of endings) await end();
   }
+}
+
+async function measureListing({ person, appServer }: Work): Promise<void> {
+  const mine = appServer.files.myFiles('mei');
+  for (let index = 0; index < NODES; index += 1) mine.addFolder(`Report ${index}`);
+  const mei = findPerson('mei');
+  if (!mei) throw new Error('Nobody has the files.');
+  const headers = { authorization: `Bearer ${issueAccessToken(mei, 600)}` };
+  const address = `${appServer.origin}/s/juniper/api/my-files`;
+  const alone: number[] = [];
+  const ours: number[] = [];
+  for (let round = 0; round < ROUNDS; round += 1) {
+    const began = performance.now();
+    const answer = await fetch(address, { headers });
+    JSON.stringify(await answer.json());
+    alone.push(performance.now() - began);
+    ours.push(Number(await person.evaluate(LIST)));
+  }
+  const times = (median(ours) / median(alone)).toFixed(1);
+  say(
+    `list of ${NODES} to a page`,
+    `${Math.round(median(ours))} ms, ${times} times its time`,
+    `at most 2; to get, read and write it alone takes ${Math.round(median(alone))} ms`,
+  );
 }
 
 const LIST = `(async () => {
@@ -44,5 +57,35 @@ const LIST = `(async () => {
   if (listing.nodes.length !== ${NODES}) throw new Error('Some are missing.');
   return performance.now() - began;
 })()`;
+
+async function measureUploads({ person, appServer, home }: Work): Promise<void> {
+  const folder = join(home, 'Reports');
+  mkdirSync(folder);
+  for (let index = 0; index < UPLOADS; index += 1) {
+    writeFileSync(join(folder, `${index}.txt`), `Report ${index}`);
+  }
+  await person.clicks('文件');
+  await person.evaluate(COUNT);
+  const began = performance.now();
+  await person.drops('上传到团队空间', folder);
+  const told = await until('the last upload', async () => {
+    const { done, pushes } = Object(await person.evaluate('told'));
+    return done === UPLOADS && Number(pushes);
+  });
+  const seconds = (performance.now() - began) / 1000;
+  const lists = appServer.requests.filter(({ path }) => path.endsWith('/api/team-space')).length;
+  const perSecond = (count: number) => (count / seconds).toFixed(1);
+  say(
+    `${UPLOADS} uploads`,
+    `${Math.round(seconds)} s`,
+    `each second ${perSecond(told)} snapshots and ${perSecond(lists)} listings, at most 4`,
+  );
+}
+
+/** The page hears of the last one too. */
+const COUNT = `void (globalThis.told = { pushes: 0, done: 0 }, ravkTeamSpace.onUploads(({ uploads }) => {
+  told.pushes += 1;
+  told.done = uploads.filter(({ status }) => status === 'done').length;
+}))`;
 
 if (import.meta.main) await measureLibrary();
