@@ -20,11 +20,11 @@ import type {
   MyFilesService,
 } from './contracts.ts';
 import type { LibraryIndex } from './local/harness-index.ts';
-import { registerMyFilesIpcHandlers } from './page-requests.ts';
 import type { MyFilesOwner } from './records.ts';
 import { createMyFilesClient, createTeamSpaceClient } from './spaces/client.ts';
 import { createMyFilesOfflineStore } from './spaces/offline-store.ts';
 import { myFilesRecentScope, ownerKey, teamSpaceRecentScope } from './spaces/owner.ts';
+import { registerMyFilesIpcHandlers } from './spaces/page-requests.ts';
 import { createMyFilesService } from './spaces/service.ts';
 import { dialogTitles } from './texts.ts';
 import { queueDropped } from './uploads/drop.ts';

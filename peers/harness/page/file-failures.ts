@@ -13,6 +13,10 @@ const FAILURES: ReadonlyMap<string, Bilingual> = new Map([
     { zh: '你的工作区还没有开通这项功能。', en: 'Your workspace does not offer this yet.' },
   ],
   ['not-found', GONE],
+  [
+    'download-incomplete',
+    { zh: '文件没有完整送达，请再试一次。', en: 'It did not arrive whole. Please try again.' },
+  ],
   ['write-failed', { zh: '没有保存下来。', en: 'It could not be saved.' }],
   ['quota-exceeded', { zh: '空间不够了。', en: 'There is not enough room.' }],
   ['file-too-large', TOO_LARGE],

@@ -92,6 +92,12 @@ function openSpace(space: MyFiles, uploadText: Bilingual, choose?: TeamSpace['ch
     else if (found.length === 0) tell(TEXTS.empty);
   }
 
+  /** Somebody may have changed the file since it was listed. Then the next click finds it. */
+  async function explain(failure: string): Promise<void> {
+    await refresh();
+    tell(failureText(failure));
+  }
+
   const toRow = (file: MyFileNode, folder: string | undefined): Row => ({
     id: file.id,
     title: file.name,
@@ -103,7 +109,7 @@ function openSpace(space: MyFiles, uploadText: Bilingual, choose?: TeamSpace['ch
   async function preview({ id, name }: MyFileNode): Promise<void> {
     const answer = await run(space.read(id, PREVIEW_BYTES, 'head'));
     if (!answer) return;
-    if (answer.kind !== 'ok') tell(failureText(answer.kind));
+    if (answer.kind !== 'ok') await explain(answer.kind);
     else if (answer.bytes.includes(0)) tell(TEXTS.noPreview);
     else showText(name, new TextDecoder().decode(answer.bytes));
   }
@@ -111,7 +117,7 @@ function openSpace(space: MyFiles, uploadText: Bilingual, choose?: TeamSpace['ch
   async function save({ id }: MyFileNode): Promise<void> {
     const answer = await run(space.download(id));
     if (answer?.kind === 'ok') tell(TEXTS.saved);
-    else if (answer && answer.kind !== 'cancelled') tell(failureText(answer.kind));
+    else if (answer && answer.kind !== 'cancelled') await explain(answer.kind);
   }
 
   const upload = spoken('button', uploadText, { type: 'button', className: 'plain' });

@@ -9,9 +9,9 @@ import { chooseTeamSpaceUpload, type FileSpaceChannels } from '../channels.ts';
 import type { DirectUploads, MyFilesClient } from '../contracts.ts';
 import type { LibraryIndex } from '../local/harness-index.ts';
 import { libraryPathsOf } from '../local/paths.ts';
-import { parentIdOf } from '../page-requests.ts';
 import type { MyFileNode, UploadQueuedAnswer } from '../records.ts';
 import { watchOwner } from '../spaces/owner.ts';
+import { parentIdOf } from '../spaces/page-requests.ts';
 import type { MyFilesUploadQueue } from './queue.ts';
 
 export interface UploadRequestsOptions {
