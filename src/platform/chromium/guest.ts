@@ -71,8 +71,11 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     addressOf: ({ url, urlFragment = '', unreachableUrl }) =>
       url.startsWith(VIEW_ADDRESS) ? '' : (unreachableUrl ?? url + urlFragment),
     async prepare(_view, address) {
-      if (ADDRESSES.test(address) && URL.canParse(address)) return address;
-      throw new NavigationError('ERR_INVALID_URL', address);
+      if (!ADDRESSES.test(address) || !URL.canParse(address)) {
+        throw new NavigationError('ERR_INVALID_URL', address);
+      }
+      await dialogs.leave();
+      return address;
     },
     expect() {},
     onListenerError,
@@ -150,10 +153,10 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
   }
 
   async function go(steps: number): Promise<boolean> {
-    dialogs.dismiss();
     const { currentIndex, entries } = await session.send('Page.getNavigationHistory');
     const entry = entries[currentIndex + steps];
     if (!entry) return false;
+    await dialogs.leave();
     const begun = new Promise<void>((resolve) => {
       const end = changed.subscribe(() => {
         end();
@@ -263,7 +266,6 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
       return destroyed;
     },
     async load(address: string) {
-      dialogs.dismiss();
       try {
         await navigation.load(address);
         await learnTitle();
@@ -274,10 +276,7 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
       }
     },
     stop: navigation.stop,
-    reload() {
-      dialogs.dismiss();
-      view.tell('reload');
-    },
+    reload: () => void dialogs.leave().then(() => view.tell('reload')),
     back: () => go(-1),
     forward: () => go(1),
     place(wanted: GuestPlace | undefined) {

@@ -90,6 +90,8 @@ export interface ViewOperations {
   showDialog(dialog: PageDialog): boolean;
   /** Without an answer. */
   closeDialog(): void;
+  /** The same, and until the next page is there the person is shown no other. */
+  leavePage(): void;
   /** Answered when all that was told of the view before has arrived. */
   catchUp(): void;
   close(): void;

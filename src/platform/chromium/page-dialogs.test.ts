@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { after, before, type TestContext, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { openPage, type PageConnection } from '../../../peers/person/page-connection.ts';
 import { createPerson } from '../../../peers/person/person.ts';
 import { build } from '../../../scripts/build.ts';
@@ -135,10 +136,14 @@ test('no load waits for the person, though the page asks while it loads', async 
   await person.clicks('OK');
   await eventually(async () => !(await outer.evaluate(IS_ASKED)));
 
-  await guest.load(`http://${host}/asks?endless`);
-  await untilAsked();
-  await guest.load(`http://${host}/guest`);
-  assert.equal(guest.address, `http://${host}/guest`);
+  // The next page has a process of its own, and what the former still asks must not end the browser.
+  for (let turn = 0; turn < 10; turn += 1) {
+    void guest.load(`http://${host}/asks?endless`).catch(() => {});
+    await (turn === 0 ? untilAsked() : sleep(turn * 20));
+    const next = `http://${host.replace('127.0.0.1', 'localhost')}/guest`;
+    await guest.load(next);
+    assert.equal(guest.address, next);
+  }
 
   await window.page.load(`http://${host}/asks?page`);
   const answered = person.evaluate('confirm("?")');

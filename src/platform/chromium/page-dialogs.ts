@@ -32,6 +32,8 @@ export interface PageDialogs {
   open(): boolean;
   /** Lets the page go on, as if nobody had seen the dialog. */
   dismiss(): void;
+  /** Settles when the page can be left: none of its dialogs will come before the person. */
+  leave(): Promise<void>;
   /** The same for all that come before the work is done. */
   during<Result>(work: () => Promise<Result>): Promise<Result>;
 }
@@ -155,6 +157,10 @@ export function createPageDialogs(options: PageDialogsOptions): PageDialogs {
     },
     open: () => shown,
     dismiss,
+    async leave() {
+      await view?.call('leavePage').catch(() => {});
+      dismiss();
+    },
     async during(work) {
       works += 1;
       dismiss();

@@ -2,12 +2,26 @@ import type { PageDialog, ViewEvent, ViewOperations } from '../outer-channel.ts'
 import { createMessageDialog } from './message-dialog.ts';
 import { isInView } from './window-state.ts';
 
+/** The latest dialog of each view, as the browser has it. */
+const heldBack = new WeakMap<HTMLElement, object>();
+/** By then a move has begun, or it never will. */
+const MOVE_LIMIT = 1000;
+
 /** What the page in a view tells or asks the person, above that view. */
-export interface ViewDialogs extends Pick<ViewOperations, 'showDialog' | 'closeDialog'> {
+export interface ViewDialogs
+  extends Pick<ViewOperations, 'showDialog' | 'closeDialog' | 'leavePage'> {
   /** View or window have another place, or none. */
   follow(): void;
   /** Gives it the keyboard; false without one. */
   focus(): boolean;
+}
+
+/** As the browser's element has it; missing in the library of types. */
+interface DialogEvent extends Event {
+  readonly dialog: object;
+}
+interface LoadEvent extends Event {
+  readonly isTopLevel: boolean;
 }
 
 interface ShownDialog {
@@ -18,14 +32,37 @@ interface ShownDialog {
 
 export function createViewDialogs(
   view: HTMLElement,
-  report: (event: ViewEvent) => void,
+  options: {
+    readonly ofStranger: boolean;
+    readonly report: (event: ViewEvent) => void;
+  },
 ): ViewDialogs {
+  const { ofStranger, report } = options;
   let shown: ShownDialog | undefined;
+  let moving = false;
+  let leavingUntil = 0;
 
   const isSeen = () =>
     isInView() &&
     ['page', 'in'].includes(view.dataset.layer ?? '') &&
     view.style.pointerEvents !== 'none';
+
+  // What is held back waits for the process. When a stranger's page is left meanwhile, that can end the
+  // browser; so only what a person is shown is held back, and the element answers the rest as we would.
+  view.addEventListener('dialog', (event) => {
+    const leaving = moving || performance.now() < leavingUntil;
+    if (ofStranger && (leaving || !isSeen())) return;
+    event.preventDefault();
+    // The element answers as well once nobody has this any more.
+    heldBack.set(view, (event as DialogEvent).dialog);
+  });
+  for (const name of ['loadstart', 'loadcommit', 'loadabort']) {
+    view.addEventListener(name, (event) => {
+      if (!(event as LoadEvent).isTopLevel) return;
+      moving = name === 'loadstart';
+      leavingUntil = 0;
+    });
+  }
 
   function close(hadKeyboard = shown?.cover.contains(document.activeElement)): void {
     shown?.cover.remove();
@@ -60,6 +97,10 @@ export function createViewDialogs(
       return true;
     },
     closeDialog: () => close(),
+    leavePage() {
+      leavingUntil = performance.now() + MOVE_LIMIT;
+      close();
+    },
     follow,
     focus() {
       shown?.focus();

@@ -12,7 +12,6 @@ interface PermissionRequest {
   deny(): void;
 }
 interface ElementEvents {
-  readonly dialog: { readonly dialog: object };
   readonly newwindow: {
     readonly targetUrl: string;
     readonly window: { discard(): void };
@@ -37,8 +36,6 @@ interface ShownView {
 const EVERY_REQUEST = ['*://*/*', 'ws://*/*', 'wss://*/*'];
 
 const views = new Map<string, ShownView>();
-/** As the browser has them, each by its view. */
-const openDialogs = new WeakMap<ControlledFrame, object>();
 /** What had the keyboard before a view borrowed it. */
 let lender: Element | null = null;
 
@@ -54,7 +51,7 @@ export function openView({ id, partition, place, ofStranger = false }: NewView):
   if (!ofStranger) element.setAttribute('allowtransparency', '');
   const report = (event: ViewEvent) => tell({ type: 'view', id, event });
   const answerPermission = answerRequests(element, report);
-  const dialogs = createViewDialogs(element, report);
+  const dialogs = createViewDialogs(element, { ofStranger, report });
 
   views.set(id, {
     element,
@@ -62,6 +59,7 @@ export function openView({ id, partition, place, ofStranger = false }: NewView):
     operations: {
       showDialog: dialogs.showDialog,
       closeDialog: dialogs.closeDialog,
+      leavePage: dialogs.leavePage,
       place(wanted) {
         placeElement(element, wanted);
         dialogs.follow();
@@ -181,12 +179,6 @@ function answerRequests(
     listener: (event: Event & ElementEvents[Name]) => void,
   ) => element.addEventListener(name, (event) => listener(event as Event & ElementEvents[Name]));
 
-  // Without this the element answers the page's dialogs by itself, and the process's answer is lost.
-  on('dialog', (event) => {
-    event.preventDefault();
-    // It does so, too, once nobody holds this any more.
-    openDialogs.set(element, event.dialog);
-  });
   on('newwindow', (event) => {
     event.preventDefault();
     report({ type: 'new-window', address: event.targetUrl });
