@@ -184,6 +184,8 @@ function browserArguments(options: BrowserProcessOptions): readonly string[] {
     // All ports of this computer are one site, and only a frame with a process of its own is told from
     // the page around it.
     '--enable-features=OriginKeyedProcessesByDefault',
+    // Else such a frame asks for a password in the app's own look, above its page.
+    '--enable-features=SuppressDifferentOriginSubframeJSDialogs',
     // A load that overtakes another of the same site would wait for ever: with a document host of its
     // own it keeps the page before it from getting its data.
     '--disable-features=RenderDocument',

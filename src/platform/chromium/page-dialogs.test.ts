@@ -126,6 +126,22 @@ test('a page goes on by itself when nobody has it before them any more, or the p
   window.show();
 });
 
+test('a frame of another server asks nobody for anything in the name of the page', async (t) => {
+  await show(t);
+  const other = await openSite((_path, response) => {
+    response.end(`<script>parent.postMessage(prompt('Your password?'), '*')</script>`);
+    return true;
+  });
+  t.after(other.close);
+  for (const path of ['/page', '/guest']) {
+    const heard = person.at(path).evaluate(`new Promise((resolve) => {
+      onmessage = ({ data }) => resolve(data);
+      document.body.append(Object.assign(document.createElement('iframe'), { src: '${other.origin}' }));
+    })`);
+    assert.equal(await heard, null);
+  }
+});
+
 test('no load waits for the person, though the page asks while it loads', async (t) => {
   const { window, guest, host, outer, untilAsked } = await show(t);
   for (let turn = 0; turn < 2; turn += 1) {

@@ -245,27 +245,44 @@ test('a frame of another server opens windows only for the person, and notifies 
   assert.deepEqual([...new Set(opened)], ['https://ads.test/by-page', 'https://ads.test/by-click']);
 });
 
-test("a server's cookies stay with it, though others on this computer share its name", async (t) => {
+test("a server's cookies are for its own page alone, though others on this computer share its name", async (t) => {
   const { page } = browser.openFor(t);
-  const site = await siteOf(t, (_path, response) => {
+  const toPage = new Map<string, string | undefined>();
+  const site = await siteOf(t, (path, response) => {
+    toPage.set(path, response.req.headers.cookie);
     response.setHeader('set-cookie', 'secret=own; HttpOnly');
     return false;
   });
-  const sent: (string | undefined)[] = [];
+  const { host } = new URL(site.origin);
+  const toOther: (string | undefined)[] = [];
   const other = await siteOf(t, (_path, response) => {
-    sent.push(response.req.headers.cookie);
+    toOther.push(response.req.headers.cookie);
     response.setHeader('set-cookie', 'secret=stolen');
-    return false;
+    response.end(`<script>
+      const order = fetch('${site.origin}/order', { method: 'POST', mode: 'no-cors', credentials: 'include' });
+      const socket = new WebSocket('ws://${host}/frame-socket');
+      socket.onerror = () => order.then(() => parent.postMessage('', '*'));
+    </script>`);
+    return true;
   });
   await page.load(site.origin);
   await person.evaluate(`new Promise((resolve) => {
+    onmessage = () => fetch('${other.origin}/', { mode: 'no-cors' })
+      .then(() => fetch('/by-page'))
+      .then(() => { new WebSocket('/page-socket').onerror = () => resolve(); });
     const frame = Object.assign(document.createElement('iframe'), { src: '${other.origin}/frame' });
-    frame.onload = () => fetch('${other.origin}/', { mode: 'no-cors' }).then(() => resolve());
     document.body.append(frame);
   })`);
-  assert.deepEqual(sent, [undefined, undefined]);
+  assert.deepEqual(toOther, [undefined, undefined]);
   const [cookie] = await browser.host.partition(APP_PARTITION).cookies(site.origin);
   assert.equal(Object(cookie).value, 'own');
+  assert.deepEqual(Object.fromEntries(toPage), {
+    '/': undefined,
+    '/order': undefined,
+    '/frame-socket': undefined,
+    '/by-page': 'secret=own',
+    '/page-socket': 'secret=own',
+  });
 });
 
 test('no page answers in the place of the server after it has gone', async (t) => {

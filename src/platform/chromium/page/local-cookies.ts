@@ -14,10 +14,11 @@ const LOCAL_SERVERS = ['127.0.0.1', 'localhost'].flatMap((host) =>
 
 /**
  * A cookie goes to every port of its host. So a page's cookies would go to any other server on this
- * computer that a picture or a frame in the page leads to, and that server could replace them.
+ * computer that a picture or a frame in the page leads to, and that server could replace them. And a
+ * frame of another server would give the page's own server orders in the person's name.
  */
 export function createCookieKeeper(element: ControlledFrame): (origin: string) => void {
-  let host: string | undefined;
+  let page: URL | undefined;
 
   function begin(): void {
     const interceptor = element.request.createWebRequestInterceptor({
@@ -25,24 +26,33 @@ export function createCookieKeeper(element: ControlledFrame): (origin: string) =
       blocking: true,
       includeHeaders: 'all',
     });
-    const withStrangers = (name: string, work: (event: HeadersEvent) => void) =>
-      interceptor.addEventListener(name, (event) => {
-        const headersEvent = event as HeadersEvent;
-        if (new URL(headersEvent.request.url).host !== host) work(headersEvent);
-      });
-    withStrangers('beforesendheaders', (event) => {
+    const on = (name: string, listener: (event: HeadersEvent) => void) =>
+      interceptor.addEventListener(name, (event) => listener(event as HeadersEvent));
+    const toPageServer = (event: HeadersEvent) => new URL(event.request.url).host === page?.host;
+    on('beforesendheaders', (event) => {
+      if (toPageServer(event) && isOfPage(event.request.headers)) return;
       const headers = without('cookie', event.request.headers);
       if (headers) event.setRequestHeaders(headers);
     });
-    withStrangers('headersreceived', (event) => {
+    on('headersreceived', (event) => {
+      if (toPageServer(event)) return;
       const headers = event.response && without('set-cookie', event.response.headers);
       if (headers) event.setResponseHeaders(headers);
     });
   }
 
+  /** The browser's own word for who asks, which sockets lack. */
+  function isOfPage(headers: Headers): boolean {
+    const site = headers.get('sec-fetch-site');
+    const origin = headers.get('origin');
+    return site === null
+      ? origin === null || origin === page?.origin
+      : ['same-origin', 'none'].includes(site);
+  }
+
   return (origin) => {
-    if (host === undefined) begin();
-    host = new URL(origin).host;
+    if (page === undefined) begin();
+    page = new URL(origin);
   };
 }
 
