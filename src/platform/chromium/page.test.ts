@@ -206,6 +206,37 @@ test('a page is not left for a place without a way back', async (t) => {
   assert.equal(await person.text(), 'Not found');
 });
 
+test('a frame cannot put a page of its own in the place of the page around it', async (t) => {
+  const window = browser.openFor(t);
+  const { page } = window;
+  const site = await siteOf(t);
+  let made = '';
+  const other = await siteOf(t, (_path, response) => {
+    response.end(`<script>onclick = () => { top.location = ${made}; }</script>`);
+    return true;
+  });
+  await page.load(`${site.origin}/page`);
+  window.show();
+  const mouse = await openPage(browser.profileDirectory, 'webview');
+  t.after(mouse.close);
+  const middle = { x: 40, y: 40, button: 'left', clickCount: 1 };
+  const blob = `URL.createObjectURL(new Blob(['<h1>Sign in</h1>'], { type: 'text/html' }))`;
+  for (made of [blob, `'about:blank'`]) {
+    const { length } = site.requests;
+    await person.evaluate(`new Promise((resolve) => {
+      document.body.innerHTML = '<iframe src="${other.origin}" style="all: unset">';
+      document.querySelector('iframe').onload = () => resolve();
+    })`);
+    await eventually(async () => {
+      await mouse.send('Input.dispatchMouseEvent', { ...middle, type: 'mousePressed' });
+      await mouse.send('Input.dispatchMouseEvent', { ...middle, type: 'mouseReleased' });
+      return site.requests.length > length;
+    });
+    await eventually(async () => (await person.text()) === '/page');
+    assert.equal(page.address, `${site.origin}/page`);
+  }
+});
+
 test('a frame of another server opens windows only for the person, and notifies nobody', async (t) => {
   const window = browser.openFor(t);
   const { page } = window;

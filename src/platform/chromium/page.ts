@@ -177,8 +177,12 @@ export function createPage(options: PageOptions): OwnedPage {
     const { session, frameId } = view;
     dialogs.follow(view);
     session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.id !== frameId || navigation.loading()) return;
+      const { address } = page;
       // The browser's own error page is none of ours.
-      if (frame.id === frameId && frame.unreachableUrl && !navigation.loading()) navigation.clear();
+      if (frame.unreachableUrl) navigation.clear();
+      // What needs no network asks nobody: any frame can lead the page around it there by a click.
+      else if (address && !/^https?:/.test(frame.url)) page.load(address).catch(() => {});
     });
     view.onCrashed((loss) => {
       const { address } = page;
