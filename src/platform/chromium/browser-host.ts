@@ -237,6 +237,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       const owned = createWindow({
         opening: takeWindow(),
         connection: process.connection,
+        onNetworkLost: process.onNetworkLost,
         theme,
         language: options.language,
         options: windowOptions,

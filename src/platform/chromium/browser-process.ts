@@ -13,7 +13,7 @@ import { browserFailed, dataFolderUnusable, StartProblem } from '../start-proble
 import { tuckAwayFirstWindow } from './first-window.ts';
 import { endBrowserLeftBehind, noteBrowser } from './left-behind.ts';
 import { OUTER_HOST, OWN_PAGE_HOST } from './outer-server.ts';
-import { parseGraphicsLoss } from './process-loss.ts';
+import { isNetworkLoss, parseGraphicsLoss } from './process-loss.ts';
 import { removeForeignLock } from './profile-lock.ts';
 import { ProtocolConnection } from './protocol.ts';
 
@@ -35,6 +35,8 @@ export interface BrowserProcess {
   /** Fires when the process has ended, whoever ended it. */
   readonly ended: AbortSignal;
   onGraphicsLost(listener: (loss: ProcessLoss) => void): Unsubscribe;
+  /** Another one has taken its place. */
+  onNetworkLost(listener: () => void): Unsubscribe;
   stop(): Promise<void>;
 }
 
@@ -96,6 +98,7 @@ function launch(options: BrowserProcessOptions) {
     options.log(`[platform] a listener failed: ${describeError(error)}`);
   const connection = new ProtocolConnection(input, output, onListenerError);
   const graphicsLost = createSignal<[ProcessLoss]>(onListenerError);
+  const networkLost = createSignal<[]>(onListenerError);
 
   let lastWords = '';
   errors.setEncoding('utf8').on('data', (text: string) => {
@@ -104,6 +107,7 @@ function launch(options: BrowserProcessOptions) {
   createInterface({ input: errors }).on('line', (line) => {
     const loss = parseGraphicsLoss(line);
     if (loss) graphicsLost.emit(loss);
+    else if (isNetworkLoss(line)) networkLost.emit();
   });
   const end = new AbortController();
   /** Somebody here wants it to end. */
@@ -135,6 +139,7 @@ function launch(options: BrowserProcessOptions) {
     connection,
     ended: end.signal,
     onGraphicsLost: graphicsLost.subscribe,
+    onNetworkLost: networkLost.subscribe,
     exitCode: () => child.exitCode,
     lastWords: () => lastWords.trim(),
     async stop() {

@@ -316,6 +316,29 @@ test("a server's cookies are for its own page alone, though others on this compu
   });
 });
 
+test('a page stays signed in when the browser loses its way to the servers', async (t) => {
+  const { page } = browser.openFor(t);
+  const cookies: (string | undefined)[] = [];
+  const site = await siteOf(t, (_path, response) => {
+    cookies.push(response.req.headers.cookie);
+    if (cookies.length === 1) response.setHeader('set-cookie', 'signed=in; HttpOnly');
+    return false;
+  });
+  await page.load(site.origin);
+  await person.evaluate('kept = true');
+  const network = processesOf(browser.profileDirectory).find(({ commandLine }) =>
+    commandLine.includes('network.mojom.NetworkService'),
+  );
+  process.kill(network?.id ?? 0, 'SIGKILL');
+  await eventually(async () => {
+    // One that is under way in that moment never gets an answer.
+    const signal = 'signal: AbortSignal.timeout(1000)';
+    await person.evaluate(`fetch("/again", { ${signal} }).then(() => 0, () => 0)`);
+    return cookies.length > 1 && /signed=in/.test(String(cookies.at(-1)));
+  });
+  assert.equal(await person.evaluate('kept'), true);
+});
+
 test('no page answers in the place of the server after it has gone', async (t) => {
   const { page } = browser.openFor(t);
   const site = await siteOf(t, (path, response) => {

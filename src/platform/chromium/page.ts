@@ -14,6 +14,7 @@ import {
   type ProcessLoss,
 } from '../platform.ts';
 import type { PageMessage, Shortcuts } from './bridge-channel.ts';
+import type { BrowserProcess } from './browser-process.ts';
 import type { Downloads } from './downloads.ts';
 import { endEndlessScript } from './endless-script.ts';
 import { followFrames } from './frames.ts';
@@ -26,6 +27,7 @@ import { createPageCommands } from './page-commands.ts';
 import { createPageDialogs } from './page-dialogs.ts';
 import { createPageNetwork } from './page-network.ts';
 import type { ProtocolConnection, ProtocolSession } from './protocol.ts';
+import { keepSessionCookies } from './session-cookies.ts';
 import type { View } from './view.ts';
 
 const ZOOM_STEP = 1.2;
@@ -35,6 +37,7 @@ const ZOOM = { levels: 0.5, limit: 3 };
 /** What all pages of the app have in common. */
 export interface PageSurroundings {
   readonly connection: ProtocolConnection;
+  readonly onNetworkLost: BrowserProcess['onNetworkLost'];
   readonly scripts: PageBridgeParts['scripts'];
   readonly ownPagesDirectory: string;
   readonly handlerOf: (channel: string) => PageRequestHandler | undefined;
@@ -209,6 +212,12 @@ export function createPage(options: PageOptions): OwnedPage {
       }
     });
     navigation.follow(view);
+    keepSessionCookies({
+      session,
+      address: navigation.address,
+      onLoaded: navigation.onFinished,
+      onNetworkLost: options.onNetworkLost,
+    });
     bridge = installPageBridge({
       ...options,
       view,
