@@ -2,7 +2,6 @@ import type {
   ContentFailure,
   MyFileNode,
   MyFilesAnswer,
-  MyFilesChange,
   MyFilesDownloadResult,
   MyFilesFailureKind,
   MyFilesListing,
@@ -49,7 +48,6 @@ export interface MyFilesService {
   remove(id: string): Promise<MyFilesAnswer<null>>;
   /** Somebody else may be signed in: what is not theirs goes. Settles when it has gone. */
   sessionChanged(): Promise<void>;
-  notify(change: MyFilesChange): void;
   /** An upload has saved a new version of a file. */
   acceptFile(node: MyFileNode): void;
   /** From the last listing, else from a new one. */

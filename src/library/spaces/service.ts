@@ -124,7 +124,6 @@ export function createMyFilesService(options: MyFilesServiceOptions): MyFilesSer
       return cleared;
     },
 
-    notify: push,
     acceptFile(node) {
       outdated = asked;
       const owner = client.owner();
