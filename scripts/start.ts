@@ -94,6 +94,7 @@ async function startServers(): Promise<void> {
     authOrigin,
     appOrigin: await useServer(APP_SERVER_NAME, development.appOrigin, async (options) => {
       const appServer = await startAppServer({ ...options, services, storageOrigin });
+      appServer.assistants.addExamples();
       await appServer.files.addExamples();
       appServer.cloudSpace.addExamples();
       return appServer;

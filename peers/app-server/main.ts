@@ -3,6 +3,7 @@ import { type StandIn, startStandIn } from '../common/stand-in.ts';
 import { MCP_SERVER_PORTS } from '../mcp-server/main.ts';
 import { type CatalogService, catalogOf } from '../mcp-server/services.ts';
 import { OBJECT_STORAGE_PORT } from '../object-storage/main.ts';
+import { createAssistants } from './assistants.ts';
 import { createCatalog } from './catalog.ts';
 import { createCloudSpace } from './cloud-space.ts';
 import { createFiles } from './files.ts';
@@ -22,6 +23,7 @@ export interface AppServerOptions {
 
 /** One for each subsystem that asks this server. A test reaches what it offers by its name here. */
 const createParts = (options: AppServerOptions) => ({
+  assistants: createAssistants(),
   catalog: createCatalog(options.services),
   cloudSpace: createCloudSpace(),
   files: createFiles(options.storageOrigin ?? `http://127.0.0.1:${OBJECT_STORAGE_PORT}`),

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { ServerResponse } from 'node:http';
+import type { AssistantStore } from './assistants.ts';
 import type { AgentBrowser } from './browser.ts';
 import type { AgentFiles } from './files.ts';
 import { AnswerError, askModel, type GatewayBroker } from './gateway.ts';
@@ -16,6 +17,7 @@ export type Handler = (
 
 export interface ApiOptions {
   readonly home: Home;
+  readonly assistants: AssistantStore;
   readonly broker: GatewayBroker | undefined;
   readonly scenarios: Scenarios;
   readonly browser: Promise<AgentBrowser | undefined>;
@@ -33,6 +35,7 @@ const ADDRESS = /https?:\/\/\S+/;
 /** What the page asks of the agent, and the app, by path. */
 export function createApi({
   home,
+  assistants,
   broker,
   scenarios,
   browser,
@@ -104,6 +107,17 @@ export function createApi({
   return new Map<string, Handler>([
     ['/api/desktop-library.indexed', listedIn('outputs', 'attachments')],
     ['/api/desktop-library.trashable', listedIn('outputs')],
+    [
+      '/api/desktop-assistant.upload-source',
+      ({ id }, response) => {
+        const assistant = assistants.find(id);
+        if (!assistant) response.writeHead(404).end();
+        return { assistant, builtinSkillNames: [] };
+      },
+    ],
+    ['/api/assistants', assistants.list],
+    ['/api/assistants/save', assistants.save],
+    ['/api/assistants/remove', ({ id }) => assistants.remove(id)],
     ['/api/start', start],
     ['/api/session/read', ({ id }) => home.session(String(id)) ?? null],
     ['/api/session/ask', ask],

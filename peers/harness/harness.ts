@@ -8,6 +8,7 @@ import {
   PLUGIN_FAILURE_VERSION,
   PLUGIN_STARTUP_PHASES,
 } from '../../src/harness/wire.ts';
+import { openAssistants } from './assistants.ts';
 import { mountBrowser } from './browser.ts';
 import { mountFiles } from './files.ts';
 import { readGatewayBroker } from './gateway.ts';
@@ -24,9 +25,8 @@ export async function runHarness(): Promise<void> {
   // Node's notes about itself would stand in the app's log, and look like the cause of a failure.
   process.removeAllListeners('warning');
   const { host, port } = parseCommandLine();
-  const home = openHome(
-    process.env.RAVK_HOME ?? join(import.meta.dirname, '../../.cache/harness-home'),
-  );
+  const folder = process.env.RAVK_HOME ?? join(import.meta.dirname, '../../.cache/harness-home');
+  const home = openHome(folder);
   const scenarios = parseScenarios(home.scenarios() || process.env.STANDIN_SCENARIO);
   const token = randomBytes(24).toString('base64url');
 
@@ -44,6 +44,7 @@ export async function runHarness(): Promise<void> {
   const listening = Promise.withResolvers<void>();
   const server = createHarnessServer({
     home,
+    assistants: openAssistants(join(folder, 'assistants'), process.env),
     token,
     broker: readGatewayBroker(process.env, home),
     scenarios,

@@ -34,6 +34,8 @@ import {
   webImportRequests,
   whatsNewRequests,
 } from '../shell/channels.ts';
+import { createWorkspaceAssistantsBridge } from '../skills/assistants/page.ts';
+import { createAssistantMaterialsBridge } from '../skills/materials/page.ts';
 import { createAutomationMigrationBridge } from './automation-migration.ts';
 import { createLocaleBridge } from './locale.ts';
 import { createStartupFailureBridge } from './startup-failure.ts';
@@ -77,6 +79,8 @@ export function createPageGlobals(
     ravkMyFiles: createMyFilesBridge(channel),
     ravkTeamSpace: createTeamSpaceBridge(channel),
     ravkCloudSpace: createCloudSpaceBridge(channel),
+    ravkWorkspaceAssistants: createWorkspaceAssistantsBridge(channel),
+    ravkAssistantMaterials: createAssistantMaterialsBridge(channel),
     __RAVK_LOCALE__: createLocaleBridge(channel, updateDisplay.setLocale),
     ravkSession: createSessionBridge(channel),
     ...(isHarnessUrl(address) && {

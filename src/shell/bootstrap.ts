@@ -12,6 +12,7 @@ import { startCloudSpace } from './subsystems/cloud-space.ts';
 import { startConnectors } from './subsystems/connectors.ts';
 import { startHarnessBridges } from './subsystems/harness-bridges.ts';
 import { startLibrary } from './subsystems/library.ts';
+import { startSkills } from './subsystems/skills.ts';
 import { startUpdates } from './subsystems/updates.ts';
 import { startWhatsNew } from './versions/whats-new.ts';
 
@@ -41,7 +42,8 @@ export async function bootstrap(app: App): Promise<void> {
   startAgentNotifications(house);
   const library = startLibrary(house);
   await startHarnessBridges(house, library);
-  await startConnectors(house);
+  const { assistants } = startSkills(house);
+  await startConnectors(house, { onManualRefresh: () => void assistants.refresh() });
   startCloudSpace(house);
   house.servicesStand.resolve();
 

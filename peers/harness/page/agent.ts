@@ -1,4 +1,11 @@
-import type { AnswerPart, Question, Session, Start } from './protocol.ts';
+import type {
+  AnswerPart,
+  Assistants,
+  PersonalAssistant,
+  Question,
+  Session,
+  Start,
+} from './protocol.ts';
 
 /** What the page asks of the program that serves it. */
 export const agent = {
@@ -6,6 +13,12 @@ export const agent = {
   readSession: (id: string): Promise<Session | null> => ask('session/read', { id }),
   savePreference: (id: string, preference: string): Promise<void> =>
     ask('preferences/save', { id, preference }),
+
+  assistants: (): Promise<Assistants> => ask('assistants', {}),
+  /** Without an id, a new one. */
+  saveAssistant: (assistant: Partial<PersonalAssistant>): Promise<PersonalAssistant> =>
+    ask('assistants/save', assistant),
+  removeAssistant: (id: string): Promise<void> => ask('assistants/remove', { id }),
 
   /** The answer, part by part as it comes. */
   async *answer(question: Question, signal: AbortSignal): AsyncGenerator<AnswerPart> {

@@ -48,3 +48,34 @@ export type AnswerPart =
   | { readonly kind: 'session'; readonly session: SessionTitle }
   | { readonly kind: 'text'; readonly text: string }
   | { readonly kind: 'failure'; readonly message: string };
+
+export interface Assistants {
+  /** What colleagues share, as the app has noted it. */
+  readonly shared: readonly SharedAssistant[];
+  readonly personal: readonly PersonalAssistant[];
+}
+
+export interface SharedAssistant {
+  readonly id: string;
+  readonly name: string;
+  readonly description: string;
+}
+
+/** One that the person has made, in the form in which the app asks for it. */
+export interface PersonalAssistant extends SharedAssistant {
+  readonly source: 'personal';
+  readonly instructions: string;
+  readonly connectorIds: readonly string[];
+  readonly skillNames: readonly string[];
+  readonly materials: readonly Material[];
+}
+
+export interface Material {
+  readonly source: 'local' | 'my-files' | 'team-space';
+  readonly kind: 'file' | 'folder';
+  /** A path of this computer, or the id of a cloud file. */
+  readonly ref: string;
+  readonly purpose: string;
+  /** Of the app, that the person has picked that path. */
+  readonly proof?: string;
+}

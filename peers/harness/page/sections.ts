@@ -1,4 +1,5 @@
 import type { Bilingual } from '../../../src/common/language.ts';
+import { assistants } from './assistants.ts';
 import { channels } from './channels.ts';
 import { connectors } from './connectors.ts';
 import { create, find } from './dom.ts';
@@ -17,7 +18,7 @@ export interface Section {
 }
 
 /** In the order of the sidebar. */
-const SECTIONS: readonly Section[] = [channels, files, connectors];
+const SECTIONS: readonly Section[] = [channels, assistants, files, connectors];
 
 export function showSections(): void {
   for (const { name, title, icon, open } of SECTIONS) {

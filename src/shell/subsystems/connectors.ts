@@ -6,22 +6,24 @@ import {
   DEV_CONNECTOR_POLL_VARIABLE,
   developmentToolPollInterval,
   registerConnectorIpcHandlers,
+  TOOL_POLL_INTERVAL_MS,
 } from '../../connectors/index.ts';
 import type { House } from '../house.ts';
 import { startOptionalServer } from './optional-server.ts';
 
-/** The servers whose tools people connect. Their list is loaded behind this, however slow the network. */
-export async function startConnectors(house: House): Promise<void> {
+/**
+ * The servers whose tools people connect. Their list is loaded behind this, however slow the network.
+ * What people see beside it is read anew with it when they ask for that.
+ */
+export async function startConnectors(
+  house: House,
+  { onManualRefresh }: { readonly onManualRefresh: () => void },
+): Promise<void> {
   const { platform, environment, account, harness, window, requests, quitSteps } = house;
-  const { application } = platform;
   const { session } = account;
   const { appOrigin } = environment.auth;
   const log: Log = (line) => house.log(`[connectors] ${line}`);
-  const { intervalMs, note } = developmentToolPollInterval({
-    packaged: application.packaged,
-    environment: environment.name,
-    variable: process.env[DEV_CONNECTOR_POLL_VARIABLE],
-  });
+  const { intervalMs, note } = connectorPollInterval(house);
   if (note) log(note);
 
   const registry = createConnectorRegistry({
@@ -35,7 +37,7 @@ export async function startConnectors(house: House): Promise<void> {
     getWorkspaceSlug: () => askForWorkspace({ appOrigin, session, request: platform.request }),
     logger: log,
   });
-  registerConnectorIpcHandlers({ requests, push: window.push, registry });
+  registerConnectorIpcHandlers({ requests, push: window.push, registry, onManualRefresh });
   harness.provide(() => {
     const { info } = registry.bridge;
     return { connectorsBridge: info && { port: info.port, token: info.bridgeToken } };
@@ -48,7 +50,7 @@ export async function startConnectors(house: House): Promise<void> {
         .catch((error) => log(`catalog refresh after sign-in failed: ${describeError(error)}`)),
     leave: registry.clearForSignOut,
   });
-  const stopListening = application.onResume(() => {
+  const stopListening = platform.application.onResume(() => {
     registry.onSystemResume().catch((error: unknown) => {
       log(`resume — stage=retry code=unexpected_error (${describeError(error)})`);
     });
@@ -56,4 +58,14 @@ export async function startConnectors(house: House): Promise<void> {
   quitSteps.atOnce.push(stopListening);
   quitSteps.together.push(registry.stop);
   await startOptionalServer(registry.start, 'the bridge did not start', log);
+}
+
+/** How often the servers are asked what is new, and what the log should say of that. */
+export function connectorPollInterval({ platform, environment }: House) {
+  const { intervalMs = TOOL_POLL_INTERVAL_MS, note } = developmentToolPollInterval({
+    packaged: platform.application.packaged,
+    environment: environment.name,
+    variable: process.env[DEV_CONNECTOR_POLL_VARIABLE],
+  });
+  return { intervalMs, note };
 }

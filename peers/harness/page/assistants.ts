@@ -1,0 +1,118 @@
+import type { Bilingual } from '../../../src/common/language.ts';
+import type { createWorkspaceAssistantsBridge } from '../../../src/skills/assistants/page.ts';
+import type { createAssistantMaterialsBridge } from '../../../src/skills/materials/page.ts';
+import { agent } from './agent.ts';
+import { create } from './dom.ts';
+import { createForm } from './form.ts';
+import type { Material, PersonalAssistant, SharedAssistant } from './protocol.ts';
+import { createRows, type Row } from './rows.ts';
+import type { Section } from './sections.ts';
+import { quote, speak, spoken } from './texts.ts';
+
+declare global {
+  var ravkWorkspaceAssistants: WorkspaceAssistants | undefined;
+  var ravkAssistantMaterials: AssistantMaterials | undefined;
+}
+
+type WorkspaceAssistants = ReturnType<typeof createWorkspaceAssistantsBridge>;
+type AssistantMaterials = ReturnType<typeof createAssistantMaterialsBridge>;
+
+const TEXTS = {
+  title: { zh: '助手', en: 'Assistants' },
+  about: {
+    zh: '助手懂得一项工作：它有自己的说明、技能和资料。',
+    en: 'An assistant knows one job: it has instructions, skills and materials of its own.',
+  },
+  shared: { zh: '工作区的助手', en: 'From your workspace' },
+  noneShared: { zh: '工作区里还没有助手。', en: 'Your workspace has no assistants yet.' },
+  own: { zh: '我的助手', en: 'Your own' },
+  name: { zh: '名称', en: 'Name' },
+  instructions: { zh: '说明', en: 'Instructions' },
+  make: { zh: '新建助手', en: 'Make an assistant' },
+  addFiles: { zh: '添加文件', en: 'Add files' },
+  addFolders: { zh: '添加文件夹', en: 'Add folders' },
+  remove: { zh: '删除', en: 'Delete' },
+  tooMany: { zh: '一次最多选择 100 个。', en: 'Choose at most 100 at a time.' },
+} as const satisfies Record<string, Bilingual>;
+
+/** What colleagues have taught their agents, and what the person has taught theirs. */
+export const assistants: Section = {
+  name: 'assistants',
+  title: TEXTS.title,
+  icon: 'M10 3v2M5 7a2 2 0 0 1 2-2h6a2 2 0 0 1 2 2v5a2 2 0 0 1-2 2H7a2 2 0 0 1-2-2zM8 9v1M12 9v1M7 17h6',
+  open() {
+    const { ravkWorkspaceAssistants, ravkAssistantMaterials } = globalThis;
+    if (!ravkWorkspaceAssistants || !ravkAssistantMaterials) return undefined;
+    return open(ravkWorkspaceAssistants, ravkAssistantMaterials);
+  },
+};
+
+function open(workspace: WorkspaceAssistants, materials: AssistantMaterials): readonly Node[] {
+  const [shared, own] = [createRows(), createRows()];
+  const none = spoken('p', TEXTS.noneShared, { className: 'quiet' });
+  const notice = create('p', { className: 'notice', role: 'status', hidden: true });
+
+  function tell(text?: Bilingual): void {
+    notice.hidden = text === undefined;
+    if (text) speak(notice, text);
+  }
+
+  /** Then shows what there is now. Answers whether it could be done. */
+  async function run(act: () => Promise<unknown>): Promise<boolean> {
+    tell();
+    try {
+      await act();
+      const all = await agent.assistants();
+      shared.show(all.shared.map(toSharedRow));
+      none.hidden = all.shared.length > 0;
+      own.show(all.personal.map(toOwnRow));
+      return true;
+    } catch (error) {
+      quote(notice, error instanceof Error ? error.message : String(error));
+      notice.hidden = false;
+      return false;
+    }
+  }
+
+  const toSharedRow = ({ id, name, description }: SharedAssistant): Row => ({
+    ...{ id, title: name, about: description, acts: [] },
+  });
+
+  const toOwnRow = (assistant: PersonalAssistant): Row => ({
+    id: assistant.id,
+    title: assistant.name,
+    about: [assistant.instructions, ...assistant.materials.map(({ ref }) => ref)].join('\n'),
+    acts: [
+      { text: TEXTS.addFiles, act: () => run(() => addMaterials(assistant, 'file')) },
+      { text: TEXTS.addFolders, act: () => run(() => addMaterials(assistant, 'folder')) },
+      { text: TEXTS.remove, act: () => run(() => agent.removeAssistant(assistant.id)) },
+    ],
+  });
+
+  async function addMaterials(assistant: PersonalAssistant, kind: Material['kind']) {
+    const { picked, errorCode } = await materials.pick(kind);
+    if (errorCode) return tell(TEXTS.tooMany);
+    const added = picked.map(({ path, ...material }) => ({
+      ...{ ...material, source: 'local' as const, ref: path, purpose: '供参考' },
+    }));
+    const refs = new Set(added.map(({ ref }) => ref));
+    const others = assistant.materials.filter(({ ref }) => !refs.has(ref));
+    await agent.saveAssistant({ id: assistant.id, materials: [...others, ...added] });
+  }
+
+  const refresh = () => run(async () => {});
+  workspace.onChanged(refresh);
+  void refresh();
+  return [
+    spoken('p', TEXTS.about, { className: 'quiet' }),
+    notice,
+    spoken('h2', TEXTS.shared),
+    none,
+    shared.element,
+    spoken('h2', TEXTS.own),
+    own.element,
+    createForm({ name: TEXTS.name, instructions: TEXTS.instructions }, TEXTS.make, (typed) =>
+      run(() => agent.saveAssistant(typed)),
+    ),
+  ];
+}

@@ -1,0 +1,100 @@
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { atomicText } from '../../common/atomic.ts';
+import { describeError } from '../../common/errors.ts';
+import { readIfPresent } from '../../common/files.ts';
+import type { Log } from '../../common/log.ts';
+import { isRecord, isText } from '../../common/records.ts';
+import { checkWorkspaceAssistant, type WorkspaceAssistant } from './records.ts';
+import type { Skipped } from './server-list.ts';
+
+/** The list as it was last fetched, and for whom. The agent reads this file: its form stays. */
+export interface WorkspaceAssistantsCache {
+  readonly version: typeof CACHE_VERSION;
+  readonly userId: string;
+  readonly organizationId?: string;
+  readonly slug: string;
+  /** In milliseconds since 1970. */
+  readonly fetchedAt: number;
+  readonly assistants: readonly WorkspaceAssistant[];
+  /** The person may put assistants of their own into the workspace. */
+  readonly canUpload?: true;
+}
+
+export type WorkspaceAssistantsRead =
+  | { readonly kind: 'absent' }
+  | { readonly kind: 'unreadable'; readonly message: string }
+  | { readonly kind: 'present'; readonly cache: WorkspaceAssistantsCache };
+
+export interface WorkspaceAssistantsFile {
+  /** Afresh at each call. Never fails. */
+  read(): Promise<WorkspaceAssistantsRead>;
+  /** All at once, so that nothing comes between a look at who is signed in and the writing. */
+  write(cache: WorkspaceAssistantsCache): void;
+  remove(): void;
+}
+
+export const CACHE_VERSION = 1;
+const WORKSPACE_ASSISTANTS_FILE = 'workspace-assistants.json';
+
+export function createWorkspaceAssistantsFile(
+  directory: string,
+  logger: Log,
+): WorkspaceAssistantsFile {
+  const path = join(directory, WORKSPACE_ASSISTANTS_FILE);
+  /** Everybody reads the file often. */
+  const told = new Set<string>();
+
+  function skipped(index: number, reason: string): void {
+    const line = `workspace assistants: skipped cached entry ${index} (${reason})`;
+    if (!told.has(line)) logger(line);
+    told.add(line);
+  }
+
+  return Object.freeze<WorkspaceAssistantsFile>({
+    async read() {
+      let text: string | undefined;
+      try {
+        text = await readIfPresent(path);
+      } catch (error) {
+        const message = `could not read the cache (${describeError(error)})`;
+        logger(`workspace assistants: ${message}; the list is unknown until it can be`);
+        return { kind: 'unreadable', message };
+      }
+      if (text === undefined) return { kind: 'absent' };
+      try {
+        const cache = parseWorkspaceAssistantsCache(JSON.parse(text), skipped);
+        if (cache) return { kind: 'present', cache };
+        return { kind: 'unreadable', message: 'the cache is not one this version reads' };
+      } catch (error) {
+        return { kind: 'unreadable', message: `the cache is not JSON (${describeError(error)})` };
+      }
+    },
+    write: (cache) => atomicText(path, `${JSON.stringify(cache)}\n`),
+    remove: () => rmSync(path, { force: true }),
+  });
+}
+
+export function parseWorkspaceAssistantsCache(
+  value: unknown,
+  skipped: Skipped = () => {},
+): WorkspaceAssistantsCache | undefined {
+  if (!isRecord(value) || value.version !== CACHE_VERSION) return undefined;
+  const { version, userId, organizationId, slug, fetchedAt, canUpload } = value;
+  if (!isText(userId) || !isText(slug) || !Array.isArray(value.assistants)) return undefined;
+  if (typeof fetchedAt !== 'number' || !Number.isSafeInteger(fetchedAt)) return undefined;
+  if (organizationId !== undefined && !isText(organizationId)) return undefined;
+  const assistants: WorkspaceAssistant[] = [];
+  for (const [index, entry] of value.assistants.entries()) {
+    const assistant = checkWorkspaceAssistant(entry);
+    if (isText(assistant)) skipped(index, `invalid ${assistant}`);
+    else assistants.push(assistant);
+  }
+  return {
+    version,
+    userId,
+    ...(organizationId !== undefined && { organizationId }),
+    ...{ slug, fetchedAt, assistants },
+    ...(canUpload === true && { canUpload }),
+  };
+}

@@ -1,0 +1,10 @@
+import { pagePush } from '../../common/page-channel.ts';
+
+export type WorkspaceAssistantsChange =
+  /** The list of them. */
+  | { readonly kind: 'list' }
+  /** Skills that they need have been installed. */
+  | { readonly kind: 'skills'; readonly names: readonly string[] };
+
+export const workspaceAssistantsChanged =
+  pagePush<[change: WorkspaceAssistantsChange]>('assistants:changed');

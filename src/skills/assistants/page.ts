@@ -1,0 +1,10 @@
+import type { PageChannel } from '../../common/page-channel.ts';
+import { type WorkspaceAssistantsChange, workspaceAssistantsChanged } from './channels.ts';
+
+/** The page global `ravkWorkspaceAssistants`. The agent reads the list itself, from its file. */
+export function createWorkspaceAssistantsBridge(channel: PageChannel) {
+  return Object.freeze({
+    onChanged: (listener: (change: WorkspaceAssistantsChange) => void) =>
+      channel.subscribe(workspaceAssistantsChanged, (change) => listener(change)),
+  });
+}

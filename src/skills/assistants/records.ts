@@ -1,0 +1,199 @@
+import { isOneOf, isRecord, isText } from '../../common/records.ts';
+
+/** An assistant that colleagues have put into the workspace. The agent reads them from a file, too. */
+export interface WorkspaceAssistant {
+  /** "ws:" and the server's own id. */
+  readonly id: string;
+  readonly source: 'workspace';
+  readonly name: string;
+  readonly description: string;
+  readonly instructions: string;
+  readonly connectorIds: readonly string[];
+  /** What people call the connectors, by id, as far as it is known. */
+  readonly connectorNames: Readonly<Record<string, string>>;
+  readonly skillNames: readonly string[];
+  readonly skills: readonly WorkspaceAssistantSkill[];
+  readonly materials: readonly WorkspaceAssistantMaterial[];
+  /** Both in milliseconds since 1970. */
+  readonly createdAt: number;
+  readonly updatedAt: number;
+  /** The version of what it says, in the server's words. */
+  readonly contentUpdatedAt?: string;
+}
+
+export interface WorkspaceAssistantSkill {
+  readonly marketId: string;
+  readonly name: string;
+}
+
+export interface WorkspaceAssistantMaterial {
+  readonly source: 'team-space';
+  readonly kind: MaterialKind;
+  /** The id of a file or folder in Team Space. */
+  readonly ref: string;
+  readonly purpose: string;
+  readonly name: string;
+}
+
+export const MATERIAL_KINDS = ['file', 'folder'] as const;
+export type MaterialKind = (typeof MATERIAL_KINDS)[number];
+
+/** The first field that is not as it has to be. */
+export type AssistantFault =
+  | 'entry is not an object'
+  | 'id'
+  | 'source'
+  | 'name'
+  | 'description'
+  | 'instructions'
+  | 'connectorIds'
+  | 'connectorNames'
+  | 'skills'
+  | 'skillNames'
+  | 'materials'
+  | 'updatedAt'
+  | 'contentUpdatedAt';
+
+export const MAX_ASSISTANTS = 200;
+const MAX_NAME_LENGTH = 40;
+const MAX_DESCRIPTION_LENGTH = 120;
+const MAX_INSTRUCTIONS_LENGTH = 4000;
+/** Of connectors, and of skills. */
+const MAX_REFERENCES = 100;
+const MAX_REFERENCE_LENGTH = 200;
+export const MAX_CONNECTOR_NAME_LENGTH = 200;
+const MAX_SKILL_NAME_LENGTH = 64;
+const MAX_MATERIALS = 20;
+const MAX_MATERIAL_NAME_LENGTH = 200;
+const MAX_PURPOSE_LENGTH = 200;
+export const MAX_VERSION_LENGTH = 64;
+
+const WORKSPACE_ID_PREFIX = 'ws:';
+const PLIVEX_ID = /^[\w-]{1,64}$/;
+const SKILL_NAME = /^[\da-z]+(?:-[\da-z]+)*$/;
+
+export function isPlivexId(value: unknown): value is string {
+  return isText(value) && PLIVEX_ID.test(value);
+}
+
+export function toWorkspaceAssistantId(plivexId: string): string {
+  return WORKSPACE_ID_PREFIX + plivexId;
+}
+
+/** The server's own id of a workspace assistant; nothing for any other assistant. */
+export function plivexAssistantIdOf(id: string): string | undefined {
+  if (!id.startsWith(WORKSPACE_ID_PREFIX)) return undefined;
+  return id.slice(WORKSPACE_ID_PREFIX.length) || undefined;
+}
+
+/** Holds for what the server sends and for what the file has kept. */
+export function checkWorkspaceAssistant(value: unknown): WorkspaceAssistant | AssistantFault {
+  if (!isRecord(value)) return 'entry is not an object';
+  const { id, source, name, description, instructions, createdAt, updatedAt } = value;
+  if (!isText(id) || !isPlivexId(plivexAssistantIdOf(id))) return 'id';
+  if (source !== 'workspace') return 'source';
+  if (!isTextWithin(name, MAX_NAME_LENGTH) || name.trim() === '') return 'name';
+  if (!isTextWithin(description, MAX_DESCRIPTION_LENGTH)) return 'description';
+  if (!isTextWithin(instructions, MAX_INSTRUCTIONS_LENGTH)) return 'instructions';
+  const connectorIds = parseConnectorIds(value.connectorIds);
+  if (!connectorIds) return 'connectorIds';
+  const connectorNames = parseConnectorNames(value.connectorNames ?? {}, connectorIds);
+  if (!connectorNames) return 'connectorNames';
+  const skills = parseSkills(value.skills);
+  if (!skills) return 'skills';
+  const skillNames = skills.map((skill) => skill.name);
+  if (!isSameList(value.skillNames, skillNames)) return 'skillNames';
+  const materials = parseMaterials(value.materials);
+  if (!materials) return 'materials';
+  if (!isMoment(createdAt) || !isMoment(updatedAt)) return 'updatedAt';
+  const { contentUpdatedAt } = value;
+  const hasVersion = contentUpdatedAt !== undefined;
+  if (hasVersion && !isReference(contentUpdatedAt, MAX_VERSION_LENGTH)) return 'contentUpdatedAt';
+  return {
+    ...{ id, source, name, description, instructions, connectorIds, connectorNames },
+    ...{ skillNames, skills, materials, createdAt, updatedAt },
+    ...(hasVersion && { contentUpdatedAt }),
+  };
+}
+
+/** A text that names something: not empty, and in one line. */
+export function isReference(value: unknown, longest = MAX_REFERENCE_LENGTH): value is string {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
+  return isTextWithin(value, longest) && value !== '' && !/[\0-\x1f\x7f]/.test(value);
+}
+
+function isTextWithin(value: unknown, longest: number): value is string {
+  return isText(value) && value.length <= longest;
+}
+
+function isMoment(value: unknown): value is number {
+  return Number.isSafeInteger(value) && Number(value) >= 0;
+}
+
+function isSameList(value: unknown, expected: readonly string[]): boolean {
+  return (
+    Array.isArray(value) &&
+    value.length === expected.length &&
+    expected.every((entry, index) => entry === value[index])
+  );
+}
+
+function parseConnectorIds(value: unknown): readonly string[] | undefined {
+  return parseList(value, MAX_REFERENCES, (id) => (isReference(id) ? id : undefined), String);
+}
+
+function parseConnectorNames(
+  value: unknown,
+  connectorIds: readonly string[],
+): Readonly<Record<string, string>> | undefined {
+  if (!isRecord(value)) return undefined;
+  const names = Object.entries(value).filter(
+    (entry): entry is [string, string] =>
+      connectorIds.includes(entry[0]) && isReference(entry[1], MAX_CONNECTOR_NAME_LENGTH),
+  );
+  return names.length === Object.keys(value).length ? Object.fromEntries(names) : undefined;
+}
+
+function parseSkills(value: unknown): readonly WorkspaceAssistantSkill[] | undefined {
+  return parseList(
+    value,
+    MAX_REFERENCES,
+    (skill) => {
+      if (!isRecord(skill)) return undefined;
+      const { marketId, name } = skill;
+      const isNamed = isTextWithin(name, MAX_SKILL_NAME_LENGTH) && SKILL_NAME.test(name);
+      return isReference(marketId) && isNamed ? { marketId, name } : undefined;
+    },
+    ({ name }) => name,
+  );
+}
+
+function parseMaterials(value: unknown): readonly WorkspaceAssistantMaterial[] | undefined {
+  return parseList(
+    value,
+    MAX_MATERIALS,
+    (material) => {
+      if (!isRecord(material)) return undefined;
+      const { source, kind, ref, purpose, name } = material;
+      if (source !== 'team-space' || !isOneOf(MATERIAL_KINDS, kind)) return undefined;
+      if (!isReference(ref) || !isReference(name, MAX_MATERIAL_NAME_LENGTH)) return undefined;
+      if (!isTextWithin(purpose, MAX_PURPOSE_LENGTH) || /[\r\n]/.test(purpose)) return undefined;
+      if (name !== name.trim() || purpose !== purpose.trim()) return undefined;
+      return { source, kind, ref, purpose, name };
+    },
+    ({ ref }) => ref,
+  );
+}
+
+/** Nothing when one entry is not as it has to be, or two have the same key. */
+function parseList<Entry>(
+  value: unknown,
+  longest: number,
+  parse: (entry: unknown) => Entry | undefined,
+  keyOf: (entry: Entry) => string,
+): readonly Entry[] | undefined {
+  if (!Array.isArray(value) || value.length > longest) return undefined;
+  const entries = value.map(parse).filter((entry) => entry !== undefined);
+  const isWhole = entries.length === value.length;
+  return isWhole && new Set(entries.map(keyOf)).size === entries.length ? entries : undefined;
+}

@@ -1,0 +1,152 @@
+import { addressPath, endpoint, sendBounded } from '../../account/index.ts';
+import { describeError } from '../../common/errors.ts';
+import type { Log } from '../../common/log.ts';
+import { isRecord, isText, parseJson } from '../../common/records.ts';
+import type { NetworkRequest } from '../../platform/index.ts';
+import {
+  type AssistantFault,
+  checkWorkspaceAssistant,
+  isPlivexId,
+  isReference,
+  MAX_ASSISTANTS,
+  MAX_CONNECTOR_NAME_LENGTH,
+  MAX_VERSION_LENGTH,
+  toWorkspaceAssistantId,
+  type WorkspaceAssistant,
+} from './records.ts';
+
+export type DeskAssistantsAnswer =
+  | {
+      readonly kind: 'ok';
+      readonly assistants: readonly WorkspaceAssistant[];
+      /** The person may put assistants of their own into the workspace. */
+      readonly canUpload: boolean;
+    }
+  | { readonly kind: 'forbidden' | 'unavailable'; readonly message: string };
+
+/** Told of each entry that is left out: which one, and why. */
+export type Skipped = (index: number, reason: string) => void;
+
+const DESK_ASSISTANTS_PATH = ['api', 'desk', 'assistants'];
+const TIMEOUT_MS = 15_000;
+
+/** The workspace's assistants as the server tells them now. Never fails. */
+export async function fetchDeskAssistants(options: {
+  readonly appOrigin: string;
+  readonly slug: string;
+  readonly accessToken: string;
+  readonly request: NetworkRequest;
+  readonly signal: AbortSignal;
+  readonly logger: Log;
+}): Promise<DeskAssistantsAnswer> {
+  const { appOrigin, slug, logger, ...asked } = options;
+  const path = addressPath(['s', slug, ...DESK_ASSISTANTS_PATH]);
+  if (path === undefined) return unavailable('The workspace has a name that no address can hold');
+  const url = endpoint(appOrigin, path);
+  const answer = await sendBounded({ ...asked, url, method: 'GET', timeoutMs: TIMEOUT_MS });
+  if (answer.kind === 'timeout') {
+    return unavailable(`The workspace assistants did not answer within ${TIMEOUT_MS} ms`);
+  }
+  if (answer.kind === 'unreachable') {
+    return unavailable(`Could not reach the workspace assistants: ${describeError(answer.cause)}`);
+  }
+  const { status } = answer;
+  if (status === 403) {
+    const message = 'The workspace assistants answered 403 (not a member of this workspace)';
+    return { kind: 'forbidden', message };
+  }
+  if (status < 200 || status > 299) {
+    return unavailable(`The workspace assistants answered ${status}`);
+  }
+  const json = parseJson(answer.body);
+  if (!json) return unavailable('The workspace assistants answered with a non-JSON body');
+  const assistants = parseDeskAssistants(json.value, (index, reason) =>
+    logger(`workspace assistants: skipped entry ${index} (${reason})`),
+  );
+  if (!assistants) {
+    return unavailable('The workspace assistants response carried no assistants array');
+  }
+  return { kind: 'ok', assistants, canUpload: Object(json.value).canUpload === true };
+}
+
+function unavailable(message: string): DeskAssistantsAnswer {
+  return { kind: 'unavailable', message };
+}
+
+/** The sound entries of an answer; nothing when it holds no list. */
+export function parseDeskAssistants(
+  body: unknown,
+  skipped: Skipped = () => {},
+): readonly WorkspaceAssistant[] | undefined {
+  if (!isRecord(body) || !Array.isArray(body.assistants)) return undefined;
+  const kept = new Map<string, WorkspaceAssistant>();
+  for (const [index, entry] of body.assistants.entries()) {
+    if (kept.size === MAX_ASSISTANTS) {
+      skipped(index, 'more assistants than Desk keeps');
+      continue;
+    }
+    const assistant = parseDeskAssistant(entry);
+    if (isText(assistant)) skipped(index, `invalid ${assistant}`);
+    else if (kept.has(assistant.id)) skipped(index, 'repeated id');
+    else kept.set(assistant.id, assistant);
+  }
+  return [...kept.values()];
+}
+
+/** Forgives what does no harm, such as blanks around a name or a skill that is named twice. */
+export function parseDeskAssistant(entry: unknown): WorkspaceAssistant | AssistantFault {
+  if (!isRecord(entry)) return 'entry is not an object';
+  const { id, connectorIds, contentUpdatedAt } = entry;
+  if (!isPlivexId(id)) return 'id';
+  const skills = firstOfEach(entry.skills ?? [], 'name');
+  const materials = firstOfEach(entry.materials ?? [], 'nodeId');
+  // The server does not say when it was made.
+  const updatedAt = isText(entry.updatedAt) ? Date.parse(entry.updatedAt) : Number.NaN;
+  return checkWorkspaceAssistant({
+    id: toWorkspaceAssistantId(id),
+    source: 'workspace',
+    name: trimmed(entry.name),
+    description: trimmed(entry.description ?? ''),
+    instructions: entry.instructions ?? '',
+    connectorIds,
+    connectorNames: connectorNamesOf(entry.connectorNames, connectorIds),
+    skillNames: Array.isArray(skills) ? skills.map((skill) => Object(skill).name) : skills,
+    skills,
+    materials: Array.isArray(materials) ? materials.map(toMaterial) : materials,
+    createdAt: updatedAt,
+    updatedAt,
+    ...(isReference(contentUpdatedAt, MAX_VERSION_LENGTH) && { contentUpdatedAt }),
+  });
+}
+
+function trimmed(value: unknown): unknown {
+  return isText(value) ? value.trim() : value;
+}
+
+function connectorNamesOf(names: unknown, ids: unknown): Readonly<Record<string, unknown>> {
+  if (!isRecord(names) || !Array.isArray(ids)) return {};
+  const wanted = new Set(ids);
+  const known = Object.entries(names).map(([id, name]) => [id, trimmed(name)] as const);
+  return Object.fromEntries(
+    known.filter(([id, name]) => wanted.has(id) && isReference(name, MAX_CONNECTOR_NAME_LENGTH)),
+  );
+}
+
+/** What is no list, and entries that are no objects, stay for the check to find. */
+function firstOfEach(list: unknown, key: 'name' | 'nodeId'): unknown {
+  if (!Array.isArray(list)) return list;
+  const seen = new Set<unknown>();
+  return list.filter((entry) => {
+    if (!isRecord(entry)) return true;
+    if (seen.has(entry[key])) return false;
+    seen.add(entry[key]);
+    return true;
+  });
+}
+
+function toMaterial(entry: unknown): unknown {
+  if (!isRecord(entry)) return entry;
+  const { kind, nodeId: ref, name, purpose } = entry;
+  const words = { name: trimmed(name), purpose: trimmed(purpose ?? '') };
+  return { source: 'team-space', kind, ref, ...words };
+}

@@ -1,0 +1,22 @@
+import { pageRequest } from '../../common/page-channel.ts';
+import type { MaterialKind } from '../assistants/records.ts';
+
+/** A path that the person has chosen, and the proof of it for the agent. */
+export interface PickedMaterial {
+  readonly kind: MaterialKind;
+  readonly path: string;
+  readonly proof: string;
+}
+
+export interface MaterialPickAnswer {
+  readonly picked: readonly PickedMaterial[];
+  readonly errorCode?: 'too_many_materials';
+}
+
+export const assistantMaterialRequests = {
+  pick: pageRequest<[kind: MaterialKind], MaterialPickAnswer>(
+    'assistant-materials:pick',
+    'main-window',
+    1,
+  ),
+} as const;

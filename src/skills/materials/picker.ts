@@ -1,0 +1,62 @@
+import { createHmac } from 'node:crypto';
+import { stat } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import { describeError } from '../../common/errors.ts';
+import type { Log } from '../../common/log.ts';
+import type { PageRequestRegistry } from '../../common/page-channel.ts';
+import { isOneOf } from '../../common/records.ts';
+import { MATERIAL_KINDS, type MaterialKind } from '../assistants/records.ts';
+import {
+  assistantMaterialRequests,
+  type MaterialPickAnswer,
+  type PickedMaterial,
+} from './channels.ts';
+
+export const MAX_PICKED_MATERIALS = 100;
+
+/** Has the person choose files or folders of this computer for an assistant to work from. */
+export function registerMaterialPickerIpc(options: {
+  readonly requests: PageRequestRegistry;
+  /** None when they choose nothing. */
+  readonly showPicker: (kind: MaterialKind) => Promise<readonly string[]>;
+  /** What the agent gets with its start. */
+  readonly secret: string;
+  readonly log: Log;
+}): void {
+  const { requests, showPicker, secret } = options;
+  const log = (line: string) => options.log(`[desktop] assistant materials: ${line}`);
+
+  requests.handle(assistantMaterialRequests.pick, async ([kind]): Promise<MaterialPickAnswer> => {
+    if (!isOneOf(MATERIAL_KINDS, kind)) {
+      throw new Error('A material pick needs a kind: file or folder.');
+    }
+    const paths = await showPicker(kind);
+    if (paths.length > MAX_PICKED_MATERIALS) {
+      return { picked: [], errorCode: 'too_many_materials' };
+    }
+    const picked: PickedMaterial[] = [];
+    for (const path of paths) {
+      const problem = await problemWith(path, kind);
+      if (problem) log(problem);
+      else picked.push({ kind, path, proof: proveMaterialPath(secret, kind, path) });
+    }
+    return { picked };
+  });
+}
+
+/** Why the agent could not take a path for that; nothing for a good one. */
+async function problemWith(path: string, kind: MaterialKind): Promise<string | undefined> {
+  if (resolve(path) !== path) return 'skipped a picked path that is not absolute and normalized';
+  try {
+    const stats = await stat(path);
+    const fits = kind === 'folder' ? stats.isDirectory() : stats.isFile();
+    return fits ? undefined : `skipped a picked path that is not a ${kind}`;
+  } catch (error) {
+    return `could not read a picked path: ${describeError(error)}`;
+  }
+}
+
+/** Only who has the secret can make it. The secret's hexadecimal digits themselves are the key. */
+export function proveMaterialPath(secret: string, kind: MaterialKind, path: string): string {
+  return createHmac('sha256', secret).update(`${kind}\n${path}`).digest('hex');
+}
