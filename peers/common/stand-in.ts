@@ -222,9 +222,19 @@ function parseBody(body: string, type = ''): RecordedRequest['body'] {
 
 function send(response: ServerResponse, { status = 200, headers, body }: Answer): void {
   const { type, content } = encode(body);
-  response.writeHead(status, { 'content-type': type, ...headers });
-  if (isStreamed(content)) pipeline(content, response, () => {});
-  else response.end(content);
+  const { req: request } = response;
+  if (isStreamed(content)) {
+    response.writeHead(status, { 'content-type': type, ...headers });
+    pipeline(content, response, () => {});
+  } else if (request.complete) {
+    response.writeHead(status, { 'content-type': type, ...headers }).end(content);
+  } else {
+    // Whoever still sends a file would lose an answer after which the connection closes at once.
+    const length = Buffer.byteLength(content);
+    response.writeHead(status, { 'content-type': type, 'content-length': length, ...headers });
+    response.write(content);
+    request.resume().once('end', () => response.end());
+  }
 }
 
 /** What goes over the wire, and as what. */
