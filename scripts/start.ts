@@ -97,6 +97,7 @@ async function startServers(): Promise<void> {
       appServer.assistants.addExamples();
       await appServer.files.addExamples();
       appServer.cloudSpace.addExamples();
+      appServer.market.addExamples();
       return appServer;
     }),
     gatewayUrl: await useServer(GATEWAY_NAME, development.gatewayUrl, startGateway),

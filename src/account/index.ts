@@ -13,6 +13,7 @@ export { registerAccountRequests } from './page-requests.ts';
 export {
   type AppServerAccess,
   type AppServerAnswer,
+  type AppServerRequest,
   addressPath,
   askAppServer,
   authorizedScope,

@@ -1,0 +1,173 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { stalled, unavailable } from '../common/faults.ts';
+import type { Answer, Routes } from '../common/stand-in.ts';
+import { forMembers, type MemberRequest, stateFor } from './part.ts';
+
+export interface MarketSkill {
+  readonly id: string;
+  readonly name: string;
+  readonly description: string;
+  readonly category: string;
+  /** By their paths. */
+  readonly files: Readonly<Record<string, string>>;
+  /** The hash is written as "sha256:" with capital letters. */
+  readonly writesHashInCapitals?: boolean;
+}
+
+const LIST = 'GET /s/:slug/api/skill-market';
+const DETAIL = 'GET /s/:slug/api/skill-market/:id';
+const GRANTS = 'POST /s/:slug/api/skill-market/:id/download-grants';
+const BUNDLE = 'GET /s/:slug/api/skill-market/:id/bundles/:grant';
+
+const SCENARIOS = {
+  'market-unavailable': {
+    about: 'the skill market cannot be read',
+    on: LIST,
+    answer: unavailable,
+  },
+  'skill-altered': {
+    about: 'a letter of a skill is another one when it is installed',
+    on: BUNDLE,
+    answer: (real: Answer): Answer => ({
+      ...real,
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify(real.body).replace('# ', '* '),
+    }),
+  },
+  'skill-stalled': {
+    about: 'half of a skill comes, and then nothing',
+    on: BUNDLE,
+    answer: stalled,
+  },
+} as const;
+
+const SKILL_CATEGORIES = ['工艺', '质量', '生产', '财务', '订单', '通用'];
+const PAGE_LENGTH = 50;
+const GRANT_MS = 60_000;
+
+/** The skills that people of a workspace can install. */
+export function createMarket() {
+  const workspace = stateFor(() => {
+    const skills = new Map<string, MarketSkill>();
+    return {
+      skills,
+      /** Also a new version, for an id that is there. */
+      offer(skill: Partial<MarketSkill> & Pick<MarketSkill, 'name' | 'files'>): MarketSkill {
+        const offered = { id: randomUUID(), description: '', category: '通用', ...skill };
+        skills.set(offered.id, offered);
+        return offered;
+      },
+    };
+  });
+  const grants = new Set<string>();
+
+  const forSkill = (answer: (skill: MarketSkill, request: MemberRequest) => Answer) =>
+    forMembers((request) => {
+      const { slug = '', id = '' } = request.parameters;
+      const skill = workspace(slug).skills.get(id);
+      return skill ? answer(skill, request) : { status: 404, body: { error: 'not_found' } };
+    });
+
+  return {
+    scenarios: SCENARIOS,
+    routes: {
+      [LIST]: forMembers(({ path, parameters: { slug = '' } }) => {
+        const { searchParams } = new URL(path, 'http://market');
+        const words = searchParams.get('q') ?? '';
+        const category = searchParams.get('category');
+        const start = Number(searchParams.get('cursor') ?? 0);
+        const end = start + Number(searchParams.get('limit') ?? PAGE_LENGTH);
+        const found = [...workspace(slug).skills.values()].filter(
+          (skill) =>
+            (category === null || skill.category === category) &&
+            `${skill.name} ${skill.description}`.toLowerCase().includes(words.toLowerCase()),
+        );
+        return {
+          body: {
+            items: found.slice(start, end).map(describe),
+            categories: SKILL_CATEGORIES,
+            nextCursor: end < found.length ? String(end) : null,
+          },
+        };
+      }),
+      [DETAIL]: forSkill((skill) => ({
+        body: {
+          item: describe(skill),
+          files: Object.entries(skill.files).map(([path, text]) => ({
+            path,
+            byteSize: Buffer.byteLength(text),
+          })),
+        },
+      })),
+      [GRANTS]: forSkill((skill, { origin, body, path }) => {
+        const contentHash = hashOf(skill);
+        if (body.contentHash !== contentHash) return { status: 409 };
+        const grant = randomUUID();
+        grants.add(grant);
+        const url = origin + path.replace('download-grants', `bundles/${grant}`);
+        return {
+          body: { contentHash, url, expiresAt: new Date(Date.now() + GRANT_MS).toISOString() },
+        };
+      }),
+      [BUNDLE]: forSkill((skill, { parameters: { grant = '' } }) => {
+        if (!grants.delete(grant)) return { status: 403 };
+        const files = Object.entries(skill.files).map(([path, content]) => ({ path, content }));
+        return { body: { contentHash: hashOf(skill), files } };
+      }),
+    } satisfies Routes,
+    workspace,
+    /** For somebody who looks round. */
+    addExamples(): void {
+      const { offer } = workspace('juniper');
+      for (const { name, description, category, steps, reference } of EXAMPLES) {
+        const skillMd = `---\nname: ${name}\ndescription: ${description}\n---\n# ${name}\n\n${steps}\n`;
+        const files = { 'SKILL.md': skillMd, 'references/example.md': reference };
+        offer({ name, description, category, files });
+      }
+    },
+  };
+}
+
+const EXAMPLES = [
+  {
+    name: 'weekly-report',
+    description: '把一周的记录整理成周报',
+    category: '通用',
+    steps: '先列出完成的工作，再写下周的计划。',
+    reference: '本周完成：\n- 三份报价\n',
+  },
+  {
+    name: 'defect-analysis',
+    description: 'Finds what defects have in common, and what to change first',
+    category: '质量',
+    steps: 'Group the defects by machine and shift. Name the largest group first.',
+    reference: 'Machine 4, night shift: 12 of 15 defects.\n',
+  },
+  {
+    name: 'order-follow-up',
+    description: '跟踪订单的交货日期，提前提醒',
+    category: '订单',
+    steps: '比较约定的日期和现在的进度，晚于约定时说明原因。',
+    reference: '订单 1042：晚两天，等待材料。\n',
+  },
+] as const;
+
+function describe(skill: MarketSkill) {
+  const { id: skillId, name, description, category, files } = skill;
+  const texts = Object.values(files);
+  return {
+    ...{ skillId, name, description, category },
+    capabilities: [],
+    contentHash: hashOf(skill),
+    byteSize: texts.reduce((size, text) => size + Buffer.byteLength(text), 0),
+    fileCount: texts.length,
+    updatedAt: new Date().toISOString(),
+  };
+}
+
+function hashOf({ files, writesHashInCapitals }: MarketSkill): string {
+  const hash = createHash('sha256');
+  for (const path of Object.keys(files).toSorted()) hash.update(`${path}\0${files[path]}\0`);
+  const digits = hash.digest('hex');
+  return writesHashInCapitals ? `sha256:${digits.toUpperCase()}` : digits;
+}

@@ -1,0 +1,58 @@
+import { requiredId, requiredText } from '../../common/page-arguments.ts';
+import type { PageRequestRegistry } from '../../common/page-channel.ts';
+import { isFiniteNumber, isRecord, isText } from '../../common/records.ts';
+import { skillMarketRequests } from './channels.ts';
+import type { SkillMarketClient } from './client.ts';
+import { installMarketSkill, type SkillInstallParts } from './install.ts';
+import type { PlivexManagedSkillStore } from './managed-store.ts';
+import type { SkillMarketQuery } from './records.ts';
+
+/** What a page asks of the market, and of the skills that come from there. */
+export function registerSkillMarketIpcHandlers(
+  options: SkillInstallParts & {
+    readonly requests: PageRequestRegistry;
+    readonly client: SkillMarketClient;
+    readonly store: PlivexManagedSkillStore;
+  },
+): void {
+  const { requests, client, store } = options;
+  requests.handle(skillMarketRequests.list, ([query]) => client.list(parseQuery(query)));
+  requests.handle(skillMarketRequests.detail, ([skillId]) => client.detail(skillIdOf(skillId)));
+  requests.handle(skillMarketRequests.requestDownload, ([skillId, contentHash]) =>
+    client.requestDownload(skillIdOf(skillId), contentHashOf(contentHash)),
+  );
+  requests.handle(skillMarketRequests.install, ([skillId, contentHash]) =>
+    installMarketSkill(options, skillIdOf(skillId), contentHashOf(contentHash)),
+  );
+  requests.handle(skillMarketRequests.installed, async () => {
+    try {
+      return { kind: 'ok', value: await store.list() } as const;
+    } catch {
+      return { kind: 'local-failed' } as const;
+    }
+  });
+  requests.handle(skillMarketRequests.uninstall, async ([skillId]) => {
+    try {
+      const removed = await store.uninstall(skillIdOf(skillId));
+      return { kind: 'ok', value: { removed } } as const;
+    } catch {
+      return { kind: 'uninstall-failed' } as const;
+    }
+  });
+}
+
+const skillIdOf = (value: unknown) => requiredId(value, 'Skill id');
+const contentHashOf = (value: unknown) => requiredText(value, 'Content hash');
+
+/** What is not as it has to be counts as not given. */
+function parseQuery(value: unknown): SkillMarketQuery {
+  if (value === undefined) return {};
+  if (!isRecord(value)) throw new Error('Market query must be an object.');
+  const text = (field: unknown) => (isText(field) ? field : undefined);
+  return {
+    q: text(value.q),
+    category: text(value.category),
+    cursor: text(value.cursor),
+    limit: isFiniteNumber(value.limit) ? value.limit : undefined,
+  };
+}

@@ -1,0 +1,112 @@
+import { isRecord, isText, nonEmptyText } from '../../common/records.ts';
+
+/** An entry of the workspace's skill market. */
+export interface SkillMarketItem {
+  readonly skillId: string;
+  readonly name: string;
+  readonly description: string;
+  readonly category: string;
+  readonly capabilities: readonly string[];
+  /** Of its present version, in the market's writing. */
+  readonly contentHash: string;
+  readonly byteSize: number;
+  readonly fileCount: number;
+  readonly updatedAt: string;
+}
+
+export interface SkillMarketFile {
+  readonly path: string;
+  readonly byteSize: number;
+}
+
+export interface SkillMarketDetail {
+  readonly item: SkillMarketItem;
+  readonly files: readonly SkillMarketFile[];
+}
+
+export interface SkillMarketQuery {
+  readonly q?: string | undefined;
+  readonly category?: string | undefined;
+  readonly cursor?: string | undefined;
+  readonly limit?: number | undefined;
+}
+
+export interface SkillMarketPage {
+  readonly items: readonly SkillMarketItem[];
+  readonly categories: readonly string[];
+  readonly nextCursor: string | null;
+}
+
+export type MarketFailureKind =
+  | 'signed-out'
+  | 'network-error'
+  | 'unauthorized'
+  | 'forbidden'
+  | 'not-found'
+  /** The market has another version by now. */
+  | 'stale'
+  | 'server-error'
+  | 'invalid-response';
+
+export type MarketResult<Value> =
+  { readonly kind: 'ok'; readonly value: Value } | { readonly kind: MarketFailureKind };
+
+/** Nothing unless every field is as it has to be. */
+export function parseMarketItem(value: unknown): SkillMarketItem | undefined {
+  if (!isRecord(value)) return undefined;
+  const { description, capabilities, byteSize, fileCount } = value;
+  const skillId = nonEmptyText(value.skillId);
+  const name = nonEmptyText(value.name);
+  const category = nonEmptyText(value.category);
+  const contentHash = nonEmptyText(value.contentHash);
+  const updatedAt = nonEmptyText(value.updatedAt);
+  if (!skillId || !name || !category || !contentHash || !updatedAt) return undefined;
+  if (!isText(description) || !isTextList(capabilities)) return undefined;
+  if (!isCount(byteSize) || !isCount(fileCount)) return undefined;
+  return {
+    ...{ skillId, name, description, category, capabilities },
+    ...{ contentHash, byteSize, fileCount, updatedAt },
+  };
+}
+
+export function parseMarketPage(
+  body: Readonly<Record<string, unknown>>,
+): SkillMarketPage | undefined {
+  const { categories, nextCursor } = body;
+  const items = parseAll(body.items, parseMarketItem);
+  if (!items || !isTextList(categories)) return undefined;
+  if (nextCursor !== null && !isText(nextCursor)) return undefined;
+  return { items, categories, nextCursor };
+}
+
+export function parseMarketDetail(
+  body: Readonly<Record<string, unknown>>,
+): SkillMarketDetail | undefined {
+  const item = parseMarketItem(body.item);
+  const files = parseAll(body.files, parseMarketFile);
+  return item && files && { item, files };
+}
+
+function parseMarketFile(value: unknown): SkillMarketFile | undefined {
+  if (!isRecord(value)) return undefined;
+  const path = nonEmptyText(value.path);
+  return path && isCount(value.byteSize) ? { path, byteSize: value.byteSize } : undefined;
+}
+
+/** Nothing when one of them is not as it has to be. */
+function parseAll<Entry>(
+  value: unknown,
+  parse: (entry: unknown) => Entry | undefined,
+): readonly Entry[] | undefined {
+  if (!Array.isArray(value)) return undefined;
+  const entries = value.map(parse).filter((entry) => entry !== undefined);
+  return entries.length === value.length ? entries : undefined;
+}
+
+function isTextList(value: unknown): value is readonly string[] {
+  return Array.isArray(value) && value.every(isText);
+}
+
+function isCount(value: unknown): value is number {
+  return Number.isSafeInteger(value) && Number(value) >= 0;
+}

@@ -1,0 +1,25 @@
+import { pageRequest } from '../../common/page-channel.ts';
+import type { SkillPackageAnswer } from './package-reader.ts';
+import type {
+  LocalSkill,
+  LocalSkillImportResult,
+  SkillPackageEntry,
+  SkillPackageFile,
+} from './records.ts';
+
+type Answer<Value> = { readonly kind: 'ok'; readonly value: Value } | { readonly kind: 'failed' };
+
+export const localSkillRequests = {
+  list: pageRequest<[], Answer<readonly LocalSkill[]>>('skills:local:list', 'main-window'),
+  detail: pageRequest<[name: string], Answer<string>>('skills:local:detail', 'main-window', 1),
+  files: pageRequest<
+    [name: string, path: string],
+    SkillPackageAnswer<readonly SkillPackageEntry[]>
+  >('skills:local:files', 'main-window', 2),
+  read: pageRequest<[name: string, path: string], SkillPackageAnswer<SkillPackageFile>>(
+    'skills:local:read',
+    'main-window',
+    2,
+  ),
+  importZip: pageRequest<[], LocalSkillImportResult>('skills:local:import-zip', 'main-window'),
+} as const;

@@ -1,0 +1,224 @@
+import { type BigIntStats, constants } from 'node:fs';
+import { lstat, open, readdir, realpath } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { errorCode } from '../../common/errors.ts';
+import { isWithin } from '../../common/files.ts';
+import { fileExtension } from '../../common/mime-types.ts';
+import { isText } from '../../common/records.ts';
+import { isSkillName } from '../archives/frontmatter.ts';
+import { SKILL_FILE, SKILL_UPLOAD_LIMITS } from '../archives/limits.ts';
+import { decodeText } from '../archives/text.ts';
+import { personalSkillsFolder } from './folder.ts';
+import { previewInTime } from './preview.ts';
+import type {
+  BinaryFormat,
+  SkillPackageEntry,
+  SkillPackageFailure,
+  SkillPackageFile,
+} from './records.ts';
+
+const MAX_BYTES = 5 * 1024 * 1024;
+const MAX_TEXT_BYTES = 128 * 1024;
+const MAX_MARKDOWN_BYTES = 32 * 1024;
+const MAX_ENTRIES = 1000;
+const MAX_PATH_LENGTH = 2000;
+
+const TEXT_EXTENSIONS: ReadonlySet<string> = new Set(
+  `md txt json yaml yml toml ini cfg csv tsv py js mjs cjs ts tsx jsx css html xml svg sh ps1 sql log`
+    .split(' ')
+    .map((extension) => `.${extension}`),
+);
+const FORMATS: ReadonlyMap<string, BinaryFormat> = new Map([
+  ['.png', 'png'],
+  ['.jpg', 'jpeg'],
+  ['.jpeg', 'jpeg'],
+  ['.gif', 'gif'],
+  ['.webp', 'webp'],
+  ['.pdf', 'pdf'],
+  ['.xlsx', 'xlsx'],
+]);
+
+export type SkillPackageAnswer<Value> =
+  { readonly kind: 'ok'; readonly value: Value } | { readonly kind: SkillPackageFailure };
+
+class PackageError extends Error {
+  readonly code: SkillPackageFailure;
+
+  constructor(code: SkillPackageFailure) {
+    super(`Personal Skill package: ${code}`);
+    this.code = code;
+  }
+}
+
+interface Target {
+  /** The skill's folder, with all links resolved. */
+  readonly root: string;
+  readonly path: string;
+  readonly stats: BigIntStats;
+}
+
+/**
+ * Shows what lies in a personal skill, and nothing from elsewhere: no link is followed, no file read
+ * that has another name as well, and what is exchanged meanwhile is noticed.
+ */
+export class LocalSkillPackageReader {
+  readonly #skillsRoot: string;
+
+  constructor(harnessHome: string) {
+    this.#skillsRoot = personalSkillsFolder(harnessHome);
+  }
+
+  /** The empty path is the skill's own folder. */
+  list(name: unknown, path: unknown): Promise<SkillPackageAnswer<readonly SkillPackageEntry[]>> {
+    return answered(() => this.#list(name, path));
+  }
+
+  read(name: unknown, path: unknown): Promise<SkillPackageAnswer<SkillPackageFile>> {
+    return answered(() => this.#read(name, path));
+  }
+
+  async #list(name: unknown, path: unknown): Promise<readonly SkillPackageEntry[]> {
+    const folder = await this.#resolve(name, path);
+    if (!folder.stats.isDirectory()) throw new PackageError('blocked');
+    const names = await readdir(folder.path);
+    if (names.length > MAX_ENTRIES) throw new PackageError('too-large');
+    const entries: SkillPackageEntry[] = [];
+    for (const entryName of names) {
+      const entryPath = path === '' ? entryName : `${path}/${entryName}`;
+      const target = await this.#resolve(name, entryPath).catch((error: unknown) => {
+        if (error instanceof PackageError && error.code !== 'failed') return undefined;
+        throw error;
+      });
+      if (!target) continue;
+      const size = Number(target.stats.size);
+      const meta = target.stats.isDirectory()
+        ? ({ kind: 'directory' } as const)
+        : ({ kind: 'file', size } as const);
+      entries.push({ path: entryPath, name: entryName, meta });
+    }
+    assertSame(folder, await this.#resolve(name, path));
+    return entries.toSorted(
+      (left, right) =>
+        left.meta.kind.localeCompare(right.meta.kind) || left.name.localeCompare(right.name),
+    );
+  }
+
+  async #read(name: unknown, path: unknown): Promise<SkillPackageFile> {
+    const before = await this.#resolve(name, path);
+    if (!before.stats.isFile()) throw new PackageError('blocked');
+    if (before.stats.size > MAX_BYTES) throw new PackageError('too-large');
+    const extension = fileExtension(basename(before.path));
+    const format = FORMATS.get(extension);
+    if (!format && !TEXT_EXTENSIONS.has(extension)) return { kind: 'unsupported' };
+
+    const bytes = await readSame(before, format ? MAX_BYTES : MAX_TEXT_BYTES);
+    const after = await this.#resolve(name, path);
+    assertSame(before, after);
+    const { size, mtimeNs } = after.stats;
+    if (BigInt(bytes.length) !== size || mtimeNs !== before.stats.mtimeNs) {
+      throw new PackageError('failed');
+    }
+    return format ? { kind: 'bytes', format, data: bytes } : textFile(bytes, extension === '.md');
+  }
+
+  /** Looks at each step of the path without following links. */
+  async #resolve(name: unknown, path: unknown): Promise<Target> {
+    if (!isSkillName(name) || name.length > SKILL_UPLOAD_LIMITS.name) {
+      throw new PackageError('invalid');
+    }
+    const segments = parts(path);
+    const skill = join(this.#skillsRoot, name);
+    if (!(await look(this.#skillsRoot)).isDirectory()) throw new PackageError('blocked');
+    let stats = await look(skill);
+    if (!stats.isDirectory() || !isPlainFile(await look(join(skill, SKILL_FILE)))) {
+      throw new PackageError('blocked');
+    }
+    const root = await realpath(skill);
+    let target = skill;
+    for (const segment of segments) {
+      target = join(target, segment);
+      stats = await look(target);
+      if (!stats.isDirectory() && !isPlainFile(stats)) throw new PackageError('blocked');
+    }
+    if (!isWithin(root, await realpath(target))) throw new PackageError('blocked');
+    return { root, path: target, stats };
+  }
+}
+
+async function answered<Value>(work: () => Promise<Value>): Promise<SkillPackageAnswer<Value>> {
+  try {
+    return { kind: 'ok', value: await work() };
+  } catch (error) {
+    return { kind: error instanceof PackageError ? error.code : 'failed' };
+  }
+}
+
+/** The steps of a path that stays in the skill's folder on every system. */
+function parts(path: unknown): readonly string[] {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: no name has them.
+  const isPath = isText(path) && path.length <= MAX_PATH_LENGTH && !/[\\:\0-\x1f]/.test(path);
+  if (!isPath) throw new PackageError('invalid');
+  if (path === '') return [];
+  const segments = path.split('/');
+  // Windows leaves out a dot or a space at the end, and finds another file. "." and ".." end so, too.
+  if (segments.some((segment) => segment === '' || /[. ]$/.test(segment))) {
+    throw new PackageError('invalid');
+  }
+  return segments;
+}
+
+async function look(path: string): Promise<BigIntStats> {
+  try {
+    return await lstat(path, { bigint: true });
+  } catch (error) {
+    const isMissing = ['ENOENT', 'ENOTDIR'].includes(errorCode(error) ?? '');
+    throw isMissing ? new PackageError('missing') : error;
+  }
+}
+
+/** Neither a link nor a device, and without a second name elsewhere. */
+function isPlainFile(stats: BigIntStats): boolean {
+  return stats.isFile() && stats.nlink <= 1n;
+}
+
+function isSame(left: BigIntStats, right: BigIntStats): boolean {
+  return left.dev === right.dev && left.ino === right.ino;
+}
+
+function assertSame(before: Target, after: Target): void {
+  if (before.root !== after.root || !isSame(before.stats, after.stats)) {
+    throw new PackageError('blocked');
+  }
+}
+
+/** The content of that very file, with one byte more when it has grown. */
+async function readSame({ path, stats }: Target, maxBytes: number): Promise<Uint8Array> {
+  // Not on every system.
+  const { O_RDONLY, O_NOFOLLOW = 0, O_NONBLOCK = 0 } = constants;
+  await using file = await open(path, O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
+  const now = await file.stat({ bigint: true });
+  if (!isPlainFile(now) || !isSame(now, stats)) throw new PackageError('blocked');
+  if (now.size > maxBytes) throw new PackageError('too-large');
+  const bytes = new Uint8Array(Number(now.size) + 1);
+  let length = 0;
+  while (length < bytes.length) {
+    const { bytesRead } = await file.read(bytes, length);
+    if (bytesRead === 0) break;
+    length += bytesRead;
+  }
+  return bytes.slice(0, length);
+}
+
+function textFile(bytes: Uint8Array, isMarkdown: boolean): SkillPackageFile {
+  let text: string;
+  try {
+    text = decodeText(bytes);
+  } catch {
+    return { kind: 'unsupported' };
+  }
+  if (text.includes('\0')) return { kind: 'unsupported' };
+  if (!isMarkdown) return { kind: 'text', text };
+  const previewText = bytes.length > MAX_MARKDOWN_BYTES ? undefined : previewInTime(text);
+  if (previewText === undefined) return { kind: 'text', text, sourceOnly: true };
+  return { kind: 'text', text, previewText };
+}

@@ -1,0 +1,60 @@
+import { readFileBounded } from '../../common/files.ts';
+import type { Log } from '../../common/log.ts';
+import type { PageRequestRegistry } from '../../common/page-channel.ts';
+import { SKILL_UPLOAD_LIMITS } from '../archives/limits.ts';
+import { localSkillRequests } from './channels.ts';
+import { LocalSkillPackageReader } from './package-reader.ts';
+import type { LocalSkillImportResult } from './records.ts';
+import { isRefused, type LocalSkillStore } from './store.ts';
+
+export interface LocalSkillRequestOptions {
+  readonly requests: PageRequestRegistry;
+  readonly store: LocalSkillStore;
+  /** Has the person choose an archive; nothing when they don't. */
+  readonly pickZip: () => Promise<string | undefined>;
+  readonly log: Log;
+}
+
+/** What a page asks of the person's own skills. */
+export function registerLocalSkillHandlers(options: LocalSkillRequestOptions): void {
+  const { requests, store, pickZip, log } = options;
+  const reader = new LocalSkillPackageReader(store.home);
+  requests.handle(localSkillRequests.list, () => orFailed(store.list()));
+  requests.handle(localSkillRequests.detail, ([name]) => orFailed(store.detail(name)));
+  requests.handle(localSkillRequests.files, ([name, path]) => reader.list(name, path));
+  requests.handle(localSkillRequests.read, ([name, path]) => reader.read(name, path));
+
+  function failed(error: unknown): LocalSkillImportResult {
+    const reason = isRefused(error) ? 'permission-denied' : 'read-failed';
+    log(`[skills-local] import failed: stage=read reason=${reason}`);
+    return { kind: 'failed', reason };
+  }
+
+  async function importZip(): Promise<LocalSkillImportResult> {
+    const path = await pickZip();
+    if (path === undefined) return { kind: 'cancelled' };
+    const content = await readFileBounded(path, { maxBytes: SKILL_UPLOAD_LIMITS.zipBytes });
+    switch (content.kind) {
+      case 'read':
+        return store.import(content.bytes);
+      case 'not-a-file':
+        return { kind: 'invalid', reason: 'source-not-file' };
+      case 'too-large':
+        log('[skills-local] import rejected: stage=picker reason=zip-too-large');
+        return { kind: 'invalid', reason: 'zip-too-large' };
+      case 'changed':
+        return failed(undefined);
+      case 'failed':
+        return failed(content.error);
+    }
+  }
+  requests.handle(localSkillRequests.importZip, () => importZip().catch(failed));
+}
+
+async function orFailed<Value>(asked: Promise<Value>) {
+  try {
+    return { kind: 'ok', value: await asked } as const;
+  } catch {
+    return { kind: 'failed' } as const;
+  }
+}

@@ -1,0 +1,138 @@
+import { randomUUID } from 'node:crypto';
+import { lstat, mkdir, readdir, rename } from 'node:fs/promises';
+import { join } from 'node:path';
+import { errorCode } from '../../common/errors.ts';
+import { exists, readFileBounded, removeTree, unlessMissing } from '../../common/files.ts';
+import type { Log } from '../../common/log.ts';
+import { createQueue } from '../../common/queue.ts';
+import { isText } from '../../common/records.ts';
+import { SkillArchiveError } from '../archives/archive-error.ts';
+import { isSkillName, readFrontmatter } from '../archives/frontmatter.ts';
+import { SKILL_FILE } from '../archives/limits.ts';
+import { readSkillArchive } from '../archives/read-skill-archive.ts';
+import type { ZipEntry } from '../archives/read-zip.ts';
+import { writeSkillFolder } from '../archives/skill-folder.ts';
+import { decodeText } from '../archives/text.ts';
+import { personalSkillsFolder } from './folder.ts';
+import { assertPortablePaths, isDeviceName } from './portable-names.ts';
+import type { LocalSkill, LocalSkillImportResult } from './records.ts';
+
+const MAX_SKILL_MD_BYTES = 1024 * 1024;
+
+/** The person's own skills, which the agent reads from their folders. */
+export class LocalSkillStore {
+  readonly home: string;
+  readonly #folder: string;
+  readonly #log: Log;
+  readonly #oneByOne = createQueue();
+
+  constructor(harnessHome: string, log: Log) {
+    this.home = harnessHome;
+    this.#folder = personalSkillsFolder(harnessHome);
+    this.#log = log;
+  }
+
+  /** In the order of their names. What is no whole skill is left out. */
+  async list(): Promise<readonly LocalSkill[]> {
+    const stats = await unlessMissing(lstat(this.#folder));
+    if (!stats) return [];
+    if (stats.isSymbolicLink()) throw new Error('Personal root must not be a link.');
+    const skills: LocalSkill[] = [];
+    for (const entry of await readdir(this.#folder, { withFileTypes: true })) {
+      const text = entry.isDirectory() && (await this.#skillMd(entry.name));
+      const skill = text ? parseLocalSkill(text) : undefined;
+      if (skill?.name === entry.name) skills.push(skill);
+    }
+    return skills.toSorted((left, right) => left.name.localeCompare(right.name));
+  }
+
+  /** The text of its `SKILL.md`. */
+  async detail(name: unknown): Promise<string> {
+    const skill = (await this.list()).find((listed) => listed.name === name);
+    const text = skill && (await this.#skillMd(skill.name));
+    if (text === undefined) throw new Error('Unknown personal Skill.');
+    return text;
+  }
+
+  /** Takes a skill from a ZIP archive that may come from anybody. One after the other. */
+  import(archive: Uint8Array): Promise<LocalSkillImportResult> {
+    return this.#oneByOne(() => this.#importNow(archive));
+  }
+
+  async #importNow(archive: Uint8Array): Promise<LocalSkillImportResult> {
+    let entries: readonly ZipEntry[];
+    let skill: LocalSkill;
+    try {
+      entries = readSkillArchive(archive, true);
+      assertPortablePaths(entries.map(({ path }) => path));
+      skill = metadata(entries);
+    } catch (error) {
+      const { reason, path } =
+        error instanceof SkillArchiveError ? error : { reason: 'archive-corrupt' as const };
+      this.#log(`[skills-local] import rejected: stage=validate reason=${reason}`);
+      return { kind: 'invalid', reason, ...(path !== undefined && { path: shown(path) }) };
+    }
+    try {
+      return await this.#publish(skill, entries);
+    } catch (error) {
+      const code = errorCode(error) ?? '';
+      const known = /^[A-Z\d_]+$/.test(code) ? code : 'filesystem-error';
+      this.#log(`[skills-local] import failed: stage=publish code=${known}`);
+      return { kind: 'failed', reason: isRefused(error) ? 'permission-denied' : 'write-failed' };
+    }
+  }
+
+  /** The skill is there from one moment to the next, or not at all. */
+  async #publish(skill: LocalSkill, entries: readonly ZipEntry[]): Promise<LocalSkillImportResult> {
+    await mkdir(this.#folder, { recursive: true });
+    if ((await lstat(this.#folder)).isSymbolicLink()) return { kind: 'failed' };
+    const target = join(this.#folder, skill.name);
+    if (await exists(target)) return { kind: 'conflict' };
+    const staging = join(this.home, `.skill-import-${randomUUID()}`);
+    try {
+      await writeSkillFolder(staging, entries);
+      await rename(staging, target);
+    } finally {
+      await removeTree(staging).catch(() => {});
+    }
+    return { kind: 'ok', value: skill };
+  }
+
+  /** A byte-order mark stays: the agent does not know the skill then. */
+  async #skillMd(name: string): Promise<string | undefined> {
+    if (!isSkillName(name)) return undefined;
+    const path = join(this.#folder, name, SKILL_FILE);
+    const content = await readFileBounded(path, { maxBytes: MAX_SKILL_MD_BYTES });
+    return content.kind === 'read' ? Buffer.from(content.bytes).toString() : undefined;
+  }
+}
+
+export function isRefused(error: unknown): boolean {
+  return ['EACCES', 'EPERM'].includes(errorCode(error) ?? '');
+}
+
+function metadata(entries: readonly ZipEntry[]): LocalSkill {
+  const skillMd = entries.find(({ path }) => path === SKILL_FILE);
+  const skill = skillMd && parseLocalSkill(decodeText(skillMd.content));
+  if (!skill) {
+    throw new SkillArchiveError('missing-description', 'Skill description must not be blank.');
+  }
+  if (isDeviceName(skill.name)) {
+    throw new SkillArchiveError('invalid-name', 'Skill name is a reserved device name.');
+  }
+  return skill;
+}
+
+function parseLocalSkill(skillMd: string): LocalSkill | undefined {
+  const facts = readFrontmatter(skillMd);
+  if (facts.kind !== 'read') return undefined;
+  const { name, description } = facts;
+  const isDescribed = isText(description) && description.trim() !== '';
+  return isSkillName(name) && isDescribed ? { name, description } : undefined;
+}
+
+/** As much of a stranger's text as a page can show. */
+function shown(path: string): string {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what has to go.
+  return path.replaceAll(/[\0-\x1f\x7f]/g, '').slice(0, 200);
+}
