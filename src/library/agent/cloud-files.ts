@@ -10,8 +10,9 @@ import type {
   MyFilesFetch,
   MyFilesService,
 } from '../contracts.ts';
+import { MAX_FILE_BYTES } from '../file-limit.ts';
 import { MyFilesFileError, readFailure, retold } from '../local/file-error.ts';
-import { type AgentRequest, type LocalFile, MAX_FILE_BYTES } from '../local/workspace.ts';
+import type { AgentRequest, LocalFile } from '../local/workspace.ts';
 import type { MyFileNode, MyFilesListing } from '../records.ts';
 
 export interface CloudFilesOptions {

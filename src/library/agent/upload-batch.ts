@@ -1,13 +1,8 @@
 import { basename } from 'node:path';
+import { maxFileBytesOf } from '../file-limit.ts';
 import { MyFilesFileError, retold, withDetails } from '../local/file-error.ts';
 import { absoluteFilePath } from '../local/names.ts';
-import {
-  type AgentRequest,
-  type Copies,
-  type LocalFile,
-  MAX_FILE_BYTES,
-  type MyFilesWorkspace,
-} from '../local/workspace.ts';
+import type { AgentRequest, Copies, LocalFile, MyFilesWorkspace } from '../local/workspace.ts';
 import type { MyFileNode, MyFilesListing } from '../records.ts';
 import type { CloudFiles, SavedFile } from './cloud-files.ts';
 import type { MyFilesAiResult, UploadRequest } from './requests.ts';
@@ -64,7 +59,7 @@ async function upload(
 ): Promise<MyFilesAiResult> {
   const listing = await cloud.list(request);
   const inFolder = contentsOf(listing, parentId);
-  const content = await files.read(path, request, listing.usage.maxFileBytes || MAX_FILE_BYTES);
+  const content = await files.read(path, request, maxFileBytesOf(listing.usage));
   const name = basename(absoluteFilePath(path, request.workspace));
   const copies = await files.preserve(name, { working: content.bytes }, request);
   const existing = inFolder.find((node) => node.kind === 'file' && hasContent(node, content));

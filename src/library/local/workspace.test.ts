@@ -16,10 +16,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { sha256Of } from '../../common/sha256.ts';
+import { MAX_FILE_BYTES } from '../file-limit.ts';
 import { MyFilesFileError } from './file-error.ts';
 import { localFileName } from './names.ts';
 import { createTokens } from './tokens.ts';
-import { createMyFilesWorkspace, MAX_FILE_BYTES } from './workspace.ts';
+import { createMyFilesWorkspace } from './workspace.ts';
 import { replaceUnchanged } from './write-back.ts';
 
 test('an edited copy takes the place of a local file once, and keeps its permissions', async (t) => {

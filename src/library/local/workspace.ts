@@ -3,13 +3,11 @@ import { basename, isAbsolute, join, resolve } from 'node:path';
 import { isUnderRoot, readFileBounded, unlessMissing } from '../../common/files.ts';
 import { isText } from '../../common/records.ts';
 import { sha256OfBytes } from '../../common/sha256.ts';
+import { MAX_FILE_BYTES } from '../file-limit.ts';
 import { fileStage, MyFilesFileError, readFailure } from './file-error.ts';
 import { absoluteFilePath, localFileName } from './names.ts';
 import { type AgentDesk, createTokens } from './tokens.ts';
 import { replaceUnchanged } from './write-back.ts';
-
-/** The largest file that the agent moves between the cloud and this computer. */
-export const MAX_FILE_BYTES = 100 * 1024 * 1024;
 
 /** A file as it was read. */
 export interface LocalFile {

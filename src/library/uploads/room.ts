@@ -1,7 +1,6 @@
+import { maxFileBytesOf } from '../file-limit.ts';
 import type { MyFilesUsage, UploadEntryView } from '../records.ts';
 import type { UploadOutcome } from './answers.ts';
-
-export const DEFAULT_MAX_FILE_BYTES = 100 * 1024 * 1024;
 
 type Refusal = Extract<UploadOutcome, { readonly kind: 'failed' }>;
 type Limits = Pick<UploadEntryView, 'remainingBytes' | 'usedBytes' | 'quotaBytes' | 'maxFileBytes'>;
@@ -18,9 +17,8 @@ export interface Room {
 
 export function createRoom(): Room {
   let usage: MyFilesUsage | undefined;
-  const maxFileBytes = () => usage?.maxFileBytes || DEFAULT_MAX_FILE_BYTES;
   return {
-    maxFileBytes,
+    maxFileBytes: () => maxFileBytesOf(usage),
     note(latest) {
       usage = latest;
     },
@@ -31,7 +29,7 @@ export function createRoom(): Room {
       usage = undefined;
     },
     limitsOf({ failure, maxFileBytes: told }, reservedBytes) {
-      if (failure === 'file-too-large') return { maxFileBytes: told || maxFileBytes() };
+      if (failure === 'file-too-large') return { maxFileBytes: told || maxFileBytesOf(usage) };
       if (failure !== 'quota-exceeded' || !usage) return {};
       const { usedBytes, quotaBytes } = usage;
       const remainingBytes = Math.max(0, quotaBytes - usedBytes - reservedBytes);
