@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { prepareApp } from './support/app.ts';
+import { eventually } from './support/until.ts';
 import { AT_WORK } from './support/work.ts';
 
 test('neither lost servers nor a locked key store cost a person the session', async (t) => {
@@ -13,6 +14,9 @@ test('neither lost servers nor a locked key store cost a person the session', as
   await person.clicks('登录');
   await app.approveSignIn('mei');
   await person.sees(AT_WORK);
+  const files = join(app.directory, 'library', 'my-files', 'offline-list.json');
+  await person.evaluate('ravkMyFiles.list()');
+  await eventually(() => existsSync(files));
   await app.quit();
   authServer.play('token-59-seconds', 0);
 
@@ -39,6 +43,7 @@ test('neither lost servers nor a locked key store cost a person the session', as
   await person.sees('密钥存储已锁定或不可用');
   assert.deepEqual(app.desktop.calls.slice(opened), []);
   await app.quit();
+  assert.ok(existsSync(files), 'Whoever cannot be recognised keeps their files.');
   rmSync(key, { recursive: true });
   renameSync(`${key}.away`, key);
 
