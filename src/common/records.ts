@@ -16,6 +16,16 @@ export function isOneOf<Text extends string>(list: readonly Text[], value: unkno
   return list.some((entry) => entry === value);
 }
 
+/** A list of which each entry can be parsed. Nothing when one of them cannot. */
+export function parseEach<Entry>(
+  value: unknown,
+  parse: (entry: unknown) => Entry | undefined,
+): readonly Entry[] | undefined {
+  if (!Array.isArray(value)) return undefined;
+  const entries = value.map((entry) => parse(entry)).filter((entry) => entry !== undefined);
+  return entries.length === value.length ? entries : undefined;
+}
+
 /** Far from anything that is meant to be read. A few million levels hold the process for seconds. */
 const DEEPEST_JSON = 1000;
 

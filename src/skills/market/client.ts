@@ -7,7 +7,13 @@ import {
   sendBounded,
 } from '../../account/index.ts';
 import { isSecureAddress } from '../../common/page-address.ts';
-import { isRecord, isText, nonEmptyText, parseJsonObject } from '../../common/records.ts';
+import {
+  isRecord,
+  isText,
+  nonEmptyText,
+  parseEach,
+  parseJsonObject,
+} from '../../common/records.ts';
 import type { SkillFile } from '../archives/content-hash.ts';
 import { storedZip } from '../archives/stored-zip.ts';
 import {
@@ -140,9 +146,9 @@ export function archiveDistributedFiles(
   { contentHash, files }: Readonly<Record<string, unknown>>,
   expectedHash: string,
 ): Uint8Array | undefined {
-  if (contentHash !== expectedHash || !Array.isArray(files)) return undefined;
-  const packed = files.map(parseDistributedFile).filter((file) => file !== undefined);
-  return packed.length === files.length ? storedZip(packed) : undefined;
+  if (contentHash !== expectedHash) return undefined;
+  const packed = parseEach(files, parseDistributedFile);
+  return packed && storedZip(packed);
 }
 
 function parseDistributedFile(value: unknown): SkillFile | undefined {

@@ -1,4 +1,4 @@
-import { isRecord, isText, nonEmptyText } from '../../common/records.ts';
+import { isRecord, isText, nonEmptyText, parseEach } from '../../common/records.ts';
 
 /** An entry of the workspace's skill market. */
 export interface SkillMarketItem {
@@ -73,7 +73,7 @@ export function parseMarketPage(
   body: Readonly<Record<string, unknown>>,
 ): SkillMarketPage | undefined {
   const { categories, nextCursor } = body;
-  const items = parseAll(body.items, parseMarketItem);
+  const items = parseEach(body.items, parseMarketItem);
   if (!items || !isTextList(categories)) return undefined;
   if (nextCursor !== null && !isText(nextCursor)) return undefined;
   return { items, categories, nextCursor };
@@ -83,7 +83,7 @@ export function parseMarketDetail(
   body: Readonly<Record<string, unknown>>,
 ): SkillMarketDetail | undefined {
   const item = parseMarketItem(body.item);
-  const files = parseAll(body.files, parseMarketFile);
+  const files = parseEach(body.files, parseMarketFile);
   return item && files && { item, files };
 }
 
@@ -91,16 +91,6 @@ function parseMarketFile(value: unknown): SkillMarketFile | undefined {
   if (!isRecord(value)) return undefined;
   const path = nonEmptyText(value.path);
   return path && isCount(value.byteSize) ? { path, byteSize: value.byteSize } : undefined;
-}
-
-/** Nothing when one of them is not as it has to be. */
-function parseAll<Entry>(
-  value: unknown,
-  parse: (entry: unknown) => Entry | undefined,
-): readonly Entry[] | undefined {
-  if (!Array.isArray(value)) return undefined;
-  const entries = value.map(parse).filter((entry) => entry !== undefined);
-  return entries.length === value.length ? entries : undefined;
 }
 
 function isTextList(value: unknown): value is readonly string[] {

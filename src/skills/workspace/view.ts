@@ -1,0 +1,125 @@
+import type { Dirent } from 'node:fs';
+import { readdir, stat } from 'node:fs/promises';
+import { dirname, join, relative, resolve, sep } from 'node:path';
+import { errorCode } from '../../common/errors.ts';
+import { isWithin } from '../../common/files.ts';
+import type { Log } from '../../common/log.ts';
+import { SKILL_FILE } from '../archives/limits.ts';
+import { readText, type TextHead } from './read-text.ts';
+import {
+  CURRENT_WORKSPACE_LIMITS,
+  type CurrentWorkspaceFile,
+  type CurrentWorkspaceView,
+  type WorkspaceSkillFile,
+} from './records.ts';
+import { findProjectRoot, parseSkillText, workspaceSkillRoots } from './skill-parse.ts';
+import { readWorkspacePrompts, WORKSPACE_PROMPT_DIRECTORY } from './workspace-prompts.ts';
+
+const { textBytes, skillsPerRoot } = CURRENT_WORKSPACE_LIMITS;
+
+/** Reads from the disk what the agent is told in this folder. One file after the other. */
+export async function readCurrentWorkspace(
+  folder: string,
+  log: Log,
+): Promise<CurrentWorkspaceView> {
+  const workspace = resolve(folder);
+  const projectRoot = await findProjectRoot(workspace);
+  const relativePath = (path: string) => relative(projectRoot, path).replaceAll(sep, '/');
+  const toFile = (path: string, { text, truncated }: TextHead): CurrentWorkspaceFile => ({
+    ...{ path, relative: relativePath(path), text, truncated },
+  });
+
+  async function readAgents(): Promise<readonly CurrentWorkspaceFile[]> {
+    const agents: CurrentWorkspaceFile[] = [];
+    for (const place of folderChain(projectRoot, workspace)) {
+      const path = join(place, 'AGENTS.md');
+      const content = await readText(path, textBytes);
+      if (content.kind === 'read') agents.push(toFile(path, content));
+      if (content.kind === 'failed') {
+        log(`AGENTS.md skipped: stage=read error=${codeOf(content.error)}`);
+      }
+    }
+    return agents;
+  }
+
+  async function readSkill(root: string, entry: SkillEntry): Promise<WorkspaceSkillFile> {
+    const path = entry.isDirectory ? join(root, entry.name, SKILL_FILE) : join(root, entry.name);
+    const place = { entry: entry.name, root: relativePath(root) };
+    const content = await readText(path, textBytes);
+    if (content.kind === 'read') {
+      const parsed = parseSkillText(content.text);
+      const facts = parsed.ok ? parsed.skill : { problems: parsed.reasons };
+      return { ...toFile(path, content), ...place, ...facts };
+    }
+    const nothing = { ...toFile(path, { text: '', truncated: false }), ...place };
+    if (content.kind === 'missing') return { ...nothing, problems: [{ code: 'missing-file' }] };
+    const detail = content.kind === 'failed' ? codeOf(content.error) : 'unknown';
+    log(`skill unreadable: stage=read error=${detail}`);
+    return { ...nothing, problems: [{ code: 'unreadable', detail }] };
+  }
+
+  const agents = await readAgents();
+  const skills: WorkspaceSkillFile[] = [];
+  let skillsTruncated = false;
+  for (const root of workspaceSkillRoots(projectRoot)) {
+    const entries = await skillEntries(root, log);
+    if (entries.length > skillsPerRoot) skillsTruncated = true;
+    for (const entry of entries.slice(0, skillsPerRoot)) skills.push(await readSkill(root, entry));
+  }
+  const { prompt, customers } = await readWorkspacePrompts(workspace, { textBytes, warn: log });
+  return {
+    ...{ workspace, projectRoot, agents, skills, skillsTruncated },
+    promptDirectory: WORKSPACE_PROMPT_DIRECTORY,
+    prompt: prompt && toFile(prompt.file, prompt),
+    customers: customers.map(({ customer, file, ...head }) => ({
+      customer,
+      ...toFile(file, head),
+    })),
+  };
+}
+
+/** From the project's root down to the workspace; the workspace alone when it lies elsewhere. */
+function folderChain(projectRoot: string, workspace: string): readonly string[] {
+  const chain = [workspace];
+  if (!isWithin(projectRoot, workspace)) return chain;
+  for (let folder = workspace; folder !== projectRoot; ) {
+    folder = dirname(folder);
+    chain.unshift(folder);
+  }
+  return chain;
+}
+
+interface SkillEntry {
+  readonly name: string;
+  readonly isDirectory: boolean;
+}
+
+/** In the order of their names: as many as are shown, and one more where there are more. */
+async function skillEntries(root: string, log: Log): Promise<readonly SkillEntry[]> {
+  let listed: readonly Dirent[];
+  try {
+    listed = await readdir(root, { withFileTypes: true });
+  } catch (error) {
+    const code = codeOf(error);
+    if (code !== 'ENOENT' && code !== 'ENOTDIR') {
+      log(`skill root skipped: stage=list error=${code}`);
+    }
+    return [];
+  }
+  const entries: SkillEntry[] = [];
+  for (const entry of listed.toSorted((left, right) => left.name.localeCompare(right.name))) {
+    if (entries.length > skillsPerRoot) break;
+    const { name } = entry;
+    const kind = entry.isSymbolicLink()
+      ? await stat(join(root, name)).catch(() => undefined)
+      : entry;
+    const isDirectory = kind?.isDirectory() ?? false;
+    if (isDirectory || (kind?.isFile() && name.endsWith('.md')))
+      entries.push({ name, isDirectory });
+  }
+  return entries;
+}
+
+function codeOf(error: unknown): string {
+  return errorCode(error) ?? 'unknown';
+}

@@ -1,0 +1,57 @@
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { reasonOf } from '../../common/errors.ts';
+import { unlessMissing } from '../../common/files.ts';
+import { readText, type TextHead } from './read-text.ts';
+
+/** In the workspace: "workspace.md", and a note for each customer in "customers". */
+export const WORKSPACE_PROMPT_DIRECTORY = '.agents/prompts';
+const NOTE_ENDING = '.md';
+const MAX_CUSTOMERS = 200;
+
+export interface PromptFile extends TextHead {
+  readonly file: string;
+}
+
+export interface WorkspacePrompts {
+  readonly prompt: PromptFile | null;
+  /** In the order of their names. */
+  readonly customers: readonly (PromptFile & { readonly customer: string })[];
+}
+
+export interface WorkspacePromptOptions {
+  /** Of each file. */
+  readonly textBytes: number;
+  readonly warn: (message: string) => void;
+}
+
+/** What the agent is told of the workspace and its customers. */
+export async function readWorkspacePrompts(
+  workspace: string,
+  { textBytes, warn }: WorkspacePromptOptions,
+): Promise<WorkspacePrompts> {
+  const directory = join(workspace, WORKSPACE_PROMPT_DIRECTORY);
+  const customersDirectory = join(directory, 'customers');
+
+  async function read(file: string): Promise<PromptFile | undefined> {
+    const content = await readText(file, textBytes);
+    if (content.kind === 'failed') warn(`prompt skipped: error=${reasonOf(content.error)}`);
+    if (content.kind !== 'read') return undefined;
+    return { file, text: content.text, truncated: content.truncated };
+  }
+
+  const names = await unlessMissing(readdir(customersDirectory)).catch((error: unknown) => {
+    warn(`customers skipped: error=${reasonOf(error)}`);
+    return undefined;
+  });
+  const notes = (names ?? [])
+    .filter((name) => name.endsWith(NOTE_ENDING))
+    .toSorted((left, right) => left.localeCompare(right));
+  if (notes.length > MAX_CUSTOMERS) warn(`customers skipped: after=${MAX_CUSTOMERS}`);
+  const customers = [];
+  for (const name of notes.slice(0, MAX_CUSTOMERS)) {
+    const note = await read(join(customersDirectory, name));
+    if (note) customers.push({ customer: name.slice(0, -NOTE_ENDING.length), ...note });
+  }
+  return { prompt: (await read(join(directory, 'workspace.md'))) ?? null, customers };
+}
