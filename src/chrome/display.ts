@@ -51,7 +51,7 @@ export interface ChromeSessionDisplay {
   /** The oldest first. */
   readonly steps: readonly (ChromeDisplayStep & {
     readonly name?: string;
-    readonly outcome: ChromeStepOutcome;
+    readonly outcome?: ChromeStepOutcome;
   })[];
   readonly pause?: ChromePause;
   readonly confirm?: ChromeShownConfirmation;

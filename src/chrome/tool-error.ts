@@ -1,6 +1,6 @@
 /** Why a tool did nothing, or not all, in words for the model. */
 export class ChromeToolError extends Error {
-  override readonly name = 'ChromeToolError';
+  override readonly name: string = 'ChromeToolError';
   readonly code: string;
 
   constructor(code: string, message: string) {

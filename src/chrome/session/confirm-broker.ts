@@ -1,0 +1,163 @@
+import { randomUUID } from 'node:crypto';
+import { errorClassOf } from '../../common/errors.ts';
+import type { Language } from '../../common/language.ts';
+import type { Log } from '../../common/log.ts';
+import { createSignal } from '../../common/signal.ts';
+import type {
+  ChromeConfirmAnswer,
+  ChromeConfirmEnd,
+  ChromeConfirmOutcome,
+  ChromeConfirmQuestion,
+  ChromeConfirmRequest,
+} from '../confirmation.ts';
+import { chromeConfirmText } from './texts.ts';
+
+/** How a question ended, for whoever looks a moment later. */
+export interface ChromeConfirmResult
+  extends ChromeConfirmEnd,
+    Pick<ChromeConfirmQuestion, 'kind' | 'sessionId' | 'action' | 'host' | 'target'> {
+  readonly title: string;
+  /** In milliseconds since 1970. */
+  readonly at: number;
+}
+
+export type ChromeConfirmAnswerResult =
+  { readonly ok: true } | { readonly ok: false; readonly code: 'unknown' | 'answered' | 'invalid' };
+
+/** Whoever asked has gone, or the person has stopped it all. */
+export class ChromeConfirmWithdrawn extends Error {
+  override readonly name = 'ChromeConfirmWithdrawn';
+  readonly reason: unknown;
+
+  constructor(reason: unknown) {
+    super('the confirmation was withdrawn');
+    this.reason = reason;
+  }
+}
+
+const TIMEOUT_MS = 90_000;
+const RESULT_MS = 20_000;
+const MAX_RESULTS = 32;
+
+interface Open {
+  readonly request: ChromeConfirmRequest;
+  readonly settle: (answer: ChromeConfirmEnd['answer'], via?: 'chrome' | 'desk') => void;
+}
+
+/** Asks the person in Chrome and in the app at once. The first answer counts. */
+export class ChromeConfirmBroker {
+  readonly #locale: () => Language;
+  readonly #log: Log;
+  readonly #open = new Map<string, Open>();
+  #results: readonly ChromeConfirmResult[] = [];
+  readonly #changed = createSignal<[]>((error) => this.#listenerFailed(error));
+  readonly #asked = createSignal<[request: ChromeConfirmRequest]>((error) =>
+    this.#listenerFailed(error),
+  );
+
+  constructor(options: { readonly locale: () => Language; readonly log: Log }) {
+    this.#locale = options.locale;
+    this.#log = options.log;
+  }
+
+  readonly onChange = this.#changed.subscribe;
+  readonly onAsk = this.#asked.subscribe;
+
+  state(): {
+    readonly pending: readonly ChromeConfirmRequest[];
+    readonly settled: readonly ChromeConfirmResult[];
+  } {
+    this.#results = this.#results.filter(isListed);
+    return {
+      pending: [...this.#open.values()].map(({ request }) => request),
+      settled: this.#results,
+    };
+  }
+
+  /**
+   * Settles with an answer, or "expired" when none came; rejects with a `ChromeConfirmWithdrawn` when
+   * the signal fires first. `opened` is called once the question stands, and before anybody hears of it.
+   */
+  async ask(
+    question: ChromeConfirmQuestion,
+    signal: AbortSignal,
+    opened?: (request: ChromeConfirmRequest) => void,
+  ): Promise<ChromeConfirmOutcome> {
+    const id = question.id ?? randomUUID();
+    const text = chromeConfirmText(question, this.#locale());
+    const request = { ...question, id, expiresAt: Date.now() + TIMEOUT_MS, text };
+    if (signal.aborted) throw new ChromeConfirmWithdrawn(signal.reason);
+
+    const { promise, resolve, reject } = Promise.withResolvers<ChromeConfirmOutcome>();
+    const about = `session=${question.sessionId} kind=${question.kind}`;
+    const close = (words: string) => {
+      clearTimeout(deadline);
+      signal.removeEventListener('abort', withdraw);
+      this.#open.delete(id);
+      this.#log(words);
+    };
+    const settle: Open['settle'] = (answer, via) => {
+      const end = { answer, ...(via && { via }) };
+      this.#keep(request, end);
+      close(`confirmation ended; ${about} answer=${answer}${via ? ` via=${via}` : ''}`);
+      this.#changed.emit();
+      resolve({ ...end, request });
+    };
+    const withdraw = () => {
+      close(`confirmation withdrawn; ${about}`);
+      this.#changed.emit();
+      reject(new ChromeConfirmWithdrawn(signal.reason));
+    };
+    const deadline = setTimeout(() => settle('expired'), TIMEOUT_MS);
+    signal.addEventListener('abort', withdraw);
+    this.#open.set(id, { request, settle });
+    this.#log(`confirmation asked; ${about} action=${question.action}`);
+    opened?.(request);
+    this.#changed.emit();
+    this.#asked.emit(request);
+    return promise;
+  }
+
+  /** An answer from Chrome names the conversation that it was given in. */
+  answer(
+    id: unknown,
+    answer: unknown,
+    via: 'chrome' | 'desk',
+    sessionId?: string,
+  ): ChromeConfirmAnswerResult {
+    const open = this.#open.get(String(id));
+    if (!open) {
+      const ended = this.#results.some((result) => result.id === id);
+      return { ok: false, code: ended ? 'answered' : 'unknown' };
+    }
+    const { request, settle } = open;
+    if (sessionId !== undefined && sessionId !== request.sessionId) {
+      return { ok: false, code: 'unknown' };
+    }
+    const given = request.answers.find(
+      (offered): offered is ChromeConfirmAnswer => offered === answer,
+    );
+    if (!given) return { ok: false, code: 'invalid' };
+    settle(given, via);
+    return { ok: true };
+  }
+
+  dispose(): void {
+    for (const { settle } of this.#open.values()) settle('expired');
+  }
+
+  /** Of each conversation the latest. */
+  #keep(request: ChromeConfirmRequest, end: Omit<ChromeConfirmEnd, 'id'>): void {
+    const { id, kind, sessionId, action, host, target, text } = request;
+    const result = { id, kind, sessionId, action, host, target, ...end, title: text.title };
+    const others = this.#results.filter((each) => isListed(each) && each.sessionId !== sessionId);
+    this.#results = [...others, { ...result, at: Date.now() }].slice(-MAX_RESULTS);
+    setTimeout(() => this.#changed.emit(), RESULT_MS + 50).unref();
+  }
+
+  #listenerFailed(error: unknown): void {
+    this.#log(`confirmation listener failed; error=${errorClassOf(error)}`);
+  }
+}
+
+const isListed = ({ at }: ChromeConfirmResult) => Date.now() < at + RESULT_MS;

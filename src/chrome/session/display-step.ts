@@ -1,0 +1,82 @@
+import {
+  AGENT_HANDOFF_REASONS,
+  type AgentHandoffReason,
+  MAX_HANDOFF_DETAILS_LENGTH,
+} from '../../browser/index.ts';
+import { isOneOf, isText } from '../../common/records.ts';
+import { isWholeNumber } from '../caller.ts';
+import type { ChromeDisplayStep } from '../display.ts';
+
+type Arguments = Readonly<Record<string, unknown>>;
+
+const MAX_DISPLAY_TARGET = 160;
+const MAX_TABLE_PAGE_ROWS = 200;
+const DEFAULT_TABLE_PAGE_ROWS = 50;
+
+/** What each tool works on, as far as a person needs to know. */
+const TARGETS: Readonly<Record<string, (values: Arguments) => unknown>> = {
+  navigate: ({ url }) => placeOf(url),
+  tabs_create: ({ url }) => placeOf(url),
+  find: ({ query }) => query,
+  look: ({ element, question }) => shownText(element) ?? question,
+  read_page: ({ ref_id }) => ref_id,
+  read_table: ({ ref }) => ref,
+  request_handoff: ({ reason }) => reason,
+  computer: ({ action, ref, coordinate }) =>
+    [shownText(action), shownText(ref) ?? pointOf(coordinate)].filter(Boolean).join(' '),
+  form_input: ({ ref }) => ref,
+  file_upload: ({ ref }) => ref,
+};
+
+export function displayStep(tool: string, values: Arguments): ChromeDisplayStep {
+  const target = Object.hasOwn(TARGETS, tool) ? shownText(TARGETS[tool]?.(values)) : undefined;
+  const { offset } = values;
+  const rows = tool === 'read_table' ? tableRows(values) : undefined;
+  return {
+    tool,
+    ...(target !== undefined && { target }),
+    ...(isWholeNumber(offset) && offset > 0 && { offset }),
+    ...(rows && { rows }),
+  };
+}
+
+/** The rows that were asked for, counted from 1. The table may have fewer. */
+export function tableRows({ offset = 0, limit = DEFAULT_TABLE_PAGE_ROWS }: Arguments) {
+  if (!isWholeNumber(offset) || !isWholeNumber(limit)) return undefined;
+  if (limit < 1 || limit > MAX_TABLE_PAGE_ROWS) return undefined;
+  return { first: offset + 1, last: offset + limit };
+}
+
+/** In one line, and not too long. Nothing for what is no text, or blank. */
+export function shownText(value: unknown): string | undefined {
+  const text = isText(value) ? value.replace(/\s+/g, ' ').trim() : '';
+  if (text.length <= MAX_DISPLAY_TARGET) return text || undefined;
+  return `${text.slice(0, MAX_DISPLAY_TARGET - 1)}…`;
+}
+
+/** What follows "?" or "#" may be a secret. */
+function placeOf(address: unknown): string | undefined {
+  if (address === 'back' || address === 'forward') return address;
+  const url = isText(address) ? URL.parse(address) : null;
+  return url ? url.host + (url.pathname === '/' ? '' : url.pathname) : undefined;
+}
+
+function pointOf(coordinate: unknown): string | undefined {
+  if (!Array.isArray(coordinate) || coordinate.length !== 2) return undefined;
+  const [x, y] = coordinate.map((at) => (Number.isFinite(at) ? Math.round(at) : '?'));
+  return `(${x}, ${y})`;
+}
+
+export interface ChromeHandoffRequest {
+  readonly reason: AgentHandoffReason;
+  readonly details?: string;
+}
+
+export function parseHandoffRequest(
+  reason: unknown,
+  details: unknown,
+): ChromeHandoffRequest | undefined {
+  if (!isOneOf(AGENT_HANDOFF_REASONS, reason)) return undefined;
+  const told = isText(details) ? details.trim().slice(0, MAX_HANDOFF_DETAILS_LENGTH) : '';
+  return { reason, ...(told && { details: told }) };
+}

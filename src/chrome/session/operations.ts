@@ -1,0 +1,505 @@
+import { errorClassOf } from '../../common/errors.ts';
+import type { Language } from '../../common/language.ts';
+import type { Log } from '../../common/log.ts';
+import { createSignal } from '../../common/signal.ts';
+import type { ChromeCaller } from '../caller.ts';
+import type { ChromeConfirmEnd } from '../confirmation.ts';
+import type {
+  ChromeAim,
+  ChromeDisplayEvent,
+  ChromeDisplaySnapshot,
+  ChromeDisplayStep,
+  ChromeOperation,
+  ChromePause,
+  ChromeSessionState,
+  ChromeShownConfirmation,
+} from '../display.ts';
+import { type ChromeHandoffRequest, shownText } from './display-step.ts';
+import { InputWatch } from './input-watch.ts';
+import { type ChromeSessionRecord, displayOf, newSession } from './session-record.ts';
+import { ChromeUserReclaimed, ChromeUserStopped, ChromeWaitCancelled } from './stop-errors.ts';
+
+export interface ChromeOperationsOptions {
+  readonly theme: () => 'light' | 'dark';
+  readonly locale: () => Language;
+  /** Brings a conversation forward in the app. */
+  readonly reveal: (sessionId: string) => void;
+  readonly log: Log;
+}
+
+/** A conversation that waits for the person, as the app shows it. */
+export interface ChromeDeskPause extends ChromePause {
+  readonly sessionId: string;
+  readonly tabId: number | null;
+}
+
+type Confirmation = Extract<ChromeDisplayEvent, { kind: 'confirm' }>;
+type UserInput = Extract<ChromeDisplayEvent, { kind: 'user-input' }>;
+
+/** A conversation that does nothing for so long is forgotten. */
+const IDLE_MS = 10 * 60_000;
+/** Between two calls the agent thinks; only then does it count as idle. */
+const QUIET_MS = 3000;
+/** So soon after a press on what we draw, input is that press. */
+const OWN_PRESS_MS = 1500;
+const MAX_DISPLAY_STEPS = 30;
+
+/**
+ * What the agent does in the person's Chrome, conversation by conversation, and what the person may do
+ * about it: pause, go on, stop, take the pages back.
+ */
+export class ChromeOperations {
+  readonly #options: ChromeOperationsOptions;
+  readonly #sessions = new Map<string, ChromeSessionRecord>();
+  readonly #ownPresses = new Map<string, number>();
+  readonly #input: InputWatch;
+  readonly #changed = createSignal<[]>((error) =>
+    this.#options.log(`display listener failed; error=${errorClassOf(error)}`),
+  );
+  readonly #done = createSignal<[sessionId: string]>((error) =>
+    this.#options.log(`a done listener failed; error=${errorClassOf(error)}`),
+  );
+  readonly #confirmAnswered = createSignal<[event: Confirmation]>((error) =>
+    this.#options.log(`a confirmation listener failed; error=${errorClassOf(error)}`),
+  );
+
+  constructor(options: ChromeOperationsOptions) {
+    this.#options = options;
+    this.#input = new InputWatch(options.log);
+  }
+
+  /** Something is to be shown differently. */
+  readonly onChange = this.#changed.subscribe;
+  /** A conversation has no more to do in Chrome for now. */
+  readonly onDone = this.#done.subscribe;
+  readonly onConfirmAnswer = this.#confirmAnswered.subscribe;
+
+  refresh(): void {
+    this.#changed.emit();
+  }
+
+  snapshot(): ChromeDisplaySnapshot {
+    const { theme, locale } = this.#options;
+    const sessions = [...this.#sessions.values()].filter(({ shown }) => shown).map(displayOf);
+    return { theme: theme(), locale: locale(), sessions };
+  }
+
+  paused(): readonly ChromeDeskPause[] {
+    return [...this.#sessions.values()].flatMap(({ shown, state, pause, sessionId, tabId }) =>
+      shown && state === 'paused' && pause ? [{ sessionId, tabId, ...pause }] : [],
+    );
+  }
+
+  stateOf(sessionId: string): ChromeSessionState | undefined {
+    const record = this.#sessions.get(sessionId);
+    return record?.shown ? record.state : undefined;
+  }
+
+  /** Settles when the call may begin, which is after a pause; rejects when its turn was stopped. */
+  async begin(
+    caller: ChromeCaller,
+    step: ChromeDisplayStep,
+    signal: AbortSignal,
+  ): Promise<ChromeOperation> {
+    const record = this.#sessions.get(caller.sessionId) ?? newSession(caller.sessionId);
+    this.#sessions.set(caller.sessionId, record);
+    if (caller.title !== undefined) record.title = caller.title;
+    // It compares with the turn before this one.
+    this.#clearStalePause(record, caller);
+    if (caller.turn !== undefined) record.turn = caller.turn;
+    this.#armIdle(record);
+    clearTimeout(record.quiet);
+    if (isStopped(record, caller)) throw record.stopError();
+    while (record.shown && record.state === 'paused') {
+      await untilResumed(record, signal);
+      if (isStopped(record, caller)) throw record.stopError();
+    }
+    if (record.stop.signal.aborted) record.stop = new AbortController();
+    record.shown = true;
+    if (record.state !== 'awaiting-confirm') record.state = 'running';
+    record.confirmResult = undefined;
+    record.current = step;
+    record.aim = undefined;
+    record.running += 1;
+    this.#changed.emit();
+    return this.#operationOf(record, step, signal);
+  }
+
+  #operationOf(
+    record: ChromeSessionRecord,
+    step: ChromeDisplayStep,
+    signal: AbortSignal,
+  ): ChromeOperation {
+    const stop = record.stop.signal;
+    let ended = false;
+    const end: ChromeOperation['end'] = (outcome) => {
+      if (ended) return;
+      ended = true;
+      record.running -= 1;
+      if (!stop.aborted) {
+        const isCurrent = record.current === step;
+        const name = isCurrent ? record.aim?.name : undefined;
+        const finished = { ...step, ...(name && { name }), ...(outcome && { outcome }) };
+        record.steps = [...record.steps, finished].slice(-MAX_DISPLAY_STEPS);
+        if (isCurrent) record.current = record.aim = undefined;
+        this.#armIdle(record);
+        this.#tellOf(record);
+      }
+      this.#armQuiet(record);
+    };
+    let focused: number | undefined;
+    return Object.freeze<ChromeOperation>({
+      signal: AbortSignal.any([signal, stop]),
+      get stopped() {
+        return stop.aborted;
+      },
+      get stopError() {
+        return stop.reason instanceof ChromeUserReclaimed ? stop.reason : new ChromeUserStopped();
+      },
+      focus: (tabId) => {
+        if (ended || focused === tabId) return;
+        focused = tabId;
+        if (record.tabId === tabId) return;
+        record.tabId = tabId;
+        this.#tellOf(record);
+      },
+      end,
+    });
+  }
+
+  /** The person does what the agent cannot. Settles when they say that they have. */
+  async handoff(
+    sessionId: string,
+    request: ChromeHandoffRequest,
+    signal: AbortSignal,
+  ): Promise<void> {
+    const record = this.#sessions.get(sessionId);
+    if (!record) throw new ChromeWaitCancelled();
+    const stop = record.stop.signal;
+    const pause: ChromePause = { cause: 'handoff', ...request };
+    record.pause = pause;
+    record.shown = true;
+    record.state = 'paused';
+    this.#options.log(`handoff requested; session=${sessionId} reason=${request.reason}`);
+    this.#changed.emit();
+    try {
+      await untilResumed(record, AbortSignal.any([signal, stop]));
+    } catch (error) {
+      if (stop.aborted) throw record.stopError();
+      if (record.pause === pause) {
+        record.pause = undefined;
+        record.state = 'running';
+        this.#armIdle(record);
+        this.#armQuiet(record);
+        this.#changed.emit();
+      }
+      throw error;
+    }
+    if (stop.aborted) throw record.stopError();
+  }
+
+  /** Shows a question in Chrome, or takes it away, with how it ended. */
+  setConfirm(
+    sessionId: string,
+    confirm: ChromeShownConfirmation | undefined,
+    result?: ChromeConfirmEnd,
+  ): void {
+    const record = this.#sessions.get(sessionId);
+    if (!record) return;
+    record.confirm = confirm;
+    if (confirm) {
+      record.shown = true;
+      record.state = 'awaiting-confirm';
+    } else {
+      if (result) record.confirmResult = result;
+      if (record.state === 'awaiting-confirm') {
+        record.state = record.pause ? 'paused' : 'running';
+        this.#armIdle(record);
+        this.#armQuiet(record);
+      }
+    }
+    this.#changed.emit();
+  }
+
+  /** Where the call in progress works. What is not known now stays as it was. */
+  aim(sessionId: string, { rect, name }: ChromeAim): void {
+    const record = this.#sessions.get(sessionId);
+    if (!record?.current) return;
+    const box = wholeRect(rect) ?? record.aim?.rect;
+    const shown = shownText(name) ?? record.aim?.name;
+    record.aim = { ...(box && { rect: box }), ...(shown && { name: shown }) };
+    this.#tellOf(record);
+  }
+
+  agentInput<Value>(tabId: number, run: () => Promise<Value>): Promise<Value> {
+    return this.#input.agentInput(tabId, run);
+  }
+
+  /** The call under way goes on; the next one waits. */
+  pause(sessionId: string, cause: 'user' | 'user-input'): boolean {
+    const record = this.#sessions.get(sessionId);
+    if (!record?.shown || record.state === 'paused') return false;
+    if (record.state === 'idle') {
+      this.#options.log(`pause of an idle session ignored; session=${sessionId} cause=${cause}`);
+      return false;
+    }
+    record.state = 'paused';
+    record.pause = { cause };
+    this.#options.log(`paused; session=${sessionId} cause=${cause}`);
+    this.#changed.emit();
+    return true;
+  }
+
+  resume(sessionId: string): boolean {
+    const record = this.#sessions.get(sessionId);
+    if (record?.state !== 'paused') return false;
+    record.pause = undefined;
+    record.state = record.confirm ? 'awaiting-confirm' : 'running';
+    this.#options.log(`resumed; session=${sessionId}`);
+    this.#armIdle(record);
+    this.#armQuiet(record);
+    this.#changed.emit();
+    wake(record);
+    return true;
+  }
+
+  /** For this turn the agent is done in Chrome. */
+  stop(sessionId: string): boolean {
+    const record = this.#sessions.get(sessionId);
+    if (!record?.shown) return false;
+    this.#options.log(`stopped by the user; session=${sessionId}`);
+    this.#endTurn(record, () => new ChromeUserStopped());
+    this.#changed.emit();
+    this.#done.emit(sessionId);
+    return true;
+  }
+
+  /** The person has taken the pages back. */
+  reclaim(sessionId: string): void {
+    const record = this.#sessions.get(sessionId);
+    if (!record) return;
+    const { shown } = record;
+    this.#options.log(`pages handed back; session=${sessionId}`);
+    this.#endTurn(record, () => new ChromeUserReclaimed());
+    if (shown) this.#changed.emit();
+  }
+
+  #endTurn(record: ChromeSessionRecord, stopError: () => Error): void {
+    record.stopped = { turn: record.turn ?? null };
+    record.stopError = stopError;
+    hide(record);
+    record.current = record.aim = undefined;
+    record.steps = [];
+    record.tabId = null;
+    clearTimeout(record.quiet);
+    // Before the waiters wake: a hand-off among them is to see that it was stopped.
+    record.stop.abort(stopError());
+    wake(record, stopError);
+    this.#armIdle(record);
+  }
+
+  turnEnded(sessionId: string, turn?: number): void {
+    const { log } = this.#options;
+    const record = this.#sessions.get(sessionId);
+    if (turn !== undefined && record?.turn !== undefined && record.turn > turn) {
+      log(
+        `end of an earlier turn ignored; session=${sessionId} turn=${turn} latest=${record.turn}`,
+      );
+      return;
+    }
+    if (record) {
+      this.#forget(record);
+      wake(record, () => new ChromeWaitCancelled());
+      this.#ownPresses.delete(sessionId);
+      this.#tellOf(record);
+    }
+    log(`turn ended; session=${sessionId}${turn === undefined ? '' : ` turn=${turn}`}`);
+    this.#done.emit(sessionId);
+  }
+
+  /** It stays open, but is no longer the agent's. */
+  tabLeft(tabId: number): void {
+    this.#leaveTab(tabId, ({ sessionId }) =>
+      this.#options.log(`tab left the session it showed; session=${sessionId} tab=${tabId}`),
+    );
+  }
+
+  tabRemoved(tabId: number): void {
+    this.#leaveTab(tabId);
+  }
+
+  #leaveTab(tabId: number, note?: (record: ChromeSessionRecord) => void): void {
+    this.#input.forgetTab(tabId);
+    const on = [...this.#sessions.values()].filter((record) => record.tabId === tabId);
+    for (const record of on) {
+      record.tabId = null;
+      note?.(record);
+    }
+    if (on.some(({ shown }) => shown)) this.#changed.emit();
+  }
+
+  /** The extension has gone, and with it all that it showed. Stops hold until their turn ends. */
+  disconnected(notConnected: () => Error): void {
+    const records = [...this.#sessions.values()];
+    const shown = records.some((record) => record.shown);
+    for (const record of records) {
+      wake(record, notConnected);
+      clearTimeout(record.quiet);
+      if (!record.stopped && record.running === 0) this.#forget(record);
+      hide(record);
+    }
+    this.#input.forgetAll();
+    if (shown) this.#changed.emit();
+  }
+
+  handleEvent(event: ChromeDisplayEvent): void {
+    if (event.kind === 'control' || event.kind === 'confirm') {
+      this.#ownPresses.set(event.sessionId, Date.now() + OWN_PRESS_MS);
+    }
+    switch (event.kind) {
+      case 'control':
+        if (event.action === 'pause') this.pause(event.sessionId, 'user');
+        else this[event.action](event.sessionId);
+        return;
+      case 'confirm':
+        this.#confirmAnswered.emit(event);
+        return;
+      case 'reveal':
+        this.#options.reveal(event.sessionId);
+        return;
+      case 'user-input':
+        this.userInput(event);
+    }
+  }
+
+  /** Who touches a page that the agent works on has it for themselves. */
+  userInput(event: UserInput): void {
+    const { tabId, hints = {} } = event;
+    if (hints.agent || this.#input.isAgentInput(tabId)) {
+      this.#input.noteIgnored(event, 'agent-input');
+      return;
+    }
+    const on = [...this.#sessions.values()].filter((each) => each.shown && each.tabId === tabId);
+    for (const { sessionId, state } of on) {
+      const isOwnPress = hints.ownPress || Date.now() < (this.#ownPresses.get(sessionId) ?? 0);
+      if (!isOwnPress && state === 'running') this.pause(sessionId, 'user-input');
+      else this.#input.noteIgnored(event, isOwnPress ? 'own-press' : IGNORED_IN[state], sessionId);
+    }
+    if (on.length === 0) this.#input.noteIgnored(event, 'not-operated');
+  }
+
+  dispose(): void {
+    for (const record of this.#sessions.values()) {
+      this.#forget(record);
+      wake(record, () => new ChromeWaitCancelled());
+    }
+    this.#ownPresses.clear();
+    this.#input.forgetAll();
+  }
+
+  /** The person's next message is the go-ahead: a pause from the turn before holds nothing up. */
+  #clearStalePause(record: ChromeSessionRecord, { turn }: ChromeCaller): void {
+    const { pause, waiters, running, sessionId } = record;
+    const isNewTurn = turn !== undefined && record.turn !== undefined && turn !== record.turn;
+    if (!isNewTurn || record.state !== 'paused' || !pause || pause.cause === 'handoff') return;
+    if (running > 0 || waiters.size > 0) return;
+    record.pause = undefined;
+    record.state = record.confirm ? 'awaiting-confirm' : 'running';
+    this.#options.log(
+      `pause from an earlier turn cleared; session=${sessionId} cause=${pause.cause}`,
+    );
+    this.#changed.emit();
+  }
+
+  #armIdle(record: ChromeSessionRecord): void {
+    clearTimeout(record.idle);
+    if (!this.#isKept(record)) return;
+    record.idle = setTimeout(() => {
+      if (record.running > 0 || ['paused', 'awaiting-confirm'].includes(record.state)) return;
+      this.#forget(record);
+      this.#tellOf(record);
+      this.#done.emit(record.sessionId);
+    }, IDLE_MS).unref();
+  }
+
+  #armQuiet(record: ChromeSessionRecord): void {
+    clearTimeout(record.quiet);
+    if (record.running > 0 || !this.#isKept(record)) return;
+    record.quiet = setTimeout(() => {
+      if (record.running > 0 || record.state !== 'running') return;
+      record.state = 'idle';
+      record.current = record.aim = undefined;
+      this.#options.log(`session idle; session=${record.sessionId}`);
+      this.#tellOf(record);
+    }, QUIET_MS).unref();
+  }
+
+  /** A call may end after its turn, and then must not touch the next one. */
+  #isKept(record: ChromeSessionRecord): boolean {
+    return this.#sessions.get(record.sessionId) === record;
+  }
+
+  #forget(record: ChromeSessionRecord): void {
+    clearTimeout(record.idle);
+    clearTimeout(record.quiet);
+    this.#sessions.delete(record.sessionId);
+  }
+
+  #tellOf({ shown }: ChromeSessionRecord): void {
+    if (shown) this.#changed.emit();
+  }
+}
+
+const IGNORED_IN: Readonly<Record<ChromeSessionState, string>> = {
+  running: 'own-press',
+  idle: 'idle',
+  paused: 'already-paused',
+  'awaiting-confirm': 'awaiting-confirm',
+};
+
+function isStopped(record: ChromeSessionRecord, { turn }: ChromeCaller): boolean {
+  const { stopped } = record;
+  if (!stopped) return false;
+  if (turn === undefined || stopped.turn === null || stopped.turn === turn) return true;
+  record.stopped = undefined;
+  return false;
+}
+
+function hide(record: ChromeSessionRecord): void {
+  record.shown = false;
+  record.state = 'running';
+  record.pause = record.confirm = record.confirmResult = undefined;
+}
+
+async function untilResumed(record: ChromeSessionRecord, signal: AbortSignal): Promise<void> {
+  if (signal.aborted) throw new ChromeWaitCancelled();
+  const { promise, resolve, reject } = Promise.withResolvers<void>();
+  const cancel = () => reject(new ChromeWaitCancelled());
+  const waiter = (error?: Error) => (error ? reject(error) : resolve());
+  signal.addEventListener('abort', cancel);
+  record.waiters.add(waiter);
+  try {
+    await promise;
+  } finally {
+    signal.removeEventListener('abort', cancel);
+    record.waiters.delete(waiter);
+  }
+}
+
+function wake({ waiters }: ChromeSessionRecord, error?: () => Error): void {
+  const woken = [...waiters];
+  waiters.clear();
+  for (const waiter of woken) waiter(error?.());
+}
+
+function wholeRect(rect: ChromeAim['rect']): ChromeAim['rect'] {
+  if (!rect || !Object.values(rect).every(Number.isFinite)) return undefined;
+  if (rect.width < 0 || rect.height < 0) return undefined;
+  const { x, y, width, height } = rect;
+  return {
+    x: Math.round(x),
+    y: Math.round(y),
+    width: Math.round(width),
+    height: Math.round(height),
+  };
+}

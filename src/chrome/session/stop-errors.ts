@@ -1,0 +1,34 @@
+import { ChromeToolError } from '../tool-error.ts';
+
+/** The person has pressed "stop": for this turn the agent is done in Chrome. */
+export class ChromeUserStopped extends ChromeToolError {
+  override readonly name = 'ChromeUserStopped';
+
+  constructor() {
+    super(
+      'user-stopped',
+      'The user pressed Stop (停止) in Chrome: browser use in Chrome is over for this turn. Nothing more was done in Chrome. Do not call Chrome tools again in this turn; tell the user what was done so far and wait for their next message.',
+    );
+  }
+}
+
+/** The person has cancelled Chrome's own debugging bar. */
+export class ChromeUserReclaimed extends ChromeToolError {
+  override readonly name = 'ChromeUserReclaimed';
+
+  constructor() {
+    super(
+      'user-reclaimed',
+      'The user took the pages back in Chrome (你在 Chrome 里收回了页面: they cancelled the debugging bar). Nothing more was done in Chrome, and your tab group was handed back to them. Do not call Chrome tools again in this turn; tell the user 「你在 Chrome 里收回了页面」 and what was done so far. If they later ask for more in Chrome, a new tab group is opened then.',
+    );
+  }
+}
+
+/** Whoever waited has gone, or their turn has ended. */
+export class ChromeWaitCancelled extends ChromeToolError {
+  override readonly name = 'ChromeWaitCancelled';
+
+  constructor() {
+    super('cancelled', 'the browser request was cancelled');
+  }
+}

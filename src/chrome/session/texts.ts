@@ -1,0 +1,37 @@
+import { type Bilingual, fillIn, type Language } from '../../common/language.ts';
+import type { ChromeConfirmQuestion, ChromeConfirmRequest } from '../confirmation.ts';
+
+const TITLES: Readonly<Record<ChromeConfirmQuestion['action'], Bilingual>> = {
+  click: { zh: '要点击「{name}」吗？', en: 'Click "{name}"?' },
+  type: { zh: '要在「{name}」中输入吗？', en: 'Type into "{name}"?' },
+  press_key: { zh: '要按 {input} 吗？', en: 'Press {input}?' },
+  select_option: { zh: '要在「{name}」中选择「{input}」吗？', en: 'Choose "{input}" in "{name}"?' },
+  file_upload: { zh: '要上传 {input} 吗？', en: 'Upload {input}?' },
+  read: { zh: '要让 Orvane AI 读取 {host} 的页面吗？', en: 'Let Orvane AI read pages on {host}?' },
+};
+const TYPE_IN_FOCUSED: Bilingual = {
+  zh: '要在当前输入框中输入吗？',
+  en: 'Type into the focused field?',
+};
+const REASONS: Readonly<Record<ChromeConfirmQuestion['reasons'][number]['kind'], Bilingual>> = {
+  'form-submit': { zh: '会提交表单', en: 'submits a form' },
+  keyword: {
+    zh: '名称含高危词「{keyword}」',
+    en: 'its name contains the high-risk word "{keyword}"',
+  },
+  declared: { zh: 'Agent 标记为高危', en: 'the Agent marked it high-risk' },
+};
+
+export function chromeConfirmText(
+  { action, target, input = '', host, reasons }: ChromeConfirmQuestion,
+  locale: Language,
+): ChromeConfirmRequest['text'] {
+  const { name } = target;
+  const title = action === 'type' && name === '' ? TYPE_IN_FOCUSED : TITLES[action];
+  return {
+    title: fillIn(title[locale], { name, input, host }),
+    reasons: reasons.map((reason) =>
+      fillIn(REASONS[reason.kind][locale], reason.kind === 'keyword' ? reason : {}),
+    ),
+  };
+}
