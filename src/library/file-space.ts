@@ -166,8 +166,10 @@ function openFileSpace(options: FileSpaceOptions, space: FileSpace) {
     pickReplaceFile: async () => (await pick('file', dialogTitles[name].replace))[0],
     async findReplaceTarget(id) {
       const answer = await service.list();
-      if (answer.kind !== 'live' || (isShared && !answer.listing.canWrite)) return undefined;
-      return answer.listing.nodes.find((node) => node.id === id);
+      if (answer.kind !== 'live') return { kind: answer.kind };
+      const { nodes, canWrite } = answer.listing;
+      if (isShared && !canWrite) return { kind: 'forbidden' };
+      return { kind: 'ok', value: nodes.find((node) => node.id === id) };
     },
     drop: async (paths, parentId) =>
       isShared

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { PageRequestRegistry, RequestSender } from '../../common/page-channel.ts';
 import { teamSpaceChannels } from '../channels.ts';
-import type { MyFileNode } from '../records.ts';
+import type { MyFileNode, MyFilesAnswer } from '../records.ts';
 import { registerMyFilesUploadIpcHandlers, registerUploadChoice } from './page-requests.ts';
 
 const VERSION = 'a'.repeat(64);
@@ -28,7 +28,7 @@ function register(picked: readonly string[] = []) {
   let userId = 'mei';
   const world = {
     picked,
-    target: undefined as MyFileNode | undefined,
+    target: { kind: 'ok', value: undefined } as MyFilesAnswer<MyFileNode | undefined>,
     listed: new Set<string>() as ReadonlySet<string> | Error,
   };
   const requests: PageRequestRegistry = {
@@ -125,10 +125,12 @@ test('a file is replaced only in the version that the person saw', async () => {
   assert.deepEqual(await ask('replace-pick', 'f', VERSION), { queued: 0 });
   assert.deepEqual(told(), []);
   world.picked = ['/home/edited.txt'];
+  const found = (value?: MyFileNode) => ({ kind: 'ok', value }) as const;
   const targets = [
-    [TARGET, 1, '/home/edited.txt as f'],
-    [{ ...TARGET, sha256: 'b'.repeat(64) }, 0, '1 replace-conflict: Report.txt in papers'],
-    [undefined, 0, '1 replace-conflict: edited.txt in null'],
+    [found(TARGET), 1, '/home/edited.txt as f'],
+    [found({ ...TARGET, sha256: 'b'.repeat(64) }), 0, '1 replace-conflict: Report.txt in papers'],
+    [found(), 0, '1 replace-conflict: edited.txt in null'],
+    [{ kind: 'offline' }, 0, '1 offline: edited.txt in null'],
   ] as const;
   for (const [target, queued, line] of targets) {
     world.target = target;

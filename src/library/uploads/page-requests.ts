@@ -9,7 +9,7 @@ import { chooseTeamSpaceUpload, type FileSpaceChannels } from '../channels.ts';
 import type { DirectUploads, MyFilesClient } from '../contracts.ts';
 import type { LibraryIndex } from '../local/harness-index.ts';
 import { libraryPathsOf } from '../local/paths.ts';
-import type { MyFileNode, UploadQueuedAnswer } from '../records.ts';
+import type { MyFileNode, MyFilesAnswer, UploadQueuedAnswer } from '../records.ts';
 import { watchOwner } from '../spaces/owner.ts';
 import { parentIdOf } from '../spaces/page-requests.ts';
 import type { MyFilesUploadQueue } from './queue.ts';
@@ -22,8 +22,8 @@ export interface UploadRequestsOptions {
   /** By a dialog; none when the person chose nothing. */
   readonly pickFiles: () => Promise<readonly string[]>;
   readonly pickReplaceFile: () => Promise<string | undefined>;
-  /** As the server lists it now, when the person may write there. */
-  readonly findReplaceTarget: (id: string) => Promise<MyFileNode | undefined>;
+  /** As the server lists it now, or why the person cannot replace anything. */
+  readonly findReplaceTarget: (id: string) => Promise<MyFilesAnswer<MyFileNode | undefined>>;
   readonly indexedPaths: LibraryIndex;
   /** What is dropped on the space. */
   readonly drop: (paths: readonly string[], parentId: string | null) => Promise<UploadQueuedAnswer>;
@@ -53,14 +53,16 @@ export function registerMyFilesUploadIpcHandlers(options: UploadRequestsOptions)
     if (!isSha256(expectedSha256)) throw new Error('Invalid file version');
     const isWanted = watchOwner(client);
     const path = await options.pickReplaceFile();
+    if (path === undefined) return { queued: 0 };
     // Only now: the dialog may have stood there for long.
-    const target = path === undefined ? undefined : await options.findReplaceTarget(id);
-    if (path === undefined || !isWanted()) return { queued: 0 };
+    const answer = await options.findReplaceTarget(id);
+    if (!isWanted()) return { queued: 0 };
+    const target = answer.kind === 'ok' ? answer.value : undefined;
     if (target?.kind === 'file' && target.sha256 === expectedSha256) {
       return { queued: queue.replace(path, target) };
     }
     const { name, parentId } = target ?? { name: basename(path), parentId: null };
-    queue.reject([name], parentId, 'replace-conflict');
+    queue.reject([name], parentId, answer.kind === 'ok' ? 'replace-conflict' : answer.kind);
     return { queued: 0 };
   });
 
