@@ -16,6 +16,7 @@ const pageCode = {
   'web-import': 'src/pages/web-import.ts',
   pages: 'src/pages/pages.css',
   'guest-filter': 'src/browser/addresses/guest-filter.ts',
+  'feishu-sockets': 'src/feishu-bot/network/page/sockets.ts',
   'platform/outer': 'src/platform/chromium/page/outer.ts',
   'platform/private-world': 'src/platform/chromium/page/private-world.ts',
   'platform/hidden-page': 'src/platform/chromium/page/hidden-page.ts',

@@ -7,6 +7,7 @@ import { createAssistants } from './assistants.ts';
 import { createCatalog } from './catalog.ts';
 import { createCloudSpace } from './cloud-space.ts';
 import { createFiles } from './files.ts';
+import { createImAudit } from './im-audit.ts';
 import { createMarket } from './market.ts';
 import type { Part } from './part.ts';
 import { createWorkspaceCheck } from './workspace.ts';
@@ -28,6 +29,7 @@ const createParts = (options: AppServerOptions) => ({
   catalog: createCatalog(options.services),
   cloudSpace: createCloudSpace(),
   files: createFiles(options.storageOrigin ?? `http://127.0.0.1:${OBJECT_STORAGE_PORT}`),
+  imAudit: createImAudit(),
   market: createMarket(),
   workspace: createWorkspaceCheck(),
 });

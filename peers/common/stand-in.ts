@@ -1,5 +1,10 @@
-import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'node:http';
-import { pipeline, Readable } from 'node:stream';
+import {
+  createServer,
+  type IncomingHttpHeaders,
+  type IncomingMessage,
+  type ServerResponse,
+} from 'node:http';
+import { type Duplex, pipeline, Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { listen } from './listen.ts';
 
@@ -79,6 +84,8 @@ export interface StandInOptions<ScenarioName extends string> {
   readonly port?: number | undefined;
   readonly routes: Routes;
   readonly scenarios: Readonly<Record<ScenarioName, Scenario>>;
+  /** Takes over a connection that asks for another protocol, and ends it before the stop. */
+  readonly upgrade?: (request: IncomingMessage, socket: Duplex, head: Buffer) => void;
 }
 
 export async function startStandIn<ScenarioName extends string>(
@@ -166,6 +173,8 @@ export async function startStandIn<ScenarioName extends string>(
       if (incoming.complete) throw error;
     }
   });
+
+  if (options.upgrade) server.on('upgrade', options.upgrade);
 
   const port = await listen(server, options.port);
 

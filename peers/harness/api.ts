@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { ServerResponse } from 'node:http';
 import type { AssistantStore } from './assistants.ts';
 import type { AgentBrowser } from './browser.ts';
+import type { FeishuBot } from './feishu-bot.ts';
 import type { AgentFiles } from './files.ts';
 import { AnswerError, askModel, type GatewayBroker } from './gateway.ts';
 import type { Home, LibraryFolder } from './home.ts';
@@ -22,6 +23,7 @@ export interface ApiOptions {
   readonly scenarios: Scenarios;
   readonly browser: Promise<AgentBrowser | undefined>;
   readonly files: AgentFiles | undefined;
+  readonly feishuBot: FeishuBot | undefined;
 }
 
 const PREFERENCES: Readonly<Record<string, readonly unknown[]>> = {
@@ -40,6 +42,7 @@ export function createApi({
   scenarios,
   browser,
   files,
+  feishuBot,
 }: ApiOptions): ReadonlyMap<string, Handler> {
   function start(_: unknown, response: ServerResponse): Start {
     const exitCode = scenarios.get('exit-after-page');
@@ -121,6 +124,13 @@ export function createApi({
     ['/api/start', start],
     ['/api/session/read', ({ id }) => home.session(String(id)) ?? null],
     ['/api/session/ask', ask],
+    ['/api/feishu-bot/state', () => feishuBot?.state() ?? null],
+    [
+      '/api/feishu-bot/set-up',
+      async ({ appId, appSecret }) => ({
+        problem: (await feishuBot?.setUp(String(appId), String(appSecret))) ?? null,
+      }),
+    ],
     [
       '/api/session/list',
       () => {

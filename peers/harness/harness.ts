@@ -10,6 +10,7 @@ import {
 } from '../../src/harness/wire.ts';
 import { openAssistants } from './assistants.ts';
 import { mountBrowser } from './browser.ts';
+import { mountFeishuBot } from './feishu-bot.ts';
 import { mountFiles } from './files.ts';
 import { readGatewayBroker } from './gateway.ts';
 import { openHome } from './home.ts';
@@ -42,16 +43,18 @@ export async function runHarness(): Promise<void> {
 
   let unavailableUntil = 0;
   const listening = Promise.withResolvers<void>();
+  const broker = readGatewayBroker(process.env, home);
   const server = createHarnessServer({
     home,
     assistants: openAssistants(join(folder, 'assistants'), process.env),
     token,
-    broker: readGatewayBroker(process.env, home),
+    broker,
     scenarios,
     available: () => Date.now() >= unavailableUntil,
     // Their packages take a while, in which nobody could be answered.
     tools: listening.promise.then(() => connectTools(process.env)),
     files: mountFiles(process.env),
+    feishuBot: mountFeishuBot(process.env, home, broker),
     browser: listening.promise.then(() => mountBrowser(process.env)).catch(() => undefined),
   });
   server.listen(port, host);

@@ -38,6 +38,7 @@ export function openHome(folder: string) {
   const sessions = join(folder, 'sessions');
   const sessionFile = (id: string) => join(sessions, id, 'session.json');
   const patch = join(folder, 'cordis.patch.yml');
+  const feishuApp = join(folder, 'feishu-app-id');
   mkdirSync(sessions, { recursive: true, mode: 0o700 });
 
   return Object.freeze({
@@ -76,6 +77,10 @@ export function openHome(folder: string) {
         ?.slice(1)
         .find(Boolean);
     },
+
+    /** Of the person's Feishu bot; its secret is kept by the app. Empty without one. */
+    feishuAppId: () => read(feishuApp),
+    saveFeishuAppId: (id: string) => replace(feishuApp, id),
 
     preferences(): Preferences {
       const rows = read(patch).matchAll(/^- id: (\S+)\s+config:[\s{]+preference: (\w+)/gm);

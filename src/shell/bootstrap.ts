@@ -10,6 +10,7 @@ import { harnessThemePreference, launchRootPath, ravkHomePath } from './preferen
 import { startAgentBrowser } from './subsystems/agent-browser.ts';
 import { startCloudSpace } from './subsystems/cloud-space.ts';
 import { startConnectors } from './subsystems/connectors.ts';
+import { startFeishuBot } from './subsystems/feishu-bot.ts';
 import { startHarnessBridges } from './subsystems/harness-bridges.ts';
 import { startLibrary } from './subsystems/library.ts';
 import { startSkills } from './subsystems/skills.ts';
@@ -41,6 +42,7 @@ export async function bootstrap(app: App): Promise<void> {
   await startAgentBrowser(house);
   startAgentNotifications(house);
   const library = startLibrary(house);
+  await startFeishuBot(house);
   await startHarnessBridges(house, library);
   const { assistants } = startSkills(house);
   await startConnectors(house, { onManualRefresh: () => void assistants.refresh() });

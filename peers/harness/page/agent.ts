@@ -1,6 +1,7 @@
 import type {
   AnswerPart,
   Assistants,
+  FeishuBotState,
   PersonalAssistant,
   Question,
   Session,
@@ -13,6 +14,11 @@ export const agent = {
   readSession: (id: string): Promise<Session | null> => ask('session/read', { id }),
   savePreference: (id: string, preference: string): Promise<void> =>
     ask('preferences/save', { id, preference }),
+  /** Null when the app has nothing for one. */
+  feishuBot: (): Promise<FeishuBotState | null> => ask('feishu-bot/state', {}),
+  /** The problem is told in the app's words. */
+  setUpFeishuBot: (app: object): Promise<{ readonly problem: string | null }> =>
+    ask('feishu-bot/set-up', app),
 
   assistants: (): Promise<Assistants> => ask('assistants', {}),
   /** Without an id, a new one. */

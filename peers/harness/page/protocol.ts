@@ -43,6 +43,13 @@ export interface Question {
   readonly text?: string;
 }
 
+/** The bot that answers the person's colleagues in Feishu. */
+export interface FeishuBotState {
+  /** Empty before it is set up. */
+  readonly appId: string;
+  readonly connected: boolean;
+}
+
 /** An answer comes as lines of JSON, each one of these. */
 export type AnswerPart =
   | { readonly kind: 'session'; readonly session: SessionTitle }

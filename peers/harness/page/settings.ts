@@ -1,5 +1,6 @@
 import { agent } from './agent.ts';
 import { find } from './dom.ts';
+import { showFeishuBot } from './feishu-bot.ts';
 import { language, setLanguage } from './texts.ts';
 import { showWebsites } from './websites.ts';
 
@@ -16,6 +17,7 @@ export function showSettings(version: string): void {
 
   const { siteRules } = globalThis.ravkDesktop ?? {};
   if (siteRules) showWebsites(siteRules);
+  void showFeishuBot();
 
   form.onchange = async ({ target }) => {
     if (!(target instanceof HTMLInputElement)) return;

@@ -1,0 +1,40 @@
+import { late, unavailable } from '../common/faults.ts';
+import { forMembers } from './part.ts';
+
+const AUDIT = 'POST /s/:slug/api/desk/im-audit';
+
+const SCENARIOS = {
+  'audit-refused': { about: 'a batch of events is malformed', on: AUDIT, answer: { status: 400 } },
+  'audit-forbidden': { about: 'the person is no member', on: AUDIT, answer: { status: 403 } },
+  'audit-failing': { about: 'events cannot be kept', on: AUDIT, answer: { status: 500 } },
+  'audit-unavailable': {
+    about: 'a web page in place of an answer',
+    on: AUDIT,
+    answer: unavailable,
+  },
+  'audit-late': {
+    about: 'events are kept, but their answer takes 5 s',
+    on: AUDIT,
+    answer: late(5000),
+  },
+} as const;
+
+/** What the person's chat bot has done, for the workspace to look into. */
+export function createImAudit() {
+  const events: Readonly<Record<string, unknown>>[] = [];
+  return {
+    scenarios: SCENARIOS,
+    routes: {
+      [AUDIT]: forMembers(({ body }) => {
+        const known = new Set(events.map(({ event_id }) => event_id));
+        const all = Array.isArray(body.events) ? body.events : [];
+        const fresh = all.filter(({ event_id }) => !known.has(event_id));
+        events.push(...fresh);
+        const idsOf = (list: typeof all) => list.map(({ event_id }) => event_id);
+        const duplicates = idsOf(all.filter((event) => !fresh.includes(event)));
+        return { body: { accepted: idsOf(fresh), duplicates, rejected: [] } };
+      }),
+    },
+    events,
+  };
+}

@@ -1,0 +1,137 @@
+import { randomUUID } from 'node:crypto';
+import { type WebSocket, WebSocketServer } from 'ws';
+import type { Answer, Routes, StandIn, StandInRequest } from '../common/stand-in.ts';
+import { startStandIn } from '../common/stand-in.ts';
+import { APP } from './app.ts';
+import { chatPage } from './page.ts';
+import { openWay, type Way } from './way.ts';
+
+/**
+ * Feishu's stand-in: a chat page for the colleagues of a bot's owner, and the platform that the bot talks
+ * to. Only with `environment` and `browserArguments` an app finds it, under every name of "feishu.cn".
+ */
+export const FEISHU_NAME = 'feishu';
+export const FEISHU_PORT = 3500;
+
+export interface Feishu
+  extends StandIn<keyof typeof SCENARIOS>,
+    Pick<Way, 'environment' | 'browserArguments' | 'tunnels'> {
+  readonly messages: readonly ChatMessage[];
+  /** How many bots listen, and other sockets that are open. */
+  readonly sockets: number;
+  /** How much of the file has come. */
+  received(file: string): number;
+}
+
+export interface ChatMessage {
+  readonly from: string;
+  readonly text: string;
+}
+
+const COLLEAGUE = { id: 'ou_zhou_ming', name: '周明' };
+const CHAT = 'oc_lunch';
+
+const CONNECT = 'POST /bot/connect';
+const SCENARIOS = {
+  unavailable: { about: 'no bot can connect', on: CONNECT, answer: { status: 503 } },
+  silent: { about: 'nothing is ever answered', on: '*', answer: 'silence' },
+} as const;
+
+export async function startFeishu({ port }: { readonly port?: number } = {}): Promise<Feishu> {
+  const messages: ChatMessage[] = [];
+  const files = new Map<string, number>();
+  const tickets = new Set<string>();
+  const bots = new Set<WebSocket>();
+  const upgrades = new WebSocketServer({ noServer: true, maxPayload: 64 * 1024 * 1024 });
+
+  const forBot =
+    (answer: (request: StandInRequest) => Answer) =>
+    (request: StandInRequest): Answer =>
+      tickets.has(request.bearer ?? '') ? answer(request) : { status: 401 };
+
+  const routes: Routes = {
+    'GET /': ({ headers }) => ({ body: chatPage(headers['accept-language']) }),
+    'GET /chat': () => ({ body: { messages } }),
+    'POST /chat': ({ body }) => {
+      const text = String(body.text);
+      messages.push({ from: COLLEAGUE.name, text });
+      const said = { id: randomUUID(), chat: CHAT, speaker: COLLEAGUE, text };
+      for (const bot of bots) bot.send(JSON.stringify(said));
+      return {};
+    },
+    [CONNECT]: ({ body }) => {
+      if (body.id !== APP.id || body.secret !== APP.secret) return { status: 403 };
+      const ticket = randomUUID();
+      tickets.add(ticket);
+      return { body: { ticket, address: `wss://events.feishu.cn/bot?ticket=${ticket}` } };
+    },
+    'POST /bot/messages': forBot(({ body }) => {
+      messages.push({ from: 'Orvane', text: String(body.text) });
+      return {};
+    }),
+
+    'GET /headers': ({ headers }) => ({
+      headers: { 'set-cookie': 'a=b', 'x-ravk-secret': 'none of the bot’s' },
+      body: { ...headers },
+    }),
+    'GET /moved/:status': moved,
+    'POST /moved/:status': moved,
+    'PUT /files/:name': async ({ content, parameters: { name = '' } }) => {
+      for await (const piece of content) files.set(name, (files.get(name) ?? 0) + piece.length);
+      return { body: { size: files.get(name) ?? 0 } };
+    },
+  };
+
+  const standIn = await startStandIn({
+    name: FEISHU_NAME,
+    port,
+    routes,
+    scenarios: SCENARIOS,
+    upgrade(request, socket, head) {
+      const { pathname, searchParams } = new URL(request.url ?? '/', 'http://feishu');
+      upgrades.handleUpgrade(request, socket, head, (opened) => {
+        if (pathname === '/echo') return greet(opened);
+        if (!tickets.has(searchParams.get('ticket') ?? '')) return opened.close();
+        bots.add(opened);
+        opened.on('close', () => bots.delete(opened));
+      });
+    },
+  });
+  const way = await openWay(Number(new URL(standIn.origin).port));
+
+  return {
+    ...standIn,
+    environment: way.environment,
+    browserArguments: way.browserArguments,
+    tunnels: way.tunnels,
+    messages,
+    get sockets() {
+      return upgrades.clients.size;
+    },
+    received: (file) => files.get(file) ?? 0,
+    async stop() {
+      for (const socket of upgrades.clients) socket.terminate();
+      way.close();
+      await standIn.stop();
+    },
+  };
+}
+
+/** `to` is where it leads. */
+function moved({ path, parameters }: StandInRequest): Answer {
+  const location = new URL(path, 'http://feishu').searchParams.get('to') ?? '/';
+  return { status: Number(parameters.status), headers: { location } };
+}
+
+/** Says three things at once, and then repeats what it hears. */
+function greet(socket: WebSocket): void {
+  for (const message of ['one', Buffer.from([1, 2, 3]), 'three']) socket.send(message);
+  socket.on('message', (data, binary) => socket.send(data, { binary }));
+}
+
+if (import.meta.main) {
+  const { origin, environment, browserArguments } = await startFeishu({ port: FEISHU_PORT });
+  console.log(`Feishu on ${origin}`);
+  for (const [name, value] of Object.entries(environment)) console.log(`${name}=${value}`);
+  console.log(`ORVANE_BROWSER_ARGUMENTS='${JSON.stringify(browserArguments)}'`);
+}

@@ -1,0 +1,54 @@
+import { languageOf, page } from '../common/page.ts';
+import { APP } from './app.ts';
+
+const TEXTS = {
+  title: { zh: '飞书：与机器人聊天', en: 'Feishu: a chat with the bot' },
+  about: {
+    zh: '你是机器人主人的同事。把这两项填进智能体的设置，机器人就会回答：',
+    en: 'You are a colleague of the bot’s owner. The bot answers once these two stand in the agent’s settings:',
+  },
+  write: { zh: '写给机器人', en: 'Write to the bot' },
+  send: { zh: '发送', en: 'Send' },
+} as const;
+
+/** Where a colleague writes to the bot and reads what it answers. */
+export function chatPage(accept: string | undefined): string {
+  const language = languageOf(accept);
+  const say = (key: keyof typeof TEXTS) => TEXTS[key][language];
+  return page(
+    language,
+    say('title'),
+    `<p>${say('about')}</p>
+    <p>App ID <code>${APP.id}</code><br>App Secret <code>${APP.secret}</code></p>
+    <fieldset id="chat" aria-live="polite"></fieldset>
+    <form>
+      <label><input name="text" required autocomplete="off" placeholder="${say('write')}" aria-label="${say('write')}"></label>
+      <button>${say('send')}</button>
+    </form>
+    <script>${SCRIPT}</script>`,
+  );
+}
+
+const SCRIPT = `
+  const form = document.querySelector('form');
+  const chat = document.querySelector('#chat');
+  async function refresh() {
+    const { messages } = await (await fetch('/chat')).json();
+    chat.replaceChildren(...messages.map(({ from, text }) => {
+      const line = document.createElement('p');
+      const name = document.createElement('strong');
+      name.textContent = from;
+      line.append(name, text);
+      return line;
+    }));
+  }
+  form.onsubmit = async (event) => {
+    event.preventDefault();
+    const body = new URLSearchParams(new FormData(form));
+    form.reset();
+    await fetch('/chat', { method: 'POST', body });
+    await refresh();
+  };
+  setInterval(refresh, 500);
+  refresh();
+`;

@@ -1,0 +1,136 @@
+import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
+import { setTimeout as wait } from 'node:timers/promises';
+import { WebSocket } from 'ws';
+import { AnswerError, askModel, type GatewayBroker } from './gateway.ts';
+import type { Home } from './home.ts';
+import type { FeishuBotState } from './page/protocol.ts';
+
+/** The harness's Feishu plugin: it answers the person's colleagues, and does all of it through the app. */
+export interface FeishuBot {
+  state(): FeishuBotState;
+  /** Has the app keep the secret, and connects. Answers why not, in the app's words. */
+  setUp(appId: string, appSecret: string): Promise<string | undefined>;
+}
+
+/** What Feishu tells of a message to the bot. */
+interface Said {
+  readonly chat: string;
+  readonly speaker: { readonly id: string; readonly name: string };
+  readonly text: string;
+}
+
+const PLATFORM = 'https://open.feishu.cn/bot';
+const RETRY_MS = 1000;
+const FAILURE = {
+  zh: '现在答不上来，请稍后再试。',
+  en: 'I cannot answer right now. Please try again later.',
+} as const;
+
+/** Nothing when the app has no bridge for it. */
+export function mountFeishuBot(
+  environment: Readonly<Record<string, string | undefined>>,
+  home: Home,
+  broker: GatewayBroker | undefined,
+): FeishuBot | undefined {
+  const port = environment.RAVK_FEISHU_BOT_PORT;
+  const token = environment.RAVK_FEISHU_BOT_TOKEN;
+  if (!port || !token) return undefined;
+  const authorization = `Bearer ${token}`;
+  let connection: WebSocket | undefined;
+  let ticket = '';
+
+  async function ask(route: string, body: object) {
+    const response = await fetch(`http://127.0.0.1:${port}/v1/feishu-bot/${route}`, {
+      method: 'POST',
+      headers: { authorization },
+      body: JSON.stringify(body),
+    });
+    return Object(await response.json());
+  }
+
+  async function askFeishu(path: string, body: object) {
+    const response = await fetch(`http://127.0.0.1:${port}/v1/feishu-bot/network/http`, {
+      method: 'POST',
+      headers: {
+        authorization,
+        'content-type': 'application/json',
+        'x-ravk-feishu-target': `${PLATFORM}/${path}`,
+        'x-ravk-feishu-upstream-authorization': `Bearer ${ticket}`,
+      },
+      body: JSON.stringify(body),
+    });
+    if (!response.ok) throw new Error(`Feishu answered ${response.status}.`);
+    return response;
+  }
+
+  /** Settles when the connection has ended. */
+  async function connect(appId: string): Promise<void> {
+    const { result } = await ask('credentials/read', { appId });
+    if (!result) return;
+    const answer = await askFeishu('connect', { id: appId, secret: result.appSecret });
+    const { address, ticket: fresh } = Object(await answer.json());
+    ticket = fresh;
+    const socket = new WebSocket(`ws://127.0.0.1:${port}/`, {
+      headers: { authorization, 'x-ravk-feishu-target': address },
+    });
+    socket.on('message', (data) => void answerTo(JSON.parse(String(data)), appId));
+    connection = socket;
+    await once(socket, 'close');
+  }
+
+  async function answerTo({ chat, speaker, text }: Said, appId: string): Promise<void> {
+    await askFeishu('messages', { chat, text: await think(text) });
+    const event = {
+      event_id: randomUUID(),
+      occurred_at: Date.now(),
+      platform: 'feishu',
+      bot_app_id: appId,
+      chat_type: 'p2p',
+      chat_id: chat,
+      speaker_open_id: speaker.id,
+      speaker_name: speaker.name,
+      speaker_is_owner: false,
+      action: 'message',
+    };
+    await ask('audit', { events: [event] });
+  }
+
+  async function think(text: string): Promise<string> {
+    const [model] = broker?.models ?? [];
+    try {
+      if (!broker || !model) throw new AnswerError();
+      let answer = '';
+      const question = [{ role: 'user', content: text }] as const;
+      const { signal } = new AbortController();
+      for await (const piece of askModel(broker, model.id, question, signal)) answer += piece;
+      return answer;
+    } catch {
+      const { result } = await ask('locale', {});
+      return FAILURE[result.language === 'en' ? 'en' : 'zh'];
+    }
+  }
+
+  async function stayConnected(): Promise<never> {
+    for (;;) {
+      const appId = home.feishuAppId();
+      if (appId) await connect(appId).catch(() => {});
+      await wait(RETRY_MS);
+    }
+  }
+  void stayConnected();
+
+  return {
+    state: () => ({
+      appId: home.feishuAppId(),
+      connected: connection?.readyState === WebSocket.OPEN,
+    }),
+    async setUp(appId, appSecret) {
+      const { error } = await ask('credentials/write', { appId, appSecret });
+      if (error) return error.message;
+      home.saveFeishuAppId(appId);
+      connection?.close();
+      return undefined;
+    },
+  };
+}

@@ -1,0 +1,2 @@
+export type { MaterialSync } from './rpc/server.ts';
+export { createFeishuBotService } from './service.ts';

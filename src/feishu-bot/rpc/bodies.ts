@@ -1,0 +1,44 @@
+import { isText } from '../../common/records.ts';
+import { type FeishuAuditEvent, parseAuditEvent } from './audit-event.ts';
+import { checked, isFeishuAppId, record } from './checks.ts';
+
+/** Printable, and without blanks. */
+const FEISHU_APP_SECRET_PATTERN = /^[!-~]{8,256}$/;
+const FEISHU_AUDIT_MAX_EVENTS_PER_CALL = 20;
+
+/** The version that the bot knows of; none at first. */
+export function parseSessionWait(body: unknown): number | undefined {
+  const { since } = record(body);
+  return since === undefined
+    ? undefined
+    : checked(since, isVersion, 'since must be a non-negative integer');
+}
+
+export function appIdOf(body: unknown): string {
+  return checked(record(body).appId, isFeishuAppId, 'appId is not a Feishu app id');
+}
+
+export function parseCredentialWrite(body: unknown) {
+  const appId = appIdOf(body);
+  const { appSecret } = record(body);
+  return {
+    appId,
+    appSecret: checked(appSecret, isFeishuAppSecret, 'appSecret is not a Feishu App Secret'),
+  };
+}
+
+export function parseAuditUpload(body: unknown): readonly FeishuAuditEvent[] {
+  const most = FEISHU_AUDIT_MAX_EVENTS_PER_CALL;
+  const isCallful = (events: unknown): events is readonly unknown[] =>
+    Array.isArray(events) && events.length >= 1 && events.length <= most;
+  const problem = `events must be an array of 1 to ${most} audit events`;
+  return checked(record(body).events, isCallful, problem).map(parseAuditEvent);
+}
+
+function isFeishuAppSecret(value: unknown): value is string {
+  return isText(value) && FEISHU_APP_SECRET_PATTERN.test(value);
+}
+
+function isVersion(value: unknown): value is number {
+  return Number.isSafeInteger(value) && Number(value) >= 0;
+}

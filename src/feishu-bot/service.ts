@@ -1,0 +1,82 @@
+import { join } from 'node:path';
+import type { AppServerAccess } from '../account/index.ts';
+import type { SessionManager } from '../account/session.ts';
+import type { Language } from '../common/language.ts';
+import type { Log } from '../common/log.ts';
+import type { LoopbackConnection } from '../common/loopback.ts';
+import type { Platform } from '../platform/index.ts';
+import { createFeishuAuditOutbox } from './audit-outbox.ts';
+import { createFeishuCredentialStore } from './credentials.ts';
+import { createSystemFeishuHttp } from './network/http.ts';
+import { createFeishuNetwork } from './network/network.ts';
+import { createSystemFeishuSocketFactory } from './network/socket.ts';
+import { createFeishuBotRpcServer, type MaterialSync } from './rpc/server.ts';
+
+export interface FeishuBotServiceOptions {
+  readonly platform: Pick<
+    Platform,
+    'application' | 'fetch' | 'openHiddenPage' | 'request' | 'secretStore'
+  >;
+  /** The directory of everything that the app keeps. */
+  readonly userData: string;
+  readonly session: SessionManager;
+  readonly appOrigin: AppServerAccess['appOrigin'];
+  readonly locale: () => Language;
+  readonly materials?: MaterialSync;
+  readonly log: Log;
+}
+
+/** The bridge by which the Feishu bot in the harness reaches its secrets, Feishu, and the audit log. */
+export interface FeishuBotService {
+  /** Absent unless it runs. */
+  readonly info: LoopbackConnection | undefined;
+  start(): Promise<LoopbackConnection>;
+  stop(): Promise<void>;
+}
+
+export function createFeishuBotService(options: FeishuBotServiceOptions): FeishuBotService {
+  const { platform, userData, session, appOrigin, locale, materials, log } = options;
+  const { application, fetch, openHiddenPage, request, secretStore } = platform;
+  const audit = createFeishuAuditOutbox({
+    path: join(userData, 'feishu-bot-audit-outbox.json'),
+    session,
+    appOrigin,
+    request,
+    clientVersion: application.version,
+    log,
+  });
+  const server = createFeishuBotRpcServer({
+    credentials: createFeishuCredentialStore(
+      join(userData, 'feishu-bot-credentials.json'),
+      secretStore,
+    ),
+    audit,
+    session,
+    locale,
+    materials,
+    network: createFeishuNetwork({
+      http: createSystemFeishuHttp(fetch),
+      openSocket: createSystemFeishuSocketFactory(
+        openHiddenPage,
+        join(application.resourcesDirectory, 'feishu-sockets.js'),
+      ),
+      log,
+    }),
+    log,
+  });
+
+  return Object.freeze<FeishuBotService>({
+    get info() {
+      return server.info;
+    },
+    start() {
+      // Also without the server, what the last run has left is uploaded.
+      audit.start();
+      return server.start();
+    },
+    stop() {
+      audit.stop();
+      return server.stop();
+    },
+  });
+}

@@ -1,0 +1,19 @@
+import { createFeishuBotService } from '../../feishu-bot/index.ts';
+import type { House } from '../house.ts';
+import { startOptionalServer } from './optional-server.ts';
+
+/** What the person's Feishu bot, a part of the agent, needs of the app to answer their colleagues. */
+export async function startFeishuBot(house: House): Promise<void> {
+  const { platform, environment, userData, account, harness, quitSteps, locale, log } = house;
+  const bot = createFeishuBotService({
+    platform,
+    userData,
+    session: account.session,
+    appOrigin: environment.auth.appOrigin,
+    locale,
+    log,
+  });
+  harness.provide(() => ({ feishuBot: bot.info }));
+  quitSteps.together.push(bot.stop);
+  await startOptionalServer(bot.start, '[feishu-bot] the Feishu bot RPC did not start', log);
+}
