@@ -1,0 +1,49 @@
+import { createHmac, randomBytes } from 'node:crypto';
+import { isSecret } from '../../common/loopback-server.ts';
+import { isRecord, isText } from '../../common/records.ts';
+
+// What the app and the program that Chrome starts say to each other before anything else. Each proves
+// that it knows the secret, by the other's challenge.
+
+const HOST_PROTOCOL = 2;
+const CHALLENGE = /^[0-9a-f]{64}$/;
+const EXTENSION_ORIGIN = /^chrome-extension:\/\/[a-p]{32}\/$/;
+
+/** As 64 digits. */
+export const newSecret = (): string => randomBytes(32).toString('hex');
+
+export interface HostHello {
+  readonly challenge: string;
+  /** The extension that has started it. */
+  readonly callerOrigin?: string;
+}
+
+export const hostHello = (challenge: string, callerOrigin: string | undefined) => ({
+  type: 'host-hello',
+  hostProtocol: HOST_PROTOCOL,
+  challenge,
+  ...(callerOrigin !== undefined && { callerOrigin }),
+});
+
+export function parseHostHello(value: unknown): HostHello | undefined {
+  if (!isRecord(value) || value.type !== 'host-hello') return undefined;
+  const { hostProtocol, challenge, callerOrigin } = value;
+  if (hostProtocol !== HOST_PROTOCOL || !isText(challenge) || !CHALLENGE.test(challenge)) {
+    return undefined;
+  }
+  const isExtension = isText(callerOrigin) && EXTENSION_ORIGIN.test(callerOrigin);
+  return { challenge, ...(isExtension && { callerOrigin }) };
+}
+
+type Side = 'desk' | 'host';
+
+/** With the side in it, so that nobody can send a proof back as their own. */
+export function channelProof(secret: string, side: Side, challenge: string): string {
+  const text = `orvane chrome channel\n${side}\n${challenge}`;
+  return createHmac('sha256', secret).update(text).digest('hex');
+}
+
+export function isProof(value: unknown, secret: string, side: Side, challenge: string): boolean {
+  if (!isRecord(value) || value.type !== `${side}-proof` || !isText(value.proof)) return false;
+  return isSecret(value.proof, channelProof(secret, side, challenge));
+}

@@ -1,0 +1,130 @@
+import { once } from 'node:events';
+import { chmod, lstat, mkdir, rm, writeFile } from 'node:fs/promises';
+import { createServer, type Server, type Socket } from 'node:net';
+import { dirname } from 'node:path';
+import type { AgentBrowserLog } from '../../browser/index.ts';
+import { errorClassOf } from '../../common/errors.ts';
+import { unlessMissing } from '../../common/files.ts';
+import { parseJson } from '../../common/records.ts';
+import { type ChannelLocation, preparePrivateDirectory } from './channel-location.ts';
+import { CHROME_TO_NATIVE_LIMIT, FrameDecoder } from './frames.ts';
+import { channelProof, type HostHello, isProof, newSecret, parseHostHello } from './handshake.ts';
+import { type HostLink, linkFor } from './host-link.ts';
+
+export interface LocalChannelOptions {
+  readonly location: ChannelLocation;
+  readonly uid: number | undefined;
+  /** Subscribes before it returns: messages may have come with the proof. */
+  readonly onHost: (link: HostLink) => void;
+  readonly log: AgentBrowserLog;
+}
+
+export interface LocalChannel {
+  readonly address: string;
+  close(): Promise<void>;
+}
+
+const HANDSHAKE_MS = 5000;
+
+/** The one door by which programs that Chrome starts reach the app. */
+export async function startLocalChannel(options: LocalChannelOptions): Promise<LocalChannel> {
+  const { location, uid, log } = options;
+  const { address, socketDirectory, tokenFile } = location;
+  const secret = newSecret();
+  const sockets = new Set<Socket>();
+  const server = createServer((socket) => {
+    sockets.add(socket);
+    socket.on('close', () => sockets.delete(socket));
+    welcome(socket, secret, options);
+  });
+
+  async function close(): Promise<void> {
+    for (const socket of sockets) socket.destroy();
+    if (server.listening) await new Promise((closed) => server.close(closed));
+    await rm(tokenFile, { force: true }).catch((error) =>
+      log('[chrome-bridge] could not remove the channel secret', errorClassOf(error)),
+    );
+  }
+
+  if (socketDirectory !== undefined) {
+    await preparePrivateDirectory(socketDirectory, uid);
+    await removeStaleSocket(address);
+  }
+  await listen(server, address);
+  server.on('error', (error) => log('[chrome-bridge] channel error', errorClassOf(error)));
+  try {
+    if (socketDirectory !== undefined) await chmod(address, 0o600);
+    await mkdir(dirname(tokenFile), { recursive: true, mode: 0o700 });
+    await rm(tokenFile, { force: true });
+    const token = `${JSON.stringify({ version: 1, address, secret })}\n`;
+    await writeFile(tokenFile, token, { mode: 0o600, flag: 'wx' });
+  } catch (error) {
+    await close();
+    throw error;
+  }
+  return Object.freeze<LocalChannel>({ address, close });
+}
+
+async function removeStaleSocket(address: string): Promise<void> {
+  const found = await unlessMissing(lstat(address));
+  if (!found) return;
+  if (!found.isSocket()) {
+    throw new Error('chrome bridge: something other than a socket sits at the socket path');
+  }
+  await rm(address);
+}
+
+async function listen(server: Server, address: string): Promise<void> {
+  server.listen(address);
+  await once(server, 'listening');
+}
+
+/** Hands the connection on once its other end has proved that it knows the secret. */
+function welcome(socket: Socket, secret: string, { onHost, log }: LocalChannelOptions): void {
+  const decoder = new FrameDecoder(CHROME_TO_NATIVE_LIMIT);
+  const challenge = newSecret();
+  let hello: HostHello | undefined;
+  let proven = false;
+  const { link, deliver } = linkFor(socket, () => hello?.callerOrigin, log);
+
+  function refuse(why: string, errorClass?: string): void {
+    log(`[chrome-bridge] ${why}`, errorClass);
+    socket.destroy();
+  }
+
+  function take(body: Buffer): void {
+    const message = parseJson(body.toString());
+    if (proven) {
+      if (message) deliver(message.value);
+      else log('[chrome-bridge] host sent a frame that is not JSON');
+    } else if (!hello) {
+      hello = parseHostHello(message?.value);
+      if (hello) {
+        const proof = channelProof(secret, 'desk', hello.challenge);
+        link.send({ type: 'desk-proof', proof, challenge });
+      } else {
+        refuse('rejected a host without a valid hello');
+      }
+    } else if (isProof(message?.value, secret, 'host', challenge)) {
+      proven = true;
+      clearTimeout(timer);
+      onHost(link);
+    } else {
+      refuse('rejected a host without the channel secret');
+    }
+  }
+
+  const timer = setTimeout(() => refuse('host did not say hello in time'), HANDSHAKE_MS);
+  socket.on('close', () => clearTimeout(timer));
+  socket.on('error', (error) => log('[chrome-bridge] host connection error', errorClassOf(error)));
+  socket.on('data', (piece: Buffer) => {
+    try {
+      for (const body of decoder.push(piece)) {
+        if (socket.destroyed) return;
+        take(body);
+      }
+    } catch (error) {
+      refuse('host sent an oversized frame', errorClassOf(error));
+    }
+  });
+}
