@@ -1,0 +1,49 @@
+import type { ActionArguments, PageHost, PageInfo, PageTab } from '../../browser/index.ts';
+import type { DrivenPage } from '../../browser/tabs/page-dialogs.ts';
+import type { ChromeCaller } from '../caller.ts';
+import type { ChromeConnection } from '../connection.ts';
+
+/** A tab in the group of a conversation: the same object as long as it stays there. */
+export interface ChromeTab extends PageTab, DrivenPage {
+  readonly tabId: number;
+  /** The connection that it was seen on. */
+  readonly link: ChromeConnection;
+  /** As last heard from Chrome or read from the page. */
+  url: string;
+  title: string;
+}
+
+/** The person's Chrome, as whoever works on one of its tabs knows it. */
+export interface ChromeTabHost extends PageHost {
+  command(
+    tab: ChromeTab,
+    method: string,
+    parameters: object | undefined,
+    signal: AbortSignal,
+  ): Promise<Readonly<Record<string, unknown>>>;
+  pageInfo(tab: ChromeTab): PageInfo;
+  /** Throws for an address that the agent may never be at. */
+  assertAddress(tab: ChromeTab, address: string): void;
+  /** Rejects for one that it may not read, which the person's rules say, too. */
+  assertReadable(tab: ChromeTab, address: string): Promise<void>;
+  /** Has what the extension draws on the page step aside, or come back. Without the first nothing is sent. */
+  yieldOverlay(tab: ChromeTab, yielded: boolean, signal: AbortSignal): Promise<void>;
+  /** Shows the tab to the person. Goes on when it cannot. */
+  focusTab(tab: ChromeTab, signal: AbortSignal): Promise<void>;
+  /** Waits for a load that is on its way, and forgets the refs when it led to another address. */
+  settle(tab: ChromeTab, signal: AbortSignal): Promise<void>;
+}
+
+export type ChromeWrite = (
+  tab: ChromeTab,
+  caller: ChromeCaller,
+  values: ActionArguments,
+  signal: AbortSignal,
+) => Promise<object>;
+
+/** What changes a page. */
+export interface ChromeWrites {
+  readonly computer: ChromeWrite;
+  readonly formInput: ChromeWrite;
+  readonly fileUpload: ChromeWrite;
+}
