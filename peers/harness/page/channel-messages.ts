@@ -16,12 +16,7 @@ export interface Messages extends List<CloudSpaceMessage> {
 }
 
 /** What people have written, and what can be done with it. */
-export function createMessages(
-  space: CloudSpace,
-  {
-    reply,
-  }: { readonly reply: (rootId: string) => void; readonly tell: (text?: Bilingual) => void },
-): Messages {
+export function createMessages(space: CloudSpace, reply: (rootId: string) => void): Messages {
   const list = createList('posts', draw);
 
   function draw(message: CloudSpaceMessage): HTMLElement {

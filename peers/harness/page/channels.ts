@@ -57,10 +57,7 @@ function openChannels(space: CloudSpace): readonly Node[] {
   const notice = create('p', { className: 'notice', role: 'status', hidden: true });
   const back = spoken('button', TEXTS.back, { type: 'button', className: 'link', hidden: true });
   const list = createList('channels', drawChannel);
-  const messages = createMessages(space, {
-    reply: (rootId) => place && go({ ...place, rootId }),
-    tell,
-  });
+  const messages = createMessages(space, (rootId) => place && go({ ...place, rootId }));
   const writer = createChannelWriter(space, { place: () => place, written: () => read(), tell });
   let known: readonly CloudSpaceChannel[] = [];
   let place: Place | undefined;
@@ -104,6 +101,7 @@ function openChannels(space: CloudSpace): readonly Node[] {
     opened = known.find(({ id }) => id === next.channelId);
     back.hidden = next.rootId === undefined;
     messages.element.classList.toggle('thread', !back.hidden);
+    messages.show([]);
     drawList();
     focus();
     await read();
@@ -127,8 +125,8 @@ function openChannels(space: CloudSpace): readonly Node[] {
     void markRead();
   }
 
+  /** What is there already stays: it was true a moment ago. */
   function failed(kind: string): void {
-    messages.show([]);
     tell(kind === 'not-found' ? TEXTS.gone : failureText(kind));
   }
 

@@ -15,17 +15,27 @@ interface Reference {
  * an "@". Answers are long and may be hostile, so each kind is found in one way through the text.
  */
 export function referencedPathCandidates(reply: string): readonly string[] {
-  const marked = [CODE_SPAN, AT_REFERENCE].flatMap((pattern) =>
-    Array.from(reply.matchAll(pattern), ({ 1: text = '', index: position }) => ({
-      text,
-      position,
-    })),
-  );
-  const candidates = [...linkTargets(reply), ...marked]
-    .toSorted((one, other) => one.position - other.position)
-    .map(({ text }) => cleaned(text))
-    .filter((candidate) => candidate !== undefined);
-  return [...new Set(candidates)].slice(0, MAX_SHARE_CANDIDATES);
+  const references = [
+    ...linkTargets(reply),
+    ...referencesBy(CODE_SPAN, reply),
+    ...referencesBy(AT_REFERENCE, reply),
+  ].toSorted((one, other) => one.position - other.position);
+  const paths = new Set<string>();
+  for (const text of new Set(references.map((reference) => reference.text))) {
+    const path = cleaned(text);
+    if (path !== undefined) paths.add(path);
+    if (paths.size === MAX_SHARE_CANDIDATES) break;
+  }
+  return [...paths];
+}
+
+function referencesBy(pattern: RegExp, reply: string): readonly Reference[] {
+  const found: Reference[] = [];
+  pattern.lastIndex = 0;
+  for (let match = pattern.exec(reply); match; match = pattern.exec(reply)) {
+    found.push({ text: match[1] ?? '', position: match.index });
+  }
+  return found;
 }
 
 /** Such as [a plan](docs/plan.md "With a title"). */
@@ -53,9 +63,10 @@ function linkTargets(text: string): readonly Reference[] {
 
 /** Reads what stands between a link's round brackets. */
 function targetReader(text: string) {
-  const [word, bare, angle, title] = [/\S/g, /[\s)]/g, /[>\r\n]/g, /["\r\n]/g].map((stop) =>
-    nextPlaces(text, stop),
-  ) as [Places, Places, Places, Places];
+  const word = nextPlaces(text, (character) => !isBlank(character));
+  const bare = nextPlaces(text, (character) => character === ')' || isBlank(character));
+  const angle = nextPlaces(text, (character) => '>\r\n'.includes(character));
+  const title = nextPlaces(text, (character) => '"\r\n'.includes(character));
 
   /** Where the link ends when its target ends here. */
   function closing(end: number): number | undefined {
@@ -79,17 +90,17 @@ function targetReader(text: string) {
   };
 }
 
-type Places = (from: number) => number;
+const isBlank = (character: string) => character.trim() === '';
 
 /** For every place, where the next such character stands. Looked up once, or each link would look again. */
-function nextPlaces(text: string, stop: RegExp): Places {
+function nextPlaces(text: string, isOne: (character: string) => boolean): (from: number) => number {
   const next = new Uint32Array(text.length + 1).fill(text.length);
-  let from = 0;
-  for (const { index } of text.matchAll(stop)) {
-    next.fill(index, from, index + 1);
-    from = index + 1;
+  let place = text.length;
+  for (let index = place - 1; index >= 0; index -= 1) {
+    if (isOne(text.charAt(index))) place = index;
+    next[index] = place;
   }
-  return (place) => next[place] ?? text.length;
+  return (from) => next[from] ?? text.length;
 }
 
 /** Nothing for what is no path. */

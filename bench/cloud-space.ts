@@ -1,0 +1,158 @@
+// What the channels cost: a large file that comes from one, a notice on its way to the page, and an
+// answer that was written to hold the app up. The app has a process of its own, whose memory nothing
+// else has touched.
+import { fork } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type AppServer, startAppServer } from '../peers/app-server/main.ts';
+import { issueAccessToken } from '../peers/common/access-token.ts';
+import { findPerson } from '../peers/common/people.ts';
+import { createCloudSpaceAttachments } from '../src/cloud-space/attachments/attachments.ts';
+import { createTempFolder } from '../src/cloud-space/attachments/temp-folder.ts';
+import { createCloudSpaceRealtime } from '../src/cloud-space/live/realtime.ts';
+import { createCloudSpaceService } from '../src/cloud-space/service.ts';
+import { referencedPathCandidates } from '../src/cloud-space/session-files/reply-paths.ts';
+import { createNetworkFetch } from '../src/platform/desktop/network-fetch.ts';
+import { createNetworkRequest } from '../src/platform/desktop/network-request.ts';
+import { median, say } from './say.ts';
+
+const MIB = 1024 * 1024;
+const FILE_MIB = 100;
+/** After this one, all that any download needs is there. */
+const FIRST_MIB = 20;
+const ROUNDS = 7;
+const REPLY_LENGTH = 200_000;
+const ORDINARY = 'See [the plan](docs/plan.md), or `src/start.ts:12:3` for how it begins. ';
+const HOSTILE = ['[', '[a](', '[a](   ', '[a](<', '[a](b "'];
+
+export async function measureCloudSpace(): Promise<void> {
+  measureReplies();
+  const server = await startAppServer();
+  try {
+    const [first, large] = [FIRST_MIB, FILE_MIB].map((size) => {
+      const file = { fileName: 'film.mov', mimeType: '', content: new Uint8Array(size * MIB) };
+      return server.cloudSpace.team('juniper').addFile(file).id;
+    });
+    const app = fork(import.meta.filename, ['app', server.origin, first ?? '', large ?? '']);
+    const [memoryMib] = (await once(app, 'message')) as [number];
+    const memory = `${Math.round(memoryMib)} MiB more memory than ${FIRST_MIB}`;
+    say(`${FILE_MIB} MiB from a channel`, memory, 'none, or little');
+    await measureNotices(server);
+  } finally {
+    await server.stop();
+  }
+}
+
+function measureReplies(): void {
+  const timed = (piece: string) => {
+    const reply = piece.repeat(REPLY_LENGTH / piece.length);
+    const times = Array.from({ length: ROUNDS }, () => {
+      const began = performance.now();
+      referencedPathCandidates(reply);
+      return performance.now() - began;
+    });
+    return median(times);
+  };
+  const ordinary = timed(ORDINARY);
+  const slowest = Math.max(...HOSTILE.map(timed));
+  const figure = `${slowest.toFixed(1)} ms, written to take long`;
+  say(
+    'files that a reply names',
+    figure,
+    `at most twice ${ordinary.toFixed(1)} ms, an ordinary one`,
+  );
+}
+
+async function measureNotices({ origin, cloudSpace }: AppServer): Promise<void> {
+  const access = accessTo(origin);
+  const service = createCloudSpaceService(access);
+  const realtime = createCloudSpaceRealtime({
+    access,
+    service,
+    attention: { async refresh() {}, revalidate() {}, clear() {} },
+    onMoved() {},
+    log: console.error,
+  });
+  const next = () =>
+    new Promise<void>((resolve) => {
+      const stop = realtime.subscribe(() => {
+        stop();
+        resolve();
+      });
+    });
+  const opened = next();
+  realtime.start();
+  await opened;
+  realtime.setFocus({ channelId: 'c1' });
+
+  const alone: number[] = [];
+  const noticed: number[] = [];
+  for (let round = 0; round < ROUNDS; round += 1) {
+    const began = performance.now();
+    await service.messages('c1');
+    const answered = performance.now();
+    const told = next();
+    cloudSpace.team('juniper').notices.send('channel.messages', { channelId: 'c1' });
+    await told;
+    alone.push(answered - began);
+    noticed.push(performance.now() - answered);
+  }
+  realtime.stop();
+  const figure = `${Math.round(median(noticed))} ms to the page`;
+  say(
+    'a notice of a message',
+    figure,
+    `250 ms more than ${Math.round(median(alone))}, the request alone`,
+  );
+}
+
+function accessTo(appOrigin: string) {
+  const fetch = createNetworkFetch(async () => ({ http: undefined, https: undefined, direct: [] }));
+  const mei = findPerson('mei');
+  const token = mei ? issueAccessToken(mei, 3600) : null;
+  return {
+    appOrigin,
+    fetch,
+    request: createNetworkRequest(fetch),
+    session: {
+      getState: () => ({
+        status: 'signed-in' as const,
+        user: { id: 'mei' },
+        workspaceSlug: 'juniper',
+        workspaceName: 'Juniper Works',
+        organizationName: undefined,
+      }),
+      getAccessToken: async () => token,
+      refreshAccessToken: async () => token,
+    },
+  };
+}
+
+async function runApp(origin: string, first: string, large: string): Promise<void> {
+  const folder = mkdtempSync(join(tmpdir(), 'orvane-bench-cloud-space-'));
+  const attachments = createCloudSpaceAttachments({
+    access: accessTo(origin),
+    tempFolder: createTempFolder(join(folder, 'temp')),
+    markOrigin: undefined,
+    log: console.error,
+  });
+  const download = async (id: string) => {
+    const { kind } = await attachments.downloadAttachment(id, { targetDir: folder });
+    if (kind !== 'ok') throw new Error(`A download has ${kind}.`);
+  };
+  await download(first);
+  const memory = () => process.resourceUsage().maxRSS / 1024;
+  const before = memory();
+  await download(large);
+  const grown = memory() - before;
+  rmSync(folder, { recursive: true });
+  process.send?.(grown, () => process.exit());
+}
+
+if (import.meta.main) {
+  const [role, origin = '', first = '', large = ''] = process.argv.slice(2);
+  if (role === 'app') await runApp(origin, first, large);
+  else await measureCloudSpace();
+}
