@@ -6,29 +6,20 @@ import type { Log } from '../common/log.ts';
 import { paced } from '../common/paced.ts';
 import type { PageRequestRegistry, SendPush } from '../common/page-channel.ts';
 import type { NetworkFetch } from '../platform/index.ts';
-import { createMyFilesAi, type MyFilesAi } from './agent/ai.ts';
-import { createAgentScope } from './agent/scope.ts';
-import { type FileSpaceChannels, myFilesChannels, teamSpaceChannels } from './channels.ts';
+import type { FileSpaceChannels } from './channels.ts';
 import { createMyFilesCache } from './contents/cache.ts';
 import { createMyFilesFetch } from './contents/fetch.ts';
 import { registerMyFilesFetchIpcHandlers } from './contents/page-requests.ts';
-import type {
-  DirectUploads,
-  MaterialCopies,
-  MaterialSpace,
-  MyFilesClient,
-  MyFilesService,
-} from './contracts.ts';
+import type { MaterialCopies, MaterialSpace, MyFilesClient } from './contracts.ts';
 import type { LibraryIndex } from './local/harness-index.ts';
 import type { MyFilesOwner } from './records.ts';
-import { createMyFilesClient, createTeamSpaceClient } from './spaces/client.ts';
 import { createMyFilesOfflineStore } from './spaces/offline-store.ts';
-import { myFilesRecentScope, ownerKey, teamSpaceRecentScope } from './spaces/owner.ts';
+import { ownerKey } from './spaces/owner.ts';
 import { registerMyFilesIpcHandlers } from './spaces/page-requests.ts';
 import { createMyFilesService } from './spaces/service.ts';
 import { dialogTitles } from './texts.ts';
 import { queueDropped } from './uploads/drop.ts';
-import { registerMyFilesUploadIpcHandlers, registerUploadChoice } from './uploads/page-requests.ts';
+import { registerMyFilesUploadIpcHandlers } from './uploads/page-requests.ts';
 import { createMyFilesUploadQueue } from './uploads/queue.ts';
 import type { StoragePut } from './uploads/storage-put.ts';
 
@@ -51,59 +42,11 @@ export interface FileSpaceOptions extends AppServerAccess {
   readonly log: Log;
 }
 
-/**
- * Each change has the page ask for the whole listing, and a thousand uploads are as many changes. The
- * list of them all is long, too.
- */
-const PUSHES_APART_MS = 300;
+/** Each change has the page ask for the whole listing, and a thousand uploads are as many changes. */
+const CHANGES_APART_MS = 300;
 
-/** A space as other subsystems see it. */
-interface OpenSpace extends MyFilesService {
-  readonly materials: MaterialSpace;
-}
-
-export interface MyFiles extends OpenSpace {
-  /** The agent's hands on them. */
-  readonly ai: MyFilesAi;
-}
-
-export interface TeamSpace extends OpenSpace, Pick<DirectUploads, 'uploadFile'> {}
-
-/** The person's own cloud files. */
-export function registerMyFiles(options: FileSpaceOptions): MyFiles {
-  const client = createMyFilesClient(options);
-  const { service, materials, ...contents } = openFileSpace(options, {
-    name: 'my-files',
-    channels: myFilesChannels,
-    client,
-    isShared: false,
-    scopeOf: myFilesRecentScope,
-  });
-  const ai = createMyFilesAi({
-    ...contents,
-    service,
-    scope: createAgentScope(options.session, () => myFilesRecentScope(client.owner())),
-    userData: options.userData,
-    refreshCopies: options.materials.refreshPersonal,
-    log: options.log,
-  });
-  return Object.freeze({ ...service, materials, ai });
-}
-
-/** Those of their whole workspace. */
-export function registerTeamSpace(options: FileSpaceOptions): TeamSpace {
-  const { service, materials, uploads } = openFileSpace(options, {
-    name: 'team-space',
-    channels: teamSpaceChannels,
-    client: createTeamSpaceClient(options),
-    isShared: true,
-    scopeOf: teamSpaceRecentScope,
-  });
-  registerUploadChoice(options.requests, uploads);
-  return Object.freeze({ ...service, materials, uploadFile: uploads.uploadFile });
-}
-
-interface FileSpace {
+/** What one space has for itself. */
+export interface FileSpace {
   readonly name: 'my-files' | 'team-space';
   readonly channels: FileSpaceChannels;
   readonly client: MyFilesClient;
@@ -113,7 +56,8 @@ interface FileSpace {
   readonly scopeOf: (owner: MyFilesOwner | null) => string | null;
 }
 
-function openFileSpace(options: FileSpaceOptions, space: FileSpace) {
+/** A client, a place on this computer, uploads and downloads, and the pages that ask for them. */
+export function openFileSpace(options: FileSpaceOptions, space: FileSpace) {
   const { session, userData, requests, push, pick, log } = options;
   const { name, channels, client, isShared } = space;
   const directory = join(userData, 'library', name);
@@ -125,7 +69,7 @@ function openFileSpace(options: FileSpaceOptions, space: FileSpace) {
     space: name,
     log,
   });
-  const changed = paced(PUSHES_APART_MS, () => push(channels.changed, { reason: 'changed' }));
+  const changed = paced(CHANGES_APART_MS, () => push(channels.changed, { reason: 'changed' }));
   const uploads = createMyFilesUploadQueue({
     client,
     put: options.put,

@@ -1,13 +1,8 @@
 export type { MaterialCopies } from './contracts.ts';
-export {
-  type FileSpaceOptions,
-  type MyFiles,
-  registerMyFiles,
-  registerTeamSpace,
-  type TeamSpace,
-} from './file-space.ts';
+export type { FileSpaceOptions } from './file-space.ts';
 export { createHarnessLibraryIndex } from './local/harness-index.ts';
 export { registerLibraryIpcHandlers } from './local/page-requests.ts';
+export { type MyFiles, registerMyFiles, registerTeamSpace, type TeamSpace } from './register.ts';
 export { ownerFolder, ownerKey } from './spaces/owner.ts';
 export { downloadTitle } from './texts.ts';
 export { netStoragePut } from './uploads/storage-put.ts';
