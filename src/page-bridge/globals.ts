@@ -35,7 +35,10 @@ import {
   whatsNewRequests,
 } from '../shell/channels.ts';
 import { createWorkspaceAssistantsBridge } from '../skills/assistants/page.ts';
+import { createSkillMarketBridge } from '../skills/market/page.ts';
 import { createAssistantMaterialsBridge } from '../skills/materials/page.ts';
+import { createLocalSkillsBridge } from '../skills/personal/page.ts';
+import { createCurrentWorkspaceBridge } from '../skills/workspace/page.ts';
 import { createAutomationMigrationBridge } from './automation-migration.ts';
 import { createLocaleBridge } from './locale.ts';
 import { createStartupFailureBridge } from './startup-failure.ts';
@@ -79,6 +82,9 @@ export function createPageGlobals(
     ravkMyFiles: createMyFilesBridge(channel),
     ravkTeamSpace: createTeamSpaceBridge(channel),
     ravkCloudSpace: createCloudSpaceBridge(channel),
+    ravkSkillMarket: createSkillMarketBridge(channel),
+    ravkLocalSkills: createLocalSkillsBridge(channel),
+    ravkCurrentWorkspace: createCurrentWorkspaceBridge(channel),
     ravkWorkspaceAssistants: createWorkspaceAssistantsBridge(channel),
     ravkAssistantMaterials: createAssistantMaterialsBridge(channel),
     __RAVK_LOCALE__: createLocaleBridge(channel, updateDisplay.setLocale),

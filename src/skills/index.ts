@@ -1,4 +1,15 @@
 export { workspaceAssistantsChanged } from './assistants/channels.ts';
 export { createWorkspaceAssistants, type WorkspaceAssistants } from './assistants/service.ts';
+export { createSkillMarketClient } from './market/client.ts';
+export { PlivexManagedSkillStore } from './market/managed-store.ts';
+export {
+  registerSkillMarketIpcHandlers,
+  registerWorkspaceSkillIpcHandler,
+} from './market/page-requests.ts';
+export { createWorkspaceSkillInstaller } from './market/workspace-skills.ts';
 export { registerMaterialPickerIpc } from './materials/picker.ts';
 export { materialPickerTitles } from './materials/texts.ts';
+export { registerLocalSkillHandlers } from './personal/page-requests.ts';
+export { LocalSkillStore } from './personal/store.ts';
+export { skillZipPickerTitle } from './personal/texts.ts';
+export { registerCurrentWorkspaceIpcHandlers } from './workspace/page-requests.ts';

@@ -1,13 +1,26 @@
 import { randomBytes } from 'node:crypto';
+import { join } from 'node:path';
 import { askForWorkspace, signedInUserId } from '../../account/index.ts';
+import type { Log } from '../../common/log.ts';
+import { createHarnessWorkspaceResolver } from '../../harness/index.ts';
 import {
+  createSkillMarketClient,
   createWorkspaceAssistants,
+  createWorkspaceSkillInstaller,
+  LocalSkillStore,
   materialPickerTitles,
+  PlivexManagedSkillStore,
+  registerCurrentWorkspaceIpcHandlers,
+  registerLocalSkillHandlers,
   registerMaterialPickerIpc,
+  registerSkillMarketIpcHandlers,
+  registerWorkspaceSkillIpcHandler,
+  skillZipPickerTitle,
   type WorkspaceAssistants,
   workspaceAssistantsChanged,
 } from '../../skills/index.ts';
 import type { House } from '../house.ts';
+import { ravkHomePath } from '../preferences.ts';
 import { connectorPollInterval } from './connectors.ts';
 
 export interface Skills {
@@ -18,7 +31,56 @@ export interface Skills {
 export function startSkills(house: House): Skills {
   const assistants = startWorkspaceAssistants(house);
   startMaterialPicker(house);
+  startOwnSkills(house, assistants);
   return { assistants };
+}
+
+/** What the person's agent can do beyond its tools: by skills of theirs, of the market and of the app. */
+function startOwnSkills(house: House, assistants: WorkspaceAssistants): void {
+  const { platform, environment, account, harness, window, requests } = house;
+  const harnessHome = ravkHomePath(house);
+  const log: Log = (line) => console.warn(line);
+  const builtinSkillsDir = join(platform.application.resourcesDirectory, 'skills');
+  harness.provide(() => ({ builtinSkillsDir }));
+
+  const personal = new LocalSkillStore(harnessHome, log);
+  registerLocalSkillHandlers({
+    requests,
+    store: personal,
+    async pickZip() {
+      const title = skillZipPickerTitle[house.locale()];
+      const filter = { name: 'Skill ZIP', ending: 'zip' };
+      const owner = window.current;
+      const chosen = owner && (await platform.dialogs.pick({ kind: 'file', title, filter }, owner));
+      return chosen?.[0];
+    },
+    log,
+  });
+
+  const market = {
+    client: createSkillMarketClient({
+      appOrigin: environment.auth.appOrigin,
+      session: account.session,
+      request: platform.request,
+    }),
+    store: new PlivexManagedSkillStore(harnessHome),
+    log,
+  };
+  registerSkillMarketIpcHandlers({ ...market, requests });
+  const installer = createWorkspaceSkillInstaller({
+    ...market,
+    readAssistants: assistants.read,
+    ownSkillNames: async () => new Set((await personal.list()).map(({ name }) => name)),
+    onInstalled: (names) => window.push(workspaceAssistantsChanged, { kind: 'skills', names }),
+  });
+  registerWorkspaceSkillIpcHandler(requests, installer);
+
+  registerCurrentWorkspaceIpcHandlers({
+    requests,
+    platform,
+    resolveWorkspace: createHarnessWorkspaceResolver(harnessHome),
+    log,
+  });
 }
 
 /** The list of them is fetched behind this, however slow the network. */

@@ -1,9 +1,10 @@
 import { pageRequest } from '../../common/page-channel.ts';
-import type { DownloadGrant } from './client.ts';
-import type { SkillInstallResult } from './install.ts';
-import type { ManagedSkillRecord } from './managed-records.ts';
 import type {
+  DownloadGrant,
+  EnsureSkillsResult,
+  ManagedSkillRecord,
   MarketResult,
+  SkillInstallResult,
   SkillMarketDetail,
   SkillMarketPage,
   SkillMarketQuery,
@@ -40,4 +41,9 @@ export const skillMarketRequests = {
     | { readonly kind: 'ok'; readonly value: { readonly removed: boolean } }
     | { readonly kind: 'uninstall-failed' }
   >('skills:market:uninstall', 'main-window', 1),
+  ensureWorkspaceSkills: pageRequest<[assistantId: string], EnsureSkillsResult>(
+    'skills:market:ensure-workspace-skills',
+    'main-window',
+    1,
+  ),
 } as const;

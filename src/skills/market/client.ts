@@ -17,6 +17,7 @@ import {
 import type { SkillFile } from '../archives/content-hash.ts';
 import { storedZip } from '../archives/stored-zip.ts';
 import {
+  type DownloadGrant,
   type MarketFailureKind,
   type MarketResult,
   parseMarketDetail,
@@ -25,12 +26,6 @@ import {
   type SkillMarketPage,
   type SkillMarketQuery,
 } from './records.ts';
-
-/** Leave to fetch one version of one skill, for a while. */
-export interface DownloadGrant {
-  readonly contentHash: string;
-  readonly expiresAt: string;
-}
 
 export interface SkillMarketClient {
   list(query?: SkillMarketQuery): Promise<MarketResult<SkillMarketPage>>;

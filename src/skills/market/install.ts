@@ -1,20 +1,8 @@
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import type { SkillMarketClient } from './client.ts';
-import {
-  ManagedSkillInstallError,
-  type ManagedSkillInstallReason,
-  type PlivexManagedSkillStore,
-} from './managed-store.ts';
-import type { MarketResult } from './records.ts';
-
-export type SkillInstallResult =
-  /** The agent knows the skill from its next step on. */
-  | MarketResult<{ readonly effective: 'next-model-step' }>
-  | {
-      readonly kind: 'install-failed';
-      readonly reason: ManagedSkillInstallReason | 'write-failed';
-    };
+import { ManagedSkillInstallError, type PlivexManagedSkillStore } from './managed-store.ts';
+import type { SkillInstallResult } from './records.ts';
 
 export interface SkillInstallParts {
   readonly client: Pick<SkillMarketClient, 'detail' | 'downloadBundle'>;

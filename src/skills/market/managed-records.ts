@@ -3,18 +3,7 @@ import { dirname } from 'node:path';
 import { atomicText } from '../../common/atomic.ts';
 import { readIfPresent } from '../../common/files.ts';
 import { isRecord, isText, parseJson, serialize } from '../../common/records.ts';
-
-/** A market skill on this computer. */
-export interface ManagedSkillRecord {
-  readonly skillId: string;
-  /** The market's name for it when it was installed. */
-  readonly displayName: string;
-  /** 64 lower-case hexadecimal digits. */
-  readonly contentHash: string;
-  readonly managedDirectory: string;
-  /** An ISO date. */
-  readonly installedAt: string;
-}
+import type { ManagedSkillRecord } from './records.ts';
 
 /** By skill id. Whatever else an entry holds is kept. */
 export type ManagedSkillRecords = ReadonlyMap<string, ManagedSkillRecord>;

@@ -9,7 +9,8 @@ import { skillContentHash } from '../archives/content-hash.ts';
 import { readSkillArchive } from '../archives/read-skill-archive.ts';
 import type { ZipEntry } from '../archives/read-zip.ts';
 import { directoryContentHash, writeSkillFolder } from '../archives/skill-folder.ts';
-import { type ManagedSkillRecord, readRecords, writeRecords } from './managed-records.ts';
+import { readRecords, writeRecords } from './managed-records.ts';
+import type { ManagedSkillInstallReason, ManagedSkillRecord } from './records.ts';
 
 const STORE_DIRECTORY = 'plivex-marketplace';
 const RECORDS_FILE = 'installed.json';
@@ -24,8 +25,6 @@ export interface ManagedSkillInstall {
   /** The ZIP archive. */
   readonly bundle: Uint8Array;
 }
-
-export type ManagedSkillInstallReason = 'bundle-invalid' | 'hash-mismatch' | 'directory-conflict';
 
 export class ManagedSkillInstallError extends Error {
   override readonly name = 'ManagedSkillInstallError';

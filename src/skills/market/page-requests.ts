@@ -6,6 +6,9 @@ import type { SkillMarketClient } from './client.ts';
 import { installMarketSkill, type SkillInstallParts } from './install.ts';
 import type { PlivexManagedSkillStore } from './managed-store.ts';
 import type { SkillMarketQuery } from './records.ts';
+import type { WorkspaceSkillInstaller } from './workspace-skills.ts';
+
+const LONGEST_ASSISTANT_ID = 128;
 
 /** What a page asks of the market, and of the skills that come from there. */
 export function registerSkillMarketIpcHandlers(
@@ -38,6 +41,17 @@ export function registerSkillMarketIpcHandlers(
     } catch {
       return { kind: 'uninstall-failed' } as const;
     }
+  });
+}
+
+export function registerWorkspaceSkillIpcHandler(
+  requests: PageRequestRegistry,
+  installer: WorkspaceSkillInstaller,
+): void {
+  requests.handle(skillMarketRequests.ensureWorkspaceSkills, ([value]) => {
+    const isId = isText(value) && value.startsWith('ws:') && value.length <= LONGEST_ASSISTANT_ID;
+    if (!isId) throw new Error('A workspace assistant id is required.');
+    return installer.ensure(value);
   });
 }
 

@@ -1,4 +1,5 @@
 import { isRecord, isText, nonEmptyText, parseEach } from '../../common/records.ts';
+import type { WorkspaceAssistantSkill } from '../assistants/records.ts';
 
 /** An entry of the workspace's skill market. */
 export interface SkillMarketItem {
@@ -22,6 +23,24 @@ export interface SkillMarketFile {
 export interface SkillMarketDetail {
   readonly item: SkillMarketItem;
   readonly files: readonly SkillMarketFile[];
+}
+
+/** Leave to fetch one version of one skill, for a while. */
+export interface DownloadGrant {
+  readonly contentHash: string;
+  readonly expiresAt: string;
+}
+
+/** A market skill on this computer. */
+export interface ManagedSkillRecord {
+  readonly skillId: string;
+  /** The market's name for it when it was installed. */
+  readonly displayName: string;
+  /** 64 lower-case hexadecimal digits. */
+  readonly contentHash: string;
+  readonly managedDirectory: string;
+  /** An ISO date. */
+  readonly installedAt: string;
 }
 
 export interface SkillMarketQuery {
@@ -50,6 +69,34 @@ export type MarketFailureKind =
 
 export type MarketResult<Value> =
   { readonly kind: 'ok'; readonly value: Value } | { readonly kind: MarketFailureKind };
+
+export type ManagedSkillInstallReason = 'bundle-invalid' | 'hash-mismatch' | 'directory-conflict';
+
+export type SkillInstallResult =
+  /** The agent knows the skill from its next step on. */
+  | MarketResult<{ readonly effective: 'next-model-step' }>
+  | {
+      readonly kind: 'install-failed';
+      readonly reason: ManagedSkillInstallReason | 'write-failed';
+    };
+
+/** What became of one skill that an assistant needs. */
+export type WorkspaceSkillOutcome = WorkspaceAssistantSkill &
+  (
+    | {
+        /** 'local-override': the person has one of that name, and keeps it. */
+        readonly outcome: 'local-override' | 'present' | 'installed';
+      }
+    | { readonly outcome: 'failed'; readonly reason: string }
+  );
+
+export type EnsureSkillsResult =
+  | {
+      readonly kind: 'ok';
+      readonly value: { readonly skills: readonly WorkspaceSkillOutcome[] };
+    }
+  /** 'unknown': nobody can tell which assistants there are. */
+  | { readonly kind: 'unknown' | 'not-found' | 'local-failed' };
 
 /** Nothing unless every field is as it has to be. */
 export function parseMarketItem(value: unknown): SkillMarketItem | undefined {

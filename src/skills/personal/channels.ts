@@ -1,8 +1,8 @@
 import { pageRequest } from '../../common/page-channel.ts';
-import type { SkillPackageAnswer } from './package-reader.ts';
 import type {
   LocalSkill,
   LocalSkillImportResult,
+  SkillPackageAnswer,
   SkillPackageEntry,
   SkillPackageFile,
 } from './records.ts';

@@ -12,6 +12,7 @@ import { personalSkillsFolder } from './folder.ts';
 import { previewInTime } from './preview.ts';
 import type {
   BinaryFormat,
+  SkillPackageAnswer,
   SkillPackageEntry,
   SkillPackageFailure,
   SkillPackageFile,
@@ -37,9 +38,6 @@ const FORMATS: ReadonlyMap<string, BinaryFormat> = new Map([
   ['.pdf', 'pdf'],
   ['.xlsx', 'xlsx'],
 ]);
-
-export type SkillPackageAnswer<Value> =
-  { readonly kind: 'ok'; readonly value: Value } | { readonly kind: SkillPackageFailure };
 
 class PackageError extends Error {
   readonly code: SkillPackageFailure;

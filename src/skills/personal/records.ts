@@ -32,6 +32,9 @@ export type SkillPackageFile =
 /** 'blocked': a link, or anything else through which a file from elsewhere could be read. */
 export type SkillPackageFailure = 'missing' | 'invalid' | 'blocked' | 'too-large' | 'failed';
 
+export type SkillPackageAnswer<Value> =
+  { readonly kind: 'ok'; readonly value: Value } | { readonly kind: SkillPackageFailure };
+
 export type LocalSkillImportResult =
   | { readonly kind: 'ok'; readonly value: LocalSkill }
   | { readonly kind: 'cancelled' }
