@@ -1,0 +1,316 @@
+import type { AgentBrowserLog } from '../../browser/index.ts';
+import { errorClassOf } from '../../common/errors.ts';
+import { createSignal, type Unsubscribe } from '../../common/signal.ts';
+import type { ChromeConnection, ChromeConnections } from '../connection.ts';
+import type { DesignationStore } from './designation-store.ts';
+import { createExtensionConnection } from './extension-connection.ts';
+import { type ChromeExtensionIds, chromeWebStoreUrl, copyOf } from './extensions.ts';
+import type { HostLink } from './host-link.ts';
+import {
+  CHROME_BRIDGE_PROTOCOL,
+  CHROME_EXTENSION_VERSION,
+  type ExtensionHello,
+  type ExtensionRejection,
+  parseExtensionHello,
+  rejected,
+  welcome,
+} from './messages.ts';
+import {
+  type ChromeBridgeProblem,
+  type ChromeBridgeStatus,
+  type ChromePolicyFinding,
+  type ChromeProfileInfo,
+  type ExtensionCopy,
+  normalizeChromeProfileName,
+} from './status.ts';
+
+/** Whether Chrome finds our program: "stale" is there, but as an older version has left it. */
+export type NativeHostCheck = 'installed' | 'missing' | 'stale' | 'unsupported';
+
+export type ChromeBridgeInstallResult =
+  | { readonly ok: true; readonly status: ChromeBridgeStatus }
+  | { readonly ok: false; readonly code: 'unsupported-platform' | 'write-failed' };
+
+export type ChromeBridgeSwitchResult =
+  | { readonly ok: true; readonly status: ChromeBridgeStatus }
+  | { readonly ok: false; readonly code: 'unknown-profile' | 'invalid-name' };
+
+export interface ChromeBridgeOptions {
+  readonly extensionIds: ChromeExtensionIds;
+  readonly extensionDirectory: string;
+  readonly hostName: string;
+  readonly deskVersion: string;
+  readonly installation: {
+    check(): Promise<NativeHostCheck>;
+    install(): Promise<
+      { readonly ok: true } | Extract<ChromeBridgeInstallResult, { readonly ok: false }>
+    >;
+  };
+  readonly readPolicies: () => Promise<readonly ChromePolicyFinding[]>;
+  readonly designation: DesignationStore;
+  readonly log: AgentBrowserLog;
+}
+
+/** The app's one connection to the person's Chrome, and how it stands with it. */
+export interface ChromeBridge extends ChromeConnections {
+  /** Of a program that has proved itself. */
+  acceptHost(link: HostLink): void;
+  /** Remembers which profile is served. */
+  restore(): Promise<void>;
+  switchProfile(profileId: string): ChromeBridgeSwitchResult;
+  renameProfile(profileId: string, name: string): ChromeBridgeSwitchResult;
+  /** No program can reach the app in this run. */
+  channelFailed(): void;
+  status(): ChromeBridgeStatus;
+  /** Looks at the computer anew. */
+  refresh(): Promise<ChromeBridgeStatus>;
+  install(): Promise<ChromeBridgeInstallResult>;
+  onStatusChange(listener: (status: ChromeBridgeStatus) => void): Unsubscribe;
+  closeAll(): void;
+}
+
+const HELLO_MS = 10_000;
+/** Two copies that have both been there within this time are both switched on. */
+const BOTH_COPIES_MS = 120_000;
+const MAX_OTHER_PROFILES = 4;
+
+export function createChromeBridge(options: ChromeBridgeOptions): ChromeBridge {
+  const { extensionIds, installation, designation } = options;
+  const log: AgentBrowserLog = (message, errorClass) =>
+    options.log(`[chrome-bridge] ${message}`, errorClass);
+  const listenerFailed = (kind: string) => (error: unknown) =>
+    log(`${kind} listener failed`, errorClassOf(error));
+  const statusChanged = createSignal<[ChromeBridgeStatus]>(listenerFailed('status'));
+  const connected = createSignal<[ChromeConnection]>(listenerFailed('connection'));
+
+  const links = new Set<HostLink>();
+  const helloAt = new Map<ExtensionCopy, number>();
+  let active: { readonly link: HostLink; readonly connection: ChromeConnection } | undefined;
+  let registration: 'missing' | 'installed' | 'unsupported' = 'missing';
+  let policy: readonly ChromePolicyFinding[] = [];
+  let designated: ChromeProfileInfo | undefined;
+  /** The latest last. */
+  let others: readonly ChromeProfileInfo[] = [];
+  let channelUnavailable = false;
+  let outdated = false;
+  /** Another profile was sent away since the last connection. */
+  let refusedProfile = false;
+  let announced = '';
+
+  function status(): ChromeBridgeStatus {
+    const { extensionDirectory, hostName } = options;
+    const { offline, store } = extensionIds;
+    const found = problem();
+    return {
+      state: active
+        ? 'connected'
+        : registration === 'installed'
+          ? 'extension-not-connected'
+          : 'host-missing',
+      ...(active && { connection: active.connection.info }),
+      extensionId: offline,
+      ...(store && { storeExtensionId: store, storeUrl: chromeWebStoreUrl(store) }),
+      ...(hasBothCopies() && { bothCopies: true }),
+      extensionDirectory,
+      hostName,
+      ...(found && { problem: found }),
+      ...(designated && { designated }),
+      ...(others.length > 0 && { otherProfiles: others }),
+      ...(!active && policy.length > 0 && { policy }),
+    };
+  }
+
+  function problem(): ChromeBridgeProblem | undefined {
+    if (channelUnavailable) return 'channel-unavailable';
+    if (!active && policy.length > 0) return 'policy-blocked';
+    if (!active && outdated) return 'extension-outdated';
+    if (!active && refusedProfile) return 'not-designated-profile';
+    return registration === 'unsupported' ? 'unsupported-platform' : undefined;
+  }
+
+  function hasBothCopies(): boolean {
+    return helloAt.size === 2 && Date.now() - Math.min(...helloAt.values()) <= BOTH_COPIES_MS;
+  }
+
+  function announce(): void {
+    const present = status();
+    const text = JSON.stringify(present);
+    if (text === announced) return;
+    announced = text;
+    statusChanged.emit(present);
+  }
+
+  function designate(profile: ChromeProfileInfo): void {
+    designated = profile;
+    designation
+      .save(profile)
+      .catch((error) => log('could not save the designated Chrome profile', errorClassOf(error)));
+  }
+
+  function setAside(profile: ChromeProfileInfo): void {
+    const rest = others.filter(({ profileId }) => profileId !== profile.profileId);
+    others = [...rest, profile].slice(-MAX_OTHER_PROFILES);
+  }
+
+  function acceptHost(link: HostLink): void {
+    links.add(link);
+    const timer = setTimeout(() => {
+      log('the extension did not say hello in time');
+      link.close();
+    }, HELLO_MS);
+    const stopListening = link.onMessage((message) => {
+      clearTimeout(timer);
+      stopListening();
+      greet(link, message);
+    });
+    link.onClose(() => {
+      clearTimeout(timer);
+      links.delete(link);
+      if (active?.link === link) {
+        active = undefined;
+        log('the Chrome extension disconnected');
+      }
+      announce();
+    });
+  }
+
+  function greet(link: HostLink, message: unknown): void {
+    const hello = parseExtensionHello(message);
+    const copy = copyOf(link.callerOrigin, extensionIds);
+    const rejection = hello && copy ? judge(hello, copy) : refuseStranger(hello);
+    if (hello && copy && !rejection) {
+      take(link, hello, copy);
+    } else if (rejection) {
+      link.send(rejected(rejection));
+      link.close();
+      announce();
+    }
+  }
+
+  function refuseStranger(hello: ExtensionHello | undefined): ExtensionRejection {
+    log(
+      hello
+        ? "refused an extension that is not Orvane AI's"
+        : 'the first message was not a valid hello',
+    );
+    return { reason: 'bad-hello' };
+  }
+
+  /** Nothing for an extension that may serve. */
+  function judge(hello: ExtensionHello, copy: ExtensionCopy): ExtensionRejection | undefined {
+    const { protocol, extensionVersion, profileId } = hello;
+    helloAt.set(copy, Date.now());
+    if (protocol !== CHROME_BRIDGE_PROTOCOL) {
+      log(`extension protocol ${protocol}, Desk speaks ${CHROME_BRIDGE_PROTOCOL}`);
+      outdated = true;
+      return { reason: 'protocol-mismatch' };
+    }
+    // The store brings its own copy up to date.
+    if (copy === 'offline' && extensionVersion !== CHROME_EXTENSION_VERSION) {
+      log(`extension ${extensionVersion}, Desk ships ${CHROME_EXTENSION_VERSION}`);
+      outdated = true;
+      return { reason: 'extension-outdated' };
+    }
+    if (!designated || designated.profileId === profileId) return undefined;
+    log('refused a Chrome profile that is not the designated one');
+    const known = others.find((other) => other.profileId === profileId);
+    setAside(known ?? { profileId, firstConnectedAt: Date.now(), copy });
+    refusedProfile = true;
+    const { copy: otherCopy = 'offline' } = designated;
+    return { reason: 'busy', ...(otherCopy !== copy && { otherCopy }) };
+  }
+
+  function take(link: HostLink, hello: ExtensionHello, copy: ExtensionCopy): void {
+    const { chromeVersion, extensionVersion, profileId } = hello;
+    if (!designated) log('the first Chrome profile to connect is now the designated one');
+    if (!designated?.firstConnectedAt || !designated.copy) {
+      designate({ profileId, firstConnectedAt: Date.now(), copy, ...designated });
+    }
+    if (active) {
+      log('the designated Chrome profile connected again; replacing its old link');
+      const { link: old } = active;
+      active = undefined;
+      old.close();
+    }
+    const info = { chromeVersion, extensionVersion, profileId, copy };
+    const connection = createExtensionConnection(link, info, options.log);
+    active = { link, connection };
+    outdated = refusedProfile = false;
+    if (registration === 'missing') registration = 'installed';
+    link.send(welcome(options.deskVersion));
+    log(`Chrome ${chromeVersion} connected; extension=${extensionVersion} copy=${copy}`);
+    announce();
+    connected.emit(connection);
+  }
+
+  async function refresh(): Promise<ChromeBridgeStatus> {
+    const [found, findings] = await Promise.all([
+      installation.check().catch((error): NativeHostCheck => {
+        log('could not read the Native Messaging registration', errorClassOf(error));
+        return 'missing';
+      }),
+      options.readPolicies().catch((error) => {
+        log('could not read the Chrome policies', errorClassOf(error));
+        return [];
+      }),
+    ]);
+    registration = found === 'stale' ? 'missing' : found;
+    policy = findings;
+    if (policy.length > 0) {
+      const names = policy.map((finding) => finding.policy).join(',');
+      log(`Chrome policy blocks browser use; policies=${names}`);
+    }
+    announce();
+    return status();
+  }
+
+  return Object.freeze<ChromeBridge>({
+    acceptHost,
+    async restore() {
+      try {
+        designated = (await designation.load()) ?? designated;
+      } catch (error) {
+        log('could not read the designated Chrome profile', errorClassOf(error));
+      }
+      announce();
+    },
+    switchProfile(profileId) {
+      const chosen = others.find((other) => other.profileId === profileId);
+      if (!chosen) return { ok: false, code: 'unknown-profile' };
+      others = others.filter((other) => other !== chosen);
+      if (designated) setAside(designated);
+      designate(chosen);
+      refusedProfile = false;
+      log('the designated Chrome profile was switched');
+      active?.link.close();
+      announce();
+      return { ok: true, status: status() };
+    },
+    renameProfile(profileId, wanted) {
+      if (designated?.profileId !== profileId) return { ok: false, code: 'unknown-profile' };
+      const name = normalizeChromeProfileName(wanted);
+      if (name === undefined) return { ok: false, code: 'invalid-name' };
+      const { name: _, ...unnamed } = designated;
+      designate({ ...unnamed, ...(name && { name }) });
+      log('the designated Chrome profile was renamed');
+      announce();
+      return { ok: true, status: status() };
+    },
+    channelFailed() {
+      channelUnavailable = true;
+      announce();
+    },
+    status,
+    refresh,
+    async install() {
+      const result = await installation.install();
+      return result.ok ? { ok: true, status: await refresh() } : result;
+    },
+    onStatusChange: statusChanged.subscribe,
+    onConnection: connected.subscribe,
+    current: () => active?.connection,
+    closeAll() {
+      for (const link of links) link.close();
+    },
+  });
+}

@@ -1,0 +1,45 @@
+import { mkdir, readFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import type { AgentBrowserLog } from '../../browser/index.ts';
+import { writeFileDurably } from '../../common/atomic.ts';
+import { errorClassOf } from '../../common/errors.ts';
+import { createQueue } from '../../common/queue.ts';
+import { parseJson } from '../../common/records.ts';
+import { type ChromeProfileInfo, parseChromeProfileInfo } from './status.ts';
+
+/** Which of the person's Chrome profiles is served. */
+export interface DesignationStore {
+  load(): Promise<ChromeProfileInfo | undefined>;
+  save(profile: ChromeProfileInfo): Promise<void>;
+}
+
+export function createDesignationStore(path: string, log: AgentBrowserLog): DesignationStore {
+  // The newest is saved last.
+  const inTurn = createQueue();
+
+  function save(profile: ChromeProfileInfo): Promise<void> {
+    return inTurn(async () => {
+      await mkdir(dirname(path), { recursive: true });
+      await writeFileDurably(path, `${JSON.stringify(profile)}\n`);
+    });
+  }
+
+  return Object.freeze<DesignationStore>({
+    async load() {
+      const text = await readFile(path, 'utf8').catch(() => '');
+      const record = parseJson(text)?.value;
+      const profile = parseChromeProfileInfo(record);
+      // Earlier versions kept the name of the person's account there.
+      if (profile && 'profileLabel' in Object(record)) {
+        await save(profile).catch((error) =>
+          log(
+            '[chrome-bridge] could not clear the old profile label from the designated Chrome profile',
+            errorClassOf(error),
+          ),
+        );
+      }
+      return profile;
+    },
+    save,
+  });
+}

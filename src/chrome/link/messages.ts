@@ -1,0 +1,70 @@
+import { isRecord, isText, nonEmptyText } from '../../common/records.ts';
+import { isProfileId } from './status.ts';
+
+export const CHROME_BRIDGE_PROTOCOL = 2;
+/** Of the copy that comes with the app. */
+export const CHROME_EXTENSION_VERSION = '1.0.0';
+
+/** What an extension says first. */
+export interface ExtensionHello {
+  readonly protocol: number;
+  readonly extensionVersion: string;
+  readonly chromeVersion: string;
+  /** The same for each start of a profile. */
+  readonly profileId: string;
+}
+
+const VERSION = /^\d{1,9}(\.\d{1,9}){0,3}$/;
+const isVersion = (value: unknown): value is string => isText(value) && VERSION.test(value);
+
+export function parseExtensionHello(value: unknown): ExtensionHello | undefined {
+  if (!isRecord(value) || value.type !== 'hello') return undefined;
+  const { protocol, extensionVersion, chromeVersion, profileId } = value;
+  if (!Number.isInteger(protocol) || !isVersion(extensionVersion) || !isVersion(chromeVersion)) {
+    return undefined;
+  }
+  if (!isProfileId(profileId)) return undefined;
+  return { protocol: Number(protocol), extensionVersion, chromeVersion, profileId };
+}
+
+/** Why an extension is sent away. */
+export interface ExtensionRejection {
+  readonly reason: 'bad-hello' | 'protocol-mismatch' | 'extension-outdated' | 'busy';
+  /** With "busy": the profile in use has the other copy. */
+  readonly otherCopy?: 'offline' | 'store';
+}
+
+export const rejected = (rejection: ExtensionRejection) => ({
+  type: 'rejected',
+  reason: rejection.reason,
+  protocol: CHROME_BRIDGE_PROTOCOL,
+  expectedExtensionVersion: CHROME_EXTENSION_VERSION,
+  ...(rejection.otherCopy && { otherCopy: rejection.otherCopy }),
+});
+
+export const welcome = (deskVersion: string) => ({
+  type: 'welcome',
+  protocol: CHROME_BRIDGE_PROTOCOL,
+  deskVersion,
+});
+
+export type ExtensionMessage =
+  | { readonly type: 'result'; readonly id: number; readonly result: unknown }
+  | { readonly type: 'error'; readonly id: number; readonly code: string; readonly message: string }
+  | { readonly type: 'event'; readonly name: string; readonly data: unknown }
+  /** The program between has left out what Chrome would have refused. */
+  | { readonly type: 'host-dropped'; readonly size: number };
+
+export function parseExtensionMessage(value: unknown): ExtensionMessage | undefined {
+  if (!isRecord(value)) return undefined;
+  const { type, id, error, size } = value;
+  if (type === 'response' && typeof id === 'number') {
+    if (error === undefined) return { type: 'result', id, result: value.result };
+    if (!isRecord(error)) return undefined;
+    const message = isText(error.message) ? error.message : '';
+    return { type: 'error', id, code: nonEmptyText(error.code) ?? 'extension-error', message };
+  }
+  const name = nonEmptyText(value.name);
+  if (type === 'event' && name !== undefined) return { type, name, data: value.data };
+  return type === 'host-dropped' ? { type, size: Number(size) } : undefined;
+}

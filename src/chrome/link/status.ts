@@ -1,0 +1,71 @@
+import { isFiniteNumber, isOneOf, isRecord, isText } from '../../common/records.ts';
+import type { ChromeConnectionInfo } from '../connection.ts';
+
+export type ExtensionCopy = ChromeConnectionInfo['copy'];
+
+/** One of the person's Chrome profiles. */
+export interface ChromeProfileInfo {
+  readonly profileId: string;
+  /** In milliseconds since 1970. */
+  readonly firstConnectedAt?: number;
+  /** That the person has given it. */
+  readonly name?: string;
+  readonly copy?: ExtensionCopy;
+}
+
+/** A rule of the person's company that stands in the way. */
+export interface ChromePolicyFinding {
+  readonly cause: 'developer-mode' | 'extension-blocked' | 'native-messaging-blocked';
+  readonly policy: string;
+}
+
+export type ChromeBridgeProblem =
+  | 'channel-unavailable'
+  | 'policy-blocked'
+  | 'extension-outdated'
+  | 'not-designated-profile'
+  | 'unsupported-platform';
+
+/** How the app stands with the person's Chrome. What does not apply is absent. */
+export interface ChromeBridgeStatus {
+  readonly state: 'connected' | 'extension-not-connected' | 'host-missing';
+  readonly connection?: ChromeConnectionInfo;
+  readonly extensionId: string;
+  readonly storeExtensionId?: string;
+  readonly storeUrl?: string;
+  readonly bothCopies?: true;
+  /** That the person loads in Chrome. */
+  readonly extensionDirectory: string;
+  readonly hostName?: string;
+  readonly problem?: ChromeBridgeProblem;
+  /** The only one that is served. */
+  readonly designated?: ChromeProfileInfo;
+  readonly otherProfiles?: readonly ChromeProfileInfo[];
+  readonly policy?: readonly ChromePolicyFinding[];
+}
+
+const PROFILE_ID = /^[A-Za-z\d-]{8,64}$/;
+const LONGEST_NAME = 40;
+
+export function isProfileId(value: unknown): value is string {
+  return isText(value) && PROFILE_ID.test(value);
+}
+
+export function parseChromeProfileInfo(value: unknown): ChromeProfileInfo | undefined {
+  if (!isRecord(value) || !isProfileId(value.profileId)) return undefined;
+  const { profileId, firstConnectedAt, copy } = value;
+  const name = normalizeChromeProfileName(value.name);
+  return {
+    profileId,
+    ...(isFiniteNumber(firstConnectedAt) && firstConnectedAt > 0 && { firstConnectedAt }),
+    ...(name && { name }),
+    ...(isOneOf(['offline', 'store'], copy) && { copy }),
+  };
+}
+
+/** Empty for no name at all; nothing for one that cannot be. */
+export function normalizeChromeProfileName(value: unknown): string | undefined {
+  if (!isText(value)) return undefined;
+  const name = value.replace(/\s+/g, ' ').trim();
+  return [...name].length <= LONGEST_NAME ? name : undefined;
+}
