@@ -8,6 +8,7 @@ import { APP_SERVER_NAME, startAppServer } from '../peers/app-server/main.ts';
 import { AUTH_SERVER_NAME, startAuthServer } from '../peers/auth-server/main.ts';
 import type { StandIn } from '../peers/common/stand-in.ts';
 import { type DesktopCall, startDesktop } from '../peers/desktop-tools/desktop.ts';
+import { FEISHU_NAME, FEISHU_PORT, startFeishu } from '../peers/feishu/main.ts';
 import { GATEWAY_NAME, startGateway } from '../peers/gateway/main.ts';
 import { MCP_SERVER_NAMES, MCP_SERVER_PORTS, startMcpServer } from '../peers/mcp-server/main.ts';
 import { type CatalogService, catalogOf } from '../peers/mcp-server/services.ts';
@@ -102,8 +103,27 @@ async function startServers(): Promise<void> {
     }),
     gatewayUrl: await useServer(GATEWAY_NAME, development.gatewayUrl, startGateway),
   });
+  await findFeishu();
   settings.ORVANE_DEPLOYMENT = join(temporary, 'deployment.json');
   writeFileSync(settings.ORVANE_DEPLOYMENT, JSON.stringify(deployments));
+}
+
+/** Always one of its own: the app finds it by a proxy, and whoever has theirs needs that. */
+async function findFeishu(): Promise<void> {
+  if (settings.https_proxy || settings.HTTPS_PROXY) {
+    return tell(FEISHU_NAME, 'none, since your own proxy leads to the real one');
+  }
+  const feishu = await startFeishu({ port: FEISHU_PORT }).catch(() => startFeishu());
+  started.push(feishu);
+  Object.assign(settings, feishu.environment);
+  addBrowserArguments(feishu.browserArguments);
+  tell(FEISHU_NAME, feishu.origin);
+}
+
+/** Whoever runs this has the last word. */
+function addBrowserArguments(list: readonly string[]): void {
+  const own = JSON.parse(settings.ORVANE_BROWSER_ARGUMENTS || '[]');
+  settings.ORVANE_BROWSER_ARGUMENTS = JSON.stringify([...list, ...own]);
 }
 
 /** The server of this name that stands there already, else a new one, there if possible. */
@@ -147,7 +167,7 @@ async function hideWindow(): Promise<void> {
   const desktop = await startDesktop(showInTerminal);
   started.push(desktop);
   Object.assign(settings, desktop.environment, { ORVANE_HEADLESS: '1' });
-  settings.ORVANE_BROWSER_ARGUMENTS ??= '["--remote-debugging-port=0"]';
+  addBrowserArguments(['--remote-debugging-port=0']);
   tell('window', 'unseen, since there is no display; read it and use it from another terminal:');
   tell('', `npx node peers/person/main.ts ${data} text`);
   tell('', `npx node peers/person/main.ts ${data} clicks LABEL`);

@@ -57,6 +57,10 @@ const STYLE = `
   label:has(:checked) { background: var(--chosen); border-color: var(--accent); }
   label:has(:focus-visible), button:focus-visible { outline: 2px solid var(--accent); outline-offset: 2px; }
   input { position: absolute; opacity: 0; }
+  [type=text] {
+    position: static; opacity: 1; width: 100%; margin: 20px 0 12px; padding: 10px 12px; font: inherit;
+    color: inherit; background: var(--ground); border: 1px solid var(--line); border-radius: 12px;
+  }
   .avatar {
     flex: none; width: 36px; height: 36px; display: grid; place-items: center;
     font-size: 13px; font-weight: 600; color: var(--accent);

@@ -20,9 +20,9 @@ export function chatPage(accept: string | undefined): string {
     say('title'),
     `<p>${say('about')}</p>
     <p>App ID <code>${APP.id}</code><br>App Secret <code>${APP.secret}</code></p>
-    <fieldset id="chat" aria-live="polite"></fieldset>
     <form>
-      <label><input name="text" required autocomplete="off" placeholder="${say('write')}" aria-label="${say('write')}"></label>
+      <fieldset aria-live="polite"></fieldset>
+      <input type="text" name="text" required autocomplete="off" placeholder="${say('write')}" aria-label="${say('write')}">
       <button>${say('send')}</button>
     </form>
     <script>${SCRIPT}</script>`,
@@ -31,7 +31,7 @@ export function chatPage(accept: string | undefined): string {
 
 const SCRIPT = `
   const form = document.querySelector('form');
-  const chat = document.querySelector('#chat');
+  const chat = form.querySelector('fieldset');
   async function refresh() {
     const { messages } = await (await fetch('/chat')).json();
     chat.replaceChildren(...messages.map(({ from, text }) => {
