@@ -31,6 +31,14 @@ export function createUploads(
   choose?: TeamSpace['chooseUpload'],
 ): HTMLElement {
   const rows = createRows();
+  /** What was left out, and never began. */
+  const hopeless = new Set<string>();
+
+  async function retry(id: string): Promise<void> {
+    if (await retryUpload(id)) return;
+    hopeless.add(id);
+    show(await uploads());
+  }
 
   function toRow(upload: UploadEntryView): Row {
     const { id, name, status, failure = 'failed' } = upload;
@@ -41,10 +49,10 @@ export function createUploads(
   function actsOf({ id, status, candidates = [] }: UploadEntryView): Row['acts'] {
     const dismiss = { text: TEXTS.dismiss, act: () => void dismissUpload(id) };
     const [first] = candidates;
-    if (status === 'failed') {
-      return [{ text: TEXTS.retry, act: () => void retryUpload(id) }, dismiss];
+    if (status === 'failed' && !hopeless.has(id)) {
+      return [{ text: TEXTS.retry, act: () => void retry(id) }, dismiss];
     }
-    if (status === 'done' || status === 'skipped') return [dismiss];
+    if (['failed', 'done', 'skipped'].includes(status)) return [dismiss];
     if (status !== 'awaiting-choice' || !choose || !first) return [];
     return [
       { text: TEXTS.update, act: () => void choose(id, 'update', first.id) },
