@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { readText } from './support/folder.ts';
@@ -8,7 +8,7 @@ import { AT_WORK, startWork } from './support/work.ts';
 
 test('people see what colleagues have taught their agents, and teach theirs', async (t) => {
   const app = await startWork(t);
-  const { person, appServer, desktop, directory, home } = app;
+  const { person, appServer, storage, desktop, directory, home } = app;
   const juniper = appServer.assistants.workspace('juniper');
 
   await t.test('the workspace’s assistants are at hand', async () => {
@@ -41,6 +41,35 @@ test('people see what colleagues have taught their agents, and teach theirs', as
     desktop.choose('pick-folders', folder);
     assert.notDeepEqual(await person.evaluate(pick), before);
     await assert.rejects(person.evaluate(`ravkAssistantMaterials.pick('disk')`), /needs a kind/);
+  });
+
+  await t.test('copies of cloud files follow what there is in the cloud', async () => {
+    const team = appServer.files.teamSpace('juniper');
+    const folder = team.addFolder('Price lists');
+    const names = Array.from({ length: 501 }, (_, number) => `${number}.txt`);
+    await Promise.all(names.map((name) => team.save(name, `list ${name}`, folder.id)));
+    const item = { source: 'team-space', kind: 'folder', ref: folder.id };
+    const sync = async (...items: readonly object[]) => {
+      const words = `ravkAssistantMaterials.sync(${JSON.stringify(items)})`;
+      return Object(await person.evaluate(words)).entries;
+    };
+    const downloads = () => storage.requests.filter(({ method }) => method === 'GET').length;
+    const [copied] = await sync(item);
+    assert.deepEqual([copied.state, copied.overLimit, copied.files.length], ['available', 1, 500]);
+    assert.equal(readText(copied.path, '0.txt'), 'list 0.txt');
+    assert.equal(downloads(), 500);
+    assert.deepEqual(await sync(item), [copied]);
+    assert.equal(downloads(), 500);
+
+    await person.evaluate(`ravkTeamSpace.remove('${folder.id}')`);
+    assert.equal(existsSync(copied.path), false);
+    const file = await team.save('one.txt', 'one');
+    const [one] = await sync({ source: 'team-space', kind: 'file', ref: file.id });
+    assert.equal(readFileSync(one.path, 'utf8'), 'one');
+    team.remove(file.id);
+    assert.deepEqual(await sync(), []);
+    assert.equal(existsSync(one.path), false);
+    await assert.rejects(sync({ ...item, ref: '' }), /needs a list of cloud materials/);
   });
 
   await t.test(

@@ -44,7 +44,7 @@ export async function bootstrap(app: App): Promise<void> {
   const library = startLibrary(house);
   await startFeishuBot(house);
   await startHarnessBridges(house, library);
-  const { assistants } = startSkills(house);
+  const { assistants } = startSkills(house, library);
   await startConnectors(house, { onManualRefresh: () => void assistants.refresh() });
   startCloudSpace(house);
   house.servicesStand.resolve();

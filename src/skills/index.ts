@@ -8,6 +8,12 @@ export {
 } from './market/page-requests.ts';
 export { createWorkspaceSkillInstaller } from './market/workspace-skills.ts';
 export { registerMaterialPickerIpc } from './materials/picker.ts';
+export { materialSyncItemsOf } from './materials/records.ts';
+export {
+  createMaterialSync,
+  type MaterialSync,
+  registerMaterialSyncIpc,
+} from './materials/sync.ts';
 export { materialPickerTitles } from './materials/texts.ts';
 export { registerLocalSkillHandlers } from './personal/page-requests.ts';
 export { LocalSkillStore } from './personal/store.ts';

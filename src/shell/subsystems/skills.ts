@@ -4,15 +4,18 @@ import { askForWorkspace, signedInUserId } from '../../account/index.ts';
 import type { Log } from '../../common/log.ts';
 import { createHarnessWorkspaceResolver } from '../../harness/index.ts';
 import {
+  createMaterialSync,
   createSkillMarketClient,
   createWorkspaceAssistants,
   createWorkspaceSkillInstaller,
   LocalSkillStore,
+  type MaterialSync,
   materialPickerTitles,
   PlivexManagedSkillStore,
   registerCurrentWorkspaceIpcHandlers,
   registerLocalSkillHandlers,
   registerMaterialPickerIpc,
+  registerMaterialSyncIpc,
   registerSkillMarketIpcHandlers,
   registerWorkspaceSkillIpcHandler,
   skillZipPickerTitle,
@@ -22,17 +25,21 @@ import {
 import type { House } from '../house.ts';
 import { ravkHomePath } from '../preferences.ts';
 import { connectorPollInterval } from './connectors.ts';
+import type { Library } from './library.ts';
 
 export interface Skills {
   readonly assistants: WorkspaceAssistants;
+  /** Copies of cloud files for assistants to work from. */
+  readonly materials: MaterialSync;
 }
 
 /** What the agent can learn, and what colleagues share. */
-export function startSkills(house: House): Skills {
+export function startSkills(house: House, library: Library): Skills {
   const assistants = startWorkspaceAssistants(house);
   startMaterialPicker(house);
   startOwnSkills(house, assistants);
-  return { assistants };
+  const materials = startMaterialSync(house, library);
+  return { assistants, materials };
 }
 
 /** What the person's agent can do beyond its tools: by skills of theirs, of the market and of the app. */
@@ -138,4 +145,13 @@ function startMaterialPicker({ platform, userData, harness, window, requests, ..
     secret,
     log: house.log,
   });
+}
+
+function startMaterialSync({ requests, log }: House, library: Library): MaterialSync {
+  const { myFiles, teamSpace, keepCopies } = library;
+  const spaces = { 'my-files': myFiles.materials, 'team-space': teamSpace.materials };
+  const materials = createMaterialSync({ spaces, log });
+  registerMaterialSyncIpc({ requests, sync: materials.sync });
+  keepCopies(materials);
+  return materials;
 }

@@ -1,5 +1,6 @@
 import { pageRequest } from '../../common/page-channel.ts';
 import type { MaterialKind } from '../assistants/records.ts';
+import type { MaterialSyncEntry, MaterialSyncItem } from './records.ts';
 
 /** A path that the person has chosen, and the proof of it for the agent. */
 export interface PickedMaterial {
@@ -19,4 +20,8 @@ export const assistantMaterialRequests = {
     'main-window',
     1,
   ),
+  sync: pageRequest<
+    [items: readonly MaterialSyncItem[]],
+    { readonly entries: readonly MaterialSyncEntry[] }
+  >('assistant-materials:sync', 'main-window', 1),
 } as const;

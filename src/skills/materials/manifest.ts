@@ -1,0 +1,105 @@
+import { atomicText } from '../../common/atomic.ts';
+import { errorClassOf } from '../../common/errors.ts';
+import { readIfPresent } from '../../common/files.ts';
+import type { Log } from '../../common/log.ts';
+import { isFiniteNumber, isOneOf, isRecord, isText, parseJson } from '../../common/records.ts';
+import { isSha256, sha256Of } from '../../common/sha256.ts';
+import type { MyFileNode } from '../../library/records.ts';
+import { MATERIAL_KINDS, type MaterialKind } from '../assistants/records.ts';
+
+/** What the copy of one material holds. The agent reads this file: its form stays. */
+export interface SyncedCopyManifest {
+  readonly kind: MaterialKind;
+  /** Of the copied file or folder. */
+  readonly rootName: string;
+  /** By their paths in the folder; of a file, by the root name. */
+  readonly files: ReadonlyMap<string, FileRecord>;
+  /** How many files were left out because there are too many. */
+  readonly overLimit: number;
+}
+
+/** The version of a cloud file that was copied. */
+export interface FileRecord {
+  readonly id: string;
+  readonly byteSize: number;
+  readonly updatedAt: string;
+  readonly sha256?: string;
+}
+
+const MANIFEST_VERSION = 1;
+
+export function recordOf(
+  { id, updatedAt, sha256 }: Pick<MyFileNode, 'id' | 'updatedAt' | 'sha256'>,
+  byteSize: number,
+): FileRecord {
+  return { id, byteSize, updatedAt, ...(sha256 && { sha256 }) };
+}
+
+export function isSameVersion(one: FileRecord | undefined, other: FileRecord): boolean {
+  return (
+    one?.id === other.id &&
+    one.byteSize === other.byteSize &&
+    one.updatedAt === other.updatedAt &&
+    one.sha256 === other.sha256
+  );
+}
+
+/** Changes with every file that is added, removed or replaced. */
+export function revisionOf({
+  kind,
+  rootName,
+  files,
+}: Pick<SyncedCopyManifest, 'kind' | 'rootName' | 'files'>): string | undefined {
+  if (kind === 'file') return files.get(rootName)?.sha256;
+  const sorted = [...files].sort(([one], [other]) => one.localeCompare(other));
+  return sha256Of(JSON.stringify(sorted));
+}
+
+/** Nothing when there is none that can be read. */
+export async function readManifest(
+  path: string,
+  log: Log,
+): Promise<SyncedCopyManifest | undefined> {
+  let text: string | undefined;
+  try {
+    text = await readIfPresent(path);
+  } catch (error) {
+    log(`a synced-copy record is unreadable (${errorClassOf(error)})`);
+  }
+  if (text === undefined) return undefined;
+  const json = parseJson(text);
+  if (!json) log('a synced-copy record is not JSON; ignored');
+  return parseManifest(json?.value);
+}
+
+export function writeManifest(path: string, manifest: SyncedCopyManifest): void {
+  const { kind, rootName, files, overLimit } = manifest;
+  const version = MANIFEST_VERSION;
+  const value = { version, kind, rootName, files: Object.fromEntries(files), overLimit };
+  atomicText(path, JSON.stringify(value));
+}
+
+function parseManifest(value: unknown): SyncedCopyManifest | undefined {
+  if (!isRecord(value) || value.version !== MANIFEST_VERSION) return undefined;
+  const { kind, rootName, files, overLimit } = value;
+  if (!isRecord(files) || !isOneOf(MATERIAL_KINDS, kind)) return undefined;
+  if (!isText(rootName) || !staysInside(rootName)) return undefined;
+  const records = Object.entries(files).flatMap(([path, entry]) => {
+    const record = parseRecord(entry);
+    return record && staysInside(path) ? [[path, record] as const] : [];
+  });
+  const left = isFiniteNumber(overLimit) ? overLimit : 0;
+  return { kind, rootName, files: new Map(records), overLimit: left };
+}
+
+/** What the record names is removed one day, and others can write to it. */
+function staysInside(path: string): boolean {
+  return path.split(/[\\/]/).every((part) => !['', '.', '..'].includes(part));
+}
+
+function parseRecord(value: unknown): FileRecord | undefined {
+  if (!isRecord(value)) return undefined;
+  const { id, byteSize, updatedAt, sha256 } = value;
+  if (!isText(id) || !isFiniteNumber(byteSize) || !isText(updatedAt)) return undefined;
+  return { id, byteSize, updatedAt, ...(isSha256(sha256) && { sha256 }) };
+}

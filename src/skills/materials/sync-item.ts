@@ -1,0 +1,220 @@
+import { mkdir, readdir, rmdir, stat } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { atomicCopy } from '../../common/atomic.ts';
+import { errorClassOf } from '../../common/errors.ts';
+import { exists, removeTree } from '../../common/files.ts';
+import type { Log } from '../../common/log.ts';
+import { hasContentHash } from '../../common/sha256.ts';
+import type { MaterialSpace } from '../../library/contracts.ts';
+import type { MyFileNode } from '../../library/records.ts';
+import { type CopiedItem, copyMarker, type OwnerCopies } from './copies.ts';
+import { type CopyTarget, filesUnder, segmentOf } from './copy-names.ts';
+import {
+  type FileRecord,
+  isSameVersion,
+  readManifest,
+  recordOf,
+  revisionOf,
+  type SyncedCopyManifest,
+  writeManifest,
+} from './manifest.ts';
+import type { CopiedFile, FailedFile, MaterialFailure, MaterialSyncState } from './records.ts';
+import { ACCESS_DENIED, materialRevocationKey } from './revocations.ts';
+
+/** One owner and their copies, for as long as the files are theirs. */
+export interface ItemSync {
+  readonly ensure: MaterialSpace['ensure'];
+  readonly copies: OwnerCopies;
+  /** To be asked after every wait. */
+  readonly isOwner: () => boolean;
+  readonly maxFiles: number;
+  readonly log: Log;
+}
+
+const MAX_SYNCED_FILE_BYTES = 100 * 1024 * 1024;
+const SIGNED_OUT: MaterialSyncState = { state: 'signed-out' };
+
+export function unavailable(reason: MaterialFailure): MaterialSyncState {
+  return { state: 'unavailable', reason };
+}
+
+/** Makes the copy of an item what the cloud has now, file by file. */
+export async function syncWithListing(
+  sync: ItemSync,
+  { kind, ref }: CopiedItem,
+  nodes: readonly MyFileNode[],
+): Promise<MaterialSyncState> {
+  const { copies, isOwner, maxFiles, log } = sync;
+  const place = copies.placeOf({ kind, ref });
+  const node = nodes.find((candidate) => candidate.id === ref && candidate.kind === kind);
+  if (!node) {
+    await copies.withdraw(place.key);
+    return unavailable('not-found');
+  }
+
+  const rootName = segmentOf(node.name);
+  const root = join(place.content, rootName);
+  const targets = kind === 'file' ? [{ node, path: rootName }] : filesUnder(nodes, ref);
+  const wanted = targets.slice(0, maxFiles);
+  const overLimit = targets.length - wanted.length;
+  let previous = await readManifest(place.manifest, log);
+  if (previous?.kind !== kind || previous.rootName !== rootName) {
+    previous = undefined;
+    await copies.withdraw(place.key);
+    if (await exists(place.content)) return unavailable('failed');
+  }
+  await removeHalves(place.content);
+
+  const records = new Map<string, FileRecord>();
+  const present: CopiedFile[] = [];
+  const failed: FailedFile[] = [];
+  for (const target of wanted) {
+    const path = kind === 'file' ? root : join(root, target.path);
+    const result = await copyFile(sync, target, path, previous?.files.get(target.path));
+    if (result.kind === 'failed') failed.push({ path: target.path, reason: result.reason });
+    if (result.kind === 'signed-out' || !isOwner()) {
+      // What has just been written belongs to somebody who has gone.
+      if (result.kind === 'copied') await removeTree(place.content);
+      return SIGNED_OUT;
+    }
+    if (result.kind === 'failed') continue;
+    const { record } = result;
+    records.set(target.path, record);
+    const stale = result.kind === 'older' && ({ stale: true } as const);
+    present.push({ path: target.path, size: record.byteSize, ...stale });
+  }
+  for (const path of previous?.files.keys() ?? []) {
+    if (records.has(path)) continue;
+    if (kind === 'file') await removeTree(root);
+    else await removeWithEmptyFolders(root, path);
+  }
+  if (kind === 'folder') await mkdir(root, { recursive: true });
+  if (!isOwner()) return SIGNED_OUT;
+
+  const manifest: SyncedCopyManifest = { kind, rootName, files: records, overLimit };
+  const isClean = failed.length === 0 && overLimit === 0 && !present.some(({ stale }) => stale);
+  try {
+    writeManifest(place.manifest, manifest);
+    const ids = [...records.values()].map(({ id }) => id);
+    if (isClean) await copies.lift([ref, copyMarker(place.key), ...ids]);
+  } catch (error) {
+    log(`the synced-copy record could not be written (${errorClassOf(error)})`);
+  }
+  return describe(root, manifest, present, failed);
+}
+
+/** What the last sync has left, when the cloud does not say what there is now. */
+export async function answerFromLastSync(
+  { copies, log }: ItemSync,
+  item: CopiedItem,
+  reason: MaterialFailure,
+): Promise<MaterialSyncState> {
+  const place = copies.placeOf(item);
+  const markers = await copies.revocations();
+  const isMarked = (value: string) => markers.has(materialRevocationKey(value));
+  if (markers.has(ACCESS_DENIED) || isMarked(item.ref) || isMarked(copyMarker(place.key))) {
+    return unavailable('not-found');
+  }
+  const manifest = await readManifest(place.manifest, log);
+  if (manifest?.kind !== item.kind) return unavailable(reason);
+  if ([...manifest.files.values()].some(({ id }) => isMarked(id))) return unavailable('not-found');
+
+  const root = join(place.content, manifest.rootName);
+  const present: CopiedFile[] = [];
+  for (const [path, record] of manifest.files) {
+    const isWhole = await holds(item.kind === 'file' ? root : join(root, path), record);
+    if (isWhole) present.push({ path, size: record.byteSize, stale: true });
+  }
+  const isEmptyFolder = item.kind === 'folder' && manifest.files.size === 0;
+  if (present.length === 0 && !isEmptyFolder) return unavailable(reason);
+  const state = describe(root, manifest, present, []);
+  return state.state === 'available' ? { ...state, state: 'stale' } : state;
+}
+
+type FileResult =
+  | { readonly kind: 'unchanged' | 'copied' | 'older'; readonly record: FileRecord }
+  | { readonly kind: 'failed'; readonly reason: MaterialFailure }
+  | { readonly kind: 'signed-out' };
+
+/** Brings one file into its place. What cannot be had leaves the version that is there. */
+async function copyFile(
+  { ensure, isOwner, log }: ItemSync,
+  { node }: CopyTarget,
+  path: string,
+  known: FileRecord | undefined,
+): Promise<FileResult> {
+  const { id, byteSize, sha256 } = node;
+  if (byteSize === null) return { kind: 'failed', reason: 'failed' };
+  if (byteSize > MAX_SYNCED_FILE_BYTES) return { kind: 'failed', reason: 'too-large' };
+  const record = recordOf(node, byteSize);
+  if (known && isSameVersion(known, record) && (await holds(path, record))) {
+    return { kind: 'unchanged', record };
+  }
+  const copy = await ensure({ id, byteSize, sha256 });
+  if (!isOwner() || copy.kind === 'signed-out') return { kind: 'signed-out' };
+  let reason: MaterialFailure = 'failed';
+  if (copy.kind === 'ok') {
+    try {
+      await mkdir(dirname(path), { recursive: true });
+      await atomicCopy(copy.path, path);
+      return { kind: 'copied', record };
+    } catch (error) {
+      log(`a synced file could not be written (${errorClassOf(error)})`);
+    }
+  } else if (copy.kind === 'not-found' || copy.kind === 'offline') {
+    reason = copy.kind;
+  }
+  const isThere = known && (await sizeOf(path)) === known.byteSize;
+  return isThere ? { kind: 'older', record: known } : { kind: 'failed', reason };
+}
+
+function describe(
+  root: string,
+  manifest: SyncedCopyManifest,
+  present: readonly CopiedFile[],
+  failures: readonly FailedFile[],
+): MaterialSyncState {
+  const { kind, overLimit } = manifest;
+  const [file] = present;
+  const [failure] = failures;
+  const revision = revisionOf(manifest);
+  const failed = failure && { failed: failures };
+  const details = { ...failed, ...(revision !== undefined && { revision }) };
+  if (!file && failure) return { state: 'unavailable', reason: failure.reason, ...details };
+  return {
+    state: present.some(({ stale }) => stale) ? 'stale' : 'available',
+    path: root,
+    ...(kind === 'file' ? { size: file?.size ?? 0 } : { files: present }),
+    ...details,
+    ...(overLimit > 0 && { overLimit }),
+  };
+}
+
+async function holds(path: string, { byteSize, sha256 }: FileRecord): Promise<boolean> {
+  return (await sizeOf(path)) === byteSize && (await hasContentHash(path, sha256));
+}
+
+/** Nothing when no file is there. */
+async function sizeOf(path: string): Promise<number | undefined> {
+  const stats = await stat(path).catch(() => undefined);
+  return stats?.isFile() ? stats.size : undefined;
+}
+
+/** Those of a run that was killed while it copied. */
+async function removeHalves(folder: string): Promise<void> {
+  const names = await readdir(folder, { recursive: true }).catch(() => []);
+  const halves = names.filter((name) => /(?:^|[\\/])\.[\da-f-]{36}\.part$/.test(name));
+  for (const name of halves) await removeTree(join(folder, name));
+}
+
+async function removeWithEmptyFolders(root: string, path: string): Promise<void> {
+  const file = join(root, path);
+  await removeTree(file);
+  for (let folder = dirname(file); folder !== root; folder = dirname(folder)) {
+    const isGone = await rmdir(folder).then(
+      () => true,
+      () => false,
+    );
+    if (!isGone) return;
+  }
+}
