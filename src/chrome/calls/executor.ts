@@ -1,0 +1,135 @@
+import { AgentBrowserError, type AgentBrowserLog } from '../../browser/index.ts';
+import { errorClassOf } from '../../common/errors.ts';
+import { isRecord, isText } from '../../common/records.ts';
+import type { ChromeCaller } from '../caller.ts';
+import type { ChromeConnection } from '../connection.ts';
+import type { ChromeOperation, ChromeStepOutcome } from '../display.ts';
+import type { ChromeBridge } from '../link/bridge.ts';
+import { displayStep } from '../session/display-step.ts';
+import { chromeUnavailable, unavailableReasonOf } from '../tabs/refusals.ts';
+import type { ChromeSessionGroup } from '../tabs/tab-groups.ts';
+import { ChromeToolError } from '../tool-error.ts';
+import type { ChromeToolName } from '../tools/tool-set.ts';
+import { type CallSurroundings, TOOL_CALLS } from './tool-calls.ts';
+
+export interface ChromeExecutorOptions extends Omit<CallSurroundings, 'link'> {
+  readonly bridge: Pick<ChromeBridge, 'current' | 'status'>;
+  readonly log: AgentBrowserLog;
+}
+
+type Arguments = Readonly<Record<string, unknown>>;
+
+/** Of one call, without what the person takes from it by a pause. */
+const CALL_TIMEOUT_MS = 140_000;
+const MAX_OUTCOME_TITLE = 160;
+
+/** Runs what the agent asks for in the person's Chrome: of each conversation one call after the other. */
+export class ChromeExecutor {
+  readonly #options: ChromeExecutorOptions;
+  readonly #surroundings: CallSurroundings;
+
+  constructor(options: ChromeExecutorOptions) {
+    this.#options = options;
+    this.#surroundings = { ...options, link: () => this.#link() };
+  }
+
+  /** Answers what `renderChromeTool` words. Rejects with a code and a text for the agent. */
+  run(
+    tool: ChromeToolName,
+    values: Arguments,
+    caller: ChromeCaller,
+    signal: AbortSignal,
+  ): Promise<object> {
+    const group = this.#options.groups.groupOf(caller.sessionId);
+    return group.inTurn(() => this.#runNow(group, tool, values, caller, signal));
+  }
+
+  async #runNow(
+    group: ChromeSessionGroup,
+    tool: ChromeToolName,
+    values: Arguments,
+    caller: ChromeCaller,
+    signal: AbortSignal,
+  ): Promise<object> {
+    if (signal.aborted) throw new Error('the browser request was cancelled');
+    const { operations, log } = this.#options;
+    const deadline = new AbortController();
+    let timer: NodeJS.Timeout | undefined;
+    let operation: ChromeOperation | undefined;
+    try {
+      this.#link();
+      operation = await operations.begin(caller, displayStep(tool, values), signal);
+      group.operation = operation;
+      if (group.current !== undefined) operation.focus(group.current);
+      // A person takes as long as they need.
+      if (tool !== 'request_handoff') {
+        timer = setTimeout(() => deadline.abort(timedOut()), CALL_TIMEOUT_MS);
+      }
+      const visit = {
+        group,
+        caller,
+        link: this.#link(),
+        signal: AbortSignal.any([operation.signal, deadline.signal]),
+      };
+      const result = await TOOL_CALLS[tool](this.#surroundings, visit, values);
+      operation.end(outcomeOf(tool, result));
+      return result;
+    } catch (error) {
+      const failure = failureOf(error);
+      const code = codeOf(failure);
+      operation?.end({ ok: false, code: code ?? 'failed' });
+      if (code) log(`${tool} failed; session=${caller.sessionId} code=${code}`);
+      throw failure;
+    } finally {
+      clearTimeout(timer);
+      if (group.operation === operation) group.operation = undefined;
+    }
+
+    /** Whatever it broke off with, the reason is why it had to. */
+    function failureOf(error: unknown): unknown {
+      if (operation?.stopped) return operation.stopError;
+      return deadline.signal.aborted && !signal.aborted ? deadline.signal.reason : error;
+    }
+  }
+
+  #link(): ChromeConnection {
+    const { bridge } = this.#options;
+    const link = bridge.current();
+    if (link && !link.closed) return link;
+    throw chromeUnavailable(unavailableReasonOf(bridge.status()));
+  }
+
+  /** Shows the person a tab of the conversation's, when it can. */
+  async bringForward(sessionId: string, tabId: number): Promise<boolean> {
+    const { bridge, groups, access, log } = this.#options;
+    const link = bridge.current();
+    const tab = groups.tabsOf(sessionId).find((each) => each.tabId === tabId);
+    if (!link || tab?.link !== link) return false;
+    try {
+      await access.request(link, 'tabs.focus', { tabId });
+      return true;
+    } catch (error) {
+      const where = `session=${sessionId} tab=${tabId}`;
+      log(`could not bring the paused tab forward; ${where}`, errorClassOf(error));
+      return false;
+    }
+  }
+}
+
+function outcomeOf(tool: ChromeToolName, result: object): ChromeStepOutcome {
+  const opens = tool === 'navigate' || tool === 'tabs_create';
+  const title = opens && isRecord(result) && isText(result.title) ? result.title : '';
+  return { ok: true, ...(title && { title: title.slice(0, MAX_OUTCOME_TITLE) }) };
+}
+
+function codeOf(error: unknown): string | undefined {
+  const isForAgent = error instanceof ChromeToolError || error instanceof AgentBrowserError;
+  return isForAgent ? error.code : undefined;
+}
+
+function timedOut(): ChromeToolError {
+  return new ChromeToolError(
+    'timeout',
+    'the Chrome tool did not finish in time; check the page with read_page before trying again.',
+  );
+}

@@ -1,0 +1,88 @@
+import {
+  AgentBrowserError,
+  type AgentBrowserLog,
+  agentNavigationBlock,
+  describeAgentBlock,
+  describeSiteDenial,
+  type SiteRuleStore,
+  urlHost,
+} from '../../browser/index.ts';
+
+export interface ChromeAddressesOptions {
+  /** The app's own services, which no page of the agent's may reach. */
+  readonly protectedUrls: () => readonly string[];
+  readonly siteRules: Pick<SiteRuleStore, 'decide'>;
+  readonly log: AgentBrowserLog;
+}
+
+/** For the log: in which tab of which conversation. */
+export interface AddressPlace {
+  readonly sessionId: string;
+  readonly tabId: number;
+}
+
+/** Where the agent may be in the person's Chrome. A blank page is always open to it. */
+export interface ChromeAddresses {
+  /** Throws for what no setting of the person's can open. */
+  assertAddress(place: AddressPlace, address: string): void;
+  /** The same before anything is loaded, whatever the address looks like. */
+  assertTarget(place: AddressPlace, address: string): void;
+  /** Rejects for what the person's rules forbid, too. */
+  assertReadable(place: AddressPlace, address: string): Promise<void>;
+  /** With what a read of the address would be refused. */
+  refusalFor(address: string, place: AddressPlace): Promise<AgentBrowserError | undefined>;
+}
+
+export function createChromeAddresses(options: ChromeAddressesOptions): ChromeAddresses {
+  const { protectedUrls, siteRules, log } = options;
+
+  function refuse(place: AddressPlace, address: string, what: string): void {
+    const reason = agentNavigationBlock(address, protectedUrls());
+    if (!reason) return;
+    log(`${what}; ${placeOf(place)} reason=${reason} host=${hostOf(address)}`);
+    throw new AgentBrowserError('blocked-url', describeAgentBlock(reason));
+  }
+
+  function assertAddress(place: AddressPlace, address: string): void {
+    if (!isBlank(address)) refuse(place, address, 'address refused');
+  }
+
+  async function assertReadable(place: AddressPlace, address: string): Promise<void> {
+    if (isBlank(address)) return;
+    assertAddress(place, address);
+    const decision = await siteRules.decide(urlHost(address), 'read');
+    if (decision.kind !== 'deny') return;
+    const { code, rule } = decision;
+    log(
+      `website rule refused; ${placeOf(place)} code=${code} host=${hostOf(address)} rule=${rule.pattern}`,
+    );
+    throw new AgentBrowserError(code, describeSiteDenial(decision));
+  }
+
+  return Object.freeze<ChromeAddresses>({
+    assertAddress,
+    assertTarget: (place, address) => refuse(place, address, 'navigation blocked before loading'),
+    assertReadable,
+    async refusalFor(address, place) {
+      try {
+        await assertReadable(place, address);
+        return undefined;
+      } catch (error) {
+        if (error instanceof AgentBrowserError) return error;
+        throw error;
+      }
+    },
+  });
+}
+
+function isBlank(address: string): boolean {
+  return address === '' || address === 'about:blank';
+}
+
+export function placeOf({ sessionId, tabId }: AddressPlace): string {
+  return `session=${sessionId} tab=${tabId}`;
+}
+
+export function hostOf(address: string): string {
+  return urlHost(address) || '-';
+}

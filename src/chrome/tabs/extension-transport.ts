@@ -1,0 +1,61 @@
+import type { CdpEvent, CdpTransport } from '../../browser/index.ts';
+import { isRecord, isText } from '../../common/records.ts';
+import { createSignal } from '../../common/signal.ts';
+import { isWholeNumber } from '../caller.ts';
+import type { ChromeConnection } from '../connection.ts';
+import { parseChromeTabList } from '../tab-info.ts';
+
+/** The way to the pages of the person's Chrome, through the extension there. */
+export function createExtensionCdpTransport(connection: ChromeConnection): CdpTransport {
+  const attached = new Set<string>();
+  const events = createSignal<[CdpEvent]>(() => {});
+
+  function lose(targetId: string, reason: string): void {
+    if (attached.delete(targetId)) events.emit({ kind: 'detached', targetId, reason });
+  }
+
+  connection.onEvent(({ name, data }) => {
+    if (!isRecord(data) || !isWholeNumber(data.tabId)) return;
+    const targetId = String(data.tabId);
+    const { method, params, reason } = data;
+    if (name === 'debugger.event' && isText(method)) {
+      events.emit({ kind: 'event', targetId, method, params });
+    }
+    if (name === 'debugger.detached') lose(targetId, isText(reason) ? reason : 'detached');
+    if (name === 'tabs.removed') lose(targetId, 'tab closed');
+  });
+  connection.onClose(() => {
+    for (const targetId of [...attached]) lose(targetId, 'extension disconnected');
+  });
+
+  return Object.freeze<CdpTransport>({
+    async targets(signal) {
+      const tabs = parseChromeTabList(await connection.request('tabs.list', {}, signal));
+      return tabs.map(({ tabId, url, title }) => ({ targetId: String(tabId), url, title }));
+    },
+    isAttached: (targetId) => !connection.closed && attached.has(targetId),
+    async attach(targetId, signal) {
+      const tabId = tabIdOf(targetId);
+      if (attached.has(targetId)) throw new Error('debugger is already attached');
+      await connection.request('debugger.attach', { tabId }, signal);
+      attached.add(targetId);
+    },
+    async detach(targetId) {
+      if (!attached.delete(targetId) || connection.closed) return;
+      await connection.request('debugger.detach', { tabId: tabIdOf(targetId) }).catch(() => {});
+    },
+    async send(targetId, method, params, signal) {
+      const tabId = tabIdOf(targetId);
+      if (!attached.has(targetId)) throw new Error('debugger is not attached');
+      const command = { tabId, method, ...(params && { params }) };
+      return Object(await connection.request('debugger.send', command, signal));
+    },
+    subscribe: events.subscribe,
+  });
+}
+
+function tabIdOf(targetId: string): number {
+  const tabId = /^\d{1,15}$/.test(targetId) ? Number(targetId) : undefined;
+  if (tabId === undefined) throw new Error(`unknown CDP target "${targetId}"`);
+  return tabId;
+}

@@ -1,0 +1,77 @@
+import { AgentBrowserError, type AgentBrowserLog } from '../../browser/index.ts';
+import { describeError, errorClassOf, errorCode } from '../../common/errors.ts';
+import type { ChromeConnection } from '../connection.ts';
+import { ChromeToolError } from '../tool-error.ts';
+import { placeOf } from './addresses.ts';
+import type { ChromeTab } from './chrome-tab.ts';
+import {
+  chromeTabOwnedError,
+  chromeUnavailable,
+  extensionSiteRefusal,
+  isOwnedCode,
+  personsTab,
+} from './refusals.ts';
+
+const TAB_GONE = /no tab with (?:given )?id|tab was closed|cannot access a closed tab/i;
+
+/** A failed command in the words for the agent. What the page itself has against it stays as it is. */
+export function commandFailure(error: unknown, tab: ChromeTab, log: AgentBrowserLog): unknown {
+  const { tabId, link } = tab;
+  const code = errorCode(error);
+  if (isDisconnected(link, code)) return chromeUnavailable('extension-not-connected');
+  if (isOwnedCode(code)) {
+    log(`the extension refused a tab of the other driver; ${placeOf(tab)} code=${code}`);
+    return chromeTabOwnedError(code, tabId);
+  }
+  const siteRefusal = extensionSiteRefusal(code);
+  if (siteRefusal) {
+    log(`the extension's website rules refused a command; ${placeOf(tab)} code=${code}`);
+    return siteRefusal;
+  }
+  if (code !== 'tab-gone' && !TAB_GONE.test(describeError(error))) return error;
+  return new AgentBrowserError(
+    'tab-crashed',
+    `Chrome tab ${tabId} was closed. Call tabs_context, and open a page again if you need it.`,
+  );
+}
+
+/** The same for a page that Chrome does not let anybody drive. */
+export function attachFailure(error: unknown, tab: ChromeTab, log: AgentBrowserLog): unknown {
+  log(`debugger attach failed; ${placeOf(tab)}`, errorClassOf(error));
+  const failure = commandFailure(error, tab, log);
+  if (failure !== error) return failure;
+  const why = /already attached/i.test(describeError(error))
+    ? 'another debugger — DevTools or another extension — is attached to it'
+    : 'the page cannot be debugged, such as a Chrome page or the Web Store';
+  return new ChromeToolError(
+    'debugger-unavailable',
+    `Chrome would not let Orvane AI attach to tab ${tab.tabId} (${why}). Nothing was done. Ask the user to close DevTools on that tab, or use another tab.`,
+  );
+}
+
+/** Of a request that is about tabs, not about what is in them. */
+export function requestFailure(
+  error: unknown,
+  { link, method, tabId }: { link: ChromeConnection; method: string; tabId: number | undefined },
+  log: AgentBrowserLog,
+): Error {
+  const code = errorCode(error);
+  if (isDisconnected(link, code)) return chromeUnavailable('extension-not-connected');
+  if (isOwnedCode(code)) {
+    log(`the extension refused a tab of the other driver; request=${method} code=${code}`);
+    return chromeTabOwnedError(code, tabId);
+  }
+  if (code === 'user-tab') {
+    log(`the extension kept a tab the user brought in open; request=${method} tab=${tabId}`);
+    return personsTab(tabId);
+  }
+  log(`extension request ${method} failed`, errorClassOf(error));
+  return new ChromeToolError(
+    'unavailable',
+    'the Orvane AI extension could not do that in Chrome; try again, or call tabs_context.',
+  );
+}
+
+function isDisconnected(link: ChromeConnection, code: string | undefined): boolean {
+  return link.closed || code === 'extension-disconnected';
+}

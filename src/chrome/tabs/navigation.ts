@@ -1,0 +1,150 @@
+import {
+  AgentBrowserError,
+  type AgentBrowserLog,
+  evaluate,
+  type PageInfo,
+} from '../../browser/index.ts';
+import { errorClassOf } from '../../common/errors.ts';
+import { isFiniteNumber, isRecord, isText, nonEmptyText } from '../../common/records.ts';
+import { wait } from '../../common/wait.ts';
+import { ChromeToolError } from '../tool-error.ts';
+import { type ChromeAddresses, hostOf, placeOf } from './addresses.ts';
+import type { ChromeTab, ChromeTabHost } from './chrome-tab.ts';
+
+export interface NavigationResult extends PageInfo {
+  readonly tabId: number;
+  /** What the agent is told where nothing has happened. */
+  readonly note?: string;
+}
+
+export interface NavigationOptions {
+  readonly host: ChromeTabHost;
+  readonly addresses: ChromeAddresses;
+  readonly log: AgentBrowserLog;
+}
+
+export type Navigate = (
+  tab: ChromeTab,
+  target: string,
+  signal: AbortSignal,
+) => Promise<NavigationResult>;
+
+const LOAD_TIMEOUT_MS = 45_000;
+const LOAD_POLL_MS = 200;
+const LOAD_STATE =
+  '() => ({ state: document.readyState, url: location.href, title: document.title })';
+
+/** Goes to an address, or "back" and "forward", where neither the app nor the person forbids it. */
+export function createNavigation({ host, addresses, log }: NavigationOptions): Navigate {
+  const resultOf = ({ tabId, url, title }: ChromeTab) => ({ tabId, url, title });
+
+  async function load(tab: ChromeTab, address: string, signal: AbortSignal): Promise<void> {
+    addresses.assertTarget(tab, address);
+    await addresses.assertReadable(tab, address);
+    tab.refs = new Map();
+    const { errorText } = await host.command(tab, 'Page.navigate', { url: address }, signal);
+    const failure = nonEmptyText(errorText);
+    // Another page may have taken its place, or it has become a download.
+    if (!failure || failure.includes('ERR_ABORTED')) return;
+    throw new AgentBrowserError(
+      'navigation-failed',
+      `the page could not be loaded (${failure}). Check the address, or tell the user if the site is unreachable.`,
+    );
+  }
+
+  /** Whether there was such a page. */
+  async function goBy(tab: ChromeTab, step: -1 | 1, signal: AbortSignal): Promise<boolean> {
+    const { index, entries } = await historyOf(host, tab, signal);
+    const entry = entries[index + step];
+    if (!isRecord(entry) || !isFiniteNumber(entry.id) || !isText(entry.url)) return false;
+    await addresses.assertReadable(tab, entry.url);
+    tab.refs = new Map();
+    await host.command(tab, 'Page.navigateToHistoryEntry', { entryId: entry.id }, signal);
+    // It settles before anything has moved, and the page that is left still looks complete.
+    const isThere = async () => (await historyOf(host, tab, signal)).index === index + step;
+    await until(isThere, signal);
+    return true;
+  }
+
+  /** A redirect may have led to where the agent may not be. */
+  async function checkLanding(tab: ChromeTab): Promise<void> {
+    try {
+      await addresses.assertReadable(tab, tab.url);
+    } catch (error) {
+      const isRefused =
+        error instanceof AgentBrowserError && ['blocked-url', 'site-blocked'].includes(error.code);
+      if (isRefused) await leavePage(tab);
+      throw error;
+    }
+  }
+
+  /** Also when the call that led there has been given up meanwhile. */
+  async function leavePage(tab: ChromeTab): Promise<void> {
+    const { signal } = new AbortController();
+    tab.refs = new Map();
+    await host
+      .command(tab, 'Page.navigate', { url: 'about:blank' }, signal)
+      .catch((error) => log(`leaving a blocked page failed; ${placeOf(tab)}`, errorClassOf(error)));
+    Object.assign(tab, { url: 'about:blank', title: '' });
+  }
+
+  return async (tab, target, signal) => {
+    const step = target === 'back' ? -1 : target === 'forward' ? 1 : undefined;
+    if (step === undefined) await load(tab, target, signal);
+    else if (!(await goBy(tab, step, signal))) {
+      const which = step < 0 ? 'previous' : 'next';
+      return {
+        ...resultOf(tab),
+        note: `There is no ${which} page in this tab; nothing changed.`,
+      };
+    }
+    await untilLoaded(host, tab, signal);
+    log(`navigated; ${placeOf(tab)} host=${hostOf(tab.url)}`);
+    await checkLanding(tab);
+    return resultOf(tab);
+  };
+}
+
+async function historyOf(host: ChromeTabHost, tab: ChromeTab, signal: AbortSignal) {
+  const answer = await host.command(tab, 'Page.getNavigationHistory', undefined, signal);
+  const { currentIndex, entries } = answer;
+  return {
+    index: isFiniteNumber(currentIndex) ? currentIndex : -1,
+    entries: Array.isArray(entries) ? entries : [],
+  };
+}
+
+/** Waits for a load that is on its way; not for ever, and without a failure when it takes longer. */
+export async function untilLoaded(
+  host: ChromeTabHost,
+  tab: ChromeTab,
+  signal: AbortSignal,
+): Promise<void> {
+  await until(async () => {
+    const page = await evaluate(host, tab, LOAD_STATE, [], signal);
+    if (!isRecord(page)) return false;
+    if (isText(page.url)) tab.url = page.url;
+    if (isText(page.title)) tab.title = page.title;
+    return page.state === 'complete';
+  }, signal);
+}
+
+/** A page that is just being left may fail to answer, and is asked again. */
+async function until(holds: () => Promise<boolean>, signal: AbortSignal): Promise<void> {
+  const deadline = Date.now() + LOAD_TIMEOUT_MS;
+  while (true) {
+    const done = await holds().catch((error: unknown) => {
+      if (signal.aborted || isFinal(error)) throw error;
+      return false;
+    });
+    const left = deadline - Date.now();
+    if (done || left <= 0) return;
+    await wait(Math.min(LOAD_POLL_MS, left), signal);
+    signal.throwIfAborted();
+  }
+}
+
+function isFinal(error: unknown): boolean {
+  if (error instanceof AgentBrowserError) return error.code !== 'timeout';
+  return error instanceof ChromeToolError;
+}

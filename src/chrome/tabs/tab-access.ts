@@ -1,0 +1,185 @@
+import {
+  AgentBrowserError,
+  type AgentBrowserLog,
+  attachQuietly,
+  type CdpEvent,
+  type CdpTransport,
+} from '../../browser/index.ts';
+import { errorClassOf } from '../../common/errors.ts';
+import { createSignal, type Signal } from '../../common/signal.ts';
+import { withLimit } from '../../common/time-limit.ts';
+import { isWholeNumber } from '../caller.ts';
+import type { ChromeConnection } from '../connection.ts';
+import type { ChromeOperations } from '../session/operations.ts';
+import { ChromeToolError } from '../tool-error.ts';
+import type { ChromeTab } from './chrome-tab.ts';
+import { createExtensionCdpTransport } from './extension-transport.ts';
+import { attachFailure, commandFailure, requestFailure } from './link-failures.ts';
+import { chromeUnavailable } from './refusals.ts';
+
+export interface TabAccessOptions {
+  readonly operations: Pick<ChromeOperations, 'agentInput'>;
+  readonly log: AgentBrowserLog;
+}
+
+/** The way to a tab's page, and to what the extension does with tabs. Failures are worded for the agent. */
+export interface TabAccess {
+  transportOf(link: ChromeConnection): CdpTransport;
+  command(
+    tab: ChromeTab,
+    method: string,
+    parameters: object | undefined,
+    signal: AbortSignal,
+  ): Promise<Readonly<Record<string, unknown>>>;
+  request(
+    link: ChromeConnection,
+    method: string,
+    parameters: Readonly<Record<string, unknown>>,
+    signal?: AbortSignal,
+  ): Promise<unknown>;
+  detach(tab: ChromeTab): void;
+  /** The person has cancelled the bar by which Chrome says that it is being driven. Told for each tab. */
+  readonly onCancelled: Signal<[link: ChromeConnection, tabId: number]>['subscribe'];
+}
+
+interface Way {
+  readonly cdp: CdpTransport;
+  /** The pages that show a dialog: nothing moves there until it is answered. */
+  readonly asking: Set<string>;
+}
+
+/** Of one command in a page, and of one request to the extension. */
+const COMMAND_TIMEOUT_MS = 15_000;
+const CANCELLED_BY_USER = 'canceled_by_user';
+/** As small and as rare as can be asked for. */
+const TINY_FILM = { format: 'jpeg', quality: 1, maxWidth: 10, maxHeight: 10, everyNthFrame: 1000 };
+
+export function createTabAccess({ operations, log }: TabAccessOptions): TabAccess {
+  const cancelled = createSignal<[link: ChromeConnection, tabId: number]>((error) =>
+    log('handing pages back failed', errorClassOf(error)),
+  );
+  const ways = new WeakMap<ChromeConnection, Way>();
+  const attaching = new Map<ChromeTab, Promise<void>>();
+
+  function wayOf(link: ChromeConnection): Way {
+    const known = ways.get(link);
+    if (known) return known;
+    const way: Way = { cdp: createExtensionCdpTransport(link), asking: new Set() };
+    ways.set(link, way);
+    way.cdp.subscribe((event) => {
+      followDialogs(link, way, event);
+      if (event.kind === 'detached' && event.reason === CANCELLED_BY_USER) {
+        cancelled.emit(link, Number(event.targetId));
+      }
+    });
+    return way;
+  }
+
+  /** The person has to answer it, and would not see it in a tab that lies behind another. */
+  function followDialogs(link: ChromeConnection, { asking }: Way, event: CdpEvent): void {
+    const { kind, targetId } = event;
+    if (kind === 'detached' || event.method === 'Page.javascriptDialogClosed') {
+      asking.delete(targetId);
+    } else if (event.method === 'Page.javascriptDialogOpening') {
+      asking.add(targetId);
+      log(`a page waits for the user's answer; tab=${targetId}`);
+      request(link, 'tabs.focus', { tabId: Number(targetId) }).catch(() => {});
+    }
+  }
+
+  /** One that nobody waits for any more still comes to be, and serves the next command. */
+  function attach(tab: ChromeTab): Promise<void> {
+    const { cdp, target } = tab;
+    const attached = async () => {
+      await attachQuietly(tab);
+      // Else a tab that the person does not look at loses the clicks that it gets.
+      const focus = { enabled: true };
+      cdp.send(target, 'Emulation.setFocusEmulationEnabled', focus).catch(() => {});
+    };
+    const begun = attaching.get(tab) ?? attached().finally(() => attaching.delete(tab));
+    attaching.set(tab, begun);
+    return begun;
+  }
+
+  async function send(
+    tab: ChromeTab,
+    method: string,
+    parameters: object | undefined,
+    signal: AbortSignal,
+  ): Promise<Readonly<Record<string, unknown>>> {
+    const { cdp, target, tabId } = tab;
+    const run = () => cdp.send(target, method, parameters, signal);
+    if (method.startsWith('Input.')) return operations.agentInput(tabId, run);
+    if (method !== 'Page.captureScreenshot') return run();
+    // A tab that nobody looks at is drawn only while it is filmed.
+    cdp.send(target, 'Page.startScreencast', TINY_FILM).catch(() => {});
+    try {
+      return await run();
+    } finally {
+      cdp.send(target, 'Page.stopScreencast').catch(() => {});
+    }
+  }
+
+  async function request(
+    link: ChromeConnection,
+    method: string,
+    parameters: Readonly<Record<string, unknown>>,
+    signal?: AbortSignal,
+  ): Promise<unknown> {
+    const limit = {
+      milliseconds: COMMAND_TIMEOUT_MS,
+      exceeded: () => new AgentBrowserError('timeout', 'Chrome did not answer in time; try again.'),
+      signal,
+    };
+    return withLimit(limit, async () => {
+      try {
+        return await link.request(method, parameters, signal);
+      } catch (error) {
+        if (signal?.aborted) throw error;
+        const tabId = isWholeNumber(parameters.tabId) ? parameters.tabId : undefined;
+        throw requestFailure(error, { link, method, tabId }, log);
+      }
+    });
+  }
+
+  return Object.freeze<TabAccess>({
+    transportOf: (link) => wayOf(link).cdp,
+    request,
+
+    async command(tab, method, parameters, signal) {
+      const { cdp, target, link } = tab;
+      if (link.closed) throw chromeUnavailable('extension-not-connected');
+      const exceeded = () => (wayOf(link).asking.has(target) ? dialogOpen(tab) : notInTime());
+      const limit = { milliseconds: COMMAND_TIMEOUT_MS, exceeded, signal };
+      return withLimit(limit, async () => {
+        let failureOf = attachFailure;
+        try {
+          if (!cdp.isAttached(target)) await attach(tab);
+          failureOf = commandFailure;
+          return await send(tab, method, parameters, signal);
+        } catch (error) {
+          throw signal.aborted ? error : failureOf(error, tab, log);
+        }
+      });
+    },
+
+    detach(tab) {
+      const leave = () => tab.cdp.detach(tab.target);
+      void leave();
+      // One that is still on its way comes too late for everybody.
+      attaching.get(tab)?.then(leave, () => {});
+    },
+    onCancelled: cancelled.subscribe,
+  });
+}
+
+function notInTime(): AgentBrowserError {
+  return new AgentBrowserError('timeout', 'the Chrome tab did not respond in time; try again.');
+}
+
+function dialogOpen({ tabId }: ChromeTab): ChromeToolError {
+  return new ChromeToolError(
+    'dialog-open',
+    `the page in tab ${tabId} shows a dialog of its own and goes on only when the user has answered it. The tab was brought forward for them. Ask them to answer it, then call read_page to see what was done.`,
+  );
+}

@@ -1,0 +1,108 @@
+import { type AgentBrowserError, type AgentBrowserLog, urlHost } from '../../browser/index.ts';
+import { errorClassOf } from '../../common/errors.ts';
+import { createQueue } from '../../common/queue.ts';
+import { isRecord, isText, nonEmptyText } from '../../common/records.ts';
+import { isWholeNumber } from '../caller.ts';
+import type { ChromeConnection } from '../connection.ts';
+import { parseChromeTabList } from '../tab-info.ts';
+import { type AddressPlace, hostOf, placeOf } from './addresses.ts';
+import { MAX_CHROME_TABS_PER_SESSION, type TabGroups } from './tab-groups.ts';
+
+export interface TabClaimsOptions {
+  readonly groups: Pick<TabGroups, 'release' | 'refusedTab'>;
+  readonly refusalFor: (
+    address: string,
+    place: AddressPlace,
+  ) => Promise<AgentBrowserError | undefined>;
+  readonly log: AgentBrowserLog;
+}
+
+/** Decides on the tabs that the person drags into a group, and lets go of those that they drag out. */
+export interface TabClaims {
+  /** Each connection once. */
+  watch(connection: ChromeConnection): void;
+}
+
+interface TabGroupChange extends AddressPlace {
+  readonly url: string;
+}
+
+const REQUEST_TIMEOUT_MS = 15_000;
+const MAX_SESSION_ID = 256;
+
+export function createTabClaims({ groups, refusalFor, log }: TabClaimsOptions): TabClaims {
+  const watched = new WeakSet<ChromeConnection>();
+
+  async function refuse(
+    link: ChromeConnection,
+    change: TabGroupChange,
+    code: string,
+    why: { readonly host: string } | { readonly limit: number },
+  ): Promise<void> {
+    const { tabId, sessionId, url } = change;
+    log(`refused a tab dragged into a group; ${placeOf(change)} code=${code} host=${hostOf(url)}`);
+    // First, so that the agent has lost it whatever becomes of the request.
+    groups.release(link, tabId);
+    await ask(link, 'tabs.refuse', { tabId, sessionId, code, ...why });
+  }
+
+  async function grouped(link: ChromeConnection, change: TabGroupChange): Promise<void> {
+    const { sessionId, url } = change;
+    const refusal = await refusalFor(url, change);
+    if (refusal) return refuse(link, change, refusal.code, { host: urlHost(url) });
+    const tabs = parseChromeTabList(await ask(link, 'session.tabs', { sessionId }));
+    if (tabs.length > MAX_CHROME_TABS_PER_SESSION) {
+      return refuse(link, change, 'tab-limit', { limit: MAX_CHROME_TABS_PER_SESSION });
+    }
+    log(`tab in group; ${placeOf(change)}`);
+  }
+
+  function ungrouped(link: ChromeConnection, change: TabGroupChange): void {
+    log(`tab left its group; ${placeOf(change)}`);
+    groups.release(link, change.tabId);
+  }
+
+  const handlers = new Map<string, typeof grouped | typeof ungrouped>([
+    ['tabs.grouped', grouped],
+    ['tabs.ungrouped', ungrouped],
+  ]);
+
+  return Object.freeze<TabClaims>({
+    watch(link) {
+      if (watched.has(link)) return;
+      watched.add(link);
+      const inOrder = createQueue();
+      link.onEvent(({ name, data }) => {
+        const change = parseGroupChange(data);
+        if (!change) return;
+        const handle = handlers.get(name);
+        if (handle) {
+          inOrder(async () => handle(link, change)).catch((error: unknown) =>
+            log(`handling a tab group change failed; ${placeOf(change)}`, errorClassOf(error)),
+          );
+        }
+        const code = isRecord(data) && isText(data.code) ? data.code : undefined;
+        if (name !== 'tabs.refused' || code === undefined) return;
+        log(
+          `the extension kept a tab moved in from the other driver; ${placeOf(change)} code=${code}`,
+        );
+        groups.refusedTab(change.sessionId, change.tabId, code);
+      });
+    },
+  });
+}
+
+function ask(
+  link: ChromeConnection,
+  method: string,
+  parameters: Readonly<Record<string, unknown>>,
+) {
+  return link.request(method, parameters, AbortSignal.timeout(REQUEST_TIMEOUT_MS));
+}
+
+function parseGroupChange(data: unknown): TabGroupChange | undefined {
+  if (!isRecord(data) || !isWholeNumber(data.tabId)) return undefined;
+  const sessionId = nonEmptyText(data.sessionId);
+  if (sessionId === undefined || sessionId.length > MAX_SESSION_ID) return undefined;
+  return { tabId: data.tabId, sessionId, url: isText(data.url) ? data.url : '' };
+}

@@ -1,0 +1,244 @@
+import { AgentBrowserError, type AgentBrowserLog } from '../../browser/index.ts';
+import { createQueue, type Queue } from '../../common/queue.ts';
+import { type ChromeCaller, isWholeNumber } from '../caller.ts';
+import type { ChromeConnection } from '../connection.ts';
+import type { ChromeOperation } from '../display.ts';
+import type { ChromeOperations } from '../session/operations.ts';
+import { type ChromeTabInfo, parseChromeTabInfo, parseChromeTabList } from '../tab-info.ts';
+import { ChromeToolError } from '../tool-error.ts';
+import { placeOf } from './addresses.ts';
+import type { ChromeTab } from './chrome-tab.ts';
+import { badTabId, type ChromeTabOwnedCode, chromeTabOwnedError, isOwnedCode } from './refusals.ts';
+import type { TabAccess } from './tab-access.ts';
+
+export const MAX_CHROME_TABS_PER_SESSION = 4;
+
+/** What one conversation has in Chrome. */
+export interface ChromeSessionGroup {
+  readonly sessionId: string;
+  readonly color: string;
+  /** As last listed. */
+  readonly tabs: Map<number, ChromeTab>;
+  /** Where the agent is when it names no tab. */
+  current: number | undefined;
+  /** One call at a time. */
+  readonly inTurn: Queue;
+  /** The call that runs. */
+  operation: ChromeOperation | undefined;
+}
+
+/** Whose tabs, and over which connection. */
+export interface GroupVisit {
+  readonly group: ChromeSessionGroup;
+  readonly caller: ChromeCaller;
+  readonly link: ChromeConnection;
+  readonly signal: AbortSignal;
+}
+
+export interface TabGroups {
+  /** Made when there is none yet. */
+  groupOf(sessionId: string): ChromeSessionGroup;
+  /** As the extension has them now, in its order. */
+  list(visit: GroupVisit): Promise<readonly ChromeTabInfo[]>;
+  /** The tab that the agent names, else the one that it is in. Nothing when it has none. */
+  choose(visit: GroupVisit, tabId: unknown): Promise<ChromeTab | undefined>;
+  /** Opens one more, behind the person's own. */
+  open(visit: GroupVisit): Promise<ChromeTab>;
+  close(visit: GroupVisit, tabId: unknown): Promise<ChromeTab>;
+  notInGroup(sessionId: string, tabId: number): ChromeToolError;
+  /** The extension has kept a tab out of the group. */
+  refusedTab(sessionId: string, tabId: number, code: string): void;
+  /** It left its group: the agent has it no more, also in a call that runs. */
+  release(link: ChromeConnection, tabId: number): void;
+  /** Whose it is on that connection. */
+  ownerOf(link: ChromeConnection, tabId: number): string | undefined;
+  /** Of a conversation, as last listed. */
+  tabsOf(sessionId: string): readonly ChromeTab[];
+  /** Answers the same, and has the next call begin anew. */
+  forget(sessionId: string): readonly ChromeTab[];
+}
+
+export interface TabGroupsOptions {
+  readonly access: TabAccess;
+  readonly operations: Pick<ChromeOperations, 'tabLeft'>;
+  readonly log: AgentBrowserLog;
+}
+
+const GROUP_COLORS = [
+  'blue',
+  'purple',
+  'cyan',
+  'green',
+  'orange',
+  'pink',
+  'yellow',
+  'red',
+  'grey',
+] as const;
+const MAX_REFUSED_TABS = 8;
+
+export function createTabGroups({ access, operations, log }: TabGroupsOptions): TabGroups {
+  const groups = new Map<string, ChromeSessionGroup>();
+  const refused = new Map<string, Map<number, ChromeTabOwnedCode>>();
+  let made = 0;
+
+  function groupOf(sessionId: string): ChromeSessionGroup {
+    const known = groups.get(sessionId);
+    if (known) return known;
+    const color = GROUP_COLORS[made++ % GROUP_COLORS.length] ?? 'grey';
+    const group: ChromeSessionGroup = {
+      sessionId,
+      color,
+      tabs: new Map(),
+      current: undefined,
+      inTurn: createQueue(),
+      operation: undefined,
+    };
+    groups.set(sessionId, group);
+    return group;
+  }
+
+  function enter({ group, link }: GroupVisit, info: ChromeTabInfo): ChromeTab {
+    const { tabId, url, title } = info;
+    const known = group.tabs.get(tabId);
+    if (known) {
+      if (known.url !== url) known.refs = new Map();
+      return Object.assign(known, { url, title });
+    }
+    const tab: ChromeTab = {
+      sessionId: group.sessionId,
+      tabId,
+      target: String(tabId),
+      link,
+      cdp: access.transportOf(link),
+      refs: new Map(),
+      url,
+      title,
+    };
+    group.tabs.set(tabId, tab);
+    return tab;
+  }
+
+  function leave(group: ChromeSessionGroup, tabId: number): void {
+    group.tabs.delete(tabId);
+    if (group.current === tabId) group.current = undefined;
+  }
+
+  function workOn({ group }: GroupVisit, tab: ChromeTab): ChromeTab {
+    group.current = tab.tabId;
+    group.operation?.focus(tab.tabId);
+    return tab;
+  }
+
+  const named = ({ sessionId, title }: ChromeCaller) => ({ sessionId, ...(title && { title }) });
+
+  async function list(visit: GroupVisit): Promise<readonly ChromeTabInfo[]> {
+    const { group, caller, link, signal } = visit;
+    const answer = await access.request(link, 'session.tabs', named(caller), signal);
+    const tabs = parseChromeTabList(answer);
+    for (const tab of [...group.tabs.values()]) {
+      const isListed = tabs.some(({ tabId }) => tabId === tab.tabId);
+      if (tab.link !== link) group.tabs.delete(tab.tabId);
+      if (!isListed) leave(group, tab.tabId);
+    }
+    for (const info of tabs) enter(visit, info);
+    return tabs;
+  }
+
+  function notInGroup(sessionId: string, tabId: number): ChromeToolError {
+    const code = refused.get(sessionId)?.get(tabId);
+    if (code) return chromeTabOwnedError(code, tabId);
+    return new ChromeToolError(
+      'not-in-group',
+      `tab ${tabId} is not in this session's Chrome tab group (it was closed, or the user moved it out of the group, which takes it away from you). Call tabs_context to see the tabs you may use.`,
+    );
+  }
+
+  function member({ sessionId, tabs }: ChromeSessionGroup, tabId: number): ChromeTab {
+    const tab = tabs.get(tabId);
+    if (!tab) throw notInGroup(sessionId, tabId);
+    return tab;
+  }
+
+  const tabsOf = (sessionId: string) => [...(groups.get(sessionId)?.tabs.values() ?? [])];
+
+  return Object.freeze<TabGroups>({
+    groupOf,
+    list,
+    notInGroup,
+    tabsOf,
+
+    async choose(visit, tabId) {
+      const { group } = visit;
+      if (tabId !== undefined && !isWholeNumber(tabId)) throw badTabId();
+      const tabs = await list(visit);
+      if (tabId !== undefined) return workOn(visit, member(group, tabId));
+      const info = tabs.find(({ active }) => active) ?? tabs.at(-1);
+      const chosen = group.current ?? info?.tabId;
+      return chosen === undefined ? undefined : workOn(visit, member(group, chosen));
+    },
+
+    async open(visit) {
+      const { group, caller, link, signal } = visit;
+      const { sessionId, color, tabs } = group;
+      if (tabs.size >= MAX_CHROME_TABS_PER_SESSION) {
+        log(`tab limit reached; session=${sessionId} limit=${MAX_CHROME_TABS_PER_SESSION}`);
+        throw new AgentBrowserError(
+          'tab-limit',
+          `this session already has ${MAX_CHROME_TABS_PER_SESSION} tabs in its Chrome tab group, the most it may have. Reuse one (navigate with its tabId) or close one with tabs_close first.`,
+        );
+      }
+      const wanted = { ...named(caller), color };
+      const info = parseChromeTabInfo(await access.request(link, 'tabs.create', wanted, signal));
+      if (!info) {
+        throw new ChromeToolError('unavailable', 'Chrome did not open a tab; try again.');
+      }
+      const tab = workOn(visit, enter(visit, info));
+      log(`tab opened; ${placeOf(tab)}`);
+      return tab;
+    },
+
+    async close(visit, tabId) {
+      const { group, link, signal } = visit;
+      if (tabId === undefined) {
+        throw new ChromeToolError('bad-request', 'tabId is required: a tab id from tabs_context');
+      }
+      if (!isWholeNumber(tabId)) throw badTabId();
+      await list(visit);
+      const tab = member(group, tabId);
+      access.detach(tab);
+      await access.request(link, 'tabs.close', { tabId }, signal);
+      leave(group, tabId);
+      log(`tab closed; ${placeOf(tab)}`);
+      return tab;
+    },
+
+    refusedTab(sessionId, tabId, code) {
+      if (!isOwnedCode(code)) return;
+      const tabs = [...(refused.get(sessionId) ?? [])].filter(([id]) => id !== tabId);
+      refused.set(sessionId, new Map([...tabs, [tabId, code] as const].slice(-MAX_REFUSED_TABS)));
+    },
+
+    release(link, tabId) {
+      operations.tabLeft(tabId);
+      for (const group of groups.values()) {
+        const tab = group.tabs.get(tabId);
+        if (tab?.link !== link) continue;
+        leave(group, tabId);
+        access.detach(tab);
+      }
+    },
+
+    ownerOf(link, tabId) {
+      const owns = ({ tabs }: ChromeSessionGroup) => tabs.get(tabId)?.link === link;
+      return [...groups.values()].find(owns)?.sessionId;
+    },
+
+    forget(sessionId) {
+      const tabs = tabsOf(sessionId);
+      groups.delete(sessionId);
+      refused.delete(sessionId);
+      return tabs;
+    },
+  });
+}

@@ -1,0 +1,84 @@
+import type { AgentBrowserLog } from '../../browser/index.ts';
+import { errorClassOf } from '../../common/errors.ts';
+import { withLimit } from '../../common/time-limit.ts';
+import { wait } from '../../common/wait.ts';
+import { ChromeToolError } from '../tool-error.ts';
+import { type ChromeAddresses, placeOf } from './addresses.ts';
+import type { ChromeTab, ChromeTabHost } from './chrome-tab.ts';
+import { untilLoaded } from './navigation.ts';
+import { chromeUnavailable } from './refusals.ts';
+import type { TabAccess } from './tab-access.ts';
+
+export interface ChromeTabHostOptions {
+  readonly access: TabAccess;
+  readonly addresses: ChromeAddresses;
+  readonly log: AgentBrowserLog;
+}
+
+const SNAPSHOT_MAX_CHARS = 60_000;
+const TABLE_PAGE_ROWS = 50;
+const YIELD_TIMEOUT_MS = 2000;
+/** What a click sets off begins only after it. */
+const SETTLE_MS = 300;
+
+export function createChromeTabHost(options: ChromeTabHostOptions): ChromeTabHost {
+  const { access, addresses, log } = options;
+  /** Of the last time that the bar did not move: the log says it once. */
+  let yieldFailure: string | undefined;
+
+  const host: ChromeTabHost = {
+    snapshotMaxChars: SNAPSHOT_MAX_CHARS,
+    tablePageRows: TABLE_PAGE_ROWS,
+    command: access.command,
+    pageInfo: ({ url, title }) => ({ url, title }),
+    assertAddress: addresses.assertAddress,
+    assertReadable: addresses.assertReadable,
+
+    async yieldOverlay({ link, tabId }, yielded, signal) {
+      if (link.closed) {
+        if (yielded) throw chromeUnavailable('extension-not-connected');
+        return;
+      }
+      const exceeded = () => new Error('The bar did not move in time.');
+      // It comes back whatever has become of the call.
+      const until = yielded ? signal : undefined;
+      const limit = { milliseconds: YIELD_TIMEOUT_MS, exceeded, signal: until };
+      try {
+        await withLimit(limit, (within) =>
+          link.request('display.yield', { tabId, yielded }, within),
+        );
+        yieldFailure = undefined;
+      } catch (error) {
+        if (until?.aborted) throw error;
+        const failure = errorClassOf(error);
+        if (failure !== yieldFailure) {
+          const what = yielded ? 'stand down' : 'come back';
+          log(`the float bar could not ${what}; tab=${tabId}`, failure);
+        }
+        yieldFailure = failure;
+        if (!yielded) return;
+        throw new ChromeToolError(
+          'overlay-not-yielded',
+          "Orvane AI's bar on the page did not step aside in time, so nothing was done (an input could have hit it). Try again; if it keeps failing, ask the user to reload the tab.",
+        );
+      }
+    },
+
+    async focusTab(tab, signal) {
+      try {
+        await access.request(tab.link, 'tabs.focus', { tabId: tab.tabId }, signal);
+      } catch (error) {
+        signal.throwIfAborted();
+        log(`could not bring the tab forward; ${placeOf(tab)}`, errorClassOf(error));
+      }
+    },
+
+    async settle(tab: ChromeTab, signal) {
+      const { url } = tab;
+      await wait(SETTLE_MS, signal);
+      await untilLoaded(host, tab, signal);
+      if (tab.url !== url) tab.refs = new Map();
+    },
+  };
+  return Object.freeze(host);
+}

@@ -1,0 +1,92 @@
+import {
+  AgentBrowserError,
+  badRequest,
+  evaluate,
+  formatAgentSnapshot,
+  type PageAction,
+  type PageInfo,
+  pageFunction,
+} from '../../browser/index.ts';
+import { isText } from '../../common/records.ts';
+import { isWholeNumber } from '../caller.ts';
+
+export interface PageTextResult extends PageInfo {
+  readonly text: string;
+  readonly offset: number;
+  /** The length of the whole text. */
+  readonly total: number;
+  /** Where the next part begins. */
+  readonly nextOffset?: number;
+}
+
+export interface FindResult extends PageInfo {
+  readonly query: string;
+  /** The first of them, as a snapshot shows them. */
+  readonly matches: readonly string[];
+  readonly count: number;
+}
+
+const READABLE_TEXT = pageFunction(new URL('page/readable-text.ts', import.meta.url));
+const MAX_QUERY = 200;
+const MAX_FIND_MATCHES = 20;
+/** A line of what can be acted on. Plain text may say anything. */
+const ELEMENT_LINE = /^- (?!text: ).*\[ref=e\d+\]/;
+
+/** The page's readable text, a part at a time. */
+const pageText: PageAction = async (host, tab, { offset = 0 }, signal): Promise<PageTextResult> => {
+  if (!isWholeNumber(offset)) {
+    throw badRequest('offset must be a whole number of characters, 0 or more');
+  }
+  const read = await evaluate(host, tab, READABLE_TEXT, [], signal);
+  if (!isText(read)) {
+    throw new AgentBrowserError(
+      'unavailable',
+      'the page text could not be read (the page may be navigating). Try again, or read the page as a snapshot.',
+    );
+  }
+  const whole = withoutGaps(read);
+  const total = whole.length;
+  if (offset > 0 && offset >= total) {
+    throw badRequest(`offset ${offset} is past the end of the page text (${total} characters)`);
+  }
+  const text = whole.slice(offset, offset + host.snapshotMaxChars);
+  const nextOffset = offset + text.length;
+  return { ...host.pageInfo(tab), text, offset, total, ...(nextOffset < total && { nextOffset }) };
+};
+
+/** The elements whose line has all the words, with refs as a fresh snapshot gives them. */
+const find: PageAction = async (host, tab, { query }, signal): Promise<FindResult> => {
+  if (!isText(query) || query.trim() === '' || query.length > MAX_QUERY) {
+    throw badRequest(`query must be the words to look for, at most ${MAX_QUERY} characters`);
+  }
+  const words = folded(query).split(/\s+/).filter(Boolean);
+  await host.command(tab, 'Accessibility.enable', undefined, signal);
+  const { nodes } = await host.command(tab, 'Accessibility.getFullAXTree', undefined, signal);
+  const { text, refs } = formatAgentSnapshot(Array.isArray(nodes) ? nodes : []);
+  tab.refs = refs;
+  const matching = text
+    .split('\n')
+    .map((line) => line.trimStart())
+    .filter((line) => {
+      if (!ELEMENT_LINE.test(line)) return false;
+      const said = folded(line);
+      return words.every((word) => said.includes(word));
+    });
+  const matches = matching.slice(0, MAX_FIND_MATCHES);
+  return { ...host.pageInfo(tab), query, matches, count: matching.length };
+};
+
+export const AGENT_TEXT_ACTIONS = { page_text: pageText, find };
+
+function withoutGaps(text: string): string {
+  return text
+    .replace(/[ \t\u00a0]+/g, ' ')
+    .replace(/ ?\n ?/g, '\n')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim();
+}
+
+/** Capitals and full-width letters make no difference. */
+function folded(text: string): string {
+  return text.normalize('NFKC').toLowerCase();
+}

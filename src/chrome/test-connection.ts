@@ -1,0 +1,47 @@
+import { createSignal } from '../common/signal.ts';
+import { ChromeBridgeRequestError, type ChromeConnection, type ChromeEvent } from './connection.ts';
+
+type Parameters = Readonly<Record<string, unknown>>;
+
+/** What the extension would do with a request. May throw a `ChromeBridgeRequestError`. */
+export type Answers = Readonly<Record<string, (parameters: Parameters) => unknown>>;
+
+export interface TestConnection extends ChromeConnection {
+  /** "method" of every request, and for a page's command "method command". */
+  readonly asked: readonly string[];
+  tells(name: string, data: unknown): void;
+}
+
+/** A connection behind which a few answers stand for the extension and Chrome. */
+export function createTestConnection(answers: Answers): TestConnection {
+  const events = createSignal<[ChromeEvent]>(failed);
+  const ended = createSignal<[]>(failed);
+  const asked: string[] = [];
+  let closed = false;
+  return {
+    info: { chromeVersion: '1', extensionVersion: '1', profileId: 'a'.repeat(8), copy: 'offline' },
+    asked,
+    get closed() {
+      return closed;
+    },
+    async request(method, parameters = {}, signal) {
+      signal?.throwIfAborted();
+      if (closed) throw new ChromeBridgeRequestError('extension-disconnected');
+      const command = method === 'debugger.send' ? String(parameters.method) : undefined;
+      asked.push(command ? `${method} ${command}` : method);
+      const answer = answers[command ?? method];
+      return answer ? answer(parameters) : {};
+    },
+    onEvent: events.subscribe,
+    onClose: ended.subscribe,
+    tells: (name, data) => events.emit({ name, data }),
+    close() {
+      closed = true;
+      ended.emit();
+    },
+  };
+}
+
+function failed(error: unknown): never {
+  throw error;
+}

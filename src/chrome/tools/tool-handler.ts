@@ -1,0 +1,49 @@
+import type { AgentBrowserLog } from '../../browser/index.ts';
+import { errorClassOf } from '../../common/errors.ts';
+import type { ToolCallHandler } from '../../harness/index.ts';
+import { parseChromeCaller } from '../caller.ts';
+import type { ChromeExecutor } from '../calls/executor.ts';
+import { chromeAnswer, chromeToolFailure, renderChromeTool } from './answers.ts';
+import { isChromeToolName } from './tool-set.ts';
+
+export interface ChromeToolHandlerOptions {
+  readonly executor: Pick<ChromeExecutor, 'run'>;
+  /** Whether the agent uses Chrome now, whatever tools the harness was last told of. */
+  readonly isChosen: () => Promise<boolean>;
+  readonly log: AgentBrowserLog;
+}
+
+/** Lets the agent's calls into Chrome. It never fails: the agent is told whatever becomes of them. */
+export function createChromeToolHandler(options: ChromeToolHandlerOptions): ToolCallHandler {
+  const { executor, isChosen, log } = options;
+  const refused = (text: string) => chromeAnswer(text, { isError: true });
+
+  return async (name, values, { meta, signal }) => {
+    if (!isChromeToolName(name)) return refused(`Unknown Chrome tool ${name}.`);
+    const caller = parseChromeCaller(meta);
+    if (!caller) {
+      return refused(
+        'Error (unavailable): this Chrome tool call did not say which Orvane AI session it belongs to, so nothing was done. The 浏览器操作 plugin must be on; tell the user.',
+      );
+    }
+    if (caller.automation) {
+      return refused(
+        'Error (builtin-browser-only): scheduled tasks always use the built-in browser, not Chrome. Use the browser_* tools.',
+      );
+    }
+    if (!(await isChosen())) {
+      return refused(
+        'Error (chrome-not-selected): browser use in Chrome is off now (the user chose the built-in browser, or switched the 浏览器操作 plugin off). Nothing was done in Chrome.',
+      );
+    }
+    try {
+      const result = await executor.run(name, values, caller, signal);
+      return chromeAnswer(renderChromeTool(name, result), { image: Object(result).image });
+    } catch (error) {
+      const text = chromeToolFailure(error, signal.aborted);
+      if (text !== undefined) return refused(text);
+      log(`${name} failed unexpectedly`, errorClassOf(error));
+      return refused('Error (unavailable): Orvane AI could not run the Chrome tool; try again.');
+    }
+  };
+}
