@@ -40,5 +40,5 @@ export function registerAttachments(options: CloudSpaceFilesOptions) {
     attachments.reset();
     picks.reset();
   });
-  return Object.freeze({ stop: attachments.clearTempDirSync });
+  return Object.freeze({ stop: attachments.stop });
 }

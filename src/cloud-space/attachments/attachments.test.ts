@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { readdirSync, statSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { folderWith, readText } from '../../../tests/support/folder.ts';
 import { createScriptedServer } from '../test-server.ts';
 import { createCloudSpaceAttachments } from './attachments.ts';
@@ -12,7 +13,11 @@ const MEBIBYTE = 1024 * 1024;
 
 type Content = ConstructorParameters<typeof Response>[0];
 
-function atWork(t: TestContext, content: () => Content, headers: Record<string, string> = {}) {
+function atWork(
+  t: TestContext,
+  content: (signal?: AbortSignal) => Content | Promise<Content>,
+  headers: Record<string, string> = {},
+) {
   const folder = folderWith(t, { 'target/a.txt': 'older', 'target/a (1).txt': 'older' });
   const temp = join(folder, 'temp');
   const asked: string[] = [];
@@ -23,9 +28,9 @@ function atWork(t: TestContext, content: () => Content, headers: Record<string, 
   const attachments = createCloudSpaceAttachments({
     access: {
       ...server.access,
-      async fetch(url) {
+      async fetch(url, { signal } = {}) {
         asked.push(url.replace(/.*\/api/, ''));
-        return new Response(content(), { headers });
+        return new Response(await content(signal), { headers });
       },
     },
     tempFolder: createTempFolder(temp),
@@ -84,6 +89,42 @@ test('a file never takes the place of another, and leaves nothing when it does n
     assert.deepEqual(await attachments.downloadAttachment('b', options), { kind });
     assert.deepEqual(readdirSync(target), before);
   }
+});
+
+test('a file that does not come to its end is given up, and waits for no quit', async (t) => {
+  const aborted = (signal?: AbortSignal) =>
+    new Promise<never>((_, reject) => {
+      signal?.addEventListener('abort', () => reject(signal.reason));
+    });
+  const endless = (signal?: AbortSignal) =>
+    new ReadableStream({
+      start: (stream) => void aborted(signal).catch((why) => stream.error(why)),
+    });
+  for (const [content, seconds] of [
+    [aborted, 20],
+    [endless, 600],
+  ] as const) {
+    const { attachments, target, asked } = atWork(t, content);
+    const before = readdirSync(target);
+    t.mock.timers.enable({ apis: ['setTimeout'] });
+    const answer = attachments.downloadAttachment('a', { targetDir: target });
+    const isBegun = () => (seconds === 20 ? asked.length > 0 : readdirSync(target).length > 2);
+    while (!isBegun()) await nextTurn();
+    t.mock.timers.tick(seconds * 1000 - 1);
+    assert.equal(await Promise.race([answer, nextTurn('waits')]), 'waits');
+    t.mock.timers.tick(1);
+    assert.deepEqual(await answer, { kind: 'offline' });
+    assert.deepEqual(readdirSync(target), before);
+    t.mock.timers.reset();
+  }
+
+  const { attachments, target } = atWork(t, endless);
+  const before = readdirSync(target);
+  const answer = attachments.downloadAttachment('a', { targetDir: target });
+  while (readdirSync(target).length === before.length) await nextTurn();
+  await attachments.stop();
+  assert.deepEqual(readdirSync(target), before);
+  assert.deepEqual(await answer, { kind: 'offline' });
 });
 
 test('nobody can lead the files elsewhere that are only looked at', {

@@ -1,5 +1,6 @@
 import { chmod, lstat, realpath } from 'node:fs/promises';
 import { type AppServerAccess, askAppServer } from '../../account/index.ts';
+import { createBackgroundWork } from '../../common/background-work.ts';
 import { readFileBounded } from '../../common/files.ts';
 import { attachmentOf, failureOfStatus } from '../read-answers.ts';
 import type { AttachmentPreview, CloudSpaceResult, UploadResult } from '../records.ts';
@@ -25,6 +26,8 @@ export interface CloudSpaceAttachments {
   /** What is under way ends, and then comes to nothing. */
   reset(): void;
   clearTempDirSync(): void;
+  /** The app ends. Half of a file would look like the whole one. */
+  stop(): Promise<void>;
 }
 
 export interface LocalAttachmentFile {
@@ -39,6 +42,9 @@ export interface AttachmentsOptions extends AttachmentStoreOptions {
   readonly tempFolder: TempFolder;
 }
 
+/** How long a quit waits for what has come so far to be removed. */
+const LAST_DOWNLOAD_MS = 3000;
+
 /** No SVG: it can hold scripts. */
 const CLOUD_SPACE_PREVIEW_MIME_TYPES = ['png', 'jpeg', 'gif', 'webp', 'bmp', 'avif'].map(
   (format) => `image/${format}`,
@@ -49,12 +55,18 @@ export function createCloudSpaceAttachments(options: AttachmentsOptions): CloudS
   const { store, failedAt, notRemoved } = createAttachmentStore(options);
   /** By attachment, what has been looked at already. */
   const remembered = new Map<string, DownloadedAttachment>();
+  const downloads = createBackgroundWork();
+  const ended = new AbortController();
   /** Another one since each reset. */
   let era = {};
 
   function aliveFromNow(): () => boolean {
     const mine = era;
     return () => era === mine;
+  }
+
+  function requestFromNow(id: string, download: boolean): AttachmentRequest {
+    return { access, id, download, alive: aliveFromNow(), signal: ended.signal };
   }
 
   /** As it is now, under the name that it got the first time. */
@@ -66,40 +78,52 @@ export function createCloudSpaceAttachments(options: AttachmentsOptions): CloudS
     return undefined;
   }
 
-  return Object.freeze<CloudSpaceAttachments>({
-    async downloadAttachment(id, { targetDir, fileName } = {}) {
-      const alive = aliveFromNow();
-      const isLookedAt = targetDir === undefined;
-      const known = isLookedAt ? await findRemembered(id) : undefined;
-      if (known) return { kind: 'ok', value: known };
+  const downloadAttachment: CloudSpaceAttachments['downloadAttachment'] = async (
+    id,
+    { targetDir, fileName } = {},
+  ) => {
+    const request = requestFromNow(id, true);
+    const isLookedAt = targetDir === undefined;
+    const known = isLookedAt ? await findRemembered(id) : undefined;
+    if (known) return { kind: 'ok', value: known };
 
-      let folder: string;
-      try {
-        folder = await realpath(targetDir ?? (await tempFolder.open()));
-      } catch (error) {
-        return failedAt(isLookedAt ? 'mkdir' : 'stat', error);
-      }
-      const request = { access, id, download: true, alive };
-      const answer = await receiveAttachment(request, (response, isCurrent) => {
-        const header = response.headers.get('content-disposition');
-        const name = safeAttachmentFileName(
-          fileName ?? contentDispositionFileName(header) ?? '',
-          `attachment-${safeAttachmentFileName(id)}`,
-        );
-        return store(response, { folder, fileName: name }, isCurrent);
-      });
-      if (answer.kind === 'ok' && isLookedAt) {
-        // The folder goes in the end, with all that is in it. So whoever changes the file is asked
-        // where to save it.
-        await chmod(answer.value.path, 0o400).catch((error) => failedAt('protect', error));
-        if (alive()) remembered.set(id, answer.value);
-      }
-      return answer;
-    },
+    let folder: string;
+    try {
+      folder = await realpath(targetDir ?? (await tempFolder.open()));
+    } catch (error) {
+      return failedAt(isLookedAt ? 'mkdir' : 'stat', error);
+    }
+    const answer = await receiveAttachment(request, (response, isCurrent) => {
+      const header = response.headers.get('content-disposition');
+      const name = safeAttachmentFileName(
+        fileName ?? contentDispositionFileName(header) ?? '',
+        `attachment-${safeAttachmentFileName(id)}`,
+      );
+      return store(response, { folder, fileName: name }, isCurrent);
+    });
+    if (answer.kind === 'ok' && isLookedAt) {
+      // The folder goes in the end, with all that is in it. So whoever changes the file is asked
+      // where to save it.
+      await chmod(answer.value.path, 0o400).catch((error) => failedAt('protect', error));
+      if (request.alive()) remembered.set(id, answer.value);
+    }
+    return answer;
+  };
+
+  function clearTempDirSync(): void {
+    remembered.clear();
+    try {
+      tempFolder.clearSync();
+    } catch (error) {
+      notRemoved(error);
+    }
+  }
+
+  return Object.freeze<CloudSpaceAttachments>({
+    downloadAttachment: (id, wanted) => downloads.track(downloadAttachment(id, wanted)),
 
     previewAttachment(id) {
-      const request = { access, id, download: false, alive: aliveFromNow() };
-      return receiveAttachment(request, async (response, isCurrent) => {
+      return receiveAttachment(requestFromNow(id, false), async (response, isCurrent) => {
         const mimeType = response.headers.get('content-type')?.split(';')[0]?.trim().toLowerCase();
         if (!mimeType || !CLOUD_SPACE_PREVIEW_MIME_TYPES.includes(mimeType)) {
           leave(response);
@@ -145,13 +169,11 @@ export function createCloudSpaceAttachments(options: AttachmentsOptions): CloudS
       remembered.clear();
       tempFolder.clear().catch(notRemoved);
     },
-    clearTempDirSync() {
-      remembered.clear();
-      try {
-        tempFolder.clearSync();
-      } catch (error) {
-        notRemoved(error);
-      }
+    clearTempDirSync,
+    async stop() {
+      ended.abort();
+      await downloads.settled(LAST_DOWNLOAD_MS);
+      clearTempDirSync();
     },
   });
 }

@@ -21,6 +21,8 @@ export interface AttachmentRequest {
   readonly download: boolean;
   /** Whether the caller still wants it. */
   readonly alive: () => boolean;
+  /** The app's end. */
+  readonly signal: AbortSignal;
 }
 
 /**
@@ -28,7 +30,7 @@ export interface AttachmentRequest {
  * what it has is still this person's to have.
  */
 export async function receiveAttachment<Value>(
-  { access, id, download, alive }: AttachmentRequest,
+  { access, id, download, alive, signal }: AttachmentRequest,
   read: (response: Response, isCurrent: () => boolean) => Promise<CloudSpaceResult<Value>>,
 ): Promise<CloudSpaceResult<Value>> {
   const { session, appOrigin, fetch } = access;
@@ -47,7 +49,7 @@ export async function receiveAttachment<Value>(
       stillCurrent: scope.stillCurrent,
       send: (token) =>
         fetch(scope.url(path), {
-          signal: over.signal,
+          signal: AbortSignal.any([over.signal, signal]),
           headers: { authorization: `Bearer ${token}`, accept: download ? '*/*' : 'image/*' },
         }),
       unauthorized: ({ status }) => status === 401,

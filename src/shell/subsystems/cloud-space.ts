@@ -48,5 +48,6 @@ export function startCloudSpace(house: House): void {
   if (window.current) cloudSpace.windowCreated(window.current);
   window.onOpened(cloudSpace.windowCreated);
   const stopListening = platform.application.onResume(cloudSpace.resumed);
-  quitSteps.atOnce.push(stopListening, cloudSpace.stop, files.stop);
+  quitSteps.atOnce.push(stopListening, cloudSpace.stop);
+  quitSteps.together.push(files.stop);
 }
