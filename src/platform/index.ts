@@ -14,14 +14,15 @@ import { createBusNotifications } from './desktop/notifications.ts';
 import { createSecretStore } from './desktop/secret-store.ts';
 import { createSessionBus, sessionBusAddress } from './desktop/session-bus.ts';
 import { createSystemProxy } from './desktop/system-proxy.ts';
+import { createSystemTools } from './desktop/system-tools.ts';
 import { describeThisRun } from './desktop/this-run.ts';
 import { createTools } from './desktop/tools.ts';
 import { showTray } from './desktop/tray.ts';
 import { PARTITIONS_FOLDER, type Platform } from './platform.ts';
 import { browserMissing, StartProblem } from './start-problem.ts';
-import { createSystemTools } from './updater/system-tools.ts';
 import { createUpdater } from './updater/updater.ts';
 
+export { REGISTRY_TOOL } from './desktop/system-tools.ts';
 export * from './platform.ts';
 
 /**
@@ -124,6 +125,7 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
       tools: systemTools,
       quit: application.quitForUpdate,
     }),
+    runTool: systemTools.run,
     openExternal: tools.openExternal,
     openPath: tools.openPath,
     revealPath: tools.revealPath,

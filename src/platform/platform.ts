@@ -26,6 +26,8 @@ export interface Platform {
   /** The same for contents of any size, and for answers that come piece by piece. */
   readonly fetch: NetworkFetch;
   readonly updater: Updater;
+  /** Runs one of the system's own programs to its end; rejects when it fails. */
+  runTool(tool: Tool, signal?: AbortSignal): Promise<string>;
 
   /** Opens a web address in the system browser. */
   openExternal(address: string): Promise<void>;
@@ -674,6 +676,14 @@ export interface MessageOptions {
   readonly defaultIndex: number;
   /** The answer when the dialog is closed. */
   readonly cancelIndex: number;
+}
+
+/** One of the system's own programs, and what it is to do. */
+export interface Tool {
+  /** Its whole path: another program of that name may come first in the search path. */
+  readonly program: string;
+  readonly arguments: readonly string[];
+  readonly environment?: Readonly<Record<string, string>>;
 }
 
 /** What the system shows of the app outside of its windows. */

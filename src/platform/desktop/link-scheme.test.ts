@@ -3,8 +3,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import type { SystemName } from '../platform.ts';
-import type { Tool } from '../updater/system-tools.ts';
+import type { SystemName, Tool } from '../platform.ts';
 import { registerLinkScheme } from './link-scheme.ts';
 
 /** What is asked of the system, and the refusal. */

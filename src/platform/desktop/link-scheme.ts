@@ -1,12 +1,12 @@
 import { mkdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { join, win32 } from 'node:path';
+import { join } from 'node:path';
 import { atomicText } from '../../common/atomic.ts';
 import { describeError } from '../../common/errors.ts';
-import type { SystemName } from '../platform.ts';
+import type { SystemName, Tool } from '../platform.ts';
 import { appBundlePath } from '../updater/macos.ts';
-import type { SystemTools, Tool } from '../updater/system-tools.ts';
 import type { Identity } from './identity.ts';
+import { REGISTRY_TOOL, type SystemTools } from './system-tools.ts';
 
 interface LinkScheme {
   readonly scheme: string;
@@ -60,8 +60,7 @@ const LAUNCH_SERVICES =
   '/System/Library/Frameworks/CoreServices.framework/Frameworks/LaunchServices.framework/Support/lsregister';
 
 function addToRegistry(key: string, value: readonly string[], data: string): Tool {
-  const program = win32.join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'reg.exe');
-  return { program, arguments: ['add', key, ...value, '/d', data, '/f'] };
+  return { program: REGISTRY_TOOL, arguments: ['add', key, ...value, '/d', data, '/f'] };
 }
 
 /** The file that describes the app to a Linux desktop. */

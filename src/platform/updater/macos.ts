@@ -1,7 +1,8 @@
 import { mkdir, readdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { removeTree } from '../../common/files.ts';
-import type { SystemTools, Tool } from './system-tools.ts';
+import type { SystemTools } from '../desktop/system-tools.ts';
+import type { Tool } from '../platform.ts';
 
 /** A new bundle that lies beside the running one, checked. */
 export interface StagedBundle {

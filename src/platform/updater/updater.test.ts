@@ -17,9 +17,9 @@ import { type TestContext, test } from 'node:test';
 import { promisify } from 'node:util';
 import { startDownloadSite } from '../../../peers/download-site/main.ts';
 import { createNetworkFetch } from '../desktop/network-fetch.ts';
-import type { DownloadReport, SystemName } from '../platform.ts';
+import type { SystemTools } from '../desktop/system-tools.ts';
+import type { DownloadReport, SystemName, Tool } from '../platform.ts';
 import { swapBundles } from './macos.ts';
-import type { SystemTools, Tool } from './system-tools.ts';
 import { createUpdater } from './updater.ts';
 
 const never = new AbortController().signal;

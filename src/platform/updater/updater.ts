@@ -1,11 +1,11 @@
 import { removeTreeIfPossible } from '../../common/files.ts';
 import { readText } from '../../common/limited.ts';
 import { isSecureAddress } from '../../common/page-address.ts';
+import type { SystemTools } from '../desktop/system-tools.ts';
 import type { NetworkFetch, SystemName, Updater } from '../platform.ts';
 import { downloadFile, isFile } from './download.ts';
 import { FEEDS, parseFeed } from './feed.ts';
 import { appBundlePath, stageBundle, swapBundles } from './macos.ts';
-import type { SystemTools } from './system-tools.ts';
 import {
   hasRunningInstaller,
   requireSamePublisher,

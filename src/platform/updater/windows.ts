@@ -2,7 +2,8 @@ import { realpath } from 'node:fs/promises';
 import { win32 } from 'node:path';
 import { isWithin, unlessMissing } from '../../common/files.ts';
 import { isText, parseJson } from '../../common/records.ts';
-import type { SystemTools, Tool } from './system-tools.ts';
+import type { SystemTools } from '../desktop/system-tools.ts';
+import type { Tool } from '../platform.ts';
 
 const QUERY_LIMIT_MS = 10_000;
 

@@ -1,8 +1,10 @@
 import { execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { win32 } from 'node:path';
 import { promisify } from 'node:util';
+import type { Tool } from '../platform.ts';
 
-/** The system's own programs that an update needs, and installers. */
+/** The system's own programs, and installers. */
 export interface SystemTools {
   /** Answers what it writes; rejects when it fails. */
   run(tool: Tool, signal?: AbortSignal): Promise<string>;
@@ -10,14 +12,14 @@ export interface SystemTools {
   start(tool: Tool): Promise<() => void>;
 }
 
-export interface Tool {
-  /** Its whole path: another program of that name may come first in the search path. */
-  readonly program: string;
-  readonly arguments: readonly string[];
-  readonly environment?: Readonly<Record<string, string>>;
-}
+/** Reads and writes the registry of Windows. */
+export const REGISTRY_TOOL = win32.join(
+  process.env.SystemRoot ?? 'C:\\Windows',
+  'System32',
+  'reg.exe',
+);
 
-const LONGEST_OUTPUT = 256 * 1024;
+const LONGEST_OUTPUT = 4 * 1024 * 1024;
 
 /** `standIn` is a program asked in place of all others: "OPERATION PROGRAM ARGUMENT…". */
 export function createSystemTools(standIn: string | undefined): SystemTools {

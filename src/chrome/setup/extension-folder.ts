@@ -1,0 +1,60 @@
+import { lstat, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { dirname, join, relative, sep } from 'node:path';
+import { unlessMissing } from '../../common/files.ts';
+import { serialize } from '../../common/records.ts';
+
+/** What the extension reads to know which app it belongs to. */
+export interface ExtensionDeskConfig {
+  readonly hostName: string;
+  readonly environment: string;
+}
+
+export const CHROME_EXTENSION_CONFIG_FILE = 'desk-config.json';
+
+/**
+ * Brings the folder that the person loads in Chrome to what comes with the app. Answers the paths that
+ * it has written and removed.
+ */
+export async function syncChromeExtension(options: {
+  readonly source: string;
+  readonly target: string;
+  readonly config: ExtensionDeskConfig;
+}): Promise<{ readonly written: readonly string[]; readonly removed: readonly string[] }> {
+  const { source, target, config } = options;
+  const found = await unlessMissing(lstat(target));
+  if (found && !found.isDirectory()) {
+    throw new Error('chrome extension: the target is not a plain directory');
+  }
+  await mkdir(target, { recursive: true });
+  const shipped = (await listFiles(source)).filter((path) => path !== CHROME_EXTENSION_CONFIG_FILE);
+  const written: string[] = [];
+  const write = async (path: string, bytes: Buffer) => {
+    if (await writeIfDifferent(join(target, path), bytes)) written.push(path);
+  };
+
+  for (const path of shipped) await write(path, await readFile(join(source, path)));
+  const kept = new Set([...shipped, CHROME_EXTENSION_CONFIG_FILE]);
+  const removed = (await listFiles(target)).filter((path) => !kept.has(path));
+  for (const path of removed) await rm(join(target, path), { force: true });
+  const { hostName, environment } = config;
+  await write(CHROME_EXTENSION_CONFIG_FILE, Buffer.from(serialize({ hostName, environment })));
+  return { written, removed };
+}
+
+/** With "/" between their parts. Links are none. */
+async function listFiles(folder: string): Promise<readonly string[]> {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+  return entries
+    .filter((entry) => entry.isFile())
+    .map((entry) => relative(folder, join(entry.parentPath, entry.name)).replaceAll(sep, '/'))
+    .sort();
+}
+
+async function writeIfDifferent(path: string, bytes: Buffer): Promise<boolean> {
+  // Written through, a link would change a file elsewhere.
+  if ((await unlessMissing(lstat(path)))?.isSymbolicLink()) await rm(path);
+  if ((await unlessMissing(readFile(path)))?.equals(bytes)) return false;
+  await mkdir(dirname(path), { recursive: true });
+  await writeFile(path, bytes);
+  return true;
+}

@@ -1,0 +1,179 @@
+import { chmod, mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import type { AgentBrowserLog } from '../../browser/index.ts';
+import { errorClassOf } from '../../common/errors.ts';
+import { readIfPresent } from '../../common/files.ts';
+import { isRecord, parseJsonObject, serialize } from '../../common/records.ts';
+import { type Platform, REGISTRY_TOOL, type SystemName } from '../../platform/index.ts';
+import type { ChromeBridgeOptions } from '../link/bridge.ts';
+import { type ChromeExtensionIds, originOfExtension } from '../link/extensions.ts';
+
+export interface NativeHostOptions {
+  readonly system: SystemName;
+  readonly hostName: string;
+  readonly homeDirectory: string;
+  readonly bridgeDirectory: string;
+  /** Runs the script. */
+  readonly runtimeExecutable: string;
+  /** The variable by which it does so, rather than start the app. */
+  readonly runAsScriptSwitch: string;
+  readonly hostScript: string;
+  readonly tokenFile: string;
+  readonly extensionIds: ChromeExtensionIds;
+  readonly runTool: Platform['runTool'];
+  readonly log: AgentBrowserLog;
+}
+
+const TOKEN_FILE_VARIABLE = 'ORVANE_AI_CHROME_TOKEN_FILE';
+const NOTE =
+  'Orvane AI: Chrome Native Messaging host. Written by Orvane AI; rewritten when it starts.';
+const TOOL_MS = 10_000;
+
+/** Tells Chrome which program our extension may start, and how that reaches the app. */
+export function createNativeHostInstaller(
+  options: NativeHostOptions,
+): ChromeBridgeOptions['installation'] {
+  const { hostName, log } = options;
+  const paths = nativeHostPaths(options);
+
+  async function registered(key: string): Promise<string | undefined> {
+    const tool = { program: REGISTRY_TOOL, arguments: ['query', key, '/ve'] };
+    const output = await options.runTool(tool, AbortSignal.timeout(TOOL_MS)).catch((error) => {
+      // It says by its exit code that there is no such key.
+      if (typeof Object(error).code === 'number') return '';
+      throw error;
+    });
+    return /\sREG_(?:EXPAND_)?SZ[ \t]+(\S.*?)\s*$/m.exec(output)?.[1];
+  }
+
+  return Object.freeze<ChromeBridgeOptions['installation']>({
+    async check() {
+      if (!paths) return 'unsupported';
+      const { manifest, wrapper, registryKey } = paths;
+      if (registryKey !== undefined) {
+        const path = await registered(registryKey);
+        if (path === undefined) return 'missing';
+        if (path.toLowerCase() !== manifest.toLowerCase()) return 'stale';
+      }
+      const text = await readIfPresent(manifest);
+      if (text === undefined) return registryKey === undefined ? 'missing' : 'stale';
+      if (!manifestMatches(text, manifestOf(wrapper, options))) return 'stale';
+      return (await readIfPresent(wrapper)) === wrapperScript(options) ? 'installed' : 'stale';
+    },
+    async install() {
+      if (!paths) return { ok: false, code: 'unsupported-platform' };
+      const { manifest, wrapper, registryKey } = paths;
+      try {
+        await writeFileReplacing(wrapper, wrapperScript(options), 0o700);
+        await writeFileReplacing(manifest, serialize(manifestOf(wrapper, options)), 0o644);
+        if (registryKey !== undefined) {
+          const values = ['add', registryKey, '/ve', '/t', 'REG_SZ', '/d', manifest, '/f'];
+          const tool = { program: REGISTRY_TOOL, arguments: values };
+          await options.runTool(tool, AbortSignal.timeout(TOOL_MS));
+        }
+      } catch (error) {
+        log('[chrome-bridge] could not install the Native Messaging host', errorClassOf(error));
+        return { ok: false, code: 'write-failed' };
+      }
+      log(`[chrome-bridge] Native Messaging host ${hostName} installed`);
+      return { ok: true };
+    },
+  });
+}
+
+interface NativeHostPaths {
+  readonly manifest: string;
+  readonly wrapper: string;
+  readonly registryKey?: string;
+}
+
+function nativeHostPaths(options: NativeHostOptions): NativeHostPaths | undefined {
+  const { system, hostName, homeDirectory, bridgeDirectory } = options;
+  const own = join(bridgeDirectory, 'native-host');
+  switch (system) {
+    case 'darwin': {
+      const chrome = join(homeDirectory, 'Library', 'Application Support', 'Google', 'Chrome');
+      const manifest = join(chrome, 'NativeMessagingHosts', `${hostName}.json`);
+      return { manifest, wrapper: join(own, `${hostName}.sh`) };
+    }
+    case 'win32':
+      return {
+        manifest: join(own, `${hostName}.json`),
+        wrapper: join(own, `${hostName}.bat`),
+        registryKey: `HKCU\\Software\\Google\\Chrome\\NativeMessagingHosts\\${hostName}`,
+      };
+    default:
+      return undefined;
+  }
+}
+
+function manifestOf(wrapper: string, { hostName, extensionIds }: NativeHostOptions) {
+  const { offline, store } = extensionIds;
+  return {
+    name: hostName,
+    description: 'Orvane AI',
+    path: wrapper,
+    type: 'stdio',
+    allowed_origins: [offline, ...(store ? [store] : [])].map(originOfExtension),
+  };
+}
+
+function manifestMatches(text: string, expected: ReturnType<typeof manifestOf>): boolean {
+  const found = parseJsonObject(text);
+  if (!isRecord(found) || !Array.isArray(found.allowed_origins)) return false;
+  const origins = found.allowed_origins;
+  return (
+    found.name === expected.name &&
+    found.path === expected.path &&
+    found.type === expected.type &&
+    origins.length === expected.allowed_origins.length &&
+    expected.allowed_origins.every((origin) => origins.includes(origin))
+  );
+}
+
+/** What Chrome starts. It is compared letter by letter with what is there. */
+export function wrapperScript(
+  options: Pick<
+    NativeHostOptions,
+    'system' | 'tokenFile' | 'runtimeExecutable' | 'hostScript' | 'runAsScriptSwitch'
+  >,
+): string {
+  const { system, tokenFile, runtimeExecutable, hostScript, runAsScriptSwitch } = options;
+  if (system === 'win32') {
+    const inBatch = (path: string) => path.replaceAll('%', '%%');
+    const lines = [
+      '@echo off',
+      'chcp 65001 >nul',
+      `rem ${NOTE}`,
+      `set "${runAsScriptSwitch}=1"`,
+      `set "${TOKEN_FILE_VARIABLE}=${inBatch(tokenFile)}"`,
+      `"${inBatch(runtimeExecutable)}" "${inBatch(hostScript)}" %*`,
+    ];
+    return lines.map((line) => `${line}\r\n`).join('');
+  }
+  const quoted = (path: string) => `'${path.replaceAll("'", "'\\''")}'`;
+  const lines = [
+    '#!/bin/sh',
+    `# ${NOTE}`,
+    `${runAsScriptSwitch}=1`,
+    `${TOKEN_FILE_VARIABLE}=${quoted(tokenFile)}`,
+    `export ${runAsScriptSwitch} ${TOKEN_FILE_VARIABLE}`,
+    `exec ${quoted(runtimeExecutable)} ${quoted(hostScript)} "$@"`,
+  ];
+  return lines.map((line) => `${line}\n`).join('');
+}
+
+async function writeFileReplacing(path: string, content: string, mode: number): Promise<void> {
+  await mkdir(dirname(path), { recursive: true });
+  // Chrome may be running it at this moment, and Windows replaces no such file.
+  if (process.platform === 'win32') return writeFile(path, content, { mode });
+  const temporary = `${path}.${process.pid}.tmp`;
+  try {
+    await writeFile(temporary, content, { mode });
+    await chmod(temporary, mode);
+    await rename(temporary, path);
+  } catch (error) {
+    await rm(temporary, { force: true });
+    throw error;
+  }
+}
