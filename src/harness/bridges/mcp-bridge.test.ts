@@ -66,6 +66,28 @@ test('an official client finds the tools, calls them, and hears when they change
   await assert.rejects(client.callTool(call), /Unknown tool: echo/);
 });
 
+test('an answer that takes long shows signs of life until it is there', async (t) => {
+  t.mock.timers.enable({ apis: ['setInterval'] });
+  const called = Promise.withResolvers<void>();
+  const done = Promise.withResolvers<void>();
+  const { post } = await start(t, {
+    async onToolCall() {
+      called.resolve();
+      await done.promise;
+      return { content: [], isError: false };
+    },
+  });
+  const call = post({ id: 1, method: 'tools/call', params: { name: 'echo' } });
+  await called.promise;
+  t.mock.timers.tick(30_000);
+  const answer = await call;
+  t.mock.timers.tick(30_000);
+  done.resolve();
+  const text = await answer.text();
+  assert.match(text, /^ {2}\{/);
+  assert.deepEqual(JSON.parse(text).result, { content: [], isError: false });
+});
+
 test('the harness finds the tools where it is told at its start, and follows them', {
   timeout: 60_000,
 }, async (t) => {

@@ -86,6 +86,7 @@ const MAX_BODY_BYTES = 5 * 1024 * 1024;
 const DEFAULT_STALE_STREAM_THRESHOLD_MS = 30_000;
 const DEFAULT_HEALTH_POLL_INTERVAL_MS = 5000;
 const DEFAULT_HEARTBEAT_INTERVAL_MS = 15_000;
+const LONGEST_SILENCE_MS = 30_000;
 
 const METHOD_NOT_FOUND = -32601;
 const INVALID_PARAMS = -32602;
@@ -173,7 +174,12 @@ export function createConnectorsBridge(options: ConnectorsBridgeOptions): Connec
       return sendAnswer(response, 202, {});
     }
     const params = isRecord(message.params) ? message.params : {};
-    sendMessage(response, 200, { id, ...(await reply(method, params, response)) });
+    const silence = setInterval(() => breakSilence(response), LONGEST_SILENCE_MS);
+    try {
+      sendMessage(response, 200, { id, ...(await reply(method, params, response)) });
+    } finally {
+      clearInterval(silence);
+    }
   }
 
   async function reply(
@@ -237,9 +243,23 @@ export function createConnectorsBridge(options: ConnectorsBridgeOptions): Connec
   });
 }
 
+const JSON_TYPE = 'application/json; charset=utf-8';
+
 function sendMessage(response: ServerResponse, status: number, message: object): void {
-  const type = 'application/json; charset=utf-8';
-  sendJson(response, status, { jsonrpc: '2.0', ...message }, type);
+  const value = { jsonrpc: '2.0', ...message };
+  if (!response.headersSent) sendJson(response, status, value, JSON_TYPE);
+  else if (!response.writableEnded) response.end(JSON.stringify(value));
+}
+
+/**
+ * A tool may wait for a person for an hour, and many clients drop an answer of which nothing has come
+ * for five minutes. JSON may begin with blanks.
+ */
+function breakSilence(response: ServerResponse): void {
+  if (response.destroyed) return;
+  const headers = { 'content-type': JSON_TYPE, 'cache-control': 'no-store' };
+  if (!response.headersSent) response.writeHead(200, headers);
+  response.write(' ');
 }
 
 function sendText(
