@@ -1,0 +1,59 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { PageHost } from '../../browser/index.ts';
+import { AGENT_TEXT_ACTIONS } from './text-actions.ts';
+
+const never = new AbortController().signal;
+const aTab = () => ({ sessionId: 's', refs: new Map([['e1', 99]]) });
+
+function hostOf(answers: Readonly<Record<string, object>>): PageHost {
+  return {
+    snapshotMaxChars: 10,
+    tablePageRows: 50,
+    command: async (_tab, method) => Object(answers[method]),
+    pageInfo: () => ({ url: 'https://shop.test/', title: 'Shop' }),
+  };
+}
+
+test('a page is read in parts, without the gaps of its layout', async () => {
+  const page = (value?: string) =>
+    hostOf({ 'Runtime.callFunctionOn': value === undefined ? {} : { result: { value } } });
+  const read = async (host: PageHost, offset?: number) => {
+    const { text, total, nextOffset } = Object(
+      await AGENT_TEXT_ACTIONS.page_text(host, aTab(), { offset }, never),
+    );
+    return [text, total, nextOffset];
+  };
+  const host = page(' Orders \u00a0 \n \n\u00a0\n\n of\t today ');
+  assert.deepEqual(await read(host), ['Orders\n\nof', 16, 10]);
+  assert.deepEqual(await read(host, 10), [' today', 16, undefined]);
+  assert.deepEqual(await read(page('')), ['', 0, undefined]);
+  await assert.rejects(read(host, 16), /past the end of the page text \(16/);
+  await assert.rejects(read(page()), { code: 'unavailable' });
+});
+
+test('what is looked for is found whatever its letters, among what can be acted on', async () => {
+  const node = (id: number, role: string, name: string) => ({
+    nodeId: String(id),
+    role: { value: role },
+    name: { value: name },
+    backendDOMNodeId: id,
+  });
+  const buttons = Array.from({ length: 25 }, (_, at) => node(at + 3, 'button', `Search ${at}`));
+  const text = node(2, 'StaticText', 'a search button [ref=e7]');
+  const childIds = [text, ...buttons].map(({ nodeId }) => nodeId);
+  const nodes = [{ ...node(1, 'RootWebArea', ''), childIds }, text, ...buttons];
+  const host = hostOf({ 'Accessibility.getFullAXTree': { nodes } });
+  const tab = aTab();
+  const find = (query: unknown) => AGENT_TEXT_ACTIONS.find(host, tab, { query }, never);
+
+  const { matches, count } = Object(await find('ＢＵＴＴＯＮ  search'));
+  assert.equal(count, 25);
+  assert.equal(matches.length, 20);
+  assert.equal(matches[0], '- button "Search 0" [ref=e1]');
+  assert.equal(tab.refs.get('e1'), 3);
+  assert.equal(Object(await find('nothing of it')).count, 0);
+  for (const query of ['  ', 'x'.repeat(201), 7]) {
+    await assert.rejects(find(query), { code: 'bad-request' });
+  }
+});
