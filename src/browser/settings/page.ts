@@ -1,6 +1,5 @@
-import type { PageChannel, PagePush } from '../../common/page-channel.ts';
-import { isOneOf, isRecord } from '../../common/records.ts';
-import { createSignal } from '../../common/signal.ts';
+import { changesOf, checked } from '../../common/page-answers.ts';
+import type { PageChannel } from '../../common/page-channel.ts';
 import { parseBrowserChoice } from './browser-choice.ts';
 import {
   type BrowserChoiceResult,
@@ -9,7 +8,6 @@ import {
   type HighRiskSettingsResult,
   highRiskChanged,
   highRiskRequests,
-  type Refused,
   type SiteRulesResult,
   siteRulesChanged,
   siteRulesRequests,
@@ -67,31 +65,4 @@ export function createBrowserChoiceBridge(channel: PageChannel) {
       ),
     onChange: changesOf(channel, browserChoiceChanged, 'browser choice'),
   });
-}
-
-/** A listener that throws keeps no other from hearing of them. */
-function changesOf(channel: PageChannel, push: PagePush<[]>, what: string) {
-  const changed = createSignal<[]>((error) =>
-    console.error(`[Orvane AI] ${what} listener failed`, error),
-  );
-  channel.subscribe(push, changed.emit);
-  return changed.subscribe;
-}
-
-/** What the main process answers, as far as the page can rely on it; a failure is an answer too. */
-async function checked<Success, Code extends string>(
-  ask: () => Promise<unknown>,
-  codes: readonly Code[],
-  parse: (value: Readonly<Record<string, unknown>>) => Success | undefined,
-): Promise<Success | Refused<Code>> {
-  try {
-    const value = await ask();
-    if (isRecord(value) && value.ok === true) {
-      const success = parse(value);
-      if (success) return success;
-    } else if (isRecord(value) && isOneOf(codes, value.code)) {
-      return { ok: false, code: value.code };
-    }
-  } catch {}
-  return { ok: false, code: 'unavailable' };
 }

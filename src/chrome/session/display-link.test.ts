@@ -1,0 +1,72 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { createSignal } from '../../common/signal.ts';
+import type { ChromeConnection, ChromeEvent } from '../connection.ts';
+import { parseChromeDisplayEvent, startChromeDisplayLink } from './display-link.ts';
+
+const fail = (error: unknown) => {
+  throw error;
+};
+const settled = () => new Promise(setImmediate);
+
+test('the extension is told of many changes at once, and heard until it goes', async (t) => {
+  const changed = createSignal<[]>(fail);
+  const connected = createSignal<[ChromeConnection]>(fail);
+  const events = createSignal<[ChromeEvent]>(fail);
+  const closing = createSignal<[]>(fail);
+  const sent: unknown[] = [];
+  const told: string[] = [];
+  let steps = 0;
+  let current: ChromeConnection | undefined;
+  const connection = {
+    closed: false,
+    request: async (_: string, snapshot: unknown) => void sent.push(snapshot),
+    onEvent: events.subscribe,
+    onClose: closing.subscribe,
+  } as unknown as ChromeConnection;
+  const stop = startChromeDisplayLink({
+    connections: { current: () => current, onConnection: connected.subscribe },
+    operations: {
+      snapshot: () => ({ theme: 'light', locale: 'zh', sessions: [], steps }),
+      handleEvent: ({ kind }) => told.push(kind),
+      tabRemoved: (tabId) => told.push(`removed ${tabId}`),
+      disconnected: (error) => told.push(error().message),
+      onChange: changed.subscribe,
+    },
+    notConnected: () => new Error('gone'),
+    log: () => assert.fail(),
+  });
+  t.after(stop);
+  changed.emit();
+  await settled();
+  assert.equal(sent.length, 0);
+
+  current = connection;
+  connected.emit(connection);
+  for (; steps < 10; steps += 1) changed.emit();
+  await settled();
+  assert.deepEqual(sent, [{ theme: 'light', locale: 'zh', sessions: [], steps: 10 }]);
+
+  events.emit({ name: 'tabs.removed', data: { tabId: 7 } });
+  events.emit({ name: 'display.reveal', data: { sessionId: 's' } });
+  closing.emit();
+  assert.deepEqual(told, ['removed 7', 'reveal', 'gone']);
+  stop();
+  changed.emit();
+  await settled();
+  assert.equal(sent.length, 1);
+});
+
+test('words of the extension that nobody can follow are none', () => {
+  const cases = [
+    ['display.control', { sessionId: 's', action: 'focus' }],
+    ['display.control', { sessionId: 's'.repeat(257), action: 'stop' }],
+    ['confirm.answer', { sessionId: 's', id: 'q', answer: 'expired' }],
+    ['user.input', { tabId: -1 }],
+    ['constructor', {}],
+  ] as const;
+  for (const [name, data] of cases)
+    assert.equal(parseChromeDisplayEvent({ name, data }), undefined);
+  const event = parseChromeDisplayEvent({ name: 'user.input', data: { tabId: 1, agent: 'yes' } });
+  assert.deepEqual(event, { kind: 'user-input', tabId: 1, input: 'pointer', hints: {} });
+});

@@ -1,0 +1,137 @@
+import type { AgentBrowserLog } from '../../browser/index.ts';
+import { errorClassOf } from '../../common/errors.ts';
+import { isOneOf, isRecord, nonEmptyText } from '../../common/records.ts';
+import { isWholeNumber } from '../caller.ts';
+import type { ChromeConnection, ChromeConnections, ChromeEvent } from '../connection.ts';
+import type { ChromeDisplayEvent, ChromeInputHints } from '../display.ts';
+import type { ChromeOperations } from './operations.ts';
+
+export interface ChromeDisplayLinkOptions {
+  readonly connections: ChromeConnections;
+  readonly operations: Pick<
+    ChromeOperations,
+    'snapshot' | 'handleEvent' | 'tabRemoved' | 'disconnected' | 'onChange'
+  >;
+  /** What waiting calls are told when the extension goes. */
+  readonly notConnected: () => Error;
+  readonly log: AgentBrowserLog;
+}
+
+const PUSH_MS = 5000;
+
+/**
+ * Has the extension show what the agent does, and takes the person's part from there. The answer ends
+ * it.
+ */
+export function startChromeDisplayLink(options: ChromeDisplayLinkOptions): () => void {
+  const { connections, operations, notConnected, log } = options;
+  const watched = new WeakSet<ChromeConnection>();
+  let scheduled = false;
+  let over = false;
+  let lastFailure: string | undefined;
+
+  /** All that changes in one go is sent once. */
+  function schedule(): void {
+    if (scheduled || over) return;
+    scheduled = true;
+    queueMicrotask(() => {
+      scheduled = false;
+      if (!over) void push();
+    });
+  }
+
+  async function push(): Promise<void> {
+    const connection = connections.current();
+    if (!connection || connection.closed) return;
+    watch(connection);
+    try {
+      const snapshot = { ...operations.snapshot() };
+      await connection.request('display.sync', snapshot, AbortSignal.timeout(PUSH_MS));
+      lastFailure = undefined;
+    } catch (error) {
+      const failure = errorClassOf(error);
+      if (failure !== lastFailure) log('[chrome] display push failed', failure);
+      lastFailure = failure;
+    }
+  }
+
+  function watch(connection: ChromeConnection): void {
+    if (watched.has(connection)) return;
+    watched.add(connection);
+    connection.onEvent((event) => {
+      if (over) return;
+      const { tabId } = Object(event.data);
+      if (event.name === 'tabs.removed') {
+        if (isWholeNumber(tabId)) operations.tabRemoved(tabId);
+        return;
+      }
+      const parsed = parseChromeDisplayEvent(event);
+      if (parsed) operations.handleEvent(parsed);
+    });
+    connection.onClose(() => {
+      if (!over) operations.disconnected(notConnected);
+    });
+  }
+
+  const stops = [
+    operations.onChange(schedule),
+    connections.onConnection((connection) => {
+      watch(connection);
+      schedule();
+    }),
+  ];
+  return () => {
+    over = true;
+    for (const stop of stops) stop();
+  };
+}
+
+const ACTIONS = ['pause', 'resume', 'stop'] as const;
+const ANSWERS = ['allow-once', 'trust-site', 'deny'] as const;
+const VIEWS = ['running', 'awaiting-confirm', 'paused', 'idle', 'none'] as const;
+
+/** Nothing for what is not about the display, or makes no sense. */
+export function parseChromeDisplayEvent({
+  name,
+  data,
+}: ChromeEvent): ChromeDisplayEvent | undefined {
+  if (!isRecord(data)) return undefined;
+  const { action, answer, tabId } = data;
+  const sessionId = idUpTo(data.sessionId, 256);
+  switch (name) {
+    case 'display.control':
+      return sessionId && isOneOf(ACTIONS, action)
+        ? { kind: 'control', sessionId, action }
+        : undefined;
+    case 'display.reveal':
+      return sessionId ? { kind: 'reveal', sessionId } : undefined;
+    case 'confirm.answer': {
+      const id = idUpTo(data.id, 128);
+      return sessionId && id && isOneOf(ANSWERS, answer)
+        ? { kind: 'confirm', sessionId, id, answer }
+        : undefined;
+    }
+    case 'user.input': {
+      if (!isWholeNumber(tabId)) return undefined;
+      const input = data.kind === 'key' ? 'key' : 'pointer';
+      return { kind: 'user-input', tabId, input, hints: inputHintsOf(data) };
+    }
+    default:
+      return undefined;
+  }
+}
+
+function inputHintsOf(data: Readonly<Record<string, unknown>>): ChromeInputHints {
+  const { view, agent, ownPress, shown } = data;
+  return {
+    ...(isOneOf(VIEWS, view) && { view }),
+    ...(agent === true && { agent }),
+    ...(ownPress === true && { ownPress }),
+    ...(typeof shown === 'boolean' && { shown }),
+  };
+}
+
+function idUpTo(value: unknown, longest: number): string | undefined {
+  const id = nonEmptyText(value);
+  return id !== undefined && id.length <= longest ? id : undefined;
+}
