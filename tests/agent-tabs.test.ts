@@ -26,6 +26,13 @@ test('the agent works with web pages beside the person', async (t) => {
     return result ?? error.code;
   }
   const open = (url: string, session?: string) => ask('navigate', { url }, session);
+  async function refOf(role: string, name: string): Promise<string> {
+    const { snapshot } = await ask('snapshot');
+    const ref = new RegExp(`${role} "${name}".*?\\[ref=(?<ref>e\\d+)\\]`).exec(snapshot)?.groups
+      ?.ref;
+    assert.ok(ref, snapshot);
+    return ref;
+  }
   const FORM = { url: 'http://shop.test/form', title: 'Say hello' };
 
   await t.test('a person sees the page that the agent talks of', async () => {
@@ -42,12 +49,6 @@ test('the agent works with web pages beside the person', async (t) => {
 
   await t.test('it reads a page, and acts on what it has read', async () => {
     await open(FORM.url);
-    const refOf = async (role: string, name: string) => {
-      const { snapshot } = await ask('snapshot');
-      const ref = new RegExp(`${role} "${name}".*?\\[ref=(e\\d+)\\]`).exec(snapshot)?.[1];
-      assert.ok(ref, snapshot);
-      return ref;
-    };
     const field = await refOf('textbox', 'Your name');
     const { value } = await ask('type', { ref: field, text: 'Ann' });
     assert.equal(value, 'Ann');
@@ -69,6 +70,23 @@ test('the agent works with web pages beside the person', async (t) => {
       assert.equal(await open(address), 'blocked-url', address);
     }
     assert.equal(requests, 0);
+  });
+
+  await t.test('it hears of what a page wanted and did not get', async () => {
+    await open('http://shop.test/windows');
+    const notes = {
+      'In a new tab': /open http:\/\/shop.test\/form in a new window/,
+      'As a file': /download http:\/\/shop.test\/report.pdf/,
+      'By mail': /open mailto:ann@shop.test/,
+      Ask: /asked: "Really\?", and "Cancel" was answered/,
+    };
+    for (const [name, note] of Object.entries(notes)) {
+      const { note: told, url } = await ask('click', { ref: await refOf('(link|button)', name) });
+      assert.match(told, note);
+      assert.equal(url, 'http://shop.test/windows');
+    }
+    const { note } = await open('http://shop.test/report.csv');
+    assert.match(note, /download http:\/\/shop.test\/report.csv/);
   });
 
   await t.test('a page that never finishes loading holds nobody up', async () => {

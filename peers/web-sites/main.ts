@@ -1,15 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { type Answer, type Routes, type StandIn, startStandIn } from '../common/stand-in.ts';
-import {
-  ACCOUNT,
-  BUTTONS,
-  FORM,
-  FRONT,
-  NEW_WINDOWS,
-  ORDERS,
-  SIGN_IN,
-  UNFINISHED,
-} from './pages.ts';
+import { ACCOUNT, BUTTONS, FORM, FRONT, ORDERS, SIGN_IN, UNFINISHED, WAYS_OUT } from './pages.ts';
 
 /**
  * A stand-in for the web that people and their agent browse: the same few pages under every name that
@@ -45,10 +36,11 @@ const routes: Routes = {
   },
   /** `to` is where it leads. */
   'GET /moved': ({ path }) => redirect(queryOf(path).get('to') ?? '/'),
-  'GET /windows': () => ({ body: NEW_WINDOWS }),
+  'GET /windows': () => ({ body: WAYS_OUT }),
   'GET /orders': () => ({ body: ORDERS }),
   /** `count` of them. */
   'GET /buttons': ({ path }) => ({ body: BUTTONS(Number(queryOf(path).get('count') ?? 10)) }),
+  'GET /report.pdf': () => ({ headers: { 'content-type': 'application/pdf' }, body: '%PDF-1.4' }),
   'GET /report.csv': () => ({
     headers: { 'content-type': 'text/csv', 'content-disposition': 'attachment' },
     body: 'month,sales\nMay,12\n',

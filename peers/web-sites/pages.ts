@@ -40,10 +40,13 @@ export const ACCOUNT = (name: string | undefined) =>
       : '<p>Nobody is signed in</p>',
   );
 
-export const NEW_WINDOWS = page(
+/** What leads to another window, program or file, or asks a person. */
+export const WAYS_OUT = page(
   'New windows',
-  `<p><a href="/form" target="_blank">In a new tab</a></p>
-    <button type="button" onclick="open('/form')">In a new window</button>`,
+  `<p><a href="/form" target="_blank">In a new tab</a>
+    <button type="button" onclick="open('/form')">In a new window</button></p>
+    <p><a href="/report.pdf">As a file</a> <a href="mailto:ann@shop.test">By mail</a>
+    <button type="button" onclick="this.textContent = confirm('Really?')">Ask</button></p>`,
 );
 
 export const UNFINISHED = page(

@@ -470,10 +470,18 @@ export interface Guest {
   onRefused(listener: (request: GuestRequest & { readonly reason: string }) => void): Unsubscribe;
   /** It asked for a new window, and never gets one. */
   onNewWindow(listener: (address: string) => void): Unsubscribe;
+  onUnmetWish(listener: (wish: UnmetWish) => void): Unsubscribe;
   /** Its process has ended; a new load gets another one. */
   onCrashed(listener: () => void): Unsubscribe;
   onClosed(listener: () => void): Unsubscribe;
 }
+
+/** What a page in a guest wanted, and did not get. */
+export type UnmetWish =
+  /** To load a file, to send a form to a new window, or to open what needs another program, such as "mailto:". */
+  | { readonly type: 'download' | 'form' | 'program'; readonly address: string }
+  /** To tell or ask something while no person could answer. */
+  | { readonly type: 'alert' | 'confirm' | 'prompt'; readonly text: string };
 
 /** As the window's page measures it: from its top left, in its own pixels, however it is zoomed. */
 export interface GuestPlace {

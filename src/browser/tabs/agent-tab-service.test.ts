@@ -59,6 +59,8 @@ function scriptedGuest() {
     },
     separateClipboard: (separate: boolean) => clipboards.push(separate ? 'own' : 'shared'),
     onRefused: () => () => {},
+    onNewWindow: () => () => {},
+    onUnmetWish: () => () => {},
     onClosed: closed.subscribe,
     onCrashed: crashed.subscribe,
     onChanged: changed.subscribe,

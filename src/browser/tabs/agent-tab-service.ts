@@ -30,6 +30,7 @@ import { noWindow, openTab, type TabOpeningOptions } from './open-tab.ts';
 import { siteAccessOf, siteView } from './site-gate.ts';
 import { createTabHost } from './tab-host.ts';
 import { attach, publishLock, untilAgentHolds, wake } from './tab-lock.ts';
+import { followUnmetWishes } from './unmet-wishes.ts';
 import { createWebviewCdpTransport } from './webview-transport.ts';
 
 export interface AgentTabServiceOptions {
@@ -290,6 +291,7 @@ export class AgentTabService {
     const { guest } = tab;
     guest.onClosed(() => this.#lose(slot, tab, 'closed'));
     guest.onCrashed(() => this.#lose(slot, tab, 'renderer gone'));
+    followUnmetWishes(tab);
     guest.onNavigated(() => {
       tab.refs = new Map();
     });

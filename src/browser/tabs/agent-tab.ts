@@ -21,6 +21,8 @@ export interface AgentTab extends GuestTab, DrivenPage {
   closed: boolean;
   holder: TabHolder;
   handoff: AgentHandoff | undefined;
+  /** What the agent is told with the next result. */
+  readonly notes: string[];
   /** Of whoever waits for the holder to change. */
   readonly waiters: Set<() => void>;
 }

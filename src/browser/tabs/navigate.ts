@@ -7,6 +7,7 @@ import { type AgentBlockReason, agentNavigationBlock } from '../addresses/addres
 import { describeAgentBlock } from '../addresses/guest-addresses.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import { type AgentTab, type AgentTabAction, hostOf, pageLost } from './agent-tab.ts';
+import { takeNote } from './unmet-wishes.ts';
 
 /** Opens an address where neither the app nor the person forbids it. */
 export const navigate: AgentTabAction = async (host, tab, values, signal) => {
@@ -57,7 +58,7 @@ export const navigate: AgentTabAction = async (host, tab, values, signal) => {
   const landed = guest.address;
   host.log(`navigated; session=${sessionId} host=${hostOf(landed)}`);
   await host.assertSite(tab, landed, 'read');
-  return host.pageInfo(tab);
+  return { ...host.pageInfo(tab), ...takeNote(tab) };
 };
 
 /** Nothing for a load that another one has taken the place of, or that became a download. */

@@ -64,6 +64,7 @@ export async function openTab(
       closed: false,
       holder: 'agent',
       handoff: undefined,
+      notes: [],
       waiters: new Set(),
     };
   } catch (error) {

@@ -11,6 +11,7 @@ import { type HandBackOptions, waitForHandBack } from './handoff.ts';
 import type { HighRiskGate } from './high-risk-gate.ts';
 import { admitSite } from './site-gate.ts';
 import { attach } from './tab-lock.ts';
+import { takeNote } from './unmet-wishes.ts';
 
 export interface TabHostOptions extends HandBackOptions {
   readonly siteRules: Pick<SiteRuleStore, 'decide'> | undefined;
@@ -97,12 +98,11 @@ export function createTabHost(options: TabHostOptions): AgentTabHost {
       await pause(settleMs, signal);
       await untilLoaded(tab, signal);
       const { blocked } = tab;
-      return {
-        ...pageInfo(tab),
-        ...(blocked && {
-          note: `A navigation this action started was refused. ${describeAgentBlock(blocked)}`,
-        }),
-      };
+      if (blocked) {
+        const why = describeAgentBlock(blocked);
+        tab.notes.unshift(`A navigation this action started was refused. ${why}`);
+      }
+      return { ...pageInfo(tab), ...takeNote(tab) };
     },
 
     assertRendering({ sessionId }) {

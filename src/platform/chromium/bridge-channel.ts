@@ -24,6 +24,8 @@ export type PageMessage =
   | { readonly type: 'stray-key'; readonly key: KeyPress }
   /** By a program that works with the page. */
   | { readonly type: 'copied'; readonly text: string }
+  /** The page wanted to open what needs another program, or to send a form to a new window. */
+  | { readonly type: 'program' | 'form'; readonly address: string }
   | { readonly type: 'title'; readonly title: string }
   | { readonly type: 'wheel-zoom'; readonly larger: boolean }
   /** Thrown by a script of the page, and caught by nobody. */

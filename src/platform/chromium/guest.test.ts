@@ -130,14 +130,17 @@ test('a guest asks for new windows, unless a form would send something there', a
   const guest = await window.openGuest(OPEN);
   await guest.load(site.origin);
   const asked: string[] = [];
+  const unmet: unknown[] = [];
   guest.onNewWindow((address) => asked.push(address));
+  guest.onUnmetWish((wish) => unmet.push(wish));
   const devTools = await guest.openDevTools();
   await evaluate(
     devTools,
     `for (const button of document.querySelectorAll('button')) button.click()`,
   );
-  await eventually(() => asked.length > 0);
+  await eventually(() => asked.length > 0 && unmet.length > 0);
   assert.deepEqual(asked, [`${site.origin}/sent?`]);
+  assert.deepEqual(unmet, [{ type: 'form', address: `${site.origin}/sent` }]);
 });
 
 test('a guest gets nothing whose requests would pass its filter', async (t) => {

@@ -14,6 +14,7 @@ import {
   NavigationError,
   type Page,
   type RequestFilter,
+  type UnmetWish,
 } from '../platform.ts';
 import type { PageMessage } from './bridge-channel.ts';
 import { followDocuments, OF_STRANGER } from './documents.ts';
@@ -59,6 +60,7 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
   const navigated = createSignal<[]>(onListenerError);
   const refused = createSignal<[GuestRequest & { readonly reason: string }]>(onListenerError);
   const newWindows = createSignal<[string]>(onListenerError);
+  const unmetWishes = createSignal<[UnmetWish]>(onListenerError);
   const crashed = createSignal<[]>(onListenerError);
   const closed = createSignal<[]>(onListenerError);
   let title = '';
@@ -88,6 +90,9 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     stays: () => !navigation.leaving(),
     // Who writes to the agent must not answer it by mistake.
     takesKeyboard: () => !parts.pageHasKeyboard(),
+    onUnanswered({ type, message }) {
+      if (type !== 'beforeunload') unmetWishes.emit({ type, text: message });
+    },
     onChanged() {
       // Nobody who waits for the page must wait for the person.
       if (dialogs.open()) navigation.settle();
@@ -131,8 +136,11 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
       forgetFirstPage();
     });
     view.onEvent((event) => {
-      if (event.type === 'permission') view.tell('answerPermission', event.question, false);
-      else if (event.type === 'new-window') newWindows.emit(event.address);
+      if (event.type === 'permission') {
+        view.tell('answerPermission', event.question, false);
+        const { permission, address } = event;
+        if (permission === 'download') unmetWishes.emit({ type: permission, address });
+      } else if (event.type === 'new-window') newWindows.emit(event.address);
       else if (event.type === 'refusal') refused.emit(event);
     });
     void session.ended.then(() => {
@@ -236,6 +244,7 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
         title = message.title;
         changed.emit();
       } else if (message.type === 'stray-key') input.giveBack(message.key);
+      else if (message.type === 'program' || message.type === 'form') unmetWishes.emit(message);
       else if (message.type === 'copied') {
         copied = message.text;
         if (separate) separateClipboard();
@@ -301,6 +310,7 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     onNavigated: navigated.subscribe,
     onRefused: refused.subscribe,
     onNewWindow: newWindows.subscribe,
+    onUnmetWish: unmetWishes.subscribe,
     onCrashed: crashed.subscribe,
     onClosed: closed.subscribe,
   });

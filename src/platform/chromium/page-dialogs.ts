@@ -49,6 +49,8 @@ interface PageDialogsOptions {
   readonly takesKeyboard: () => boolean;
   /** One has come before the person, or is gone. */
   readonly onChanged: () => void;
+  /** The page goes on without a person's answer. */
+  readonly onUnanswered?: (dialog: Opening) => void;
 }
 
 export function createPageDialogs(options: PageDialogsOptions): PageDialogs {
@@ -106,6 +108,7 @@ export function createPageDialogs(options: PageDialogsOptions): PageDialogs {
     const byItself = latest?.type === 'alert' || latest?.type === 'beforeunload';
     const accept = choice === undefined || choice === 'enough' ? byItself : choice === 'ok';
     hadEnough ||= choice === 'enough';
+    if (latest && choice === undefined) options.onUnanswered?.(latest);
     latest = undefined;
     if (choice === undefined) unseen += 1;
     if (unseen === ENDLESS) {

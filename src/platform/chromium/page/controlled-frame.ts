@@ -4,6 +4,7 @@ export interface ControlledFrame extends HTMLElement {
   readonly request: {
     createWebRequestInterceptor(options: {
       readonly urlPatterns: readonly string[];
+      readonly resourceTypes?: readonly string[];
       readonly blocking: boolean;
       readonly includeHeaders?: 'all';
     }): EventTarget;

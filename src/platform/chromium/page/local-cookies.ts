@@ -1,7 +1,7 @@
 import type { ControlledFrame } from './controlled-frame.ts';
 
 /** Missing in the library of types. */
-interface HeadersEvent extends Event {
+export interface HeadersEvent extends Event {
   readonly request: { readonly url: string; readonly headers: Headers };
   readonly response: { readonly headers: Headers } | null;
   setRequestHeaders(headers: Headers): void;

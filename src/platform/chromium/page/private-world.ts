@@ -51,13 +51,13 @@ if (window === window.top) {
       keepStrayKeys: keepStrayKeys((key) => tell({ type: 'stray-key', key })),
     });
     followTitle();
-    refuseStrayForms();
+    refuseStrayForms((address) => tell({ type: 'form', address }));
   } else if (location.protocol.startsWith('http')) {
     // Not in the browser's page for a failed load, nor in the empty one after it: both are left at
     // once, and a question still open there can end the browser.
     connectPageWorld(options.bridge);
   }
-  refuseStrangeMoves();
+  refuseStrangeMoves((address) => tell({ type: 'program', address }));
   followFocus();
   followTyping((typing) => tell({ type: 'typing', typing }));
   if (options.movesWindow) followControls((boxes) => tell({ type: 'controls', boxes }));

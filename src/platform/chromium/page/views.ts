@@ -2,6 +2,7 @@ import type { GuestPlace, RequestRule } from '../../platform.ts';
 import type { NewView, ViewEvent, ViewOperations, ViewPlace } from '../outer-channel.ts';
 import type { ControlledFrame } from './controlled-frame.ts';
 import { createCookieKeeper } from './local-cookies.ts';
+import { loadPdfAsFile } from './pdf-files.ts';
 import { tell } from './tell-process.ts';
 import { createViewDialogs, type ViewDialogs } from './view-dialogs.ts';
 
@@ -105,6 +106,7 @@ export function openView({ id, partition, place, ofStranger = false }: NewView):
         event.preventDefault();
         report({ type: 'refusal', address, resource, reason });
       });
+      loadPdfAsFile(element);
       // Else the browser asks the person for a name and a password, in a window of its own.
       interceptor.addEventListener('authrequired', (event) => event.preventDefault());
     },
