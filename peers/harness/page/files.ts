@@ -3,9 +3,11 @@ import type { createMyFilesBridge, createTeamSpaceBridge } from '../../../src/li
 import type { MyFileNode } from '../../../src/library/records.ts';
 import { create } from './dom.ts';
 import { failureText } from './file-failures.ts';
+import { createNotice } from './notice.ts';
 import { createRows, type Row } from './rows.ts';
 import type { Section } from './sections.ts';
-import { quote, speak, spoken } from './texts.ts';
+import { showText } from './text-dialog.ts';
+import { spoken } from './texts.ts';
 import { createUploads } from './uploads.ts';
 
 declare global {
@@ -31,7 +33,6 @@ const TEXTS = {
   save: { zh: '保存', en: 'Save' },
   saved: { zh: '已保存。', en: 'Saved.' },
   noPreview: { zh: '这种文件不能在这里查看。', en: 'This kind of file cannot be shown here.' },
-  close: { zh: '关闭', en: 'Close' },
 } as const satisfies Record<string, Bilingual>;
 
 /** A person would search for more. */
@@ -62,24 +63,7 @@ export const files: Section = {
 
 function openSpace(space: MyFiles, uploadText: Bilingual, choose?: TeamSpace['chooseUpload']) {
   const rows = createRows();
-  const notice = create('p', { className: 'notice', role: 'status', hidden: true });
-
-  function tell(text?: Bilingual): void {
-    notice.hidden = text === undefined;
-    if (text) speak(notice, text);
-  }
-
-  /** Answers nothing for what the app refuses, and says so. */
-  async function run<Answer>(act: Promise<Answer>): Promise<Answer | undefined> {
-    tell();
-    try {
-      return await act;
-    } catch (error) {
-      quote(notice, error instanceof Error ? error.message : String(error));
-      notice.hidden = false;
-      return undefined;
-    }
-  }
+  const { notice, tell, run } = createNotice();
 
   async function refresh(): Promise<void> {
     const answer = await run(space.list());
@@ -137,23 +121,4 @@ export function sizeOf(byteSize: number | null): string {
   if (byteSize < 1000) return `${byteSize} B`;
   const [unit, size] = byteSize < 1e6 ? ['KB', byteSize / 1e3] : ['MB', byteSize / 1e6];
   return `${size.toFixed(size < 10 ? 1 : 0)} ${unit}`;
-}
-
-/** Over the page, until it is closed. */
-function showText(title: string, text: string): void {
-  const close = spoken('button', TEXTS.close);
-  const dialog = create(
-    'dialog',
-    { ariaLabel: title },
-    create(
-      'form',
-      { method: 'dialog' },
-      create('h2', { textContent: title }),
-      create('pre', { className: 'transcript', textContent: text, tabIndex: 0 }),
-      close,
-    ),
-  );
-  dialog.onclose = () => dialog.remove();
-  document.body.append(dialog);
-  dialog.showModal();
 }

@@ -4,6 +4,7 @@ import { channels } from './channels.ts';
 import { connectors } from './connectors.ts';
 import { create, find } from './dom.ts';
 import { files } from './files.ts';
+import { skills } from './skills.ts';
 import { spoken } from './texts.ts';
 
 /** A page of its own beside the conversations, for what one subsystem of the app offers. */
@@ -18,7 +19,7 @@ export interface Section {
 }
 
 /** In the order of the sidebar. */
-const SECTIONS: readonly Section[] = [channels, assistants, files, connectors];
+const SECTIONS: readonly Section[] = [channels, assistants, skills, files, connectors];
 
 export function showSections(): void {
   for (const { name, title, icon, open } of SECTIONS) {

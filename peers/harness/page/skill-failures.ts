@@ -1,0 +1,112 @@
+import type { Bilingual } from '../../../src/common/language.ts';
+import type { MarketFailureKind } from '../../../src/skills/market/records.ts';
+import type { LocalSkillImportResult } from '../../../src/skills/personal/records.ts';
+
+type ImportReason = Extract<LocalSkillImportResult, { kind: 'invalid' }>['reason'];
+
+const SIGN_IN: Bilingual = { zh: '请重新登录。', en: 'Please sign in again.' };
+const LATER: Bilingual = {
+  zh: '没有成功，请稍后再试。',
+  en: 'That did not work. Try again later.',
+};
+
+const MARKET: Readonly<Record<MarketFailureKind, Bilingual>> = {
+  'signed-out': SIGN_IN,
+  unauthorized: SIGN_IN,
+  'network-error': {
+    zh: '现在连不上技能市场。',
+    en: 'The skill market cannot be reached right now.',
+  },
+  forbidden: { zh: '你没有这个权限。', en: 'You have no permission for that.' },
+  'not-found': { zh: '市场里已经没有这个技能。', en: 'The market no longer has this skill.' },
+  stale: {
+    zh: '市场刚刚更新了这个技能，请再试一次。',
+    en: 'The market has just changed this skill. Please try again.',
+  },
+  'server-error': LATER,
+  'invalid-response': LATER,
+};
+
+const INSTALL: ReadonlyMap<string, Bilingual> = new Map([
+  [
+    'hash-mismatch',
+    {
+      zh: '收到的技能和市场说明的不一样，没有安装。',
+      en: 'What arrived is not what the market describes, so it was not installed.',
+    },
+  ],
+  ['bundle-invalid', { zh: '这个技能不完整，没有安装。', en: 'This skill is not a whole one.' }],
+  ['write-failed', { zh: '没有保存下来。', en: 'It could not be saved.' }],
+]);
+
+/** What the person is told when a skill of the market is not what they asked for. */
+export function marketFailureText(kind: MarketFailureKind): Bilingual {
+  return MARKET[kind];
+}
+
+export function installFailureText(reason: string): Bilingual {
+  return INSTALL.get(reason) ?? LATER;
+}
+
+const TOO_LARGE: Bilingual = {
+  zh: '技能太大：最多 50 个文件，每个 1 MB，一共 5 MB。',
+  en: 'It is too large: a skill has at most 50 files of 1 MB each, and 5 MB in all.',
+};
+const NOT_PLAIN: Bilingual = {
+  zh: '这不是普通的 ZIP 压缩包，或者已经损坏。',
+  en: 'This is not a plain ZIP archive, or it is damaged.',
+};
+const NOT_DESCRIBED: Bilingual = {
+  zh: 'SKILL.md 的开头没有写清技能的名称和说明。',
+  en: 'Its SKILL.md does not begin with a name and a description.',
+};
+const NOT_ALLOWED: Bilingual = {
+  zh: '里面有技能不能带的文件',
+  en: 'It holds a file that a skill cannot have',
+};
+
+const IMPORT: Readonly<Record<ImportReason, Bilingual>> = {
+  'source-not-file': NOT_PLAIN,
+  'archive-corrupt': NOT_PLAIN,
+  'unsupported-zip': NOT_PLAIN,
+  'unsupported-compression': NOT_PLAIN,
+  'checksum-mismatch': NOT_PLAIN,
+  'encrypted-zip': NOT_PLAIN,
+  'zip-too-large': TOO_LARGE,
+  'too-many-entries': TOO_LARGE,
+  'too-many-files': TOO_LARGE,
+  'skill-md-too-large': TOO_LARGE,
+  'file-too-large': TOO_LARGE,
+  'expanded-too-large': TOO_LARGE,
+  'missing-skill-md': NOT_DESCRIBED,
+  'missing-frontmatter': NOT_DESCRIBED,
+  'invalid-yaml': NOT_DESCRIBED,
+  'invalid-name': NOT_DESCRIBED,
+  'name-too-long': NOT_DESCRIBED,
+  'missing-description': NOT_DESCRIBED,
+  'description-too-long': NOT_DESCRIBED,
+  'symbolic-link': NOT_ALLOWED,
+  'duplicate-path': NOT_ALLOWED,
+  'unsafe-path': NOT_ALLOWED,
+  'resource-path': NOT_ALLOWED,
+  'invalid-encoding': NOT_ALLOWED,
+};
+
+/** Nothing when there is nothing to say. */
+export function importText(result: LocalSkillImportResult): Bilingual | undefined {
+  switch (result.kind) {
+    case 'ok':
+    case 'cancelled':
+      return undefined;
+    case 'conflict':
+      return { zh: '你已经有同名的技能。', en: 'You already have a skill of that name.' };
+    case 'failed':
+      return LATER;
+    case 'invalid': {
+      const { zh, en } = IMPORT[result.reason];
+      return result.path
+        ? { zh: `${zh}：${result.path}`, en: `${en}: ${result.path}` }
+        : { zh, en };
+    }
+  }
+}

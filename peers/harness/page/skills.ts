@@ -1,0 +1,153 @@
+import type { Bilingual } from '../../../src/common/language.ts';
+import type { createSkillMarketBridge } from '../../../src/skills/market/page.ts';
+import type { ManagedSkillRecord, SkillMarketItem } from '../../../src/skills/market/records.ts';
+import type { createLocalSkillsBridge } from '../../../src/skills/personal/page.ts';
+import type { LocalSkill } from '../../../src/skills/personal/records.ts';
+import { create } from './dom.ts';
+import { createNotice } from './notice.ts';
+import { createRows, type Row } from './rows.ts';
+import type { Section } from './sections.ts';
+import { importText, installFailureText, marketFailureText } from './skill-failures.ts';
+import { showText } from './text-dialog.ts';
+import { spoken } from './texts.ts';
+
+declare global {
+  var ravkSkillMarket: Market | undefined;
+  var ravkLocalSkills: LocalSkills | undefined;
+}
+
+type Market = ReturnType<typeof createSkillMarketBridge>;
+type LocalSkills = ReturnType<typeof createLocalSkillsBridge>;
+
+const TEXTS = {
+  title: { zh: '技能', en: 'Skills' },
+  about: {
+    zh: '技能告诉智能体怎样做好一件事。',
+    en: 'A skill tells your agent how to do one thing well.',
+  },
+  refresh: { zh: '刷新', en: 'Refresh' },
+  own: { zh: '我的技能', en: 'Your own' },
+  noneOwn: { zh: '你还没有自己的技能。', en: 'You have no skills of your own yet.' },
+  unreadable: { zh: '现在读不到这些技能。', en: 'These skills cannot be read right now.' },
+  importZip: { zh: '导入压缩包', en: 'Import a ZIP archive' },
+  market: { zh: '工作区的技能市场', en: 'From your workspace' },
+  noneOffered: { zh: '市场里还没有技能。', en: 'There are no skills in the market yet.' },
+  install: { zh: '安装', en: 'Install' },
+  installing: { zh: '正在安装…', en: 'Installing…' },
+  update: { zh: '更新', en: 'Update' },
+  remove: { zh: '移除', en: 'Remove' },
+  notRemoved: { zh: '没有移除成功。', en: 'It could not be removed.' },
+  installed: { zh: '已安装', en: 'Installed' },
+  outdated: { zh: '有新版本', en: 'There is a new version' },
+} as const satisfies Record<string, Bilingual>;
+
+/** What the person's agent has learned, and what it could learn. */
+export const skills: Section = {
+  name: 'skills',
+  title: TEXTS.title,
+  icon: 'M10 3l2.1 4.4 4.9.6-3.6 3.3.9 4.8-4.3-2.4-4.3 2.4.9-4.8L3 8l4.9-.6z',
+  open() {
+    const { ravkSkillMarket, ravkLocalSkills } = globalThis;
+    if (!ravkSkillMarket || !ravkLocalSkills) return undefined;
+    const own = openOwn(ravkLocalSkills);
+    const market = openMarket(ravkSkillMarket);
+    const again = spoken('button', TEXTS.refresh, { type: 'button', className: 'link' });
+    again.onclick = () => Promise.all([own.refresh(), market.refresh()]);
+    return [
+      create('p', { className: 'quiet' }, spoken('span', TEXTS.about), ' ', again),
+      spoken('h2', TEXTS.own),
+      ...own.content,
+      spoken('h2', TEXTS.market),
+      ...market.content,
+    ];
+  },
+};
+
+function openOwn(local: LocalSkills) {
+  const rows = createRows();
+  const { notice, tell, run } = createNotice();
+
+  async function refresh(): Promise<void> {
+    const answer = await run(local.list());
+    if (!answer) return;
+    const found = answer.kind === 'ok' ? answer.value : [];
+    rows.show(found.map(toRow));
+    if (answer.kind !== 'ok') tell(TEXTS.unreadable);
+    else if (found.length === 0) tell(TEXTS.noneOwn);
+  }
+
+  const toRow = ({ name, description }: LocalSkill): Row => ({
+    ...{ id: name, title: name, about: description, open: () => preview(name), acts: [] },
+  });
+
+  async function preview(name: string): Promise<void> {
+    const answer = await run(local.read(name, 'SKILL.md'));
+    if (!answer) return;
+    const file = answer.kind === 'ok' ? answer.value : undefined;
+    if (file?.kind === 'text') showText(name, file.previewText ?? file.text);
+    else tell(TEXTS.unreadable);
+  }
+
+  const add = spoken('button', TEXTS.importZip, { type: 'button', className: 'plain' });
+  add.onclick = async () => {
+    const result = await run(local.importZip());
+    if (result?.kind === 'ok') await refresh();
+    else if (result) tell(importText(result));
+  };
+  void refresh();
+  return { refresh, content: [add, notice, rows.element] };
+}
+
+function openMarket(market: Market) {
+  const rows = createRows();
+  const { notice, tell, run } = createNotice();
+
+  async function refresh(): Promise<void> {
+    const answers = await run(Promise.all([market.list(), market.installed()]));
+    if (!answers) return;
+    const [offered, installed] = answers;
+    if (offered.kind !== 'ok') return tell(marketFailureText(offered.kind));
+    const records = installed.kind === 'ok' ? installed.value : [];
+    const { items } = offered.value;
+    rows.show(
+      items.map((item) =>
+        toRow(
+          item,
+          records.find(({ skillId }) => skillId === item.skillId),
+        ),
+      ),
+    );
+    if (items.length === 0) tell(TEXTS.noneOffered);
+  }
+
+  function toRow(item: SkillMarketItem, record: ManagedSkillRecord | undefined): Row {
+    const { skillId, name, description } = item;
+    const installing = { text: record ? TEXTS.update : TEXTS.install, act: () => install(item) };
+    const removing = { text: TEXTS.remove, act: () => remove(skillId) };
+    // The market may write a hash with more around it, and in capital letters.
+    const isLatest = record && item.contentHash.toLowerCase().endsWith(record.contentHash);
+    return {
+      ...{ id: skillId, title: name, about: description },
+      state: record && (isLatest ? TEXTS.installed : TEXTS.outdated),
+      acts: [...(isLatest ? [] : [installing]), ...(record ? [removing] : [])],
+    };
+  }
+
+  async function install({ skillId, contentHash }: SkillMarketItem): Promise<void> {
+    const installing = run(market.install(skillId, contentHash));
+    tell(TEXTS.installing);
+    const result = await installing;
+    await refresh();
+    if (result?.kind === 'install-failed') tell(installFailureText(result.reason));
+    else if (result && result.kind !== 'ok') tell(marketFailureText(result.kind));
+  }
+
+  async function remove(skillId: string): Promise<void> {
+    const result = await run(market.uninstall(skillId));
+    await refresh();
+    if (result?.kind === 'uninstall-failed') tell(TEXTS.notRemoved);
+  }
+
+  void refresh();
+  return { refresh, content: [notice, rows.element] };
+}

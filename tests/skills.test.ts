@@ -1,0 +1,100 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { WORKSPACE_ID } from '../peers/harness/page/protocol.ts';
+import { archiveOf, HOSTILE_ARCHIVES, skillMd } from './support/archives.ts';
+import { readText, writeFiles } from './support/folder.ts';
+import { startWork } from './support/work.ts';
+
+test('an agent learns what its person gives it, and no harm comes with it', async (t) => {
+  const app = await startWork(t);
+  const { person, appServer, desktop, directory, home } = app;
+  const harnessHome = join(directory, 'harness');
+
+  await t.test('skills of the market come whole, or the old version stays', async () => {
+    const market = appServer.market.workspace('juniper');
+    const offer = (files: Readonly<Record<string, string>>) =>
+      market.offer({
+        id: 'weekly',
+        name: 'weekly-report',
+        files: { 'SKILL.md': skillMd(), ...files },
+        writesHashInCapitals: true,
+      });
+    const folder = join(harnessHome, 'plivex-marketplace');
+    const record = () => Object(JSON.parse(readText(folder, 'installed.json')).weekly);
+    const references = () => readdirSync(join(record().managedDirectory, 'references'));
+
+    offer({ 'references/a.md': 'one', 'references/b.md': 'one' });
+    await person.clicks('技能');
+    await person.clicks('刷新');
+    await person.clicks('安装');
+    await person.sees('已安装');
+    assert.match(record().contentHash, /^[\da-f]{64}$/);
+    assert.deepEqual(references(), ['a.md', 'b.md']);
+
+    offer({ 'references/b.md': 'two' });
+    await person.clicks('刷新');
+    await person.sees('有新版本');
+    appServer.play('skill-altered', 1);
+    await person.clicks('更新');
+    await person.sees('收到的技能和市场说明的不一样');
+    assert.deepEqual(references(), ['a.md', 'b.md']);
+    await person.clicks('更新');
+    await person.sees('已安装');
+    assert.deepEqual(references(), ['b.md']);
+
+    await person.clicks('移除');
+    await person.sees('安装');
+    assert.deepEqual(readdirSync(join(folder, 'skills')), []);
+    market.skills.clear();
+    await person.clicks('安装');
+    await person.sees('市场里已经没有这个技能');
+  });
+
+  await t.test('of archives from anywhere, only skills get in', async () => {
+    const archive = join(home, 'skill.zip');
+    desktop.choose('pick-file', archive);
+    const before = readdirSync(harnessHome);
+    for (const [what, reason, build] of HOSTILE_ARCHIVES) {
+      writeFileSync(archive, await build());
+      const answer = await person.evaluate('ravkLocalSkills.importZip()');
+      assert.equal(Object(answer).reason, reason, what);
+    }
+    assert.deepEqual(readdirSync(harnessHome), before);
+    await person.clicks('导入压缩包');
+    await person.sees('SKILL.md 的开头没有写清');
+
+    writeFileSync(archive, await archiveOf(['SKILL.md', skillMd('weather')]));
+    await person.clicks('导入压缩包');
+    await person.clicks('weather');
+    await person.sees('# weather');
+    await person.clicks('关闭');
+    await person.clicks('导入压缩包');
+    await person.sees('你已经有同名的技能');
+  });
+
+  await t.test(
+    'a project shows what the agent reads of it, whatever its links lead to',
+    async () => {
+      const project = join(directory, 'launch-root');
+      writeFiles(project, { '.git': '', 'AGENTS.md': '字'.repeat(87_382) });
+      for (let count = 0; count < 5; count += 1) {
+        const skill = join(project, '.agents/skills', `skill-${count}`);
+        mkdirSync(skill, { recursive: true });
+        symlinkSync('/dev/ptmx', join(skill, 'SKILL.md'));
+      }
+      const view = `ravkCurrentWorkspace.read('${WORKSPACE_ID}').then(({ value }) => [
+      value.agents.map(({ text, truncated }) => [text.length, truncated]),
+      value.skills.map(({ problems }) => problems[0].code),
+    ])`;
+      const unreadable = Array.from({ length: 5 }, () => 'unreadable');
+      assert.deepEqual(await person.evaluate(view), [[[87_381, true]], unreadable]);
+    },
+  );
+
+  await t.test('and the app brings skills of its own', () => {
+    const folder = app.launch().environment.RAVK_BUNDLED_SKILL_DIR ?? '';
+    assert(existsSync(join(folder, 'write-a-skill', 'SKILL.md')));
+  });
+});
