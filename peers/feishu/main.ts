@@ -71,7 +71,7 @@ export async function startFeishu({ port }: { readonly port?: number } = {}): Pr
     }),
 
     'GET /headers': ({ headers }) => ({
-      headers: { 'set-cookie': 'a=b', 'x-ravk-secret': 'none of the bot’s' },
+      headers: { 'set-cookie': 'a=b', 'x-ravk-secret': 'not for the bot' },
       body: { ...headers },
     }),
     'GET /moved/:status': moved,
