@@ -95,10 +95,10 @@ async function startServers(): Promise<void> {
     authOrigin,
     appOrigin: await useServer(APP_SERVER_NAME, development.appOrigin, async (options) => {
       const appServer = await startAppServer({ ...options, services, storageOrigin });
-      appServer.assistants.addExamples();
       await appServer.files.addExamples();
       appServer.cloudSpace.addExamples();
       appServer.market.addExamples();
+      appServer.assistants.addExamples();
       return appServer;
     }),
     gatewayUrl: await useServer(GATEWAY_NAME, development.gatewayUrl, startGateway),

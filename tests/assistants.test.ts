@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { readText } from './support/folder.ts';
+import { readText, writeFiles } from './support/folder.ts';
 import { eventually } from './support/until.ts';
 import { AT_WORK, startWork } from './support/work.ts';
 
@@ -94,4 +94,144 @@ test('people see what colleagues have taught their agents, and teach theirs', as
       assert.match(readText(directory, 'workspace-assistants.json'), /"userId":"jonas"/);
     },
   );
+});
+
+test('people put their assistants into the workspace, and lose nothing of their colleagues', async (t) => {
+  const app = await startWork(t);
+  const { person, appServer, desktop, directory, home } = app;
+  const juniper = appServer.assistants.workspace('juniper');
+  const team = appServer.files.teamSpace('juniper');
+  const market = appServer.market.workspace('juniper');
+  const folder = join(home, '资料');
+  writeFiles(folder, { 'a.txt': 'of Mei', 'b/c.txt': 'below' });
+  writeFiles(join(directory, 'harness', 'skills', 'rules'), {
+    'SKILL.md': '---\nname: quote-rules\ndescription: How we quote\n---\n# Rules\n',
+  });
+  /** As the agent's page does it. */
+  const save = async (fields: object): Promise<string> => {
+    const request = JSON.stringify({ method: 'POST', body: JSON.stringify(fields) });
+    const saved = `fetch('/api/assistants/save', ${request}).then((answer) => answer.json())`;
+    return Object(await person.evaluate(saved)).id;
+  };
+  const pick = async (path: string) => {
+    desktop.choose('pick-folders', path);
+    const { picked } = Object(await person.evaluate(`ravkAssistantMaterials.pick('folder')`));
+    const [{ kind, proof }] = picked;
+    return { source: 'local', kind, ref: path, purpose: 'prices', proof };
+  };
+  const plan = async (id: string) =>
+    Object(await person.evaluate(`ravkAssistantUpload.plan('${id}')`)).plan;
+  const run = async (id: string, more: object = {}) => {
+    const { digest } = await plan(id);
+    const wish = JSON.stringify({ assistantId: id, digest, ...more });
+    return Object(await person.evaluate(`ravkAssistantUpload.run(${wish})`));
+  };
+  /** What the server was asked to change since then, in order. */
+  const writesSince = (start: number) =>
+    appServer.requests
+      .slice(start)
+      .filter(({ method }) => method !== 'GET')
+      .map(({ method, path }) => `${method} ${path.replace(/^.*\/api\/([\w-]+).*$/, '$1')}`);
+  /** By their paths, what lies in a folder of the team. */
+  const contents = (id: string, prefix = ''): readonly string[] =>
+    team
+      .files()
+      .filter(({ parentId }) => parentId === id)
+      .flatMap((node) =>
+        node.kind === 'folder'
+          ? contents(node.id, `${prefix}${node.name}/`)
+          : [`${prefix}${node.name} ${node.byteSize}`],
+      );
+
+  const id = await save({
+    name: '报价助手',
+    instructions: `见 ${home}/prices`,
+    skillNames: ['quote-rules'],
+    materials: [await pick(folder)],
+  });
+
+  await t.test('the first time with its skills and materials, as the person agrees', async () => {
+    const start = appServer.requests.length;
+    await person.evaluate('location.reload()');
+    await person.clicks('助手');
+    await person.clicks('上传到工作区');
+    await person.sees('技能会发布到市场');
+    await person.clicks('上传');
+    await person.sees('同事现在可以使用这个助手了');
+    await person.clicks('取消');
+    const writes = writesSince(start);
+    assert.equal(writes[0], 'POST skills');
+    assert.equal(writes.at(-1), 'POST assistants');
+    assert.equal(writes.filter((write) => !write.endsWith('team-space')).length, 2);
+    const [assistant] = juniper.records.values();
+    assert.deepEqual(assistant?.skills, [...market.skills.keys()]);
+    const [material] = assistant?.materials ?? [];
+    assert.deepEqual(contents(material?.nodeId ?? ''), ['a.txt 6', 'b/c.txt 5']);
+  });
+
+  await t.test('later with nothing but what has changed, and what they have seen', async () => {
+    const before = await plan(id);
+    assert.deepEqual(before.totals, { fileCount: 0, byteSize: 0 });
+    const start = appServer.requests.length;
+    assert.equal((await run(id)).created, false);
+    assert.deepEqual(writesSince(start), ['PUT assistants']);
+    assert.ok(
+      appServer.requests.findLast(({ method }) => method === 'PUT')?.body.expectedUpdatedAt,
+    );
+
+    writeFiles(folder, { 'a.txt': 'of mei' });
+    const wish = JSON.stringify({ assistantId: id, digest: before.digest });
+    const refused = Object(await person.evaluate(`ravkAssistantUpload.run(${wish})`));
+    assert.deepEqual([refused.stage, refused.reason], ['plan', 'stale']);
+    assert.deepEqual(refused.plan.totals, { fileCount: 1, byteSize: 6 });
+    assert.deepEqual(writesSince(start), ['PUT assistants']);
+    assert.equal((await run(id)).kind, 'ok');
+  });
+
+  await t.test('a colleague’s words are overwritten only on purpose', async () => {
+    const [assistant] = juniper.records.values();
+    assert.ok(assistant);
+    juniper.save(assistant.id, { instructions: 'Ask Jonas first.' });
+    const refused = await run(id);
+    assert.deepEqual([refused.stage, refused.reason], ['assistant', 'assistant-changed']);
+    assert.deepEqual(refused.conflict.changedFields, ['instructions']);
+    assert.equal((await run(id, { force: true })).kind, 'ok');
+    const written = appServer.requests.findLast(({ method }) => method === 'PUT');
+    assert.equal(written?.body.expectedUpdatedAt, undefined);
+  });
+
+  await t.test('a colleague’s materials of the same name stay theirs', async () => {
+    const other = join(home, 'other', '资料');
+    writeFiles(other, { 'a.txt': 'of another' });
+    const theirs = await save({ name: '报价助手', materials: [await pick(other)] });
+    for (const each of [theirs, id, theirs]) assert.equal((await run(each)).kind, 'ok');
+    const folders = [...juniper.records.values()].map(
+      ({ materials }) => materials[0]?.nodeId ?? '',
+    );
+    assert.deepEqual(
+      folders.map((node) => contents(node)),
+      [['a.txt 6', 'b/c.txt 5'], ['a.txt 10']],
+    );
+  });
+
+  await t.test('an answer that is lost makes no second assistant', async () => {
+    const lost = await save({ name: 'Lost' });
+    const named = () => [...juniper.records.values()].filter(({ name }) => name === 'Lost');
+    appServer.play('assistant-create-lost', 1);
+    assert.equal((await run(lost)).reason, 'offline');
+    // Another one of that name has come there meanwhile, also from here.
+    assert.equal((await run(await save({ name: 'Lost', description: 'other' }))).kind, 'ok');
+    assert.equal((await run(lost)).created, true);
+    assert.deepEqual(
+      named().map(({ description }) => description),
+      ['', 'other'],
+    );
+  });
+
+  await t.test('a skill that was deleted in the market is published again', async () => {
+    market.skills.clear();
+    assert.equal((await run(id)).reason, 'invalid-reference');
+    assert.equal((await run(id)).kind, 'ok');
+    assert.equal(market.skills.size, 1);
+  });
 });

@@ -1,87 +1,204 @@
 import { randomUUID } from 'node:crypto';
-import { unavailable } from '../common/faults.ts';
-import type { Routes } from '../common/stand-in.ts';
+import { lost, unavailable } from '../common/faults.ts';
+import { fullName, type Person } from '../common/people.ts';
+import type { Answer, Routes } from '../common/stand-in.ts';
+import type { createFiles } from './files.ts';
+import type { createMarket } from './market.ts';
 import { forMembers, stateFor } from './part.ts';
 
-/** As the app's list of them has it. */
-export interface AssistantRecord {
-  readonly id: string;
+/** What an assistant says and uses: the part that people change. */
+interface AssistantContent {
   readonly name: string;
   readonly description: string;
   readonly instructions: string;
   readonly connectorIds: readonly string[];
-  readonly skills: readonly { readonly marketId: string; readonly name: string }[];
-  readonly materials: readonly {
-    readonly kind: 'file' | 'folder';
-    readonly nodeId: string;
-    readonly name: string;
-    readonly purpose: string;
-  }[];
-  readonly updatedAt: string;
-  readonly contentUpdatedAt: string;
+  /** Their ids in the market. */
+  readonly skills: readonly string[];
+  readonly materials: readonly AssistantMaterial[];
 }
 
-const LIST = 'GET /s/:slug/api/desk/assistants';
+interface AssistantMaterial {
+  readonly kind: 'file' | 'folder';
+  /** In Team Space. */
+  readonly nodeId: string;
+  readonly purpose: string;
+}
+
+export interface AssistantRecord extends AssistantContent {
+  readonly id: string;
+  readonly createdAt: string;
+  readonly contentUpdatedAt: string;
+  readonly contentUpdatedBy: ReturnType<typeof describe> | null;
+  readonly lastUploadedBy: ReturnType<typeof describe> | null;
+}
+
+interface Neighbours {
+  readonly files: Pick<ReturnType<typeof createFiles>, 'teamSpace'>;
+  readonly market: Pick<ReturnType<typeof createMarket>, 'workspace'>;
+}
+
+const DESK = 'GET /s/:slug/api/desk/assistants';
+const [LIST, CREATE] = ['GET /s/:slug/api/assistants', 'POST /s/:slug/api/assistants'];
+const [READ, UPDATE] = ['GET /s/:slug/api/assistants/:id', 'PUT /s/:slug/api/assistants/:id'];
 
 const SCENARIOS = {
   'assistants-unavailable': {
     about: 'the list of assistants cannot be read',
-    on: LIST,
+    on: DESK,
     answer: unavailable,
   },
   'assistants-refused': {
     about: 'the person may not see the assistants of the workspace',
-    on: LIST,
+    on: DESK,
     answer: { status: 403 },
   },
   'assistants-silent': {
     about: 'the list of assistants never comes',
-    on: LIST,
+    on: DESK,
     answer: 'silence',
+  },
+  'assistant-gone': {
+    about: 'an assistant has been deleted in the workspace',
+    on: [READ, UPDATE],
+    answer: { status: 404 },
+  },
+  'assistant-create-lost': {
+    about: 'an assistant is created, but the answer never arrives',
+    on: CREATE,
+    answer: lost,
   },
 } as const;
 
+const EMPTY: AssistantContent = {
+  ...{ name: '', description: '', instructions: '' },
+  ...{ connectorIds: [], skills: [], materials: [] },
+};
+
 /** What colleagues have taught their agents, and share. */
-export function createAssistants() {
+export function createAssistants({ files, market }: Neighbours) {
   const workspace = stateFor(() => {
     const records = new Map<string, AssistantRecord>();
+    /** Each as it was at that version. */
+    const versions = new Map<string, AssistantRecord>();
+
+    function save(id: string, content: Partial<AssistantContent>, by?: Person): AssistantRecord {
+      const person = by ? describe(by) : null;
+      const now = new Date().toISOString();
+      const record = {
+        ...{ ...EMPTY, id, createdAt: now, lastUploadedBy: person },
+        ...records.get(id),
+        ...content,
+        contentUpdatedAt: `${now} ${versions.size}`,
+        contentUpdatedBy: person,
+      };
+      records.set(id, record);
+      versions.set(record.contentUpdatedAt, record);
+      return record;
+    }
+
     return {
       records,
+      versions,
+      save,
       /** As a colleague would, by another app. */
-      share(fields: Partial<AssistantRecord> & { readonly name: string }): AssistantRecord {
-        const now = new Date().toISOString();
-        const record: AssistantRecord = {
-          id: randomUUID(),
-          description: '',
-          instructions: '',
-          connectorIds: [],
-          skills: [],
-          materials: [],
-          updatedAt: now,
-          contentUpdatedAt: now,
-          ...fields,
-        };
-        records.set(record.id, record);
-        return record;
-      },
+      share: (content: Partial<AssistantContent> & { readonly name: string }) =>
+        save(randomUUID(), content),
     };
   });
+
+  function describeForDesk(slug: string, record: AssistantRecord) {
+    const { skills } = market.workspace(slug);
+    const nodes = new Map(
+      files
+        .teamSpace(slug)
+        .files()
+        .map((node) => [node.id, node]),
+    );
+    return {
+      ...record,
+      skills: record.skills.flatMap((marketId) => {
+        const name = skills.get(marketId)?.name;
+        return name ? [{ marketId, name }] : [];
+      }),
+      materials: record.materials.flatMap((material) => {
+        const name = nodes.get(material.nodeId)?.name;
+        return name ? [{ ...material, name }] : [];
+      }),
+      updatedAt: record.contentUpdatedAt.split(' ')[0],
+    };
+  }
+
+  /** What the server takes of an upload, or why not. */
+  function parseContent(
+    slug: string,
+    body: Readonly<Record<string, unknown>>,
+  ): AssistantContent | Answer {
+    const content: AssistantContent = { ...EMPTY, ...body };
+    const { skills } = market.workspace(slug);
+    const nodes = new Set(
+      files
+        .teamSpace(slug)
+        .files()
+        .map(({ id }) => id),
+    );
+    const refused = (kind: string, id: string): Answer => ({
+      status: 400,
+      body: { error: 'invalid_reference', reference: { kind, id } },
+    });
+    const skill = content.skills.find((id) => !skills.has(id));
+    if (skill) return refused('skill', skill);
+    const material = content.materials.find(({ nodeId }) => !nodes.has(nodeId));
+    if (material) return refused('material', material.nodeId);
+    const { name, description, instructions, connectorIds, materials } = content;
+    return { name, description, instructions, connectorIds, skills: content.skills, materials };
+  }
 
   return {
     scenarios: SCENARIOS,
     routes: {
+      [DESK]: forMembers(({ parameters: { slug = '' } }) => {
+        const records = [...workspace(slug).records.values()];
+        const assistants = records.map((record) => describeForDesk(slug, record));
+        return { body: { assistants, canUpload: true } };
+      }),
       [LIST]: forMembers(({ parameters: { slug = '' } }) => ({
-        body: { assistants: [...workspace(slug).records.values()], canUpload: true },
+        body: { assistants: [...workspace(slug).records.values()] },
       })),
+      [READ]: forMembers(({ parameters: { slug = '', id = '' } }) => {
+        const assistant = workspace(slug).records.get(id);
+        return assistant ? { body: { assistant } } : { status: 404 };
+      }),
+      [CREATE]: forMembers(({ parameters: { slug = '' }, body, person }) => {
+        const content = parseContent(slug, body);
+        if (!('name' in content)) return content;
+        return {
+          status: 201,
+          body: { assistant: workspace(slug).save(randomUUID(), content, person) },
+        };
+      }),
+      [UPDATE]: forMembers(({ parameters: { slug = '', id = '' }, body, person }) => {
+        const { records, versions, save } = workspace(slug);
+        const assistant = records.get(id);
+        if (!assistant) return { status: 404 };
+        const { expectedUpdatedAt = assistant.contentUpdatedAt } = body;
+        if (expectedUpdatedAt !== assistant.contentUpdatedAt) {
+          const changedFields = changesSince(versions.get(String(expectedUpdatedAt)), assistant);
+          return { status: 409, body: { error: 'assistant_changed', changedFields, assistant } };
+        }
+        const content = parseContent(slug, body);
+        return 'name' in content ? { body: { assistant: save(id, content, person) } } : content;
+      }),
     } satisfies Routes,
     workspace,
     /** For somebody who looks round. */
     addExamples(): void {
       const { share } = workspace('juniper');
+      const skills = [...market.workspace('juniper').skills.keys()];
       share({
         name: '报价助手',
         description: '按公司的规则准备报价单',
         instructions: '先问清数量和交货日期，再按价目表报价。',
+        skills: skills.slice(0, 2),
       });
       share({
         name: 'Meeting notes',
@@ -90,4 +207,16 @@ export function createAssistants() {
       });
     },
   };
+}
+
+function describe(person: Person) {
+  return { id: person.id, name: fullName(person) };
+}
+
+function changesSince(
+  before: AssistantContent = EMPTY,
+  now: AssistantContent,
+): readonly (keyof AssistantContent)[] {
+  const names = Object.keys(EMPTY) as (keyof AssistantContent)[];
+  return names.filter((name) => JSON.stringify(before[name]) !== JSON.stringify(now[name]));
 }

@@ -10,6 +10,7 @@ import { createFiles } from './files.ts';
 import { createImAudit } from './im-audit.ts';
 import { createMarket } from './market.ts';
 import type { Part } from './part.ts';
+import { createPublishing } from './publishing.ts';
 import { createWorkspaceCheck } from './workspace.ts';
 
 /** The app server's stand-in. By itself: `node peers/app-server/main.ts`, then port 3001. */
@@ -24,15 +25,20 @@ export interface AppServerOptions {
 }
 
 /** One for each subsystem that asks this server. A test reaches what it offers by its name here. */
-const createParts = (options: AppServerOptions) => ({
-  assistants: createAssistants(),
-  catalog: createCatalog(options.services),
-  cloudSpace: createCloudSpace(),
-  files: createFiles(options.storageOrigin ?? `http://127.0.0.1:${OBJECT_STORAGE_PORT}`),
-  imAudit: createImAudit(),
-  market: createMarket(),
-  workspace: createWorkspaceCheck(),
-});
+function createParts(options: AppServerOptions) {
+  const files = createFiles(options.storageOrigin ?? `http://127.0.0.1:${OBJECT_STORAGE_PORT}`);
+  const market = createMarket();
+  return {
+    assistants: createAssistants({ files, market }),
+    catalog: createCatalog(options.services),
+    cloudSpace: createCloudSpace(),
+    files,
+    imAudit: createImAudit(),
+    market,
+    publishing: createPublishing(market),
+    workspace: createWorkspaceCheck(),
+  };
+}
 
 const SCENARIOS = {
   unavailable: { about: 'every request fails', on: '*', answer: unavailable },

@@ -38,6 +38,7 @@ import { createWorkspaceAssistantsBridge } from '../skills/assistants/page.ts';
 import { createSkillMarketBridge } from '../skills/market/page.ts';
 import { createAssistantMaterialsBridge } from '../skills/materials/page.ts';
 import { createLocalSkillsBridge } from '../skills/personal/page.ts';
+import { createAssistantUploadBridge } from '../skills/upload/page.ts';
 import { createCurrentWorkspaceBridge } from '../skills/workspace/page.ts';
 import { createAutomationMigrationBridge } from './automation-migration.ts';
 import { createLocaleBridge } from './locale.ts';
@@ -87,6 +88,7 @@ export function createPageGlobals(
     ravkCurrentWorkspace: createCurrentWorkspaceBridge(channel),
     ravkWorkspaceAssistants: createWorkspaceAssistantsBridge(channel),
     ravkAssistantMaterials: createAssistantMaterialsBridge(channel),
+    ravkAssistantUpload: createAssistantUploadBridge(channel),
     __RAVK_LOCALE__: createLocaleBridge(channel, updateDisplay.setLocale),
     ravkSession: createSessionBridge(channel),
     ...(isHarnessUrl(address) && {

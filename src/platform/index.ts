@@ -11,6 +11,7 @@ import { desktopEntryOf, registerLinkScheme } from './desktop/link-scheme.ts';
 import { createNetworkFetch } from './desktop/network-fetch.ts';
 import { createNetworkRequest } from './desktop/network-request.ts';
 import { createBusNotifications } from './desktop/notifications.ts';
+import { isOnline } from './desktop/online.ts';
 import { createSecretStore } from './desktop/secret-store.ts';
 import { createSessionBus, sessionBusAddress } from './desktop/session-bus.ts';
 import { createSystemProxy } from './desktop/system-proxy.ts';
@@ -126,6 +127,7 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
       quit: application.quitForUpdate,
     }),
     runTool: systemTools.run,
+    isOnline,
     openExternal: tools.openExternal,
     openPath: tools.openPath,
     revealPath: tools.revealPath,

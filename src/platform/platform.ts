@@ -29,6 +29,9 @@ export interface Platform {
   /** Runs one of the system's own programs to its end; rejects when it fails. */
   runTool(tool: Tool, signal?: AbortSignal): Promise<string>;
 
+  /** Whether the computer is in any network. The internet may be out of reach all the same. */
+  isOnline(): boolean;
+
   /** Opens a web address in the system browser. */
   openExternal(address: string): Promise<void>;
   /** Opens a file or folder with its default application; answers an error text, empty on success. */

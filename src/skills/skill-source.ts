@@ -1,4 +1,5 @@
 import type { SkillFile } from './archives/content-hash.ts';
+import type { SkillPackageFault } from './upload/records.ts';
 
 /** A skill of the person's own, as it would be published. */
 export type OwnSkillPackage =
@@ -12,14 +13,7 @@ export type OwnSkillPackage =
     }
   | {
       readonly kind: 'invalid';
-      readonly reason:
-        | 'package-layout'
-        | 'package-too-many-files'
-        | 'package-file-too-large'
-        | 'package-too-large'
-        | 'package-not-text'
-        | 'package-frontmatter'
-        | 'package-unreadable';
+      readonly reason: SkillPackageFault;
       /** The path concerned, within the skill. */
       readonly detail?: string;
     };

@@ -1,7 +1,9 @@
 import type { Bilingual } from '../../../src/common/language.ts';
 import type { createWorkspaceAssistantsBridge } from '../../../src/skills/assistants/page.ts';
+import type { createSkillMarketBridge } from '../../../src/skills/market/page.ts';
 import type { createAssistantMaterialsBridge } from '../../../src/skills/materials/page.ts';
 import { agent } from './agent.ts';
+import { type AssistantUpload, uploadAssistant } from './assistant-upload.ts';
 import { create } from './dom.ts';
 import { createForm } from './form.ts';
 import type { Material, PersonalAssistant, SharedAssistant } from './protocol.ts';
@@ -12,7 +14,10 @@ import { quote, speak, spoken } from './texts.ts';
 declare global {
   var ravkWorkspaceAssistants: WorkspaceAssistants | undefined;
   var ravkAssistantMaterials: AssistantMaterials | undefined;
+  var ravkSkillMarket: SkillMarket | undefined;
 }
+
+type SkillMarket = ReturnType<typeof createSkillMarketBridge>;
 
 type WorkspaceAssistants = ReturnType<typeof createWorkspaceAssistantsBridge>;
 type AssistantMaterials = ReturnType<typeof createAssistantMaterialsBridge>;
@@ -25,7 +30,16 @@ const TEXTS = {
   },
   shared: { zh: '工作区的助手', en: 'From your workspace' },
   noneShared: { zh: '工作区里还没有助手。', en: 'Your workspace has no assistants yet.' },
+  use: { zh: '使用', en: 'Use' },
+  ready: { zh: '助手需要的技能都有了。', en: 'It has all the skills that it needs.' },
+  incomplete: {
+    zh: '有些技能没有安装成功，请稍后再试。',
+    en: 'Some of its skills could not be installed. Try again later.',
+  },
+  copy: { zh: '复制', en: 'Copy' },
   own: { zh: '我的助手', en: 'Your own' },
+  uploaded: { zh: '已在工作区', en: 'In your workspace' },
+  upload: { zh: '上传到工作区', en: 'Upload to your workspace' },
   name: { zh: '名称', en: 'Name' },
   instructions: { zh: '说明', en: 'Instructions' },
   make: { zh: '新建助手', en: 'Make an assistant' },
@@ -41,13 +55,21 @@ export const assistants: Section = {
   title: TEXTS.title,
   icon: 'M10 3v2M5 7a2 2 0 0 1 2-2h6a2 2 0 0 1 2 2v5a2 2 0 0 1-2 2H7a2 2 0 0 1-2-2zM8 9v1M12 9v1M7 17h6',
   open() {
-    const { ravkWorkspaceAssistants, ravkAssistantMaterials } = globalThis;
-    if (!ravkWorkspaceAssistants || !ravkAssistantMaterials) return undefined;
-    return open(ravkWorkspaceAssistants, ravkAssistantMaterials);
+    const { ravkWorkspaceAssistants: workspace, ravkAssistantMaterials: materials } = globalThis;
+    const { ravkSkillMarket: market, ravkAssistantUpload: upload } = globalThis;
+    if (!workspace || !materials || !market || !upload) return undefined;
+    return open({ workspace, materials, market, upload });
   },
 };
 
-function open(workspace: WorkspaceAssistants, materials: AssistantMaterials): readonly Node[] {
+interface App {
+  readonly workspace: WorkspaceAssistants;
+  readonly materials: AssistantMaterials;
+  readonly market: SkillMarket;
+  readonly upload: AssistantUpload;
+}
+
+function open({ workspace, materials, market, upload }: App): readonly Node[] {
   const [shared, own] = [createRows(), createRows()];
   const none = spoken('p', TEXTS.noneShared, { className: 'quiet' });
   const notice = create('p', { className: 'notice', role: 'status', hidden: true });
@@ -62,10 +84,10 @@ function open(workspace: WorkspaceAssistants, materials: AssistantMaterials): re
     tell();
     try {
       await act();
-      const all = await agent.assistants();
+      const [all, { ids }] = await Promise.all([agent.assistants(), upload.uploaded()]);
       shared.show(all.shared.map(toSharedRow));
       none.hidden = all.shared.length > 0;
-      own.show(all.personal.map(toOwnRow));
+      own.show(all.personal.map((assistant) => toOwnRow(assistant, ids.includes(assistant.id))));
       return true;
     } catch (error) {
       quote(notice, error instanceof Error ? error.message : String(error));
@@ -74,15 +96,39 @@ function open(workspace: WorkspaceAssistants, materials: AssistantMaterials): re
     }
   }
 
-  const toSharedRow = ({ id, name, description }: SharedAssistant): Row => ({
-    ...{ id, title: name, about: description, acts: [] },
-  });
-
-  const toOwnRow = (assistant: PersonalAssistant): Row => ({
+  const toSharedRow = (assistant: SharedAssistant): Row => ({
     id: assistant.id,
     title: assistant.name,
+    about: assistant.description,
+    acts: [
+      { text: TEXTS.use, act: () => run(() => prepare(assistant)) },
+      { text: TEXTS.copy, act: () => run(() => copy(assistant)) },
+    ],
+  });
+
+  /** The agent learns what the assistant needs. */
+  async function prepare({ id }: SharedAssistant): Promise<void> {
+    const answer = await market.ensureWorkspaceSkills(id);
+    const isReady =
+      answer.kind === 'ok' && answer.value.skills.every(({ outcome }) => outcome !== 'failed');
+    tell(isReady ? TEXTS.ready : TEXTS.incomplete);
+  }
+
+  /** Uploading the copy changes the one that it was made from. */
+  async function copy({ id, ...fields }: SharedAssistant): Promise<void> {
+    const { name, description, instructions, connectorIds, skillNames, materials: used } = fields;
+    const made = { name, description, instructions, connectorIds, skillNames, materials: used };
+    const { id: copyId } = await agent.saveAssistant(made);
+    await upload.copied({ copyId, workspaceAssistantId: id });
+  }
+
+  const toOwnRow = (assistant: PersonalAssistant, isUploaded: boolean): Row => ({
+    id: assistant.id,
+    title: assistant.name,
+    state: isUploaded ? TEXTS.uploaded : undefined,
     about: [assistant.instructions, ...assistant.materials.map(({ ref }) => ref)].join('\n'),
     acts: [
+      { text: TEXTS.upload, act: () => run(() => uploadAssistant(upload, assistant.id)) },
       { text: TEXTS.addFiles, act: () => run(() => addMaterials(assistant, 'file')) },
       { text: TEXTS.addFolders, act: () => run(() => addMaterials(assistant, 'folder')) },
       { text: TEXTS.remove, act: () => run(() => agent.removeAssistant(assistant.id)) },

@@ -66,15 +66,15 @@ export interface SharedAssistant {
   readonly id: string;
   readonly name: string;
   readonly description: string;
+  readonly instructions: string;
+  readonly connectorIds: readonly string[];
+  readonly skillNames: readonly string[];
+  readonly materials: readonly Material[];
 }
 
 /** One that the person has made, in the form in which the app asks for it. */
 export interface PersonalAssistant extends SharedAssistant {
   readonly source: 'personal';
-  readonly instructions: string;
-  readonly connectorIds: readonly string[];
-  readonly skillNames: readonly string[];
-  readonly materials: readonly Material[];
 }
 
 export interface Material {

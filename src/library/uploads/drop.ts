@@ -19,7 +19,7 @@ export interface DropOptions {
 /** In the folders of one drop. */
 const MAX_DROP_FILES = 1000;
 /** The dropped folder itself is the first level. */
-const MAX_DROP_DEPTH = 32;
+export const MAX_DROP_DEPTH = 32;
 /** What systems and tools leave in folders. */
 const IGNORED = ['.DS_Store', 'Thumbs.db', 'desktop.ini', 'node_modules'];
 
@@ -93,7 +93,7 @@ async function readFolder(folder: string, root: string) {
   return { files, folders, outside: [...outside].map(({ name }) => name), skipped };
 }
 
-function isSkippedInDrop(name: string): boolean {
+export function isSkippedInDrop(name: string): boolean {
   return name.startsWith('.') || IGNORED.includes(name);
 }
 

@@ -2,16 +2,26 @@ import { randomBytes } from 'node:crypto';
 import { join } from 'node:path';
 import { askForWorkspace, signedInUserId } from '../../account/index.ts';
 import type { Log } from '../../common/log.ts';
-import { createHarnessWorkspaceResolver } from '../../harness/index.ts';
+import { isLoopbackAddress } from '../../common/loopback.ts';
+import { createHarnessApi, createHarnessWorkspaceResolver } from '../../harness/index.ts';
 import {
+  createAssistantUpload,
+  createHarnessRecordReader,
   createMaterialSync,
   createSkillMarketClient,
+  createSkillPublishClient,
+  createSkillSources,
+  createUploadLinks,
   createWorkspaceAssistants,
+  createWorkspaceAssistantsWriteClient,
   createWorkspaceSkillInstaller,
   LocalSkillStore,
+  listOwnSkills,
   type MaterialSync,
   materialPickerTitles,
   PlivexManagedSkillStore,
+  personalSkillsFolder,
+  registerAssistantUploadIpc,
   registerCurrentWorkspaceIpcHandlers,
   registerLocalSkillHandlers,
   registerMaterialPickerIpc,
@@ -27,6 +37,9 @@ import { ravkHomePath } from '../preferences.ts';
 import { connectorPollInterval } from './connectors.ts';
 import type { Library } from './library.ts';
 
+/** How long the agent may take to hand out one of its assistants. */
+const HARNESS_PATIENCE_MS = 15_000;
+
 export interface Skills {
   readonly assistants: WorkspaceAssistants;
   /** Copies of cloud files for assistants to work from. */
@@ -39,6 +52,7 @@ export function startSkills(house: House, library: Library): Skills {
   startMaterialPicker(house);
   startOwnSkills(house, assistants);
   const materials = startMaterialSync(house, library);
+  startAssistantUpload(house, library, assistants);
   return { assistants, materials };
 }
 
@@ -77,7 +91,10 @@ function startOwnSkills(house: House, assistants: WorkspaceAssistants): void {
   const installer = createWorkspaceSkillInstaller({
     ...market,
     readAssistants: assistants.read,
-    ownSkillNames: async () => new Set((await personal.list()).map(({ name }) => name)),
+    async ownSkillNames() {
+      const own = await listOwnSkills(personalSkillsFolder(harnessHome), { log });
+      return new Set(own.keys());
+    },
     onInstalled: (names) => window.push(workspaceAssistantsChanged, { kind: 'skills', names }),
   });
   registerWorkspaceSkillIpcHandler(requests, installer);
@@ -154,4 +171,42 @@ function startMaterialSync({ requests, log }: House, library: Library): Material
   registerMaterialSyncIpc({ requests, sync: materials.sync });
   keepCopies(materials);
   return materials;
+}
+
+function startAssistantUpload(
+  house: House,
+  { myFiles, teamSpace }: Library,
+  assistants: WorkspaceAssistants,
+): void {
+  const { platform, environment, account, harness, requests, log } = house;
+  const { appOrigin } = environment.auth;
+  const { session } = account;
+  const access = { appOrigin, session, request: platform.request };
+  const harnessHome = ravkHomePath(house);
+  const uploadLog: Log = (line) => log(`[assistant-upload] ${line}`);
+  const askHarness = createHarnessApi({
+    fetch: platform.fetch,
+    harnessUrl: () => harness.url,
+    authToken: () => harness.snapshot().authToken,
+    timeoutMs: HARNESS_PATIENCE_MS,
+  });
+  const upload = createAssistantUpload({
+    readRecord: createHarnessRecordReader(askHarness),
+    skills: createSkillSources({
+      ownRoot: personalSkillsFolder(harnessHome),
+      store: new PlivexManagedSkillStore(harnessHome),
+      log: uploadLog,
+    }),
+    links: createUploadLinks(house.userData, uploadLog),
+    client: createWorkspaceAssistantsWriteClient(access),
+    publish: createSkillPublishClient(access),
+    materials: { teamSpace, myFiles: myFiles.materials },
+    session,
+    // A server on this computer needs no network.
+    isOnline: () => isLoopbackAddress(new URL(appOrigin).hostname) || platform.isOnline(),
+    refreshWorkspace: assistants.refresh,
+    readWorkspaceAssistants: assistants.read,
+    log: uploadLog,
+  });
+  registerAssistantUploadIpc(requests, upload);
 }

@@ -1,4 +1,4 @@
-import { isOneOf, isRecord, isText } from '../../common/records.ts';
+import { isOneOf, isRecord, isText, parseEach } from '../../common/records.ts';
 
 /** An assistant that colleagues have put into the workspace. The agent reads them from a file, too. */
 export interface WorkspaceAssistant {
@@ -193,7 +193,6 @@ function parseList<Entry>(
   keyOf: (entry: Entry) => string,
 ): readonly Entry[] | undefined {
   if (!Array.isArray(value) || value.length > longest) return undefined;
-  const entries = value.map(parse).filter((entry) => entry !== undefined);
-  const isWhole = entries.length === value.length;
-  return isWhole && new Set(entries.map(keyOf)).size === entries.length ? entries : undefined;
+  const entries = parseEach(value, parse);
+  return entries && new Set(entries.map(keyOf)).size === entries.length ? entries : undefined;
 }

@@ -1,4 +1,4 @@
-import { isOneOf, isRecord, isText } from '../../common/records.ts';
+import { isOneOf, isRecord, isText, parseEach } from '../../common/records.ts';
 import { MATERIAL_KINDS, type MaterialKind } from '../assistants/records.ts';
 
 export const MATERIAL_SPACES = ['my-files', 'team-space'] as const;
@@ -56,9 +56,8 @@ const MAX_REF_LENGTH = 200;
 
 /** What a page or the agent asks for; nothing when one entry is not as it has to be. */
 export function materialSyncItemsOf(value: unknown): readonly MaterialSyncItem[] | undefined {
-  if (!Array.isArray(value) || value.length > MAX_SYNC_ITEMS) return undefined;
-  const items = value.map(parseItem).filter((item) => item !== undefined);
-  return items.length === value.length ? items : undefined;
+  const items = parseEach(value, parseItem);
+  return items && items.length <= MAX_SYNC_ITEMS ? items : undefined;
 }
 
 function parseItem(value: unknown): MaterialSyncItem | undefined {

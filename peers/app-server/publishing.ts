@@ -1,0 +1,61 @@
+import { buffer } from 'node:stream/consumers';
+import { TextWriter, Uint8ArrayReader, ZipReader } from '@zip.js/zip.js';
+import type { Answer, Routes } from '../common/stand-in.ts';
+import type { createMarket } from './market.ts';
+import { forMembers } from './part.ts';
+
+const PUBLISH = 'POST /s/:slug/api/skills';
+
+const SCENARIOS = {
+  'skill-name-taken': {
+    about: 'somebody else has a skill of that name in the market',
+    on: PUBLISH,
+    answer: { status: 400, body: { code: 'skill_name_taken' } },
+  },
+  'skill-name-taken-in-words': {
+    about: 'the same, told without a code as older servers do',
+    on: PUBLISH,
+    answer: { status: 400, body: { error: '市场里已有同名技能' } },
+  },
+} as const;
+
+/** Takes the skills that people put into the market of their workspace. */
+export function createPublishing({
+  workspace,
+}: Pick<ReturnType<typeof createMarket>, 'workspace'>) {
+  /** Who has published each skill, by its id. */
+  const publishers = new Map<string, string>();
+
+  return {
+    scenarios: SCENARIOS,
+    routes: {
+      [PUBLISH]: forMembers(async ({ headers, content, parameters, person }): Promise<Answer> => {
+        const type = headers['content-type'] ?? '';
+        const body = await buffer(content);
+        const form = await new Response(body, { headers: { 'content-type': type } }).formData();
+        const archive = form.get('package');
+        if (!(archive instanceof File)) return { status: 400, body: { code: 'invalid' } };
+        const market = workspace(parameters.slug ?? '');
+        const name = archive.name.replace(/\.zip$/, '');
+        const known = [...market.skills.values()].find((skill) => skill.name === name);
+        if (known && publishers.get(known.id) !== person.id) {
+          return { status: 400, body: { code: 'skill_name_taken' } };
+        }
+        const files = await unpack(await archive.bytes());
+        const category = String(form.get('category'));
+        const skill = market.offer({ ...known, name, category, files });
+        publishers.set(skill.id, person.id);
+        return { status: 201, body: { id: skill.id } };
+      }),
+    } satisfies Routes,
+  };
+}
+
+async function unpack(archive: Uint8Array): Promise<Readonly<Record<string, string>>> {
+  const entries = await new ZipReader(new Uint8ArrayReader(archive)).getEntries();
+  const files: Record<string, string> = {};
+  for (const entry of entries) {
+    if (!entry.directory) files[entry.filename] = await entry.getData(new TextWriter());
+  }
+  return files;
+}

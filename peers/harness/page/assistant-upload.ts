@@ -1,0 +1,131 @@
+import type { Bilingual } from '../../../src/common/language.ts';
+import type { createAssistantUploadBridge } from '../../../src/skills/upload/page.ts';
+import type {
+  UploadPlan,
+  UploadPlanItem,
+  UploadRunResult,
+} from '../../../src/skills/upload/records.ts';
+import { create } from './dom.ts';
+import { quote, speak, spoken } from './texts.ts';
+
+declare global {
+  var ravkAssistantUpload: AssistantUpload | undefined;
+}
+
+export type AssistantUpload = ReturnType<typeof createAssistantUploadBridge>;
+
+const TEXTS = {
+  title: { zh: '上传到工作区', en: 'Upload to your workspace' },
+  planning: { zh: '正在查看要上传什么…', en: 'Looking at what there is to upload…' },
+  blocked: { zh: '标出的问题解决之后才能上传。', en: 'Solve what is marked first.' },
+  upload: { zh: '上传', en: 'Upload' },
+  overwrite: { zh: '仍然覆盖', en: 'Overwrite it' },
+  cancel: { zh: '取消', en: 'Cancel' },
+  done: { zh: '同事现在可以使用这个助手了。', en: 'Your colleagues can use it now.' },
+  changed: {
+    zh: '同事改过这个助手。继续会覆盖他们的改动：',
+    en: 'A colleague has changed it. Going on overwrites: ',
+  },
+} as const satisfies Record<string, Bilingual>;
+
+const STAGES: Readonly<Record<'skills' | 'materials' | 'assistant', Bilingual>> = {
+  skills: { zh: '正在上传技能…', en: 'Uploading the skills…' },
+  materials: { zh: '正在上传资料…', en: 'Uploading the materials…' },
+  assistant: { zh: '正在上传助手…', en: 'Uploading the assistant…' },
+};
+
+/** What each thing in a plan means to a person; the rest stands in the way. */
+const REASONS: ReadonlyMap<string, Bilingual> = new Map([
+  ['create', { zh: '新建', en: 'New' }],
+  ['recreate', { zh: '工作区里的已被删除，会重新建立', en: 'Deleted there, and made anew' }],
+  ['update', { zh: '更新', en: 'Update' }],
+  ['own-published', { zh: '技能已在市场中', en: 'The skill is in the market' }],
+  ['own-publish', { zh: '技能会发布到市场', en: 'The skill goes to the market' }],
+  ['own-update', { zh: '技能会在市场中更新', en: 'The skill is updated in the market' }],
+  ['market', { zh: '来自市场的技能', en: 'A skill of the market' }],
+  [
+    'market-modified',
+    { zh: '你改过这个市场技能，改动不会上传', en: 'Your changes to it stay here' },
+  ],
+  ['team-space', { zh: '在团队空间', en: 'In Team Space' }],
+  ['local', { zh: '资料会复制到团队空间', en: 'Copied to Team Space' }],
+  ['my-files', { zh: '资料会复制到团队空间', en: 'Copied to Team Space' }],
+  ['absolute-path', { zh: '说明里有这台电脑的路径', en: 'A path of this computer' }],
+]);
+
+const FAILURES: ReadonlyMap<string, Bilingual> = new Map([
+  ['offline', { zh: '现在连不上网络。', en: 'You are offline right now.' }],
+  ['forbidden', { zh: '你不能向这个工作区上传助手。', en: 'You may not upload assistants here.' }],
+  ['stale', { zh: '内容刚刚变了，请再看一遍。', en: 'Something has just changed. Look again.' }],
+  [
+    'skill-name-taken',
+    { zh: '市场里已有同名的技能。', en: 'The market has a skill of that name.' },
+  ],
+  [
+    'invalid-reference',
+    { zh: '有技能或资料已被删除，请再试一次。', en: 'A skill or material is gone. Try again.' },
+  ],
+  ['quota-exceeded', { zh: '团队空间不够了。', en: 'Team Space is full.' }],
+]);
+const FAILED: Bilingual = { zh: '没有上传成功。', en: 'It could not be uploaded.' };
+
+/** Shows what an upload would do, and does it when the person agrees. Settles when the dialog is closed. */
+export async function uploadAssistant(upload: AssistantUpload, assistantId: string): Promise<void> {
+  const list = create('ul', { className: 'plan' });
+  const notice = spoken('p', TEXTS.planning, { role: 'status' });
+  const go = spoken('button', TEXTS.upload, { type: 'button', hidden: true });
+  const close = spoken('button', TEXTS.cancel, { className: 'plain' });
+  const form = create('form', { method: 'dialog' }, spoken('h2', TEXTS.title), list, notice);
+  form.append(create('p', {}, close, ' ', go));
+  const dialog = create('dialog', {}, form);
+  document.body.append(dialog);
+  dialog.showModal();
+  const endProgress = upload.onProgress((progress) => {
+    if (progress.assistantId === assistantId) speak(notice, STAGES[progress.stage]);
+  });
+
+  function show(plan: UploadPlan): void {
+    list.replaceChildren(...plan.items.map(describe));
+    go.hidden = plan.blocked;
+    if (plan.blocked) speak(notice, TEXTS.blocked);
+    else quote(notice, `${plan.totals.fileCount} · ${plan.totals.byteSize} B`);
+    go.onclick = () => run(plan, false);
+  }
+
+  async function run(plan: UploadPlan, force: boolean): Promise<void> {
+    const { digest, items } = plan;
+    const recreate = items.some(({ reason }) => reason === 'recreate');
+    go.hidden = true;
+    tell(await upload.run({ assistantId, digest, force, recreate }), plan);
+  }
+
+  function tell(result: UploadRunResult, plan: UploadPlan): void {
+    if (result.kind === 'ok') {
+      speak(notice, TEXTS.done);
+      return;
+    }
+    if (result.plan) show(result.plan);
+    speak(notice, FAILURES.get(result.reason) ?? FAILED);
+    if (result.reason !== 'assistant-changed') return;
+    speak(notice, TEXTS.changed);
+    notice.append(result.conflict?.changedFields.join(', ') ?? '');
+    speak(go, TEXTS.overwrite);
+    go.hidden = false;
+    go.onclick = () => run(plan, true);
+  }
+
+  const answer = await upload.plan(assistantId);
+  if (answer.kind === 'ok') show(answer.plan);
+  else speak(notice, FAILURES.get(answer.reason) ?? FAILED);
+  if (dialog.open) await new Promise((resolve) => dialog.addEventListener('close', resolve));
+  endProgress();
+  dialog.remove();
+}
+
+function describe(item: UploadPlanItem): HTMLElement {
+  const name = item.category === 'instruction' ? item.excerpt : item.name;
+  const meaning = REASONS.get(item.reason);
+  const words = meaning ? spoken('span', meaning) : create('span', { textContent: item.reason });
+  words.className = item.status === 'ok' ? 'quiet' : 'state';
+  return create('li', {}, name, ' ', words);
+}

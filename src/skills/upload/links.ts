@@ -1,0 +1,254 @@
+import { rename } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { writeFileDurably } from '../../common/atomic.ts';
+import { describeError, errorCode } from '../../common/errors.ts';
+import { readIfPresent } from '../../common/files.ts';
+import type { Log } from '../../common/log.ts';
+import { createQueue } from '../../common/queue.ts';
+import { isRecord, nonEmptyText, parseJson } from '../../common/records.ts';
+
+/** What one of the person's assistants became in the workspace. */
+export interface UploadLink {
+  /** The server's own id. */
+  readonly workspaceAssistantId: string;
+  /** The version that this computer has written last; null when the server told none. */
+  readonly contentUpdatedAt: string | null;
+  /** The file or folder in Team Space that each material became, by the material's key. */
+  readonly materials: ReadonlyMap<string, string>;
+  /** 0 for a copy of a workspace assistant that was never uploaded. */
+  readonly uploadedAt: number;
+}
+
+/** A skill of the person's own that this computer has put into the market. */
+export interface PublishedSkill {
+  readonly marketId: string;
+  readonly contentHash: string;
+  readonly category?: string;
+}
+
+/** An assistant that was sent to the server, and nobody knows whether it arrived. */
+export interface PendingCreate {
+  readonly name: string;
+  readonly at: number;
+}
+
+/** What earlier uploads came to, for each workspace by its slug. One change after the other. */
+export interface UploadLinks {
+  get(slug: string, assistantId: string): Promise<UploadLink | undefined>;
+  /** Those of the person's other assistants. */
+  others(slug: string, assistantId: string): Promise<readonly UploadLink[]>;
+  put(slug: string, assistantId: string, link: UploadLink): Promise<void>;
+  uploadedIds(slug: string): Promise<readonly string[]>;
+  /** By their names. */
+  publishedSkills(slug: string): Promise<ReadonlyMap<string, PublishedSkill>>;
+  putPublishedSkill(slug: string, name: string, skill: PublishedSkill): Promise<void>;
+  /** The market does not have it any more. */
+  forgetPublishedSkill(slug: string, marketId: string): Promise<void>;
+  pendingCreate(slug: string, assistantId: string): Promise<PendingCreate | undefined>;
+  setPendingCreate(slug: string, assistantId: string, pending?: PendingCreate): Promise<void>;
+}
+
+/** The file is whole, but of another form. It stays until somebody has looked at it. */
+export class UploadLinksUnreadableError extends Error {
+  override readonly name = 'UploadLinksUnreadableError';
+
+  constructor(detail: string) {
+    super(`the upload links file is not one this version reads (${detail}); it is left as it is`);
+  }
+}
+
+type BySlug<Entry> = Map<string, Map<string, Entry>>;
+
+interface Table {
+  readonly links: BySlug<UploadLink>;
+  readonly published: BySlug<PublishedSkill>;
+  readonly pendingCreates: BySlug<PendingCreate>;
+}
+
+const ASSISTANT_UPLOAD_LINKS_FILE = 'assistant-upload-links.json';
+const VERSION = 1;
+const ATTEMPTS = 5;
+
+export function createUploadLinks(userDataDirectory: string, log: Log): UploadLinks {
+  const path = join(userDataDirectory, ASSISTANT_UPLOAD_LINKS_FILE);
+  const inTurn = createQueue();
+
+  async function load(): Promise<Table> {
+    let text: string | undefined;
+    try {
+      text = await persistently(() => readIfPresent(path));
+    } catch (error) {
+      throw new Error(`could not read the upload links (${describeError(error)})`);
+    }
+    if (text === undefined) return emptyTable();
+    const json = parseJson(text);
+    if (json) return parseTable(json.value);
+    const aside = `${path}.unreadable-${Date.now()}`;
+    try {
+      await persistently(() => rename(path, aside));
+    } catch (error) {
+      const reason = describeError(error);
+      throw new Error(`the upload links are not JSON and could not be moved aside (${reason})`);
+    }
+    log(`the upload links file was not JSON; moved it to ${basename(aside)}`);
+    return emptyTable();
+  }
+
+  const ask = <Answer>(answer: (table: Table) => Answer) =>
+    inTurn(async () => answer(await load()));
+
+  /** An update that answers false has changed nothing. */
+  const change = (update: (table: Table) => unknown) =>
+    inTurn(async () => {
+      const table = await load();
+      if (update(table) === false) return;
+      await persistently(() => writeFileDurably(path, `${format(table)}\n`));
+    });
+
+  return Object.freeze<UploadLinks>({
+    get: (slug, id) => ask(({ links }) => links.get(slug)?.get(id)),
+    others: (slug, id) =>
+      ask(({ links }) =>
+        [...(links.get(slug) ?? [])].filter(([other]) => other !== id).map(([, link]) => link),
+      ),
+    put: (slug, id, link) => change(({ links }) => entriesOf(links, slug).set(id, link)),
+    uploadedIds: (slug) =>
+      ask(({ links }) =>
+        [...(links.get(slug) ?? [])].filter(([, link]) => link.uploadedAt > 0).map(([id]) => id),
+      ),
+    publishedSkills: (slug) => ask(({ published }) => published.get(slug) ?? new Map()),
+    putPublishedSkill: (slug, name, skill) =>
+      change(({ published }) => entriesOf(published, slug).set(name, skill)),
+    forgetPublishedSkill: (slug, marketId) =>
+      change(({ published }) => {
+        const skills = entriesOf(published, slug);
+        const gone = [...skills].filter(([, skill]) => skill.marketId === marketId);
+        return gone.map(([name]) => skills.delete(name)).length > 0;
+      }),
+    pendingCreate: (slug, id) => ask(({ pendingCreates }) => pendingCreates.get(slug)?.get(id)),
+    setPendingCreate: (slug, id, pending) =>
+      change(({ pendingCreates }) => {
+        const entries = entriesOf(pendingCreates, slug);
+        return pending ? entries.set(id, pending) : entries.delete(id);
+      }),
+  });
+}
+
+function entriesOf<Entry>(table: BySlug<Entry>, slug: string): Map<string, Entry> {
+  const entries = table.get(slug) ?? new Map<string, Entry>();
+  table.set(slug, entries);
+  return entries;
+}
+
+/** Virus scanners hold files for a moment. */
+async function persistently<Result>(step: () => Promise<Result>): Promise<Result> {
+  for (let attempt = 1; ; attempt += 1) {
+    try {
+      return await step();
+    } catch (error) {
+      const isHeld = ['EPERM', 'EBUSY', 'EACCES'].includes(errorCode(error) ?? '');
+      if (!isHeld || attempt === ATTEMPTS) throw error;
+    }
+    await delay(50 * attempt);
+  }
+}
+
+function emptyTable(): Table {
+  return { links: new Map(), published: new Map(), pendingCreates: new Map() };
+}
+
+function format({ links, published, pendingCreates }: Table): string {
+  const written = new Map([...links].map(([slug, entries]) => [slug, withPlainMaterials(entries)]));
+  return JSON.stringify({
+    version: VERSION,
+    links: toRecords(written),
+    published: toRecords(published),
+    pendingCreates: toRecords(pendingCreates),
+  });
+}
+
+function withPlainMaterials(links: ReadonlyMap<string, UploadLink>) {
+  return new Map(
+    [...links].map(([id, { workspaceAssistantId, contentUpdatedAt, materials, uploadedAt }]) => [
+      id,
+      {
+        ...{ workspaceAssistantId, contentUpdatedAt },
+        materials: Object.fromEntries(materials),
+        uploadedAt,
+      },
+    ]),
+  );
+}
+
+function toRecords(table: ReadonlyMap<string, ReadonlyMap<string, unknown>>): object {
+  return Object.fromEntries(
+    [...table].map(([slug, entries]) => [slug, Object.fromEntries(entries)]),
+  );
+}
+
+/** Keeps the entries that are sound. */
+function parseTable(value: unknown): Table {
+  if (!isRecord(value)) throw new UploadLinksUnreadableError('not an object');
+  const { version = null, links, published, pendingCreates } = value;
+  if (version !== VERSION) {
+    throw new UploadLinksUnreadableError(`version ${JSON.stringify(version)}`);
+  }
+  if (!isRecord(links)) throw new UploadLinksUnreadableError('no links table');
+  return {
+    links: parseBySlug(links, parseLink),
+    published: parseBySlug(published, parsePublished),
+    pendingCreates: parseBySlug(pendingCreates, parsePending),
+  };
+}
+
+function parseBySlug<Entry>(
+  value: unknown,
+  parse: (value: Readonly<Record<string, unknown>>) => Entry | undefined,
+): BySlug<Entry> {
+  return parseEntries(value, (entries) =>
+    parseEntries(entries, (entry) => (isRecord(entry) ? parse(entry) : undefined)),
+  );
+}
+
+function parseEntries<Entry>(
+  value: unknown,
+  parse: (value: unknown) => Entry | undefined,
+): Map<string, Entry> {
+  const sound = new Map<string, Entry>();
+  for (const [key, entry] of Object.entries(isRecord(value) ? value : {})) {
+    const parsed = parse(entry);
+    if (parsed !== undefined) sound.set(key, parsed);
+  }
+  return sound;
+}
+
+function parseLink(value: Readonly<Record<string, unknown>>): UploadLink | undefined {
+  const workspaceAssistantId = nonEmptyText(value.workspaceAssistantId);
+  if (!workspaceAssistantId) return undefined;
+  return {
+    workspaceAssistantId,
+    contentUpdatedAt: nonEmptyText(value.contentUpdatedAt) ?? null,
+    materials: parseEntries(value.materials, nonEmptyText),
+    uploadedAt: momentOf(value.uploadedAt) ?? 0,
+  };
+}
+
+function parsePublished(value: Readonly<Record<string, unknown>>): PublishedSkill | undefined {
+  const marketId = nonEmptyText(value.marketId);
+  const contentHash = nonEmptyText(value.contentHash);
+  const category = nonEmptyText(value.category);
+  return marketId && contentHash
+    ? { marketId, contentHash, ...(category && { category }) }
+    : undefined;
+}
+
+function parsePending(value: Readonly<Record<string, unknown>>): PendingCreate | undefined {
+  const name = nonEmptyText(value.name);
+  const at = momentOf(value.at);
+  return name && at !== undefined ? { name, at } : undefined;
+}
+
+function momentOf(value: unknown): number | undefined {
+  return typeof value === 'number' && Number.isSafeInteger(value) ? value : undefined;
+}

@@ -1,0 +1,46 @@
+import type { PendingCreate } from './links.ts';
+import type {
+  AssistantDetail,
+  AssistantReadFailure,
+  AssistantsWriteClient,
+  WriteTarget,
+} from './write-client.ts';
+
+type LostCreate =
+  | { readonly kind: 'found'; readonly target: WriteTarget }
+  | { readonly kind: 'none' }
+  | { readonly kind: 'failed'; readonly reason: AssistantReadFailure };
+
+/** By how much the clocks of this computer and the server may differ. */
+const CLOCK_SKEW_MS = 5 * 60_000;
+
+/**
+ * Looks for the assistant that an earlier upload has created without hearing of it. `known` are those
+ * that the person's other assistants became.
+ */
+export async function lostCreate(
+  client: Pick<AssistantsWriteClient, 'list' | 'read'>,
+  { name, at }: PendingCreate,
+  userId: string,
+  known: ReadonlySet<string>,
+): Promise<LostCreate> {
+  const list = await client.list();
+  if (list.kind !== 'ok') return { kind: 'failed', reason: list.kind };
+  let latest: AssistantDetail | undefined;
+  let latestAt = at - CLOCK_SKEW_MS;
+  for (const { id } of list.assistants.filter((entry) => entry.name === name)) {
+    if (known.has(id)) continue;
+    const read = await client.read(id);
+    if (read.kind === 'gone') continue;
+    if (read.kind !== 'ok') return { kind: 'failed', reason: read.kind };
+    const { assistant } = read;
+    const createdAt = Date.parse(assistant.createdAt ?? '');
+    const isLater = latest ? createdAt > latestAt : createdAt >= latestAt;
+    if (assistant.lastUploadedBy?.id !== userId || !isLater) continue;
+    latest = assistant;
+    latestAt = createdAt;
+  }
+  if (!latest) return { kind: 'none' };
+  const { id, contentUpdatedAt: expectedUpdatedAt } = latest;
+  return { kind: 'found', target: { id, expectedUpdatedAt } };
+}

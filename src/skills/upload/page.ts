@@ -1,0 +1,23 @@
+import { type PageChannel, requestsOf } from '../../common/page-channel.ts';
+import {
+  assistantUploadProgress,
+  assistantUploadRequests,
+  type UploadRunWish,
+} from './channels.ts';
+import type { UploadProgress } from './records.ts';
+
+/** The page global `ravkAssistantUpload`. */
+export function createAssistantUploadBridge(channel: PageChannel) {
+  const ask = requestsOf(channel, assistantUploadRequests);
+  return Object.freeze({
+    ...ask,
+    run: ({ assistantId, digest, force, recreate, skillCategories = {} }: UploadRunWish) =>
+      ask.run({
+        ...{ assistantId, digest, skillCategories },
+        force: force === true,
+        recreate: recreate === true,
+      }),
+    onProgress: (listener: (progress: UploadProgress) => void) =>
+      channel.subscribe(assistantUploadProgress, (progress) => listener(progress)),
+  });
+}

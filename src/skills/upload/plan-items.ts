@@ -1,0 +1,180 @@
+import { posix, win32 } from 'node:path';
+import { isOneOf } from '../../common/records.ts';
+import type { OwnSkillPackage, SkillSource } from '../skill-source.ts';
+import { DEFAULT_SKILL_CATEGORY, SKILL_CATEGORIES } from './categories.ts';
+import type { PublishedSkill, UploadLink } from './links.ts';
+import type { InstructionItem, MaterialItem, SkillItem, TargetItem } from './records.ts';
+import { materialKey, type UploadMaterial, type UploadSourceRecord } from './source-record.ts';
+import { amountOf, type MaterialFacts, newBytesOf } from './survey.ts';
+
+const MAX_EXCERPT_LENGTH = 80;
+
+/** What the server says of the assistant that this one became. */
+export interface LinkedAssistant {
+  readonly gone: boolean;
+  /** Where it could be read. */
+  readonly name?: string | undefined;
+}
+
+export function classifyTarget(
+  name: string,
+  link: UploadLink | undefined,
+  linked: LinkedAssistant,
+): TargetItem {
+  const category = 'target';
+  if (!link) return { category, status: 'ok', reason: 'create', name };
+  const { workspaceAssistantId } = link;
+  if (linked.gone) {
+    return { category, status: 'warn', reason: 'recreate', name, workspaceAssistantId };
+  }
+  const isRenamed = linked.name !== undefined && linked.name !== name;
+  return {
+    category,
+    status: isRenamed ? 'warn' : 'ok',
+    ...{ reason: 'update', name, workspaceAssistantId },
+    ...(isRenamed && { renamedFrom: linked.name }),
+  };
+}
+
+export function classifySkill(
+  name: string,
+  source: SkillSource | undefined,
+  published: PublishedSkill | undefined,
+): SkillItem {
+  const category = 'skill';
+  switch (source?.kind) {
+    case 'own':
+      return classifyOwnSkill(name, source.package, published);
+    case 'market': {
+      const { marketId, contentHash, localContentHash } = source;
+      const recorded = contentHash.replace(/^sha256:/, '').toLowerCase();
+      const isModified = localContentHash !== null && localContentHash !== recorded;
+      return isModified
+        ? { category, status: 'warn', reason: 'market-modified', name, marketId }
+        : { category, status: 'ok', reason: 'market', name, marketId };
+    }
+    case 'builtin':
+      return { category, status: 'block', reason: 'builtin-local-only', name };
+    default:
+      return { category, status: 'block', reason: 'missing', name };
+  }
+}
+
+function classifyOwnSkill(
+  name: string,
+  read: OwnSkillPackage,
+  published: PublishedSkill | undefined,
+): SkillItem {
+  const category = 'skill';
+  if (read.kind === 'invalid') {
+    const { reason, detail } = read;
+    return { category, status: 'block', reason, name, ...(detail !== undefined && { detail }) };
+  }
+  const { contentHash, fileCount, byteSize } = read;
+  const facts = { contentHash, fileCount, byteSize };
+  if (!published) {
+    const skillCategory = DEFAULT_SKILL_CATEGORY;
+    return { category, status: 'ok', reason: 'own-publish', name, skillCategory, ...facts };
+  }
+  const { marketId } = published;
+  if (published.contentHash === contentHash) {
+    return { category, status: 'ok', reason: 'own-published', name, marketId };
+  }
+  const skillCategory = isOneOf(SKILL_CATEGORIES, published.category)
+    ? published.category
+    : DEFAULT_SKILL_CATEGORY;
+  return { category, status: 'ok', reason: 'own-update', name, marketId, skillCategory, ...facts };
+}
+
+/** Of all materials, since they share the room that is left. */
+export function classifyMaterials(
+  materials: readonly UploadMaterial[],
+  facts: MaterialFacts,
+  link: UploadLink | undefined,
+): readonly MaterialItem[] {
+  const items = materials.map((material) => classifyMaterial(material, facts));
+  if (!facts.teamSpace) return items;
+  const { remainingBytes, tree } = facts.teamSpace;
+  let needed = 0;
+  for (const [key, survey] of facts.surveys) {
+    if (survey.kind === 'files') {
+      needed += newBytesOf(survey.files, link?.materials.get(key), tree);
+    }
+  }
+  if (needed <= remainingBytes) return items;
+  return items.map((item) =>
+    item.reason === 'local' || item.reason === 'my-files'
+      ? { ...item, status: 'block', reason: 'quota-exceeded', remainingBytes }
+      : item,
+  );
+}
+
+function classifyMaterial(material: UploadMaterial, facts: MaterialFacts): MaterialItem {
+  const { source, kind, ref, purpose } = material;
+  const key = materialKey(material);
+  const survey = facts.surveys.get(key);
+  const base = { category: 'material', source, kind, ref, name: nameOf(material) } as const;
+  const blocked = (reason: MaterialItem['reason'], details: Partial<MaterialItem> = {}) =>
+    ({ ...base, status: 'block', reason, ...details }) as const;
+
+  if (!purpose) return blocked('purpose-missing');
+  if (source === 'team-space') return { ...base, status: 'ok', reason: 'team-space' };
+  if (!survey || survey.kind === 'unavailable') {
+    return blocked(source === 'my-files' ? 'my-files-unavailable' : 'team-space-unavailable');
+  }
+  if (survey.kind === 'missing') return blocked('missing');
+  if (survey.kind === 'too-many-files') {
+    return blocked('too-many-files', { fileCount: survey.count });
+  }
+  if (!facts.teamSpace) return blocked('team-space-unavailable');
+  const { maxFileBytes } = facts.teamSpace;
+  const tooLarge = survey.files.find(({ size }) => size > maxFileBytes);
+  if (tooLarge) {
+    const file = tooLarge.segments.join('/') || base.name;
+    return blocked('file-too-large', { file, limitBytes: maxFileBytes });
+  }
+  const pending = facts.pending.get(key);
+  return {
+    ...base,
+    ...{ status: 'ok', reason: source, name: survey.name, ...amountOf(survey.files) },
+    ...(pending && { sendFileCount: pending.fileCount, sendByteSize: pending.byteSize }),
+  };
+}
+
+/** Paths of either kind of system: the assistant may come from another computer. */
+function nameOf({ source, ref, name }: UploadMaterial): string {
+  if (name) return name;
+  if (source !== 'local') return ref;
+  const { basename } = /^(?:[a-z]:[\\/]|\\\\)/i.test(ref) ? win32 : posix;
+  return basename(ref) || ref;
+}
+
+export function classifyInstructions({
+  instructions,
+}: UploadSourceRecord): readonly InstructionItem[] {
+  return absolutePathsIn(instructions).map(({ line, excerpt }) => ({
+    ...{ category: 'instruction', status: 'warn', reason: 'absolute-path', line, excerpt },
+  }));
+}
+
+const STOP = String.raw`\s'"\`<>()\[\]，。；：！？、）】」』`;
+const ABSOLUTE_PATH = new RegExp(
+  [
+    `/(?:Users|home)/[^${STOP}]+`,
+    String.raw`\b[A-Za-z]:[\\/][^${STOP}]*`,
+    String.raw`\\\\[^${STOP}\\]+\\[^${STOP}]*`,
+  ].join('|'),
+  'g',
+);
+
+export function absolutePathsIn(
+  text: string,
+): readonly { readonly line: number; readonly excerpt: string }[] {
+  return text.split(/\r?\n/).flatMap((words, index) =>
+    (words.match(ABSOLUTE_PATH) ?? []).map((path) => ({
+      line: index + 1,
+      excerpt:
+        path.length > MAX_EXCERPT_LENGTH ? `${path.slice(0, MAX_EXCERPT_LENGTH - 1)}…` : path,
+    })),
+  );
+}

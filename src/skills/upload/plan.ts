@@ -1,0 +1,173 @@
+import { type SessionManager, signedInUserId } from '../../account/index.ts';
+import { describeError } from '../../common/errors.ts';
+import type { Log } from '../../common/log.ts';
+import { sha256Of } from '../../common/sha256.ts';
+import type { WorkspaceAssistantsRead } from '../assistants/cache-file.ts';
+import { isPlivexId } from '../assistants/records.ts';
+import type { SkillSource } from '../skill-source.ts';
+import {
+  type PublishedSkill,
+  type UploadLink,
+  type UploadLinks,
+  UploadLinksUnreadableError,
+} from './links.ts';
+import {
+  classifyInstructions,
+  classifyMaterials,
+  classifySkill,
+  classifyTarget,
+  type LinkedAssistant,
+} from './plan-items.ts';
+import type { Amount, PlanFailure, UploadPlan, UploadPlanItem } from './records.ts';
+import type { SkillSources } from './skill-sources.ts';
+import {
+  type HarnessRecordReader,
+  parseUploadSourceRecord,
+  type UploadSourceRecord,
+} from './source-record.ts';
+import { type MaterialFacts, type SurveySpaces, surveyMaterials } from './survey.ts';
+import type { AssistantsWriteClient } from './write-client.ts';
+
+/** A plan, and what it was made from: the run goes on with that very knowledge. */
+export interface PreparedUpload {
+  readonly kind: 'ok';
+  readonly plan: UploadPlan;
+  /** Of the plan that the person saw, if the assistant has gone from the workspace only since. */
+  readonly digestWhileLinked: string | undefined;
+  readonly record: UploadSourceRecord;
+  readonly sources: ReadonlyMap<string, SkillSource>;
+  readonly link: UploadLink | undefined;
+  readonly facts: MaterialFacts;
+}
+
+export type Preparation =
+  PreparedUpload | { readonly kind: 'unavailable'; readonly reason: PlanFailure };
+
+export interface UploadPlannerOptions {
+  readonly readRecord: HarnessRecordReader;
+  readonly skills: SkillSources;
+  readonly links: UploadLinks;
+  readonly client: Pick<AssistantsWriteClient, 'read'>;
+  readonly materials: SurveySpaces;
+  readonly session: Pick<SessionManager, 'getState'>;
+  readonly isOnline: () => boolean;
+  readonly readWorkspaceAssistants: () => Promise<WorkspaceAssistantsRead>;
+  readonly log: Log;
+}
+
+/** Rejects when something that belongs into the plan cannot be read. */
+export async function prepareUpload(
+  options: UploadPlannerOptions,
+  assistantId: string,
+): Promise<Preparation> {
+  const { readRecord, skills, links, client, materials, session, log } = options;
+  const failed = (reason: PlanFailure, stage?: string, detail?: string): Preparation => {
+    if (stage) log(`plan — stage=${stage} assistant=${assistantId} ${detail}`);
+    return { kind: 'unavailable', reason };
+  };
+  if (!isPlivexId(assistantId)) return failed('not-found');
+  if (!options.isOnline()) return failed('offline');
+  const slug = signedInWorkspace(session);
+  if (!slug) return failed('signed-out');
+  const read = await options.readWorkspaceAssistants();
+  if (!mayUpload(read, slug, signedInUserId(session))) {
+    return failed('forbidden', 'permission', 'canUpload is not set for this workspace');
+  }
+  const answer = await readRecord(assistantId);
+  if (answer.kind === 'not-found') return failed('not-found');
+  if (answer.kind === 'unavailable') {
+    return failed('unavailable', 'read-record', `(${answer.message})`);
+  }
+  const record = parseUploadSourceRecord(answer.assistant);
+  if (record?.id !== assistantId) {
+    const problem = 'the Host answered a record this version does not read';
+    return failed('unavailable', 'read-record', problem);
+  }
+
+  let link: UploadLink | undefined;
+  let published: ReadonlyMap<string, PublishedSkill>;
+  try {
+    [link, published] = await Promise.all([
+      links.get(slug, assistantId),
+      links.publishedSkills(slug),
+    ]);
+  } catch (error) {
+    if (!(error instanceof UploadLinksUnreadableError)) throw error;
+    return failed('links-unreadable', 'links', `(${describeError(error)})`);
+  }
+  const [sources, facts, linked] = await Promise.all([
+    skills.resolve(record.skillNames, record.builtinSkillNames),
+    surveyMaterials(record.materials, materials, link, log),
+    link && client.read(link.workspaceAssistantId),
+  ]);
+  const build = (assistant: LinkedAssistant) =>
+    buildUploadPlan({ record, slug, sources, published, link, facts, linked: assistant });
+  const gone = linked?.kind === 'gone';
+  const plan = build({ gone, name: linked?.kind === 'ok' ? linked.assistant.name : undefined });
+  const digestWhileLinked = gone ? build({ gone: false }).digest : undefined;
+  return { kind: 'ok', plan, digestWhileLinked, record, sources, link, facts };
+}
+
+export function signedInWorkspace({
+  getState,
+}: Pick<SessionManager, 'getState'>): string | undefined {
+  const state = getState();
+  return state.status === 'signed-in' ? state.workspaceSlug : undefined;
+}
+
+/** What the list of this workspace says. Where it says nothing, the server decides. */
+function mayUpload(read: WorkspaceAssistantsRead, slug: string, userId: string | null): boolean {
+  if (read.kind !== 'present') return read.kind === 'unreadable';
+  const { cache } = read;
+  const isOthers = cache.slug !== slug || (userId !== null && cache.userId !== userId);
+  return isOthers || cache.canUpload === true;
+}
+
+export function buildUploadPlan({
+  record,
+  slug,
+  sources,
+  published,
+  link,
+  facts,
+  linked,
+}: {
+  readonly record: UploadSourceRecord;
+  readonly slug: string;
+  readonly sources: ReadonlyMap<string, SkillSource>;
+  readonly published: ReadonlyMap<string, PublishedSkill>;
+  readonly link: UploadLink | undefined;
+  readonly facts: MaterialFacts;
+  readonly linked: LinkedAssistant;
+}): UploadPlan {
+  const items = [
+    classifyTarget(record.name, link, linked),
+    ...record.skillNames.map((name) => classifySkill(name, sources.get(name), published.get(name))),
+    ...classifyMaterials(record.materials, facts, link),
+    ...classifyInstructions(record),
+  ];
+  const materialRevisions = [...facts.revisions];
+  return {
+    assistantId: record.id,
+    assistantName: record.name,
+    workspace: slug,
+    items,
+    blocked: items.some(({ status }) => status === 'block'),
+    totals: totalsOf(items),
+    digest: sha256Of(JSON.stringify({ workspace: slug, record, items, materialRevisions })),
+  };
+}
+
+function totalsOf(items: readonly UploadPlanItem[]): Amount {
+  const sent = items.flatMap((item): readonly Amount[] => {
+    if (item.status === 'block' || !('fileCount' in item)) return [];
+    const { fileCount = 0, byteSize = 0 } = item;
+    if (item.category !== 'material') return [{ fileCount, byteSize }];
+    const { sendFileCount = fileCount, sendByteSize = byteSize } = item;
+    return [{ fileCount: sendFileCount, byteSize: sendByteSize }];
+  });
+  return {
+    fileCount: sent.reduce((sum, { fileCount }) => sum + fileCount, 0),
+    byteSize: sent.reduce((sum, { byteSize }) => sum + byteSize, 0),
+  };
+}

@@ -1,0 +1,209 @@
+import type {
+  CachedCopy,
+  DirectUploadResult,
+  DirectUploads,
+  MaterialSpace,
+  MyFilesService,
+} from '../../library/contracts.ts';
+import type { MyFileNode } from '../../library/records.ts';
+import type { UploadLink } from './links.ts';
+import { createNodeTree, type NodeTree } from './node-tree.ts';
+import type { StageFailure, UploadFailureReason } from './records.ts';
+import { materialKey, type UploadMaterial } from './source-record.ts';
+import { hashOf, type SurveyedFile } from './survey.ts';
+import { folderSegment, freeName } from './target-names.ts';
+
+export interface UploadSpaces {
+  readonly teamSpace: Pick<MyFilesService, 'list' | 'createFolder'> &
+    Pick<DirectUploads, 'uploadFile'>;
+  readonly myFiles: Pick<MaterialSpace, 'list' | 'ensure'>;
+}
+
+/** A material that is not in Team Space yet, or was changed since. */
+export interface MaterialToSend {
+  readonly material: UploadMaterial;
+  readonly name: string;
+  readonly files: readonly SurveyedFile[];
+}
+
+export interface SendMaterialsOptions {
+  readonly spaces: UploadSpaces;
+  readonly assistantName: string;
+  readonly link: UploadLink | undefined;
+  /** Whether another assistant has it among its materials: its files are not ours to replace. */
+  readonly isOthers: (nodeId: string) => boolean;
+  readonly onFileSent: () => void;
+  /** Told of each material as soon as all of it is there. */
+  readonly onSent: (key: string, nodeId: string) => Promise<void>;
+}
+
+/** In the top folder of Team Space; each assistant has a folder in it. */
+const UPLOAD_MATERIALS_FOLDER = '助手资料';
+
+const REASONS: ReadonlyMap<string, UploadFailureReason> = new Map([
+  ['offline', 'offline'],
+  ['signed-out', 'signed-out'],
+  ['forbidden', 'forbidden'],
+  ['profile-incomplete', 'profile-incomplete'],
+  ['quota-exceeded', 'quota-exceeded'],
+  ['file-too-large', 'file-too-large'],
+  ['read-failed', 'material-unreadable'],
+  ['changed', 'material-unreadable'],
+  ['not-a-file', 'material-unreadable'],
+  ['unconfigured', 'team-space-unavailable'],
+  ['storage-unavailable', 'team-space-unavailable'],
+]);
+
+/** Ends the sending. Never leaves this file. */
+class Stop extends Error {
+  readonly failure: StageFailure;
+
+  constructor(reason: UploadFailureReason, material: string) {
+    super(reason);
+    this.failure = { reason, material };
+  }
+}
+
+function stop(kind: string, material: string): Stop {
+  return new Stop(REASONS.get(kind) ?? 'failed', material);
+}
+
+/** Puts the materials into Team Space, where they were put before if they are still there. */
+export async function sendMaterials(
+  materials: readonly MaterialToSend[],
+  options: SendMaterialsOptions,
+): Promise<StageFailure | undefined> {
+  try {
+    await send(materials, options);
+    return undefined;
+  } catch (error) {
+    if (error instanceof Stop) return error.failure;
+    throw error;
+  }
+}
+
+async function send(
+  materials: readonly MaterialToSend[],
+  { spaces, assistantName, link, isOthers, onFileSent, onSent }: SendMaterialsOptions,
+): Promise<void> {
+  const { teamSpace } = spaces;
+  const answer = await teamSpace.list();
+  if (answer.kind !== 'live') throw stop(answer.kind, UPLOAD_MATERIALS_FOLDER);
+  const tree = createNodeTree(answer.listing.nodes);
+  const folders = { tree, createFolder: teamSpace.createFolder };
+  const root = await folderIn(folders, null, UPLOAD_MATERIALS_FOLDER, UPLOAD_MATERIALS_FOLDER);
+  const home = await folderIn(
+    folders,
+    root.id,
+    folderSegment(assistantName),
+    assistantName,
+    ({ id }) => !isOthers(id),
+  );
+  const recorded = new Set(link?.materials.values());
+
+  for (const { material, name, files } of materials) {
+    const key = materialKey(material);
+    const earlier = tree.get(link?.materials.get(key));
+    const sendOne = async (file: SurveyedFile, place: FilePlace, shownAs: string) => {
+      const node = await sendFile(spaces, file, place, shownAs);
+      tree.put(node);
+      onFileSent();
+      return node;
+    };
+
+    if (material.kind === 'file') {
+      const [file] = files;
+      if (!file) throw new Stop('failed', name);
+      const place = { folderId: home.id, name: folderSegment(name), earlier };
+      await onSent(key, (await sendOne(file, place, name)).id);
+      continue;
+    }
+    const isStillThere = earlier?.kind === 'folder' && earlier.parentId === home.id;
+    const isFree = ({ id }: MyFileNode) => !recorded.has(id) && !isOthers(id);
+    const folder = isStillThere
+      ? earlier
+      : await folderIn(folders, home.id, folderSegment(name), name, isFree);
+    recorded.add(folder.id);
+    for (const file of files) {
+      const shownAs = `${name}/${file.segments.join('/')}`;
+      let parent = folder;
+      for (const part of file.target.slice(0, -1)) {
+        parent = await folderIn(folders, parent.id, part, shownAs);
+      }
+      const fileName = file.target.at(-1) ?? '';
+      const known = tree
+        .children(parent.id)
+        .find((node) => node.kind === 'file' && node.name === fileName);
+      await sendOne(file, { folderId: parent.id, name: fileName, earlier: known }, shownAs);
+    }
+    await onSent(key, folder.id);
+  }
+}
+
+/** The folder of that name, if it may be used; else a new one, under a name that is free. */
+async function folderIn(
+  { tree, createFolder }: { readonly tree: NodeTree } & Pick<MyFilesService, 'createFolder'>,
+  parentId: string | null,
+  name: string,
+  shownAs: string,
+  mayUse?: (folder: MyFileNode) => boolean,
+): Promise<MyFileNode> {
+  const siblings = tree.children(parentId);
+  const isWanted = (node: MyFileNode) =>
+    node.kind === 'folder' && node.name === name && (mayUse?.(node) ?? true);
+  const known = siblings.find(isWanted);
+  if (known) return known;
+  const taken = new Set(siblings.map((node) => node.name.toLowerCase()));
+  const free = mayUse ? freeName(name, (other) => taken.has(other)) : name;
+  const made = await createFolder(parentId, free);
+  if (made.kind !== 'ok') throw stop(made.kind, shownAs);
+  tree.put(made.value);
+  return made.value;
+}
+
+interface FilePlace {
+  readonly folderId: string;
+  readonly name: string;
+  /** What an earlier upload has put there. */
+  readonly earlier: MyFileNode | undefined;
+}
+
+async function sendFile(
+  { teamSpace, myFiles }: UploadSpaces,
+  file: SurveyedFile,
+  { folderId, name, earlier }: FilePlace,
+  shownAs: string,
+): Promise<MyFileNode> {
+  const known = earlier?.kind === 'file' && earlier.sha256 !== null ? earlier : undefined;
+  if (known && known.byteSize === file.size && known.sha256 === hashOf(file)) return known;
+  const path = await localPathOf(myFiles, file, shownAs);
+  const sendNew = () => teamSpace.uploadFile(path, folderId, undefined, { name });
+  let result: DirectUploadResult;
+  if (known?.sha256) {
+    const replace = { id: known.id, sha256: known.sha256 };
+    const options = { name: known.name, replace };
+    result = await teamSpace.uploadFile(path, known.parentId, undefined, options);
+    const isLost =
+      result.kind === 'failed' && ['replace-conflict', 'not-found'].includes(result.failure);
+    if (isLost) result = await sendNew();
+  } else {
+    result = await sendNew();
+  }
+  if (result.kind === 'failed') throw stop(result.failure, shownAs);
+  const node = result.kind === 'uploaded' ? result.node : result.existing;
+  if (!node) throw new Stop('failed', shownAs);
+  return node;
+}
+
+async function localPathOf(
+  myFiles: UploadSpaces['myFiles'],
+  { origin }: SurveyedFile,
+  shownAs: string,
+): Promise<string> {
+  if (origin.kind === 'local') return origin.path;
+  const { id, byteSize, sha256 } = origin.node;
+  const copy: CachedCopy = await myFiles.ensure({ id, byteSize: byteSize ?? 0, sha256 });
+  if (copy.kind === 'ok') return copy.path;
+  const isTold = copy.kind === 'offline' || copy.kind === 'signed-out';
+  throw new Stop(isTold ? copy.kind : 'material-unreadable', shownAs);
+}

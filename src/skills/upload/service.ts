@@ -1,0 +1,130 @@
+import { describeError } from '../../common/errors.ts';
+import { isPlivexId, plivexAssistantIdOf } from '../assistants/records.ts';
+import { UploadLinksUnreadableError } from './links.ts';
+import { prepareUpload, signedInWorkspace } from './plan.ts';
+import type {
+  CopyLinkAnswer,
+  UploadPlanAnswer,
+  UploadProgress,
+  UploadRunResult,
+} from './records.ts';
+import { runUpload, type UploadRunOptions, type UploadRunRequest } from './run.ts';
+import { parseUploadSourceRecord } from './source-record.ts';
+
+/** Puts the person's own assistants into their workspace, with skills and materials. Never fails. */
+export interface AssistantUpload {
+  plan(assistantId: string): Promise<UploadPlanAnswer>;
+  /** One at a time for each assistant. Only who begins a run hears of its progress. */
+  run(
+    request: UploadRunRequest,
+    onProgress: (progress: UploadProgress) => void,
+  ): Promise<UploadRunResult>;
+  /** The person's assistants that this computer has put into the workspace. */
+  uploadedIds(): Promise<readonly string[]>;
+  /** The person has copied a workspace assistant: uploading the copy will update that one. */
+  linkCopy(copyId: string, workspaceAssistantId: string): Promise<CopyLinkAnswer>;
+}
+
+interface RunningUpload {
+  readonly confirmation: string;
+  readonly result: Promise<UploadRunResult>;
+}
+
+const UNLINKED: CopyLinkAnswer = { kind: 'unlinked' };
+
+export function createAssistantUpload(options: UploadRunOptions): AssistantUpload {
+  const { links, session, readRecord, readWorkspaceAssistants, log } = options;
+  /** By the assistant's id. */
+  const running = new Map<string, RunningUpload>();
+
+  async function runOnce(
+    request: UploadRunRequest,
+    onProgress: (progress: UploadProgress) => void,
+  ): Promise<UploadRunResult> {
+    const { assistantId } = request;
+    try {
+      return await runUpload(options, request, onProgress);
+    } catch (error) {
+      if (error instanceof UploadLinksUnreadableError) {
+        return { kind: 'failed', stage: 'plan', reason: 'links-unreadable' };
+      }
+      log(`run — stage=plan assistant=${assistantId} (${describeError(error)})`);
+      return { kind: 'failed', stage: 'plan', reason: 'failed' };
+    } finally {
+      running.delete(assistantId);
+    }
+  }
+
+  async function link(copyId: string, workspaceAssistantId: string): Promise<CopyLinkAnswer> {
+    const slug = signedInWorkspace(session);
+    const originalId = plivexAssistantIdOf(workspaceAssistantId);
+    if (!slug || !isPlivexId(copyId) || !isPlivexId(originalId)) return UNLINKED;
+    const [answer, read] = await Promise.all([readRecord(copyId), readWorkspaceAssistants()]);
+    const record = answer.kind === 'ok' ? parseUploadSourceRecord(answer.assistant) : undefined;
+    if (record?.id !== copyId) {
+      const problem = `is not a personal assistant the Host answered (${answer.kind})`;
+      log(`copy-link — copy=${copyId} ${problem}`);
+      return UNLINKED;
+    }
+    const shared = read.kind === 'present' && read.cache.slug === slug ? read.cache.assistants : [];
+    const original = shared.find(({ id }) => id === workspaceAssistantId);
+    if (!original) {
+      const problem = 'is not in the workspace list';
+      log(`copy-link — copy=${copyId} original=${workspaceAssistantId} ${problem}`);
+      return UNLINKED;
+    }
+    if (await links.get(slug, copyId)) return { kind: 'linked' };
+    await links.put(slug, copyId, {
+      workspaceAssistantId: originalId,
+      contentUpdatedAt: original.contentUpdatedAt ?? null,
+      materials: new Map(),
+      uploadedAt: 0,
+    });
+    log(`copy-link — copy=${copyId} linked to workspace assistant ${workspaceAssistantId}`);
+    return { kind: 'linked' };
+  }
+
+  return Object.freeze<AssistantUpload>({
+    async plan(assistantId) {
+      try {
+        const prepared = await prepareUpload(options, assistantId);
+        return prepared.kind === 'ok' ? { kind: 'ok', plan: prepared.plan } : prepared;
+      } catch (error) {
+        log(`plan — assistant=${assistantId} (${describeError(error)})`);
+        return { kind: 'unavailable', reason: 'unavailable' };
+      }
+    },
+    async run(request, onProgress) {
+      const { assistantId, digest, force, recreate, skillCategories } = request;
+      const categories = [...skillCategories].sort(([one], [other]) => (one < other ? -1 : 1));
+      const confirmation = JSON.stringify([digest, force, recreate, categories]);
+      const current = running.get(assistantId);
+      if (current?.confirmation === confirmation) return current.result;
+      if (current) {
+        log(`run — stage=plan assistant=${assistantId} another upload of it is running`);
+        return { kind: 'failed', stage: 'plan', reason: 'busy' };
+      }
+      const result = runOnce(request, onProgress);
+      running.set(assistantId, { confirmation, result });
+      return result;
+    },
+    async uploadedIds() {
+      const slug = signedInWorkspace(session);
+      if (!slug) return [];
+      try {
+        return await links.uploadedIds(slug);
+      } catch (error) {
+        log(`uploaded — the links could not be read (${describeError(error)})`);
+        return [];
+      }
+    },
+    async linkCopy(copyId, workspaceAssistantId) {
+      try {
+        return await link(copyId, workspaceAssistantId);
+      } catch (error) {
+        log(`copy-link — copy=${copyId} (${describeError(error)})`);
+        return UNLINKED;
+      }
+    },
+  });
+}

@@ -1,0 +1,98 @@
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { readFileBounded } from '../../common/files.ts';
+import { isText } from '../../common/records.ts';
+import { compareCodeUnits, type SkillFile, skillContentHash } from '../archives/content-hash.ts';
+import { isSkillName, readFrontmatter } from '../archives/frontmatter.ts';
+import { RESOURCE_DIRECTORIES, SKILL_FILE, SKILL_UPLOAD_LIMITS } from '../archives/limits.ts';
+import { storedZipSize } from '../archives/stored-zip.ts';
+import { decodeText } from '../archives/text.ts';
+import { isJunk } from '../archives/upload.ts';
+import type { OwnSkillPackage } from '../skill-source.ts';
+
+type Refusal = Extract<OwnSkillPackage, { kind: 'invalid' }>;
+
+/** Stops the look at a skill. Never leaves this file. */
+class Refused extends Error {
+  readonly refusal: Refusal;
+
+  constructor(reason: Refusal['reason'], detail?: string) {
+    super(reason);
+    this.refusal = { kind: 'invalid', reason, ...(detail !== undefined && { detail }) };
+  }
+}
+
+/** A skill's folder as the market would take it. Rejects when it cannot be read. */
+export async function readSkillPackage(folder: string): Promise<OwnSkillPackage> {
+  try {
+    const files = await collect(folder);
+    const skillMd = files.find(({ path }) => path === SKILL_FILE);
+    if (!skillMd || !isDescribed(skillMd.content)) throw new Refused('package-frontmatter');
+    if (storedZipSize(files) > SKILL_UPLOAD_LIMITS.zipBytes) throw new Refused('package-too-large');
+    return {
+      kind: 'ok',
+      files,
+      contentHash: skillContentHash(files),
+      fileCount: files.length,
+      byteSize: files.reduce((sum, { content }) => sum + content.length, 0),
+    };
+  } catch (error) {
+    if (error instanceof Refused) return error.refusal;
+    throw error;
+  }
+}
+
+async function collect(root: string): Promise<readonly SkillFile[]> {
+  const limits = SKILL_UPLOAD_LIMITS;
+  const files: SkillFile[] = [];
+  let byteSize = 0;
+
+  async function walk(folder: string, prefix: string): Promise<void> {
+    const entries = await readdir(folder, { withFileTypes: true });
+    for (const entry of entries.toSorted((one, other) => compareCodeUnits(one.name, other.name))) {
+      const path = prefix + entry.name;
+      const isFolder = entry.isDirectory();
+      if (isJunk(isFolder ? `${path}/` : path)) continue;
+      const [top = ''] = path.split('/');
+      const isResource = RESOURCE_DIRECTORIES.includes(top) && (isFolder || top !== path);
+      if (isFolder && isResource) {
+        await walk(join(folder, entry.name), `${path}/`);
+        continue;
+      }
+      if (isFolder) throw new Refused('package-layout', `${path}/`);
+      if (!entry.isFile() || !(isResource || path === SKILL_FILE)) {
+        throw new Refused('package-layout', path);
+      }
+      if (files.length === limits.files) throw new Refused('package-too-many-files');
+      const read = await readFileBounded(join(folder, entry.name), { maxBytes: limits.fileBytes });
+      if (read.kind === 'too-large') throw new Refused('package-file-too-large', path);
+      if (read.kind === 'failed') throw read.error;
+      if (read.kind !== 'read') throw new Error(`${path} has changed`);
+      byteSize += read.bytes.length;
+      if (byteSize > limits.totalBytes) throw new Refused('package-too-large');
+      if (!isUtf8(read.bytes)) throw new Refused('package-not-text', path);
+      files.push({ path, content: read.bytes });
+    }
+  }
+
+  await walk(root, '');
+  return files.toSorted((one, other) => compareCodeUnits(one.path, other.path));
+}
+
+function isUtf8(bytes: Uint8Array): boolean {
+  try {
+    decodeText(bytes);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+function isDescribed(skillMd: Uint8Array): boolean {
+  const facts = readFrontmatter(decodeText(skillMd));
+  if (facts.kind !== 'read') return false;
+  const { name, description } = facts;
+  if (!isSkillName(name) || name.length > SKILL_UPLOAD_LIMITS.name) return false;
+  const length = isText(description) ? description.trim().length : 0;
+  return length > 0 && length <= SKILL_UPLOAD_LIMITS.description;
+}

@@ -1,0 +1,237 @@
+import type { Dirent, Stats } from 'node:fs';
+import { lstat, readdir } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { errorClassOf } from '../../common/errors.ts';
+import type { Log } from '../../common/log.ts';
+import { sha256Of, sha256OfFile } from '../../common/sha256.ts';
+import type { MyFilesService } from '../../library/contracts.ts';
+import { isSkippedInDrop, MAX_DROP_DEPTH } from '../../library/index.ts';
+import type { MyFileNode } from '../../library/records.ts';
+import { compareCodeUnits } from '../archives/content-hash.ts';
+import type { UploadLink } from './links.ts';
+import { createNodeTree, type NodeTree } from './node-tree.ts';
+import type { Amount } from './records.ts';
+import { materialKey, type UploadMaterial } from './source-record.ts';
+import { createTargetNames } from './target-names.ts';
+
+/** What one material holds, as an upload would send it. */
+export type MaterialSurvey =
+  | { readonly kind: 'files'; readonly name: string; readonly files: readonly SurveyedFile[] }
+  | { readonly kind: 'missing' }
+  | { readonly kind: 'too-many-files'; readonly count: number }
+  | { readonly kind: 'unavailable' };
+
+export interface SurveyedFile {
+  /** The names that lead to it from the material on; none when it is the material itself. */
+  readonly segments: readonly string[];
+  /** The same as Team Space will have them. */
+  readonly target: readonly string[];
+  readonly size: number;
+  readonly origin:
+    | { readonly kind: 'local'; readonly path: string; readonly sha256: string | undefined }
+    | { readonly kind: 'my-files'; readonly node: MyFileNode };
+}
+
+/** By the material's key, where each has one. */
+export interface MaterialFacts {
+  readonly surveys: ReadonlyMap<string, MaterialSurvey>;
+  /** Absent when nobody can tell what is there now. */
+  readonly teamSpace?: TeamSpaceFacts;
+  /** What is not there yet. */
+  readonly pending: ReadonlyMap<string, Amount>;
+  /** Changes with what a material holds. */
+  readonly revisions: ReadonlyMap<string, string>;
+}
+
+export interface TeamSpaceFacts {
+  readonly remainingBytes: number;
+  readonly maxFileBytes: number;
+  readonly tree: NodeTree;
+}
+
+export interface SurveySpaces {
+  readonly teamSpace: Pick<MyFilesService, 'list'>;
+  readonly myFiles: Pick<MyFilesService, 'list'>;
+}
+
+type FoundFile = Omit<SurveyedFile, 'target'>;
+
+const MAX_UPLOAD_FOLDER_FILES = 500;
+const MAX_UPLOAD_FILE_BYTES = 100 * 1024 * 1024;
+
+/** Rejects when a local file cannot be read. */
+export async function surveyMaterials(
+  materials: readonly UploadMaterial[],
+  spaces: SurveySpaces,
+  link: UploadLink | undefined,
+  log: Log,
+): Promise<MaterialFacts> {
+  const wanted = materials.filter(({ source, purpose }) => source !== 'team-space' && purpose);
+  const surveys = new Map<string, MaterialSurvey>();
+  const nothing = { pending: new Map(), revisions: new Map() };
+  if (wanted.length === 0) return { surveys, ...nothing };
+
+  const [team, mine] = await Promise.all([
+    spaces.teamSpace.list(),
+    wanted.some(({ source }) => source === 'my-files') ? spaces.myFiles.list() : undefined,
+  ]);
+  const myTree = mine?.kind === 'live' ? createNodeTree(mine.listing.nodes) : undefined;
+  const usage = team.kind === 'live' ? team.listing.usage : undefined;
+  const maxFileBytes = usage?.maxFileBytes || MAX_UPLOAD_FILE_BYTES;
+  for (const material of wanted) {
+    const survey =
+      material.source === 'local'
+        ? await surveyLocal(material, log)
+        : surveyMyFiles(material, myTree);
+    surveys.set(materialKey(material), survey);
+  }
+  if (team.kind !== 'live' || !usage) return { surveys, ...nothing };
+
+  const tree = createNodeTree(team.listing.nodes);
+  const pending = new Map<string, Amount>();
+  const revisions = new Map<string, string>();
+  for (const [key, survey] of surveys) {
+    if (survey.kind !== 'files') continue;
+    const files: SurveyedFile[] = [];
+    for (const file of survey.files) {
+      files.push(file.size <= maxFileBytes ? await withHash(file) : file);
+    }
+    surveys.set(key, { ...survey, files });
+    revisions.set(key, revisionOf(files));
+    pending.set(key, pendingOf(files, link?.materials.get(key), tree));
+  }
+  const remainingBytes = Math.max(0, usage.quotaBytes - usage.usedBytes);
+  return { surveys, teamSpace: { remainingBytes, maxFileBytes, tree }, pending, revisions };
+}
+
+/** What a material adds to Team Space. A new version of the same size adds nothing. */
+export function newBytesOf(
+  files: readonly SurveyedFile[],
+  earlier: string | undefined,
+  tree: NodeTree,
+): number {
+  const isNew = ({ target, size }: SurveyedFile) => {
+    const node = tree.find(earlier, target);
+    return node?.kind !== 'file' || node.byteSize !== size;
+  };
+  return amountOf(files.filter(isNew)).byteSize;
+}
+
+export function amountOf(files: readonly SurveyedFile[]): Amount {
+  return { fileCount: files.length, byteSize: files.reduce((sum, { size }) => sum + size, 0) };
+}
+
+function pendingOf(
+  files: readonly SurveyedFile[],
+  earlier: string | undefined,
+  tree: NodeTree,
+): Amount {
+  const isThere = (file: SurveyedFile) => {
+    const node = tree.find(earlier, file.target);
+    const isSame = node?.kind === 'file' && node.byteSize === file.size;
+    return isSame && node.sha256 !== null && node.sha256 === hashOf(file);
+  };
+  return amountOf(files.filter((file) => !isThere(file)));
+}
+
+/** Of its content; nothing for a file that is too large to be sent. */
+export function hashOf({ origin }: SurveyedFile): string | undefined {
+  return origin.kind === 'local' ? origin.sha256 : (origin.node.sha256 ?? undefined);
+}
+
+async function withHash(file: SurveyedFile): Promise<SurveyedFile> {
+  const { origin } = file;
+  if (origin.kind !== 'local') return file;
+  return { ...file, origin: { ...origin, sha256: await sha256OfFile(origin.path) } };
+}
+
+function revisionOf(files: readonly SurveyedFile[]): string {
+  const facts = files.map((file) => ({
+    path: file.segments,
+    size: file.size,
+    sha256: hashOf(file) ?? null,
+  }));
+  return sha256Of(JSON.stringify(facts));
+}
+
+async function surveyLocal({ kind, ref }: UploadMaterial, log: Log): Promise<MaterialSurvey> {
+  const stats = await lstat(ref).catch(() => undefined);
+  const name = basename(ref) || ref;
+  if (kind === 'file') {
+    return stats?.isFile() ? whole(name, [localFile([], ref, stats)]) : { kind: 'missing' };
+  }
+  if (!stats?.isDirectory()) return { kind: 'missing' };
+  const files: FoundFile[] = [];
+  for await (const file of walkLocal(ref, [], log)) {
+    files.push(file);
+    if (files.length > MAX_UPLOAD_FOLDER_FILES) break;
+  }
+  return whole(name, files);
+}
+
+async function* walkLocal(
+  folder: string,
+  segments: readonly string[],
+  log: Log,
+): AsyncGenerator<FoundFile> {
+  if (segments.length >= MAX_DROP_DEPTH) return;
+  const passedOver = (error: unknown) =>
+    log(`a part of a material folder could not be read (${errorClassOf(error)})`);
+  let entries: readonly Dirent[] = [];
+  try {
+    entries = await readdir(folder, { withFileTypes: true });
+  } catch (error) {
+    passedOver(error);
+  }
+  for (const entry of entries.toSorted((one, other) => compareCodeUnits(one.name, other.name))) {
+    if (isSkippedInDrop(entry.name)) continue;
+    const [path, place] = [join(folder, entry.name), [...segments, entry.name]];
+    if (entry.isDirectory()) yield* walkLocal(path, place, log);
+    if (!entry.isFile()) continue;
+    const stats = await lstat(path).catch(passedOver);
+    if (stats) yield localFile(place, path, stats);
+  }
+}
+
+function localFile(segments: readonly string[], path: string, { size }: Stats): FoundFile {
+  return { segments, size, origin: { kind: 'local', path, sha256: undefined } };
+}
+
+function surveyMyFiles({ kind, ref }: UploadMaterial, tree: NodeTree | undefined): MaterialSurvey {
+  if (!tree) return { kind: 'unavailable' };
+  const node = tree.get(ref);
+  if (node?.kind !== kind) return { kind: 'missing' };
+  if (kind === 'file') return whole(node.name, [cloudFile([], node)]);
+  const files: FoundFile[] = [];
+  const entered = new Set<string>();
+
+  function walk(folder: string, segments: readonly string[]): void {
+    if (entered.has(folder) || files.length > MAX_UPLOAD_FOLDER_FILES) return;
+    entered.add(folder);
+    const inside = tree?.children(folder) ?? [];
+    for (const child of inside.toSorted((one, other) => compareCodeUnits(one.name, other.name))) {
+      const place = [...segments, child.name];
+      if (child.kind === 'folder') walk(child.id, place);
+      else files.push(cloudFile(place, child));
+    }
+  }
+
+  walk(ref, []);
+  return whole(node.name, files);
+}
+
+function cloudFile(segments: readonly string[], node: MyFileNode): FoundFile {
+  return { segments, size: node.byteSize ?? 0, origin: { kind: 'my-files', node } };
+}
+
+function whole(name: string, files: readonly FoundFile[]): MaterialSurvey {
+  if (files.length > MAX_UPLOAD_FOLDER_FILES) {
+    return { kind: 'too-many-files', count: MAX_UPLOAD_FOLDER_FILES + 1 };
+  }
+  const targetOf = createTargetNames();
+  return {
+    kind: 'files',
+    name,
+    files: files.map((file) => ({ ...file, target: targetOf(file.segments) })),
+  };
+}
