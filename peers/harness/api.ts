@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { readdirSync } from 'node:fs';
 import type { ServerResponse } from 'node:http';
 import type { AssistantStore } from './assistants.ts';
 import type { AgentBrowser } from './browser.ts';
@@ -115,7 +116,7 @@ export function createApi({
       ({ id }, response) => {
         const assistant = assistants.find(id);
         if (!assistant) response.writeHead(404).end();
-        return { assistant, builtinSkillNames: [] };
+        return { assistant, builtinSkillNames: builtinSkills() };
       },
     ],
     ['/api/assistants', assistants.list],
@@ -148,6 +149,12 @@ export function createApi({
       },
     ],
   ]);
+}
+
+/** Those that the app brings along. */
+function builtinSkills(): readonly string[] {
+  const folder = process.env.RAVK_BUNDLED_SKILL_DIR;
+  return folder ? readdirSync(folder) : [];
 }
 
 /** Without a new question the last one is asked again, and its answer forgotten. */

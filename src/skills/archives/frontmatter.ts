@@ -19,7 +19,7 @@ export function isSkillName(value: unknown): value is string {
 }
 
 /** What stands between the first line "---" and the next one. */
-export function extractFrontmatter(text: string): string | undefined {
+function extractFrontmatter(text: string): string | undefined {
   const lines = text.split('\n');
   const isMarker = (line: string | undefined) => line === '---' || line === '---\r';
   const end = lines.findIndex((line, index) => index > 0 && isMarker(line));

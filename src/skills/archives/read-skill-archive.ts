@@ -51,7 +51,7 @@ function readEntries(bundle: Uint8Array, untrustedLocal: boolean): readonly ZipE
 }
 
 /** The path without the "/" of a folder. Throws for one that a skill can't have. */
-export function validateArchivePath(path: string, isDirectory: boolean): string {
+function validateArchivePath(path: string, isDirectory: boolean): string {
   const clean = isDirectory && path.endsWith('/') ? path.slice(0, -1) : path;
   const segments = clean.split('/');
   if (/[\\\0]/.test(path) || isAbsolute(path) || segments.some(isNoName)) {

@@ -46,7 +46,7 @@ function commonFolder(paths: readonly string[]): string {
 }
 
 /** The path as every system can have it. */
-export function sanitizeUploadPath(name: string): string {
+function sanitizeUploadPath(name: string): string {
   const segments = name.normalize('NFKC').replaceAll('\\', '/').trim().split('/');
   const clean = segments.map((segment) =>
     segment

@@ -137,7 +137,7 @@ function parseGrant(body: Readonly<Record<string, unknown>>) {
 }
 
 /** Packs the files that the market sends, so that they pass the checks of any archive. */
-export function archiveDistributedFiles(
+function archiveDistributedFiles(
   { contentHash, files }: Readonly<Record<string, unknown>>,
   expectedHash: string,
 ): Uint8Array | undefined {

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, rename } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
+import { replace } from '../../common/atomic.ts';
 import { describeError } from '../../common/errors.ts';
 import { exists, removeTree } from '../../common/files.ts';
 import { createQueue, type Queue } from '../../common/queue.ts';
@@ -108,7 +109,7 @@ export class PlivexManagedSkillStore {
         await rename(folder, backup);
         undo(() => rename(backup, folder));
       }
-      await rename(staging, folder);
+      replace(staging, folder);
       undo(() => removeTree(folder));
       await writeRecords(this.#recordsPath, new Map(records).set(skillId, record));
     });

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { lstat, mkdir, readdir, rename } from 'node:fs/promises';
+import { lstat, mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { replace } from '../../common/atomic.ts';
 import { errorCode } from '../../common/errors.ts';
 import { exists, readFileBounded, removeTree, unlessMissing } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
@@ -91,7 +92,7 @@ export class LocalSkillStore {
     const staging = join(this.home, `.skill-import-${randomUUID()}`);
     try {
       await writeSkillFolder(staging, entries);
-      await rename(staging, target);
+      replace(staging, target);
     } finally {
       await removeTree(staging).catch(() => {});
     }

@@ -53,7 +53,7 @@ export function parseCurrentWorkspaceResult(answer: unknown): CurrentWorkspaceRe
   };
 }
 
-export function parseRevealResult(answer: unknown): RevealResult {
+function parseRevealResult(answer: unknown): RevealResult {
   const { ok, code } = isRecord(answer) ? answer : {};
   if (ok === true) return { ok };
   const codes = ['invalid-request', 'workspace-not-found', 'not-listed'] as const;
