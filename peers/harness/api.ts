@@ -7,6 +7,7 @@ import type { FeishuBot } from './feishu-bot.ts';
 import type { AgentFiles } from './files.ts';
 import { AnswerError, askModel, type GatewayBroker } from './gateway.ts';
 import type { Home, LibraryFolder } from './home.ts';
+import { createLook } from './look.ts';
 import packageDescription from './package.json' with { type: 'json' };
 import type { AnswerPart, Message, Start } from './page/protocol.ts';
 import type { Scenarios } from './scenarios.ts';
@@ -76,6 +77,8 @@ export function createApi({
     const stopped = new AbortController();
     response.on('close', () => stopped.abort());
 
+    const turn = { session, number: messages.length };
+    const pages = await browser;
     let answer: Message = { role: 'assistant', content: '' };
     const tell = (piece: string) => {
       answer = { ...answer, content: answer.content + piece };
@@ -84,8 +87,9 @@ export function createApi({
     try {
       const question = messages.at(-1)?.content ?? '';
       const [address] = ADDRESS.exec(question) ?? [];
-      const pages = address && (await browser);
-      if (pages) tell(`→ ${await pages.open(session.id, address)}\n\n`);
+      if (address && pages) {
+        tell(`→ ${await pages.open(turn, address, stopped.signal)}\n\n`);
+      }
       const file = await files?.workOn(question, stopped.signal);
       if (file) tell(`→ ${file}\n\n`);
       for await (const piece of askModel(broker, model, messages, stopped.signal)) tell(piece);
@@ -97,6 +101,7 @@ export function createApi({
       }
     }
     if (answer.content || answer.failure !== undefined) save([...messages, answer]);
+    await pages?.turnEnded(turn).catch(() => {});
     response.end();
   };
 
@@ -119,6 +124,7 @@ export function createApi({
         return { assistant, builtinSkillNames: builtinSkills() };
       },
     ],
+    ['/api/browser-use.look', createLook(scenarios)],
     ['/api/assistants', assistants.list],
     ['/api/assistants/save', assistants.save],
     ['/api/assistants/remove', ({ id }) => assistants.remove(id)],

@@ -44,6 +44,8 @@ export async function runHarness(): Promise<void> {
   let unavailableUntil = 0;
   const listening = Promise.withResolvers<void>();
   const broker = readGatewayBroker(process.env, home);
+  // Their packages take a while, in which nobody could be answered.
+  const tools = listening.promise.then(() => connectTools(process.env));
   const server = createHarnessServer({
     home,
     assistants: openAssistants(join(folder, 'assistants'), process.env),
@@ -51,11 +53,10 @@ export async function runHarness(): Promise<void> {
     broker,
     scenarios,
     available: () => Date.now() >= unavailableUntil,
-    // Their packages take a while, in which nobody could be answered.
-    tools: listening.promise.then(() => connectTools(process.env)),
+    tools,
     files: mountFiles(process.env),
     feishuBot: mountFeishuBot(process.env, home, broker),
-    browser: listening.promise.then(() => mountBrowser(process.env)).catch(() => undefined),
+    browser: listening.promise.then(() => mountBrowser(process.env, tools)).catch(() => undefined),
   });
   server.listen(port, host);
   await once(server, 'listening');

@@ -16,6 +16,8 @@ const SCENARIOS = {
   'page-lost': 'breaks off the first =TIMES that its page is opened',
   'stale-cookie': 'has forgotten its cookie at the first call to its API',
   'exit-after-page': 'leaves with exit code =CODE once its page was opened',
+  'look-refused': 'its model for pictures has no credits left',
+  'look-silent': 'its model for pictures never answers',
   'ignore-sigterm': 'does not leave when asked to',
 } as const;
 

@@ -8,13 +8,19 @@ export interface ToolCall {
   readonly server: ToolServer;
   readonly name: string;
   readonly values: Record<string, unknown>;
+  /** Said beside the arguments, such as for whom it is called. */
+  readonly meta?: Record<string, unknown>;
 }
 
 /** The tools that live in the app, as the agent knows them now. */
 export interface Tools {
   names(server: ToolServer): readonly string[];
-  call(call: ToolCall): Promise<unknown>;
+  /** However long a person takes for what the tool leaves to them. */
+  call(call: ToolCall, signal?: AbortSignal): Promise<unknown>;
 }
+
+/** The longest that a timer can wait. */
+const NO_LIMIT_MS = 2 ** 31 - 1;
 
 /** Connects to those servers that the app has, and follows their changes until the process ends. */
 export async function connectTools(
@@ -36,8 +42,11 @@ export async function connectTools(
 
   return {
     names: (server) => known.get(server) ?? [],
-    call: async ({ server, name, values }) =>
-      clients.get(server)?.callTool({ name, arguments: values }),
+    async call({ server, name, values, meta }, signal) {
+      const options = { timeout: NO_LIMIT_MS, ...(signal && { signal }) };
+      const call = { name, arguments: values, ...(meta && { _meta: meta }) };
+      return clients.get(server)?.callTool(call, undefined, options);
+    },
   };
 }
 
