@@ -50,7 +50,10 @@ test('people work with their team in its channels', async (t) => {
     await person.sees('new 7');
     assert.equal(await ask('takePendingNavigation()'), null);
     await eventually(() => badge() === undefined);
-    assert.equal(await ask(`markAttentionUnread(['${ids[0]}']).then(({ kind }) => kind)`), 'ok');
+
+    for (let count = 1; count <= 60; count += 1) team.mention('jonas', `later ${count}`);
+    await ask(`requestNavigation({ channelId: 'c1', messageId: '${ids[0]}' })`);
+    await person.sees('new 0');
   });
 
   await t.test('and are told of nothing twice', async () => {
@@ -146,6 +149,20 @@ test('people work with their team in its channels', async (t) => {
     assert.deepEqual(await ask(`uploadSessionFile('c1', '${session}', '${work}/docs/a.md')`), {
       kind: 'file-unavailable',
     });
+  });
+
+  await t.test('begin tasks, and say what they like', async () => {
+    const value = async (call: string) => Object(await ask(call)).value;
+    const { id } = await value("send({ channelId: 'c1', text: 'Ship it', taskMode: true })");
+    const [task] = (await value("tasks('c1')")).tasks;
+    assert.deepEqual([task.title, task.rootMessageId], ['Ship it', id]);
+    await value(`updateTask('c1', '${task.id}', { laneId: 'lane-done' })`);
+    assert.equal((await value("tasks('c1')")).counts.done, 1);
+    await value(`react('${id}', 'like')`);
+    assert.deepEqual(await value("reactions('c1')"), { [id]: 'like' });
+    assert.deepEqual(await value(`react('${id}', 'like')`), { reaction: null });
+    assert.equal(await ask('openWeb()'), true);
+    assert.deepEqual(desktop.calls.at(-1)?.values, [`${appServer.origin}/s/juniper`]);
   });
 
   await t.test('learn why there is nothing to see', async () => {

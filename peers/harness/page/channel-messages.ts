@@ -11,8 +11,8 @@ const TEXTS = {
 } as const satisfies Record<string, Bilingual>;
 
 export interface Messages extends List<CloudSpaceMessage> {
-  /** Brings it before the person's eyes. */
-  reveal(messageId: string): void;
+  /** Brings it before the person's eyes. False: it is not there. */
+  reveal(messageId: string): boolean;
 }
 
 /** What people have written, and what can be done with it. */
@@ -46,7 +46,9 @@ export function createMessages(space: CloudSpace, reply: (rootId: string) => voi
   return {
     ...list,
     reveal(messageId) {
-      document.getElementById(`message-${messageId}`)?.scrollIntoView({ block: 'center' });
+      const message = document.getElementById(`message-${messageId}`);
+      message?.scrollIntoView({ block: 'center' });
+      return message !== null;
     },
   };
 }

@@ -20,10 +20,11 @@ declare global {
 
 export type CloudSpace = ReturnType<typeof createCloudSpaceBridge>;
 
-/** What is open: a channel, or in it the answers to one message. */
+/** What is open: a channel, or in it the answers to one message, or what was said around it long ago. */
 interface Place {
   readonly channelId: string;
   readonly rootId?: string | undefined;
+  readonly around?: string;
 }
 
 const TEXTS = {
@@ -99,20 +100,24 @@ function openChannels(space: CloudSpace): readonly Node[] {
   async function go(next: Place): Promise<void> {
     place = next;
     opened = known.find(({ id }) => id === next.channelId);
-    back.hidden = next.rootId === undefined;
-    messages.element.classList.toggle('thread', !back.hidden);
+    back.hidden = isNow(next);
+    messages.element.classList.toggle('thread', next.rootId !== undefined);
     messages.show([]);
     drawList();
     focus();
     await read();
   }
 
+  function ask({ channelId, rootId, around }: Place) {
+    if (rootId !== undefined) return space.thread(rootId);
+    return around === undefined ? space.messages(channelId) : space.around(channelId, around);
+  }
+
   /** What belongs to a place that the person has left meanwhile is not shown. */
   async function read(): Promise<void> {
     const asked = place;
     if (!asked) return;
-    const { channelId, rootId } = asked;
-    const answer = rootId ? await space.thread(rootId) : await space.messages(channelId);
+    const answer = await ask(asked);
     if (place !== asked) return;
     if (answer.kind !== 'ok') return failed(answer.kind);
     const { value } = answer;
@@ -160,9 +165,12 @@ function openChannels(space: CloudSpace): readonly Node[] {
   async function takePlace(): Promise<void> {
     const wanted: ReminderNavigation | null = await space.takePendingNavigation();
     if (!wanted) return;
+    const { channelId, rootId, messageId } = wanted;
     location.hash = '/channels';
-    await go({ channelId: wanted.channelId, rootId: wanted.rootId });
-    messages.reveal(wanted.messageId);
+    await go({ channelId, rootId });
+    if (messages.reveal(messageId) || rootId !== undefined) return;
+    await go({ channelId, around: messageId });
+    messages.reveal(messageId);
   }
 
   space.onUpdate((update) => {
@@ -170,7 +178,7 @@ function openChannels(space: CloudSpace): readonly Node[] {
       case 'overview':
         return showOverview(update.result);
       case 'messages':
-        if (update.channelId !== place?.channelId || place.rootId !== undefined) return;
+        if (update.channelId !== place?.channelId || !isNow(place)) return;
         return update.result.kind === 'ok'
           ? show(update.result.value.messages)
           : failed(update.result.kind);
@@ -203,6 +211,9 @@ function openChannels(space: CloudSpace): readonly Node[] {
   void refresh().then(takePlace);
   return [list.element, notice, back, messages.element, writer];
 }
+
+/** Whether new messages appear there. */
+const isNow = ({ rootId, around }: Place) => rootId === undefined && around === undefined;
 
 interface ListedChannel {
   readonly id: string;
