@@ -1,0 +1,109 @@
+import { join } from 'node:path';
+import type { AgentBrowserLog } from '../browser/index.ts';
+import { errorClassOf } from '../common/errors.ts';
+import type { Platform, SystemName } from '../platform/index.ts';
+import { type ChromeBridge, createChromeBridge } from './link/bridge.ts';
+import { channelLocation } from './link/channel-location.ts';
+import { createDesignationStore } from './link/designation-store.ts';
+import { chromeExtensionIds } from './link/extensions.ts';
+import { type LocalChannel, startLocalChannel } from './link/local-channel.ts';
+import { syncChromeExtension } from './setup/extension-folder.ts';
+import { createNativeHostInstaller } from './setup/native-host.ts';
+import { evaluateChromePolicy } from './setup/policy.ts';
+import { readChromePolicies } from './setup/read-policies.ts';
+
+export interface ChromeBridgeServiceOptions {
+  /** Whose way of registering programs with Chrome is followed. */
+  readonly system: SystemName;
+  readonly environment: string;
+  readonly userData: string;
+  readonly homeDirectory: string;
+  readonly userName: string;
+  readonly deskVersion: string;
+  /** The folder of the extension that comes with the app. */
+  readonly shippedExtension: string;
+  /** The script that Chrome starts, what runs it, and the variable by which that does so. */
+  readonly hostScript: string;
+  readonly runtimeExecutable: string;
+  readonly runAsScriptSwitch: string;
+  readonly runTool: Platform['runTool'];
+  readonly log: AgentBrowserLog;
+}
+
+export interface ChromeBridgeService {
+  readonly bridge: ChromeBridge;
+  /** Never fails: what does not work is in the bridge's status. */
+  start(): Promise<void>;
+  stop(): Promise<void>;
+}
+
+const HOST_NAME = 'zenu.orvane.desk';
+
+/** Everything that leads from the person's Chrome to the app. */
+export function createChromeBridgeService(
+  options: ChromeBridgeServiceOptions,
+): ChromeBridgeService {
+  const { environment, userData, userName, log } = options;
+  const directory = join(userData, 'chrome-bridge');
+  const extensionDirectory = join(userData, 'chrome-extension');
+  const hostName = environment === 'production' ? HOST_NAME : `${HOST_NAME}.${environment}`;
+  const uid = process.getuid?.();
+  // The channel is this computer's own, whatever system is presented.
+  const { platform } = process;
+  const location = channelLocation({ platform, directory, userName, uid });
+  const targets = { extensionIds: chromeExtensionIds, hostName };
+  const installation = createNativeHostInstaller({
+    ...options,
+    ...targets,
+    bridgeDirectory: directory,
+    tokenFile: location.tokenFile,
+  });
+  const bridge = createChromeBridge({
+    ...targets,
+    extensionDirectory,
+    deskVersion: options.deskVersion,
+    installation,
+    readPolicies: async () => evaluateChromePolicy(await readChromePolicies(options), targets),
+    designation: createDesignationStore(join(directory, 'designated-profile.json'), log),
+    log,
+  });
+  let channel: LocalChannel | undefined;
+
+  async function attempt(what: string, step: () => Promise<unknown>): Promise<boolean> {
+    try {
+      await step();
+      return true;
+    } catch (error) {
+      log(`[chrome-bridge] ${what}`, errorClassOf(error));
+      return false;
+    }
+  }
+
+  return Object.freeze<ChromeBridgeService>({
+    bridge,
+    async start() {
+      await attempt('could not sync the Chrome extension', () =>
+        syncChromeExtension({
+          source: options.shippedExtension,
+          target: extensionDirectory,
+          config: { hostName, environment },
+        }),
+      );
+      await bridge.restore();
+      const opened = await attempt('the local channel did not open', async () => {
+        channel = await startLocalChannel({ location, uid, onHost: bridge.acceptHost, log });
+      });
+      if (!opened) bridge.channelFailed();
+      await attempt('could not check the Native Messaging host', async () => {
+        // The first time is the person's to choose.
+        if ((await installation.check()) === 'stale') await installation.install();
+      });
+      await bridge.refresh();
+    },
+    async stop() {
+      bridge.closeAll();
+      await channel?.close();
+      channel = undefined;
+    },
+  });
+}

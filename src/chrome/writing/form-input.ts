@@ -1,0 +1,70 @@
+import {
+  badRequest,
+  callOn,
+  clip,
+  notInteractable,
+  pageFunction,
+  refOf,
+  resolveElement,
+  selectOptions,
+} from '../../browser/index.ts';
+import { isFiniteNumber, isText } from '../../common/records.ts';
+import type { ChromeWrite } from '../tabs/chrome-tab.ts';
+import { consentOf } from './write-gate.ts';
+import { type ChromeWriterParts, done, shownInput } from './writer-parts.ts';
+
+const FORM_KIND = pageFunction(new URL('page/form-kind.ts', import.meta.url));
+const SET_FORM_VALUE = pageFunction(new URL('page/set-form-value.ts', import.meta.url));
+const LONGEST_TEXT = 20_000;
+const MOST_VALUES = 100;
+const LONGEST_VALUE = 1000;
+
+type FormValue = string | number | boolean | readonly string[];
+
+/** Sets a field of a form in one go. */
+export function createFormInput({ host, authorize, operations }: ChromeWriterParts): ChromeWrite {
+  return async (tab, caller, values, signal) => {
+    const value = formValueOf(values.value);
+    const wanted = refOf(tab, values);
+    const { ref } = wanted;
+    const element = await resolveElement(host, tab, wanted, signal);
+    const kind = await callOn(host, tab, ref, element.objectId, FORM_KIND, [], signal);
+    if (kind === 'disabled') throw notInteractable(`element ${ref} is disabled or read-only.`);
+    if (!['select', 'check', 'text'].includes(String(kind))) {
+      throw notInteractable(
+        `element ${ref} is not a form field (text field, select, checkbox or radio). Use computer with left_click for buttons and custom controls.`,
+      );
+    }
+    const isSelect = kind === 'select';
+    const texts = typeof value === 'object' ? value : [String(value)];
+    const target = await authorize(
+      { tab, caller, consent: consentOf(values), signal },
+      {
+        action: isSelect ? 'select_option' : 'type',
+        element: wanted,
+        input: shownInput(texts.join(', ')),
+        refusePassword: true,
+      },
+    );
+    const agreed = target?.element ?? element;
+    operations.aim(caller.sessionId, target ? { name: target.name } : {});
+    const shown = isSelect
+      ? (await selectOptions(host, tab, agreed, texts, signal)).join(', ')
+      : await callOn(host, tab, ref, agreed.objectId, SET_FORM_VALUE, [value], signal);
+    if (!isText(shown)) throw notInteractable(`element ${ref} did not take the value.`);
+    return done(tab, `Set ${ref} to ${JSON.stringify(clip(shown))}`);
+  };
+}
+
+function formValueOf(value: unknown): FormValue {
+  const isEntry = (entry: unknown): entry is string =>
+    isText(entry) && entry.length <= LONGEST_VALUE;
+  if (typeof value === 'boolean' || isFiniteNumber(value)) return value;
+  if (isText(value) && value.length <= LONGEST_TEXT) return value;
+  if (Array.isArray(value) && value.length > 0 && value.length <= MOST_VALUES) {
+    if (value.every(isEntry)) return value;
+  }
+  throw badRequest(
+    'value must be the text, number, true/false (checkbox, radio) or option(s) to set',
+  );
+}

@@ -1,0 +1,62 @@
+import { badRequest, parseAgentKey } from '../../browser/index.ts';
+import { type KeyPress, modifierBits } from '../../common/keys.ts';
+import { isFiniteNumber, isText } from '../../common/records.ts';
+
+const MAX_KEYS = 50;
+const LONGEST_SEQUENCE = 1000;
+const LONGEST_KEY = 64;
+const MAX_COORDINATE = 100_000;
+
+export interface PressedKey {
+  /** As the agent has written it. */
+  readonly word: string;
+  readonly press: KeyPress;
+}
+
+/** "Tab Tab Enter": the first word that is no key is told, before there are too many of them. */
+export function parseKeySequence(value: unknown): readonly PressedKey[] {
+  if (!isText(value) || value.trim() === '' || value.length > LONGEST_SEQUENCE) {
+    throw badRequest(
+      'text must name the keys to press, separated by spaces, such as "Enter", "Tab Tab Enter" or "ctrl+a".',
+    );
+  }
+  const keys = value
+    .trim()
+    .split(/\s+/)
+    .map((word) => {
+      const press = word.length <= LONGEST_KEY ? parseAgentKey(word) : undefined;
+      if (press) return { word, press };
+      throw badRequest(
+        `"${word.slice(0, 40)}" is not a key Orvane AI can press. Use names such as Enter, Tab, Escape, ArrowDown, Backspace, a single character, or combinations such as ctrl+a or shift+Tab.`,
+      );
+    });
+  if (keys.length > MAX_KEYS) throw badRequest(`at most ${MAX_KEYS} key presses per call`);
+  return keys;
+}
+
+/** The keys that are held while the mouse clicks, as one number. */
+export function parseClickModifiers(value: unknown): number {
+  if (value === undefined) return 0;
+  if (!isText(value) || value.length > LONGEST_KEY) {
+    throw badRequest('modifiers must be text such as "shift" or "ctrl+shift"');
+  }
+  const press = parseAgentKey(`${value}+x`);
+  if (press) return modifierBits(press.modifiers);
+  throw badRequest('modifiers may combine shift, ctrl, alt and cmd, such as "ctrl+shift"');
+}
+
+export interface Point {
+  readonly x: number;
+  readonly y: number;
+}
+
+export function coordinateArg(value: unknown): Point | undefined {
+  if (value === undefined) return undefined;
+  const isCoordinate = (at: unknown) => isFiniteNumber(at) && at >= 0 && at <= MAX_COORDINATE;
+  if (Array.isArray(value) && value.length === 2 && value.every(isCoordinate)) {
+    return { x: value[0], y: value[1] };
+  }
+  throw badRequest(
+    'coordinate must be [x, y]: pixels from the top left of the visible page, as in the screenshot',
+  );
+}

@@ -1,0 +1,28 @@
+/** Sets a field that is no select, as a script of the page's own would. Answers what it shows then. */
+export function setFormValue(this: HTMLElement, value: unknown) {
+  const fire = () => {
+    for (const type of ['input', 'change']) this.dispatchEvent(new Event(type, { bubbles: true }));
+  };
+  if (this instanceof HTMLInputElement && ['checkbox', 'radio'].includes(this.type)) {
+    const on = [true, 'true', 'on', 1].includes(value as string);
+    // A click is what libraries of components listen to.
+    if (this.checked !== on) this.click();
+    if (this.checked !== on) {
+      this.checked = on;
+      fire();
+    }
+    return this.checked ? 'checked' : 'unchecked';
+  }
+  const text = String(value);
+  this.focus();
+  if (this instanceof HTMLInputElement || this instanceof HTMLTextAreaElement) {
+    // The page may have put a setter of its own on the element, by which it tells itself from others.
+    const own = this instanceof HTMLInputElement ? HTMLInputElement : HTMLTextAreaElement;
+    Object.getOwnPropertyDescriptor(own.prototype, 'value')?.set?.call(this, text);
+    fire();
+    return this.value;
+  }
+  this.textContent = text;
+  fire();
+  return this.textContent;
+}

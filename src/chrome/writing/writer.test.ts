@@ -1,0 +1,201 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, type TestContext, test } from 'node:test';
+import { folderWith } from '../../../tests/support/folder.ts';
+import { eventually } from '../../../tests/support/until.ts';
+import {
+  DEFAULT_HIGH_RISK_SETTINGS,
+  decideSiteAccess,
+  type SiteRule,
+  urlHost,
+} from '../../browser/index.ts';
+import { createTestPages } from '../../browser/test-pages.ts';
+import type { ChromeCaller } from '../caller.ts';
+import { ChromeConfirmBroker } from '../session/confirm-broker.ts';
+import { ChromeOperations } from '../session/operations.ts';
+import type { ChromeTab, ChromeTabHost } from '../tabs/chrome-tab.ts';
+import { workspaceUploadFiles } from './file-upload.ts';
+import { coordinateArg, parseClickModifiers, parseKeySequence } from './input-arguments.ts';
+import { createChromeWriter } from './writer.ts';
+
+const pages = createTestPages();
+after(pages.end);
+
+/** The agent at a real page, with a person who answers by the test. */
+async function atWork(html: string, tier?: SiteRule['tier']) {
+  const page = await pages.open(html);
+  const url = String(await page.evaluate('location.href'));
+  const { refs } = page.tab;
+  const tab = { tabId: 1, sessionId: 's', url, title: '', refs } as unknown as ChromeTab;
+  const log = () => {};
+  const rules: SiteRule[] = tier
+    ? [{ pattern: urlHost(url), tier, source: { kind: 'manual', at: 1 }, updatedAt: 1 }]
+    : [];
+  const operations = new ChromeOperations({
+    theme: () => 'light',
+    locale: () => 'en',
+    reveal() {},
+    log,
+  });
+  const broker = new ChromeConfirmBroker({ locale: () => 'en', log });
+  const host: ChromeTabHost = {
+    ...(page.host as unknown as ChromeTabHost),
+    pageInfo: () => tab,
+    assertAddress() {},
+    async assertReadable() {},
+    async yieldOverlay() {},
+    async focusTab() {},
+    async settle() {},
+  };
+  const writes = createChromeWriter({
+    host,
+    siteRules: {
+      decide: async (hostname, access) => decideSiteAccess(rules, hostname, access),
+      async trust() {},
+    },
+    highRisk: { get: async () => DEFAULT_HIGH_RISK_SETTINGS },
+    broker,
+    operations,
+    log,
+  });
+  const caller: ChromeCaller = { sessionId: 's', automation: false };
+  const { signal } = new AbortController();
+  return {
+    page,
+    broker,
+    async refTo(expression: string) {
+      const ref = await page.refTo(expression);
+      tab.refs = page.tab.refs;
+      return ref;
+    },
+    computer: (values: object) => writes.computer(tab, caller, { ...values }, signal),
+    formInput: (values: object) => writes.formInput(tab, caller, { ...values }, signal),
+    /** Waits for the question, lets something happen meanwhile, and answers it. */
+    async answers(answer: string, meanwhile = async (): Promise<unknown> => undefined) {
+      await eventually(() => broker.state().pending.length === 1);
+      const [question] = broker.state().pending;
+      await meanwhile();
+      assert.deepEqual(broker.answer(question?.id, answer, 'desk'), { ok: true });
+      return question;
+    },
+  };
+}
+
+test('on a site that nobody has judged, nothing happens before the person’s word', async () => {
+  const { page, refTo, computer, answers } = await atWork(
+    '<button id=add onclick="told = event.isTrusted">Add</button><script>told = 0</script>',
+  );
+  const ref = await refTo('add');
+  const click = () => computer({ action: 'left_click', ref });
+  const first = click();
+  const question = await answers('allow-once', async () => {
+    assert.equal(await page.evaluate('told'), 0);
+  });
+  assert.equal(question?.text.title, 'Click "Add"?');
+  assert.deepEqual(question?.answers, ['allow-once', 'trust-site', 'deny']);
+  assert.match(Object(await first).done, /^Clicked element/);
+  assert.equal(await page.evaluate('told'), true);
+
+  const again = assert.rejects(click(), { code: 'user-denied' });
+  await answers('deny');
+  await again;
+});
+
+test('what is done is what the person agreed to, or nothing', async () => {
+  const { page, refTo, computer, answers } = await atWork(
+    '<form onsubmit="told++; return false"><button id=pay>Pay 1</button></form><script>told = 0</script>',
+    'operate',
+  );
+  const ref = await refTo('pay');
+  const cheap = assert.rejects(computer({ action: 'left_click', ref }), { code: 'stale-ref' });
+  const question = await answers('allow-once', () => page.evaluate('pay.textContent = "Pay 1000"'));
+  assert.deepEqual(question?.answers, ['allow-once', 'deny']);
+  await cheap;
+  assert.equal(await page.evaluate('told'), 0);
+});
+
+test('text and keys go to the field that has the focus, and never to one for passwords', async () => {
+  const { page, refTo, computer, formInput } = await atWork(
+    `<input id=name><input id=secret type=password><input id=tick type=checkbox>
+     <select id=size><option>S<option>M</select><button id=other>Other</button>`,
+    'operate',
+  );
+  await assert.rejects(computer({ action: 'type', text: 'x' }), { code: 'not-interactable' });
+  await page.evaluate('name_ = document.getElementById("name"); name_.focus()');
+  await computer({ action: 'type', text: '你好' });
+  await computer({ action: 'key', text: 'Home a Shift+b' });
+  assert.equal(await page.evaluate('name_.value'), 'ab你好');
+
+  await page.evaluate('secret.focus()');
+  await assert.rejects(computer({ action: 'type', text: 'x' }), { code: 'password-field' });
+  await assert.rejects(computer({ action: 'key', text: 'Tab' }), { code: 'password-field' });
+
+  const set = async (element: string, value: unknown) =>
+    formInput({ ref: await refTo(element), value });
+  assert.match(Object(await set('name_', 'x')).done, /^Set e\d+ to "x"$/);
+  await set('tick', true);
+  await set('size', ['M']);
+  assert.deepEqual(await page.evaluate('[name_.value, tick.checked, size.value]'), [
+    'x',
+    true,
+    'M',
+  ]);
+  await assert.rejects(set('secret', 'x'), { code: 'password-field' });
+  await assert.rejects(set('other', 'x'), { code: 'not-interactable' });
+  assert.equal(await page.evaluate('secret.value'), '');
+});
+
+test('a read-only site is looked at, and no more', async () => {
+  const { page, refTo, computer } = await atWork(
+    '<button id=add>Add</button><p style="height: 9999px">',
+    'read',
+  );
+  const ref = await refTo('add');
+  await assert.rejects(computer({ action: 'left_click', ref }), { code: 'site-read-only' });
+  await computer({ action: 'scroll', scroll_direction: 'down' });
+  await eventually(async () => Number(await page.evaluate('scrollY')) > 0);
+  const { image, viewport } = Object(await computer({ action: 'screenshot' }));
+  assert.equal(image.mediaType, 'image/jpeg');
+  assert.ok(viewport.width > 0);
+});
+
+test('what the agent asks its mouse and keyboard for has to make sense', () => {
+  assert.deepEqual(
+    parseKeySequence(' ctrl+a  Enter ').map(({ press }) => press.key),
+    ['a', 'Enter'],
+  );
+  assert.throws(() => parseKeySequence('a '.repeat(51)), /at most 50/);
+  assert.throws(() => parseKeySequence(`${'a '.repeat(51)} nokey`), /"nokey" is not a key/);
+  assert.equal(parseClickModifiers('Ctrl+Shift'), 10);
+  assert.throws(() => parseClickModifiers(''), /may combine/);
+  assert.deepEqual(coordinateArg([0, 100_000]), { x: 0, y: 100_000 });
+  for (const wrong of [
+    [1, 2, 3],
+    ['1', 2],
+    [100_000.5, 0],
+  ]) {
+    assert.throws(() => coordinateArg(wrong), { code: 'bad-request' });
+  }
+});
+
+test('only files of the conversation’s own folder can be uploaded', async (t: TestContext) => {
+  const outside = folderWith(t, { 'notes.txt': 'secret' });
+  const workspace = folderWith(t, { 'a.txt': 'a' });
+  mkdirSync(join(workspace, 'folder'));
+  symlinkSync(join(outside, 'notes.txt'), join(workspace, 'link.txt'));
+  assert.equal((await workspaceUploadFiles(workspace, ['a.txt'])).length, 1);
+  const cases = [
+    [workspace, ['../notes.txt'], 'outside-workspace'],
+    [workspace, [join(outside, 'notes.txt')], 'outside-workspace'],
+    [workspace, ['link.txt'], 'outside-workspace'],
+    [workspace, ['.'], 'outside-workspace'],
+    [workspace, ['missing.txt'], 'bad-request'],
+    [workspace, ['folder'], 'bad-request'],
+    [workspace, [], 'bad-request'],
+    [undefined, ['a.txt'], 'outside-workspace'],
+  ] as const;
+  for (const [folder, paths, code] of cases) {
+    await assert.rejects(workspaceUploadFiles(folder, paths), { code }, paths[0]);
+  }
+});

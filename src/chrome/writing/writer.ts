@@ -1,0 +1,30 @@
+import { HighRiskConfirmations } from '../../browser/index.ts';
+import type { ChromeConfirmBroker } from '../session/confirm-broker.ts';
+import type { ChromeOperations } from '../session/operations.ts';
+import type { ChromeWrites } from '../tabs/chrome-tab.ts';
+import { createAskPerson } from './ask-person.ts';
+import { createComputer } from './computer.ts';
+import { createFileUpload } from './file-upload.ts';
+import { createFormInput } from './form-input.ts';
+import { createWriteGate, type WriteGateOptions } from './write-gate.ts';
+
+export interface ChromeWriterOptions extends Omit<WriteGateOptions, 'ask' | 'confirmations'> {
+  readonly broker: ChromeConfirmBroker;
+  readonly operations: ChromeOperations;
+}
+
+/** All by which the agent changes a page in the person's Chrome. Nothing of it passes without the gate. */
+export function createChromeWriter(options: ChromeWriterOptions): ChromeWrites {
+  const { host, operations } = options;
+  const authorize = createWriteGate({
+    ...options,
+    confirmations: new HighRiskConfirmations(),
+    ask: createAskPerson(options),
+  });
+  const parts = { host, authorize, operations };
+  return Object.freeze<ChromeWrites>({
+    computer: createComputer(parts),
+    formInput: createFormInput(parts),
+    fileUpload: createFileUpload(parts),
+  });
+}
