@@ -1,4 +1,4 @@
-import { isAlias, isMap, isScalar, parseDocument } from 'yaml';
+import { isAlias, isMap, isScalar, LineCounter, parseDocument } from 'yaml';
 import { isText } from '../../common/records.ts';
 import { SkillArchiveError } from './archive-error.ts';
 import { SKILL_UPLOAD_LIMITS } from './limits.ts';
@@ -39,11 +39,13 @@ export function readFrontmatter(text: string): Frontmatter {
   });
   if (Buffer.byteLength(yaml) > MAX_FRONTMATTER_BYTES) return invalid();
 
-  const document = parseDocument(yaml);
+  const lineCounter = new LineCounter();
+  // Explaining each of a thousand errors takes longer than finding them.
+  const document = parseDocument(yaml, { lineCounter, prettyErrors: false });
   const [error] = document.errors;
   if (error) {
-    const [start] = error.linePos ?? [];
-    return invalid(start && ` at line ${start.line}, column ${start.col}`);
+    const { line, col } = lineCounter.linePos(error.pos[0]);
+    return invalid(` at line ${line}, column ${col}`);
   }
   const { contents } = document;
   if (!isMap(contents)) {
