@@ -6,6 +6,7 @@ import type {
 } from '../../src/cloud-space/records.ts';
 import { fullName, PEOPLE } from '../common/people.ts';
 import { createNotices } from './notices.ts';
+import { stateFor } from './part.ts';
 
 export interface Member extends Participant {
   readonly name: string;
@@ -68,13 +69,12 @@ export function createTeam(slug: string) {
   const tasks: CloudSpaceTask[] = [];
   const files = new Map<string, StoredFile>();
   /** By person: the messages that speak of them, and that they have not read. */
-  const unread = new Map<string, Set<string>>();
-  const reactions = new Map<string, Map<string, string>>();
+  const unreadOf = stateFor(() => new Set<string>());
+  /** By person, and then by message. */
+  const reactionsOf = stateFor(() => new Map<string, string>());
   const notices = createNotices();
 
   const find = (id: unknown) => messages.find((message) => message.id === id);
-  const unreadOf = (personId: string): Set<string> =>
-    unread.get(personId) ?? unread.set(personId, new Set()).get(personId) ?? new Set();
 
   function addFile(file: StoredFile) {
     const id = `a${files.size + 1}`;
@@ -158,12 +158,7 @@ export function createTeam(slug: string) {
     repliesTo: (rootId: string) => messages.filter(({ parentId }) => parentId === rootId),
     shown,
     unreadOf,
-    /** By message. The same reaction again removes it. */
-    reactionsOf: (personId: string): Map<string, string> => {
-      const known = reactions.get(personId) ?? new Map<string, string>();
-      reactions.set(personId, known);
-      return known;
-    },
+    reactionsOf,
     /** The colleague says something to somebody, in that channel or thread. */
     mention(
       personId: string,

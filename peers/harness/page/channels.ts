@@ -209,7 +209,9 @@ function openChannels(space: CloudSpace): readonly Node[] {
 
   void space.activate();
   void refresh().then(takePlace);
-  return [list.element, notice, back, messages.element, writer];
+  // Wherever the person has scrolled to, they see what came of their words.
+  writer.prepend(notice);
+  return [list.element, back, messages.element, writer];
 }
 
 /** Whether new messages appear there. */
