@@ -17,6 +17,9 @@ const pageCode = {
   pages: 'src/pages/pages.css',
   'guest-filter': 'src/browser/addresses/guest-filter.ts',
   'feishu-sockets': 'src/feishu-bot/network/page/sockets.ts',
+  'chrome-extension/worker': 'src/chrome-extension/worker.ts',
+  'chrome-extension/permissions': 'src/chrome-extension/permissions.ts',
+  'chrome-extension/page': 'src/chrome-extension/page.css',
   'platform/outer': 'src/platform/chromium/page/outer.ts',
   'platform/private-world': 'src/platform/chromium/page/private-world.ts',
   'platform/hidden-page': 'src/platform/chromium/page/hidden-page.ts',
@@ -27,6 +30,8 @@ const entryCode = {
   main: 'src/main.ts',
   // Runs in the harness's process, where nothing else of the app is.
   'harness-node-entry': 'src/harness/node-entry.ts',
+  // Chrome starts it, also while the app is not there.
+  'chrome-native-host': 'src/chrome/native-host.ts',
 };
 const appCode = {
   // One file loads four times as fast as the hundreds of which it is made, and takes less memory.
@@ -34,7 +39,12 @@ const appCode = {
 };
 /** Found in node_modules when they are needed: one holds machine code, the other is rarely used. */
 const external = ['@napi-rs/keyring', 'dbus-native'];
-const copied = ['src/pages/*.html', 'src/{browser,chrome}/**/page/*.ts', 'resources/**'];
+const copied = [
+  'src/pages/*.html',
+  'src/{browser,chrome}/**/page/*.ts',
+  'src/chrome-extension/*.{html,json}',
+  'resources/**',
+];
 
 /**
  * Fills build/ with what the running app reads beside its code. Several apps may start at once, so
@@ -108,9 +118,9 @@ async function copyIntoOutput(source: string): Promise<void> {
   await replaceFile(join(output, placeInOutput(source)), await readFile(path));
 }
 
-/** What lies in resources/ or src/pages/ lies at the top of the output, and page/ beside the app's code. */
+/** What lies in resources/ or src/pages/ lies at the top of the output, as do page/ and chrome-extension/. */
 function placeInOutput(source: string): string {
-  return source.replace(/^(src.pages|resources|src.+(?=.page.))./, '');
+  return source.replace(/^(src.pages|resources|src.+(?=.page.)|src(?=.chrome-extension))./, '');
 }
 
 async function replaceFile(path: string, content: string | Uint8Array): Promise<void> {

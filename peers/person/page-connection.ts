@@ -22,13 +22,13 @@ export interface PageConnection {
   close(): void;
 }
 
-/**
- * "webview" is a page that a person works with, "app" the window around it. The browser on that profile
- * must have been started with the argument `--remote-debugging-port=0`.
- */
+/** "webview" is a page that a person works with, "app" the window around it, "page" a tab of their browser. */
+export type PageKind = 'webview' | 'app' | 'page';
+
+/** The browser on that profile must have been started with the argument `--remote-debugging-port=0`. */
 export async function openPage(
   profileDirectory: string,
-  type: 'webview' | 'app',
+  type: PageKind,
   shows: (address: string) => boolean = () => true,
 ): Promise<PageConnection> {
   const port = Number.parseInt(
@@ -39,9 +39,10 @@ export async function openPage(
   const close = browser.use();
   try {
     const targets = await listTargets(port, browser);
-    const isPrepared = targets.some((entry) => entry.type === 'webview');
+    const isTab = type === 'page';
+    const isPrepared = isTab || targets.some((entry) => entry.type === 'webview');
     const target = targets.find(
-      (entry) => entry.type === type && !EMPTY_PAGE.test(entry.url) && shows(entry.url),
+      ({ type: found, url }) => found === type && (isTab || !EMPTY_PAGE.test(url)) && shows(url),
     );
     if (!target || !isPrepared) throw new Error(`The browser shows no such ${type}.`);
     const session = await browser.join(target.id);

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
 import { CLOSED_TREES, openClosedTrees } from './closed-trees.ts';
-import { openPage, type PageConnection } from './page-connection.ts';
+import { openPage, type PageConnection, type PageKind } from './page-connection.ts';
 
 /**
  * A person in front of the app: reads its window, clicks what is written there, types. Everything
@@ -54,14 +54,18 @@ const WHAT_IS_OPEN = `({
 })`;
 
 /** The app must have been started with the browser argument `--remote-debugging-port=0`. */
-export function createPerson(profileDirectory: string, view?: string): Person {
-  const open = (type: 'webview' | 'app', shows?: (address: string) => boolean) =>
+export function createPerson(
+  profileDirectory: string,
+  view?: string,
+  viewKind: 'webview' | 'page' = 'webview',
+): Person {
+  const open = (type: PageKind, shows?: (address: string) => boolean) =>
     openPage(profileDirectory, type, shows);
 
   /** Each act looks for its page anew, so a new page or a new browser needs no care. */
   async function inFront<Result>(act: (page: PageConnection) => Promise<Result>): Promise<Result> {
     if (view !== undefined) {
-      const other = await open('webview', (address) => address.includes(view));
+      const other = await open(viewKind, (address) => address.includes(view));
       return act(other).finally(other.close);
     }
     const window = await open('app');
@@ -154,7 +158,7 @@ export function createPerson(profileDirectory: string, view?: string): Person {
         const { data } = await page.send('Page.captureScreenshot', {});
         return Buffer.from(String(data), 'base64');
       }),
-    at: (address: string) => createPerson(profileDirectory, address),
+    at: (address: string) => createPerson(profileDirectory, address, viewKind),
     evaluate: (expression: string) => inFront((page) => page.evaluate(expression)),
   });
 }

@@ -1,0 +1,79 @@
+import { describeError } from '../common/errors.ts';
+import { parseJsonObject } from '../common/records.ts';
+import type { AppLink } from './app-link.ts';
+import { assertAllowed } from './site-guard.ts';
+import type { SiteSettings } from './site-settings.ts';
+
+/** Relays the app's commands to pages, by Chrome's own debugger. */
+export interface PageDriver {
+  attach(target: { readonly tabId: number }): Promise<void>;
+  detach(target: { readonly tabId: number }): Promise<void>;
+  send(command: {
+    readonly tabId: number;
+    readonly method: string;
+    readonly params?: Record<string, unknown>;
+  }): Promise<unknown>;
+  /** Takes Chrome's bar off the person's windows. */
+  detachAll(): void;
+  /** Whether something that has just happened in a page may have come of the agent's own input. */
+  actedLately(): boolean;
+}
+
+export interface PageDriverOptions {
+  readonly tell: AppLink['tell'];
+  readonly settings: () => Promise<SiteSettings>;
+}
+
+const PROTOCOL_VERSION = '1.3';
+const LATELY_MS = 2000;
+
+export function createPageDriver({ tell, settings }: PageDriverOptions): PageDriver {
+  const attached = new Set<number>();
+  let actedAt = 0;
+
+  chrome.debugger.onEvent.addListener(({ tabId }, method, params) => {
+    if (tabId !== undefined) tell('debugger.event', { tabId, method, params });
+  });
+  chrome.debugger.onDetach.addListener(({ tabId }, reason) => {
+    if (tabId === undefined) return;
+    attached.delete(tabId);
+    tell('debugger.detached', { tabId, reason });
+  });
+
+  async function detach({ tabId }: { readonly tabId: number }): Promise<void> {
+    attached.delete(tabId);
+    await chrome.debugger.detach({ tabId });
+  }
+
+  return Object.freeze<PageDriver>({
+    async attach({ tabId }) {
+      // One of before this worker slept would be in the way. Nobody else's can be taken off like this.
+      if (!attached.has(tabId)) await detach({ tabId }).catch(() => {});
+      await chrome.debugger.attach({ tabId }, PROTOCOL_VERSION);
+      attached.add(tabId);
+    },
+    detach,
+    async send({ tabId, method, params = {} }) {
+      const held = await settings();
+      if (held.rules.length > 0) {
+        const { url = '' } = await chrome.tabs.get(tabId);
+        assertAllowed(held, url, method, params);
+      }
+      const acts = method.startsWith('Input.');
+      if (acts) actedAt = Date.now();
+      try {
+        return await chrome.debugger.sendCommand({ tabId }, method, params);
+      } catch (error) {
+        // The page's own words come wrapped in JSON.
+        const message = parseJsonObject(describeError(error))?.message;
+        throw message === undefined ? error : new Error(String(message));
+      } finally {
+        if (acts) actedAt = Date.now();
+      }
+    },
+    detachAll() {
+      for (const tabId of [...attached]) detach({ tabId }).catch(() => {});
+    },
+    actedLately: () => Date.now() - actedAt < LATELY_MS,
+  });
+}

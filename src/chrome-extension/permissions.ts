@@ -1,0 +1,146 @@
+import { parseHighRiskKeywords } from '../browser/settings/high-risk-settings.ts';
+import { normalizeSitePattern } from '../browser/settings/site-pattern.ts';
+import { SITE_TIERS, type SiteRule, type SiteTier } from '../browser/settings/site-rule.ts';
+import { fillIn, menuLocaleOf, textsIn } from '../common/language.ts';
+import { create } from '../page-bridge/closed-tree.ts';
+import { onPresence, readPresence } from './app-presence.ts';
+import {
+  changeSiteSettings,
+  onSiteSettings,
+  readSiteSettings,
+  type SiteSettings,
+} from './site-settings.ts';
+import { PRESENCE_TEXTS, SETTINGS_TEXTS, TIER_TEXTS } from './texts.ts';
+
+// The settings that hold in this Chrome. What the person changes here holds at once.
+
+const language = menuLocaleOf(navigator.language) ?? 'zh';
+const texts = textsIn(SETTINGS_TEXTS, language);
+const tierTexts = textsIn(TIER_TEXTS, language);
+const [rules, words, connection] = ['rules', 'words', 'connection'].map(element);
+
+document.documentElement.lang = language;
+document.title = texts.heading;
+for (const place of document.querySelectorAll<HTMLElement>('[data-text]')) {
+  place.textContent = textOf(place.dataset.text);
+}
+for (const place of document.querySelectorAll<HTMLElement>('[data-label]')) {
+  place.ariaLabel = textOf(place.dataset.label);
+  if (place instanceof HTMLInputElement) place.placeholder = place.ariaLabel;
+}
+
+onPresence(showPresence);
+void readPresence().then(showPresence);
+onSiteSettings(show);
+void readSiteSettings().then(show);
+
+form('add-site', 'site-problem', (values) => {
+  const pattern = normalizeSitePattern(values.get('site'));
+  const tier = SITE_TIERS.find((each) => each === values.get('tier'));
+  if (pattern === undefined || !tier) return texts.noSite;
+  return change((settings) => withRule(settings, pattern, tier));
+})
+  .querySelector('select')
+  ?.append(...tierOptions('block'));
+
+form('add-keyword', 'keyword-problem', async (values) => {
+  const { keywords } = await readSiteSettings();
+  const wanted = parseHighRiskKeywords([...keywords, values.get('keyword')]);
+  return wanted ? change((settings) => ({ ...settings, keywords: wanted })) : texts.noKeyword;
+});
+
+function show(settings: SiteSettings): void {
+  const sorted = settings.rules.toSorted((a, b) => a.pattern.localeCompare(b.pattern));
+  rules?.replaceChildren(...sorted.map(ruleRow));
+  words?.replaceChildren(
+    ...settings.keywords.map((word) =>
+      create(
+        'li',
+        {},
+        create('span', { textContent: word }),
+        removal(word, (held) => ({
+          ...held,
+          keywords: held.keywords.filter((each) => each !== word),
+        })),
+      ),
+    ),
+  );
+}
+
+function ruleRow({ pattern, tier }: SiteRule): HTMLElement {
+  const choice = create('select', { ariaLabel: pattern }, ...tierOptions(tier));
+  choice.addEventListener('change', () => {
+    const chosen = SITE_TIERS.find((each) => each === choice.value) ?? tier;
+    void change((settings) => withRule(settings, pattern, chosen));
+  });
+  const name = create('span', { textContent: pattern });
+  const remove = removal(pattern, (settings) => without(settings, pattern));
+  return create('li', {}, name, choice, remove);
+}
+
+function tierOptions(chosen: SiteTier): readonly HTMLOptionElement[] {
+  return SITE_TIERS.map((tier) =>
+    create('option', { value: tier, textContent: tierTexts[tier], selected: tier === chosen }),
+  );
+}
+
+function removal(name: string, update: (settings: SiteSettings) => SiteSettings): HTMLElement {
+  const title = fillIn(texts.remove, { name });
+  const button = create('button', { type: 'button', textContent: '×', title, ariaLabel: title });
+  button.addEventListener('click', () => void change(update));
+  return button;
+}
+
+function withRule(settings: SiteSettings, pattern: string, tier: SiteTier): SiteSettings {
+  const at = Date.now();
+  const rule: SiteRule = { pattern, tier, source: { kind: 'manual', at }, updatedAt: at };
+  return { ...settings, rules: [...without(settings, pattern).rules, rule] };
+}
+
+function without(settings: SiteSettings, pattern: string): SiteSettings {
+  return { ...settings, rules: settings.rules.filter((rule) => rule.pattern !== pattern) };
+}
+
+/** Answers why it did not come to be. */
+async function change(
+  update: (settings: SiteSettings) => SiteSettings,
+): Promise<string | undefined> {
+  try {
+    await changeSiteSettings(update);
+    return undefined;
+  } catch {
+    return texts.notSaved;
+  }
+}
+
+/** `take` answers what is wrong with what the person has entered. */
+function form(
+  id: string,
+  problemId: string,
+  take: (values: FormData) => string | undefined | Promise<string | undefined>,
+): HTMLFormElement {
+  const entered = element(id) as HTMLFormElement;
+  entered.addEventListener('submit', async (event) => {
+    event.preventDefault();
+    const problem = await take(new FormData(entered));
+    const place = element(problemId);
+    place.textContent = problem ?? '';
+    place.hidden = problem === undefined;
+    if (problem === undefined) entered.reset();
+  });
+  return entered;
+}
+
+function showPresence(presence: keyof typeof PRESENCE_TEXTS): void {
+  if (connection) connection.textContent = PRESENCE_TEXTS[presence][language];
+}
+
+function textOf(key = ''): string {
+  return Object.entries(texts).find(([name]) => name === key)?.[1] ?? '';
+}
+
+function element(id: string): HTMLElement {
+  const found = document.getElementById(id);
+  if (!found) throw new Error(`The page has no "${id}".`);
+  return found;
+}

@@ -1,0 +1,219 @@
+import { createQueue } from '../common/queue.ts';
+import type { AppLink } from './app-link.ts';
+import { Refusal } from './refusal.ts';
+import { isBlocked } from './site-guard.ts';
+import type { SiteSettings } from './site-settings.ts';
+
+type Tab = chrome.tabs.Tab;
+type TabGroupColor = `${chrome.tabGroups.Color}`;
+
+interface SessionNamed {
+  readonly sessionId: string;
+  readonly title?: string;
+}
+
+interface TabNamed {
+  readonly tabId: number;
+}
+
+/** The agent's tabs: a group of Chrome's for each conversation. */
+export interface SessionTabs {
+  listAll(): Promise<object>;
+  list(session: SessionNamed): Promise<object>;
+  create(session: SessionNamed & { readonly color: TabGroupColor }): Promise<object>;
+  focus(tab: TabNamed): Promise<void>;
+  close(tab: TabNamed): Promise<void>;
+  /** The tabs stay, as the person's own. */
+  release(session: SessionNamed): Promise<void>;
+  /** Puts a tab that the person has dragged into the group out of it again. */
+  refuse(tab: TabNamed): Promise<void>;
+}
+
+export interface SessionTabsOptions {
+  readonly tell: AppLink['tell'];
+  readonly settings: () => Promise<SiteSettings>;
+  readonly agentActedLately: () => boolean;
+}
+
+/** Outlasts the worker, which Chrome ends when the app has gone, and not Chrome itself. */
+interface Memory {
+  /** Chrome's group of each conversation. */
+  readonly groups: Readonly<Record<string, number>>;
+  /** Whose each tab is. */
+  readonly owners: Readonly<Record<string, string>>;
+  /** By the agent: only those may it close. */
+  readonly opened: readonly number[];
+}
+
+const KEY = 'sessionTabs';
+const EMPTY: Memory = { groups: {}, owners: {}, opened: [] };
+const GROUP_TITLE = 'Orvane AI';
+
+export function createSessionTabs(options: SessionTabsOptions): SessionTabs {
+  const { tell, settings, agentActedLately } = options;
+  const groups = new Map<string, number>();
+  const owners = new Map<number, string>();
+  const opened = new Set<number>();
+  /** Also what Chrome tells of: else a tab would be seen in a group that is not known yet. */
+  const inTurn = createQueue();
+  /** The tab that the person sees in each window. */
+  const front = new Map<number, number>();
+
+  void inTurn(async () => {
+    const stored = await chrome.storage.session.get<{ [KEY]?: Memory }>(KEY);
+    const memory = stored[KEY] ?? EMPTY;
+    for (const [sessionId, groupId] of Object.entries(memory.groups))
+      groups.set(sessionId, groupId);
+    for (const [tabId, sessionId] of Object.entries(memory.owners)) {
+      owners.set(Number(tabId), sessionId);
+    }
+    for (const tabId of memory.opened) opened.add(tabId);
+    for (const tab of await chrome.tabs.query({ active: true })) front.set(tab.windowId, idOf(tab));
+  });
+
+  /** A change, after all others. */
+  function change<Result>(work: () => Promise<Result>): Promise<Result> {
+    return inTurn(async () => {
+      try {
+        return await work();
+      } finally {
+        const memory: Memory = {
+          groups: Object.fromEntries(groups),
+          owners: Object.fromEntries(owners),
+          opened: [...opened],
+        };
+        await chrome.storage.session.set({ [KEY]: memory });
+      }
+    });
+  }
+
+  async function describe(tab: Tab): Promise<object> {
+    const { url = '', title = '', active } = tab;
+    const blocked = isBlocked(await settings(), url);
+    return { tabId: idOf(tab), url, title, active, ...(blocked && { blocked }) };
+  }
+
+  /** Nothing when the person has dissolved it, or closed its last tab. */
+  async function groupOf(sessionId: string): Promise<chrome.tabGroups.TabGroup | undefined> {
+    const groupId = groups.get(sessionId);
+    return groupId === undefined ? undefined : chrome.tabGroups.get(groupId).catch(() => undefined);
+  }
+
+  async function tabsOf({ sessionId, title }: SessionNamed): Promise<readonly Tab[]> {
+    const group = await groupOf(sessionId);
+    if (!group) return [];
+    if (title !== undefined && title !== group.title) {
+      await chrome.tabGroups.update(group.id, { title });
+    }
+    return chrome.tabs.query({ groupId: group.id });
+  }
+
+  function leave(tabId: number): void {
+    owners.delete(tabId);
+    opened.delete(tabId);
+  }
+
+  async function regrouped(tabId: number, groupId: number, url: string): Promise<void> {
+    const before = owners.get(tabId);
+    const now = [...groups].find(([, each]) => each === groupId)?.[0];
+    if (now === before) return;
+    if (before !== undefined) {
+      leave(tabId);
+      tell('tabs.ungrouped', { tabId, sessionId: before, url });
+    }
+    if (now !== undefined) {
+      owners.set(tabId, now);
+      tell('tabs.grouped', { tabId, sessionId: now, url });
+    }
+  }
+
+  chrome.tabs.onUpdated.addListener((tabId, { groupId }, { url = '' }) => {
+    if (groupId !== undefined) void change(() => regrouped(tabId, groupId, url));
+  });
+  chrome.tabs.onRemoved.addListener((tabId) => {
+    tell('tabs.removed', { tabId });
+    void change(async () => leave(tabId));
+  });
+  chrome.tabs.onCreated.addListener((tab) => {
+    if (agentActedLately()) void change(async () => void opened.add(idOf(tab)));
+  });
+  // A link that the agent clicks may open a tab, which Chrome puts before the person's own.
+  chrome.tabs.onActivated.addListener(({ tabId, windowId }) => {
+    void inTurn(async () => {
+      const before = front.get(windowId);
+      front.set(windowId, tabId);
+      const isAgents = opened.has(tabId) && agentActedLately();
+      if (!isAgents || before === undefined || owners.has(before)) return;
+      await chrome.tabs.update(before, { active: true });
+    }).catch(() => {});
+  });
+
+  return Object.freeze<SessionTabs>({
+    async listAll() {
+      return { tabs: await Promise.all((await chrome.tabs.query({})).map(describe)) };
+    },
+    list: (session) =>
+      inTurn(async () => ({ tabs: await Promise.all((await tabsOf(session)).map(describe)) })),
+
+    create: ({ sessionId, title = GROUP_TITLE, color }) =>
+      change(async () => {
+        const group = await groupOf(sessionId);
+        const tab = await openBehind(group?.windowId);
+        const tabId = idOf(tab);
+        owners.set(tabId, sessionId);
+        opened.add(tabId);
+        const into = group
+          ? { groupId: group.id }
+          : { createProperties: { windowId: tab.windowId } };
+        const groupId = await chrome.tabs.group({ tabIds: [tabId], ...into });
+        groups.set(sessionId, groupId);
+        await chrome.tabGroups.update(groupId, { title, color });
+        return describe(tab);
+      }),
+
+    async focus({ tabId }) {
+      const { windowId } = (await chrome.tabs.update(tabId, { active: true })) ?? {};
+      if (windowId === undefined) throw new Refusal('tab-gone');
+      const { state } = await chrome.windows.get(windowId);
+      const shown = state === 'minimized' ? ({ state: 'normal' } as const) : {};
+      await chrome.windows.update(windowId, { focused: true, ...shown });
+    },
+    close: ({ tabId }) =>
+      change(async () => {
+        if (!opened.has(tabId)) throw new Refusal('user-tab');
+        await chrome.tabs.remove(tabId);
+        leave(tabId);
+      }),
+    release: ({ sessionId }) =>
+      change(async () => {
+        const tabIds = (await tabsOf({ sessionId })).map(idOf);
+        groups.delete(sessionId);
+        for (const [tabId, owner] of [...owners]) if (owner === sessionId) leave(tabId);
+        await ungroup(tabIds);
+      }),
+    refuse: ({ tabId }) =>
+      change(async () => {
+        leave(tabId);
+        await ungroup([tabId]);
+      }),
+  });
+}
+
+const idOf = ({ id = chrome.tabs.TAB_ID_NONE }: Tab): number => id;
+
+async function ungroup([first, ...rest]: readonly number[]): Promise<void> {
+  if (first !== undefined) await chrome.tabs.ungroup([first, ...rest]);
+}
+
+/** Chrome's own new-tab page would let no debugger in. */
+async function openBehind(wanted: number | undefined): Promise<Tab> {
+  const url = 'about:blank';
+  const last = chrome.windows.getLastFocused({ windowTypes: ['normal'] }).catch(() => undefined);
+  const windowId = wanted ?? (await last)?.id;
+  if (windowId !== undefined) return chrome.tabs.create({ windowId, url, active: false });
+  // On a Mac, Chrome runs on without a window.
+  const created = await chrome.windows.create({ url, focused: false });
+  const tab = created?.tabs?.[0];
+  if (!tab) throw new Refusal('no-window');
+  return tab;
+}

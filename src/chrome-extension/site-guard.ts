@@ -1,0 +1,44 @@
+import { decideSiteAccess } from '../browser/settings/site-access.ts';
+import { isText } from '../common/records.ts';
+import { Refusal } from './refusal.ts';
+import type { SiteSettings } from './site-settings.ts';
+
+/** Neither reads the page nor changes it, or leaves it. */
+const ALWAYS_ALLOWED = new Set([
+  'Emulation.setFocusEmulationEnabled',
+  'Page.addScriptToEvaluateOnNewDocument',
+  'Page.enable',
+  'Page.getNavigationHistory',
+  'Page.navigate',
+  'Page.navigateToHistoryEntry',
+  'Page.setInterceptFileChooserDialog',
+  'Page.stopScreencast',
+]);
+/** Moving about only reads, and what was pressed before the page changed has to be let go. */
+const HARMLESS_INPUT = new Set(['mouseMoved', 'mouseWheel', 'mouseReleased', 'keyUp']);
+
+export const isBlocked = ({ rules }: SiteSettings, address: string): boolean =>
+  rules.length > 0 && decideSiteAccess(rules, hostOf(address), 'read').kind === 'deny';
+
+/** Holds the person's rules also when the app would not: throws for what they forbid on that page. */
+export function assertAllowed(
+  settings: SiteSettings,
+  address: string,
+  method: string,
+  parameters: Readonly<Record<string, unknown>>,
+): void {
+  const { url, type } = parameters;
+  if (method === 'Page.navigate' && isText(url) && isBlocked(settings, url)) {
+    throw new Refusal('site-blocked');
+  }
+  if (ALWAYS_ALLOWED.has(method)) return;
+  const acts =
+    method === 'DOM.setFileInputFiles' ||
+    (method.startsWith('Input.') && !HARMLESS_INPUT.has(String(type)));
+  const decision = decideSiteAccess(settings.rules, hostOf(address), acts ? 'write' : 'read');
+  if (decision.kind === 'deny') throw new Refusal(decision.code);
+}
+
+function hostOf(address: string): string {
+  return URL.parse(address)?.hostname ?? '';
+}

@@ -1,0 +1,54 @@
+import { createAppLink } from './app-link.ts';
+import { createPageDriver } from './page-driver.ts';
+import { createSessionTabs } from './session-tabs.ts';
+import {
+  describeSiteSettings,
+  migrateSiteSettings,
+  onSiteSettings,
+  readSiteSettings,
+  trustSite,
+} from './site-settings.ts';
+
+// Chrome wakes this worker for the events that it has asked for at once, before anything is awaited.
+
+let settings = readSiteSettings();
+onSiteSettings((changed) => {
+  settings = Promise.resolve(changed);
+  link.tell('settings.changed', describeSiteSettings(changed));
+});
+const heldSettings = () => settings;
+
+const tell = (event: string, data: object) => link.tell(event, data);
+const driver = createPageDriver({ tell, settings: heldSettings });
+const tabs = createSessionTabs({
+  tell,
+  settings: heldSettings,
+  agentActedLately: driver.actedLately,
+});
+
+const link = createAppLink({
+  methods: {
+    'settings.open': () => chrome.runtime.openOptionsPage(),
+    'settings.get': async () => describeSiteSettings(await settings),
+    'settings.migrate': migrateSiteSettings,
+    'settings.trust': trustSite,
+    'tabs.list': tabs.listAll,
+    'tabs.create': tabs.create,
+    'tabs.focus': tabs.focus,
+    'tabs.close': tabs.close,
+    'tabs.refuse': tabs.refuse,
+    'session.tabs': tabs.list,
+    'session.release': tabs.release,
+    'debugger.attach': driver.attach,
+    'debugger.detach': driver.detach,
+    'debugger.send': driver.send,
+  },
+  onLost: driver.detachAll,
+});
+
+// Finds an app that was started, or installed, while Chrome runs, and also wakes the worker for it.
+chrome.alarms.create('connect', { periodInMinutes: 0.5 });
+chrome.alarms.onAlarm.addListener(() => void link.connect());
+chrome.runtime.onStartup.addListener(() => void link.connect());
+chrome.action.onClicked.addListener(() => void chrome.runtime.openOptionsPage());
+void link.connect();
