@@ -5,6 +5,7 @@ import { test } from 'node:test';
 import { WORKSPACE_ID } from '../peers/harness/page/protocol.ts';
 import { archiveOf, HOSTILE_ARCHIVES, skillMd } from './support/archives.ts';
 import { readText, writeFiles } from './support/folder.ts';
+import { eventually } from './support/until.ts';
 import { startWork } from './support/work.ts';
 
 test('an agent learns what its person gives it, and no harm comes with it', async (t) => {
@@ -72,6 +73,33 @@ test('an agent learns what its person gives it, and no harm comes with it', asyn
     await person.clicks('关闭');
     await person.clicks('导入压缩包');
     await person.sees('你已经有同名的技能');
+  });
+
+  await t.test('an assistant brings the skills that its person lacks, each once', async () => {
+    const market = appServer.market.workspace('juniper');
+    const skills = ['weather', 'old', 'missing'].map(
+      (name) => market.offer({ name, files: { 'SKILL.md': skillMd(name) } }).id,
+    );
+    const oldId = skills[1] ?? '';
+    await person.evaluate(`ravkSkillMarket.detail('${oldId}').then(({ value }) =>
+      ravkSkillMarket.install('${oldId}', value.item.contentHash))`);
+    market.offer({ id: oldId, name: 'old', files: { 'SKILL.md': skillMd('newer') } });
+
+    const { id } = appServer.assistants.workspace('juniper').share({ name: 'Forecast', skills });
+    await person.evaluate('ravkConnectors.refresh()');
+    await eventually(() => readText(directory, 'workspace-assistants.json').includes(id));
+    const ensure = `ravkSkillMarket.ensureWorkspaceSkills('ws:${id}')
+      .then(({ value }) => value.skills.map(({ outcome }) => outcome))`;
+    const asked = appServer.requests.length;
+    const outcomes = ['local-override', 'present', 'installed'];
+    assert.deepEqual(await person.evaluate(`Promise.all([${ensure}, ${ensure}])`), [
+      outcomes,
+      outcomes,
+    ]);
+    const downloads = appServer.requests
+      .slice(asked)
+      .filter(({ path }) => path.includes('/bundles/'));
+    assert.equal(downloads.length, 1);
   });
 
   await t.test(
