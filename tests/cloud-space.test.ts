@@ -82,6 +82,22 @@ test('people work with their team in its channels', async (t) => {
     assert.equal(asked('/channels/c2/messages'), 0);
   });
 
+  await t.test('see no reminder again that they have read', async () => {
+    const { id } = team.mention('mei', 'once', { channelId: 'c2' });
+    await eventually(() => badge() === 1);
+    await person.evaluate(`globalThis.totals = []; ravkCloudSpace.onUpdate(({ kind, attention }) => {
+      if (kind === 'attention') totals.push(attention.total);
+    });`);
+    const before = asked('/attention');
+    appServer.play('attention-late', 1);
+    team.notices.send('attention');
+    await eventually(() => asked('/attention') === before + 1);
+    await ask(`markAttentionRead(['${id}'])`);
+    // By the mark, and by one more look after the old answer.
+    await eventually(async () => Object(await person.evaluate('totals')).length === 2);
+    assert.deepEqual(await person.evaluate('totals'), [0, 0]);
+  });
+
   await t.test('open its files, safely, and nothing of theirs stays behind', async () => {
     const add = (fileName: string, mimeType = 'text/plain') =>
       team.addFile({ fileName, mimeType, content: Buffer.from(fileName) }).id;
