@@ -1,6 +1,7 @@
 // Each figure against its yardstick, from the same run. The machine should have nothing else to do.
 import { build } from '../scripts/build.ts';
 import { measureAnswers } from './answers.ts';
+import { measureAssistants } from './assistants.ts';
 import { measureBackup } from './backup.ts';
 import { measureBroker } from './broker.ts';
 import { measureCloudSpace } from './cloud-space.ts';
@@ -29,4 +30,5 @@ await measureUploads();
 await measureContents();
 await measureLibrary();
 await measureCloudSpace();
+await measureAssistants();
 await measureDiagnostics();

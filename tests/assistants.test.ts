@@ -158,7 +158,7 @@ test('people put their assistants into the workspace, and lose nothing of their 
     await person.sees('技能会发布到市场');
     await person.clicks('上传');
     await person.sees('同事现在可以使用这个助手了');
-    await person.clicks('取消');
+    await person.clicks('关闭');
     const writes = writesSince(start);
     assert.equal(writes[0], 'POST skills');
     assert.equal(writes.at(-1), 'POST assistants');

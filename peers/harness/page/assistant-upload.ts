@@ -6,7 +6,7 @@ import type {
   UploadRunResult,
 } from '../../../src/skills/upload/records.ts';
 import { create } from './dom.ts';
-import { quote, speak, spoken } from './texts.ts';
+import { speak, spoken } from './texts.ts';
 
 declare global {
   var ravkAssistantUpload: AssistantUpload | undefined;
@@ -21,6 +21,7 @@ const TEXTS = {
   upload: { zh: '上传', en: 'Upload' },
   overwrite: { zh: '仍然覆盖', en: 'Overwrite it' },
   cancel: { zh: '取消', en: 'Cancel' },
+  close: { zh: '关闭', en: 'Close' },
   done: { zh: '同事现在可以使用这个助手了。', en: 'Your colleagues can use it now.' },
   changed: {
     zh: '同事改过这个助手。继续会覆盖他们的改动：',
@@ -88,7 +89,7 @@ export async function uploadAssistant(upload: AssistantUpload, assistantId: stri
     list.replaceChildren(...plan.items.map(describe));
     go.hidden = plan.blocked;
     if (plan.blocked) speak(notice, TEXTS.blocked);
-    else quote(notice, `${plan.totals.fileCount} · ${plan.totals.byteSize} B`);
+    else speak(notice, describeAmount(plan.totals));
     go.onclick = () => run(plan, false);
   }
 
@@ -102,6 +103,7 @@ export async function uploadAssistant(upload: AssistantUpload, assistantId: stri
   function tell(result: UploadRunResult, plan: UploadPlan): void {
     if (result.kind === 'ok') {
       speak(notice, TEXTS.done);
+      speak(close, TEXTS.close);
       return;
     }
     if (result.plan) show(result.plan);
@@ -120,6 +122,14 @@ export async function uploadAssistant(upload: AssistantUpload, assistantId: stri
   if (dialog.open) await new Promise((resolve) => dialog.addEventListener('close', resolve));
   endProgress();
   dialog.remove();
+}
+
+function describeAmount({ fileCount, byteSize }: UploadPlan['totals']): Bilingual {
+  const size = `${Math.ceil(byteSize / 1000)} KB`;
+  return {
+    zh: `要发送 ${fileCount} 个文件，共 ${size}。`,
+    en: `Files to send: ${fileCount}, ${size} in all.`,
+  };
 }
 
 function describe(item: UploadPlanItem): HTMLElement {

@@ -126,7 +126,7 @@ function open({ workspace, materials, market, upload }: App): readonly Node[] {
     id: assistant.id,
     title: assistant.name,
     state: isUploaded ? TEXTS.uploaded : undefined,
-    about: [assistant.instructions, ...assistant.materials.map(({ ref }) => ref)].join('\n'),
+    about: [assistant.instructions, ...assistant.materials.map(({ ref }) => ref)].join(' · '),
     acts: [
       { text: TEXTS.upload, act: () => run(() => uploadAssistant(upload, assistant.id)) },
       { text: TEXTS.addFiles, act: () => run(() => addMaterials(assistant, 'file')) },

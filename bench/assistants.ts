@@ -1,0 +1,126 @@
+// What assistants' materials cost: a sync in which nothing has changed, and a plan for an upload, in the
+// running app, which answers its page meanwhile.
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { sha256OfFile } from '../src/common/sha256.ts';
+import { startWork, type Work } from '../tests/support/work.ts';
+import { median, say } from './say.ts';
+
+const FILES = 500;
+const MEBIBYTE = 1024 * 1024;
+const ROUNDS = 3;
+
+export async function measureAssistants(): Promise<void> {
+  const endings: (() => unknown)[] = [];
+  const owner = {
+    after: (end: () => unknown) => void endings.push(end),
+    diagnostic: console.error,
+  };
+  try {
+    const app = await startWork(owner);
+    const folder = join(app.home, 'materials');
+    mkdirSync(folder);
+    const paths = Array.from({ length: FILES }, (_, index) => join(folder, `${index}.txt`));
+    for (const [index, path] of paths.entries()) {
+      writeFileSync(path, Buffer.alloc(MEBIBYTE, `${index} `));
+    }
+    await measureSync(app, paths);
+    await measurePlan(app, folder);
+  } finally {
+    for (const end of endings) await end();
+  }
+}
+
+async function measureSync(app: Work, paths: readonly string[]): Promise<void> {
+  const { person, appServer, storage } = app;
+  const team = appServer.files.teamSpace('juniper');
+  const { id: ref } = team.addFolder('Materials');
+  for (const [index, path] of paths.entries()) {
+    await team.save(`${index}.txt`, readFileSync(path), ref);
+  }
+  const item = JSON.stringify({ source: 'team-space', kind: 'folder', ref });
+  const sync = async () =>
+    Number(await person.evaluate(timed(`ravkAssistantMaterials.sync([${item}])`)));
+  await sync();
+  const before = { storage: storage.requests.length, listings: listings(app) };
+  const [ours, alone]: [number[], number[]] = [[], []];
+  for (let round = 0; round < ROUNDS; round += 1) {
+    const began = performance.now();
+    for (const path of paths) await sha256OfFile(path);
+    alone.push(performance.now() - began);
+    ours.push(await sync());
+  }
+  const downloads = storage.requests.length - before.storage;
+  const asked = (listings(app) - before.listings) / ROUNDS;
+  say(
+    `sync of ${FILES} unchanged files`,
+    `${Math.round(median(ours))} ms, ${(median(ours) / median(alone)).toFixed(2)} times hashing them`,
+    `at most 1.25; ${downloads} downloads, ${asked} listing each time`,
+  );
+}
+
+function listings({ appServer }: Work): number {
+  return appServer.requests.filter(({ path }) => path.endsWith('/api/team-space')).length;
+}
+
+async function measurePlan(app: Work, folder: string): Promise<void> {
+  const { person, desktop } = app;
+  desktop.choose('pick-folders', folder);
+  const id = await person.evaluate(SAVE);
+  const before = costs(app);
+  const [milliseconds, longest] = Object(await person.evaluate(planWhileAsking(String(id))));
+  const after = costs(app);
+  const times = ((after.readBytes - before.readBytes) / (FILES * MEBIBYTE)).toFixed(2);
+  const growth = Math.round((after.memory - before.memory) / MEBIBYTE);
+  say(
+    `upload plan of ${FILES} files`,
+    `${Math.round(milliseconds)} ms, reads them ${times} times`,
+    `once; ${growth} MiB more memory, pages wait ${Math.round(longest)} ms at most`,
+  );
+}
+
+/** Of the app's own process, as Linux tells them. */
+function costs({ processes }: Work) {
+  const command = `${process.execPath} ${dirname(import.meta.dirname)} `;
+  const id = processes().find(({ commandLine }) => commandLine === command)?.id;
+  const number = (file: string, name: string) =>
+    Number(
+      new RegExp(`^${name}:\\s+(\\d+)`, 'm').exec(readFileSync(`/proc/${id}/${file}`, 'utf8'))?.[1],
+    );
+  return { readBytes: number('io', 'rchar'), memory: number('status', 'VmRSS') * 1024 };
+}
+
+function timed(call: string): string {
+  return `(async () => {
+    const began = performance.now();
+    await ${call};
+    return performance.now() - began;
+  })()`;
+}
+
+const SAVE = `(async () => {
+  const { picked: [{ path: ref, ...material }] } = await ravkAssistantMaterials.pick('folder');
+  const materials = [{ ...material, ref, source: 'local', purpose: 'all' }];
+  const body = JSON.stringify({ name: 'Measured', materials });
+  const saved = await fetch('/api/assistants/save', { method: 'POST', body });
+  return (await saved.json()).id;
+})()`;
+
+const planWhileAsking = (id: string) => `(async () => {
+  const began = performance.now();
+  let longest = 0;
+  let isDone = false;
+  const planned = ravkAssistantUpload.plan('${id}').then(({ kind }) => {
+    if (kind !== 'ok') throw new Error(kind);
+    isDone = true;
+  });
+  while (!isDone) {
+    const asked = performance.now();
+    await ravkAssistantUpload.uploaded();
+    longest = Math.max(longest, performance.now() - asked);
+  }
+  await planned;
+  return [performance.now() - began, longest];
+})()`;
+
+if (import.meta.main) await measureAssistants();

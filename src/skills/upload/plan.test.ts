@@ -1,0 +1,158 @@
+import assert from 'node:assert/strict';
+import { rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { folderWith } from '../../../tests/support/folder.ts';
+import { sha256Of } from '../../common/sha256.ts';
+import type { MyFileNode, MyFilesListResult } from '../../library/records.ts';
+import type { WorkspaceAssistantsRead } from '../assistants/cache-file.ts';
+import type { UploadLink } from './links.ts';
+import { prepareUpload, type UploadPlannerOptions } from './plan.ts';
+import { absolutePathsIn } from './plan-items.ts';
+
+const MATERIAL = { source: 'local', kind: 'folder', purpose: 'prices' };
+
+function node(id: string, parentId: string | null, name: string, content?: string): MyFileNode {
+  const isFile = content !== undefined;
+  return {
+    ...{ id, parentId, name, mimeType: null, createdAt: '', updatedAt: '' },
+    kind: isFile ? 'file' : 'folder',
+    byteSize: isFile ? content.length : null,
+    sha256: isFile ? sha256Of(content) : null,
+  };
+}
+
+/** Somebody with an assistant that works from a folder, and what an upload would find. */
+function start(t: TestContext) {
+  const folder = folderWith(t, {
+    'a.txt': 'aaaa',
+    'in/b.txt': 'bb',
+    'node_modules/x': '',
+    '.x': '',
+  });
+  const state = {
+    assistant: {
+      ...{ source: 'personal', id: 'mine', name: ' Quotes ', description: '', instructions: '' },
+      ...{ connectorIds: [], skillNames: [] },
+      materials: [{ ...MATERIAL, ref: folder }] as readonly object[],
+    },
+    link: undefined as UploadLink | undefined,
+    linked: { kind: 'failed' } as Awaited<ReturnType<UploadPlannerOptions['client']['read']>>,
+    nodes: [] as readonly MyFileNode[],
+    usage: { usedBytes: 90, quotaBytes: 100, maxFileBytes: 0 },
+    isOnline: true,
+    read: { kind: 'unreadable', message: '' } as WorkspaceAssistantsRead,
+  };
+  const list = async (): Promise<MyFilesListResult> => ({
+    kind: 'live',
+    listing: { nodes: state.nodes, usage: state.usage },
+  });
+  const unused = async () => assert.fail('A plan changes nothing.');
+  const options: UploadPlannerOptions = {
+    readRecord: async () => ({ kind: 'ok', assistant: state.assistant }),
+    skills: { resolve: async () => new Map() },
+    links: {
+      ...{ get: async () => state.link, publishedSkills: async () => new Map() },
+      ...{ others: unused, uploadedIds: unused, pendingCreate: unused, put: unused },
+      ...{ putPublishedSkill: unused, forgetPublishedSkill: unused, setPendingCreate: unused },
+    },
+    client: { read: async () => state.linked },
+    materials: { teamSpace: { list }, myFiles: { list } },
+    session: {
+      getState: () => ({
+        ...{ status: 'signed-in', user: { id: 'mei' }, workspaceSlug: 'juniper' },
+        ...{ workspaceName: undefined, organizationName: undefined },
+      }),
+    },
+    isOnline: () => state.isOnline,
+    readWorkspaceAssistants: async () => state.read,
+    log: () => {},
+  };
+  const plan = async () => {
+    const answer = await prepareUpload(options, 'mine');
+    assert.ok(answer.kind === 'ok', JSON.stringify(answer));
+    return answer;
+  };
+  return { folder, state, plan, ask: (id: string) => prepareUpload(options, id) };
+}
+
+test('a plan counts what the team does not have yet, and changes with every byte', async (t) => {
+  const { folder, state, plan } = start(t);
+  const { plan: first } = await plan();
+  assert.deepEqual(
+    first.items.map(({ status, reason }) => `${status} ${reason}`),
+    ['ok create', 'ok local'],
+  );
+  assert.deepEqual(first.totals, { fileCount: 2, byteSize: 6 });
+  assert.equal((await plan()).plan.digest, first.digest);
+
+  state.nodes = [node('f', null, 'Prices'), node('a', 'f', 'a.txt', 'aaaa'), node('in', 'f', 'in')];
+  const materials = new Map([[`local:folder:${folder}`, 'f']]);
+  state.link = { workspaceAssistantId: 'a1', contentUpdatedAt: 'v1', materials, uploadedAt: 1 };
+  assert.deepEqual((await plan()).plan.totals, { fileCount: 1, byteSize: 2 });
+  // A new version of the same size has to be sent, but needs no more room.
+  state.usage = { ...state.usage, quotaBytes: 92 };
+  writeFileSync(join(folder, 'a.txt'), 'aaab');
+  const changed = (await plan()).plan;
+  assert.deepEqual([changed.totals.fileCount, changed.blocked], [2, false]);
+  state.usage = { ...state.usage, quotaBytes: 91 };
+  const [, full] = (await plan()).plan.items;
+  assert.deepEqual([full?.status, full?.reason], ['block', 'quota-exceeded']);
+  state.usage = { ...state.usage, quotaBytes: 100, maxFileBytes: 3 };
+  const tooLarge = Object((await plan()).plan.items[1]);
+  assert.deepEqual([tooLarge.reason, tooLarge.file], ['file-too-large', 'a.txt']);
+  rmSync(folder, { recursive: true });
+  assert.equal((await plan()).plan.items[1]?.reason, 'missing');
+});
+
+test('names that would be one in Team Space stay two', async (t) => {
+  const { folder, plan } = start(t);
+  for (const name of ['a.txt ', 'A.txt']) writeFileSync(join(folder, name), name);
+  const { facts } = await plan();
+  const [survey] = facts.surveys.values();
+  assert.ok(survey?.kind === 'files');
+  assert.deepEqual(
+    survey.files.map(({ target }) => target.join('/')),
+    ['A.txt', 'a (2).txt', 'a (3).txt', 'in/b.txt'],
+  );
+});
+
+test('an assistant that has gone from the workspace is made anew, when the person agrees', async (t) => {
+  const { state, plan } = start(t);
+  state.link = {
+    ...{ workspaceAssistantId: 'a1', contentUpdatedAt: 'v1', uploadedAt: 1 },
+    materials: new Map(),
+  };
+  const seen = (await plan()).plan;
+  assert.equal(seen.items[0]?.reason, 'update');
+  state.linked = { kind: 'gone' };
+  const { plan: now, digestWhileLinked } = await plan();
+  assert.deepEqual([now.items[0]?.status, now.items[0]?.reason], ['warn', 'recreate']);
+  assert.equal(digestWhileLinked, seen.digest);
+  assert.notEqual(now.digest, seen.digest);
+});
+
+test('there is no plan for whoever cannot upload, or for what is no assistant of theirs', async (t) => {
+  const { state, ask } = start(t);
+  const cases = [
+    ['a/b', {}, 'not-found'],
+    ['other', {}, 'unavailable'],
+    ['mine', { read: { kind: 'absent' } }, 'forbidden'],
+    ['mine', { isOnline: false }, 'offline'],
+  ] as const;
+  for (const [id, change, reason] of cases) {
+    Object.assign(state, change);
+    assert.deepEqual(await ask(id), { kind: 'unavailable', reason });
+  }
+});
+
+test('places on this computer are found in the instructions', () => {
+  const long = `/home/mei/${'x'.repeat(100)}`;
+  const text = `See /Users/mei/a.txt，then "C:\\Prices\\b.txt"\r\nor \\\\server\\share\\c (not /etc)\n${long}`;
+  assert.deepEqual(absolutePathsIn(text), [
+    { line: 1, excerpt: '/Users/mei/a.txt' },
+    { line: 1, excerpt: 'C:\\Prices\\b.txt' },
+    { line: 2, excerpt: '\\\\server\\share\\c' },
+    { line: 3, excerpt: `${long.slice(0, 79)}…` },
+  ]);
+});
