@@ -67,7 +67,10 @@ export function createChannelWriter(
     if (text === '' && attachmentIds.length === 0) return;
     const parent = rootId === undefined ? {} : { parentId: rootId };
     send.disabled = true;
-    const answer = await space.send({ channelId, text, attachmentIds, ...parent });
+    // The app refuses what is too long, or has too many files.
+    const answer = await space
+      .send({ channelId, text, attachmentIds, ...parent })
+      .catch(() => ({ kind: 'failed' }) as const);
     send.disabled = false;
     if (answer.kind !== 'ok') {
       tell(failureText(answer.kind));
