@@ -45,12 +45,18 @@ test('an agent learns what its person gives it, and no harm comes with it', asyn
     await person.sees('已安装');
     assert.deepEqual(references(), ['b.md']);
 
-    await person.clicks('移除');
-    await person.sees('安装');
-    assert.deepEqual(readdirSync(join(folder, 'skills')), []);
-    market.skills.clear();
+    const { id } = market.offer({ name: 'short-lived', files: { 'SKILL.md': skillMd() } });
+    await person.clicks('刷新');
+    await person.sees('short-lived');
+    market.skills.delete(id);
     await person.clicks('安装');
     await person.sees('市场里已经没有这个技能');
+    // An installed one stays until the person removes it.
+    market.skills.clear();
+    await person.clicks('刷新');
+    await person.sees('市场里还没有技能');
+    await person.clicks('移除');
+    await eventually(() => readdirSync(join(folder, 'skills')).length === 0);
   });
 
   await t.test('of archives from anywhere, only skills get in', async () => {

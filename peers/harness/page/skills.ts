@@ -52,7 +52,12 @@ export const skills: Section = {
     const own = openOwn(ravkLocalSkills);
     const market = openMarket(ravkSkillMarket);
     const again = spoken('button', TEXTS.refresh, { type: 'button', className: 'link' });
-    again.onclick = () => Promise.all([own.refresh(), market.refresh()]);
+    const refresh = () => Promise.all([own.refresh(), market.refresh()]);
+    again.onclick = refresh;
+    // Assistants bring skills along, and colleagues offer new ones.
+    const follow = () => void (location.hash === `#/${skills.name}` && refresh());
+    addEventListener('hashchange', follow);
+    follow();
     return [
       create('p', { className: 'quiet' }, spoken('span', TEXTS.about), ' ', again),
       spoken('h2', TEXTS.own),
@@ -65,6 +70,7 @@ export const skills: Section = {
 
 function openOwn(local: LocalSkills) {
   const rows = createRows();
+  const none = spoken('p', TEXTS.noneOwn, { className: 'quiet', hidden: true });
   const { notice, tell, run } = createNotice();
 
   async function refresh(): Promise<void> {
@@ -72,8 +78,8 @@ function openOwn(local: LocalSkills) {
     if (!answer) return;
     const found = answer.kind === 'ok' ? answer.value : [];
     rows.show(found.map(toRow));
+    none.hidden = answer.kind !== 'ok' || found.length > 0;
     if (answer.kind !== 'ok') tell(TEXTS.unreadable);
-    else if (found.length === 0) tell(TEXTS.noneOwn);
   }
 
   const toRow = ({ name, description }: LocalSkill): Row => ({
@@ -94,42 +100,46 @@ function openOwn(local: LocalSkills) {
     if (result?.kind === 'ok') await refresh();
     else if (result) tell(importText(result));
   };
-  void refresh();
-  return { refresh, content: [add, notice, rows.element] };
+  return { refresh, content: [add, notice, none, rows.element] };
 }
 
 function openMarket(market: Market) {
   const rows = createRows();
+  const none = spoken('p', TEXTS.noneOffered, { className: 'quiet', hidden: true });
   const { notice, tell, run } = createNotice();
 
   async function refresh(): Promise<void> {
     const answers = await run(Promise.all([market.list(), market.installed()]));
     if (!answers) return;
     const [offered, installed] = answers;
-    if (offered.kind !== 'ok') return tell(marketFailureText(offered.kind));
-    const records = installed.kind === 'ok' ? installed.value : [];
-    const { items } = offered.value;
-    rows.show(
-      items.map((item) =>
-        toRow(
-          item,
-          records.find(({ skillId }) => skillId === item.skillId),
-        ),
-      ),
+    const items = offered.kind === 'ok' ? offered.value.items : [];
+    const records = new Map(
+      installed.kind === 'ok' ? installed.value.map((record) => [record.skillId, record]) : [],
     );
-    if (items.length === 0) tell(TEXTS.noneOffered);
+    const rest = new Map(records);
+    for (const { skillId } of items) rest.delete(skillId);
+    rows.show([
+      ...items.map((item) => toRow(item, records.get(item.skillId))),
+      // The market has them no more, or does not answer. They can still be removed.
+      ...[...rest.values()].map(({ skillId, displayName }) => ({
+        ...{ id: skillId, title: displayName, state: TEXTS.installed, acts: [removal(skillId)] },
+      })),
+    ]);
+    none.hidden = offered.kind !== 'ok' || items.length > 0;
+    if (offered.kind !== 'ok') tell(marketFailureText(offered.kind));
   }
+
+  const removal = (skillId: string) => ({ text: TEXTS.remove, act: () => remove(skillId) });
 
   function toRow(item: SkillMarketItem, record: ManagedSkillRecord | undefined): Row {
     const { skillId, name, description } = item;
     const installing = { text: record ? TEXTS.update : TEXTS.install, act: () => install(item) };
-    const removing = { text: TEXTS.remove, act: () => remove(skillId) };
     // The market may write a hash with more around it, and in capital letters.
     const isLatest = record && item.contentHash.toLowerCase().endsWith(record.contentHash);
     return {
       ...{ id: skillId, title: name, about: description },
       state: record && (isLatest ? TEXTS.installed : TEXTS.outdated),
-      acts: [...(isLatest ? [] : [installing]), ...(record ? [removing] : [])],
+      acts: [...(isLatest ? [] : [installing]), ...(record ? [removal(skillId)] : [])],
     };
   }
 
@@ -148,6 +158,5 @@ function openMarket(market: Market) {
     if (result?.kind === 'uninstall-failed') tell(TEXTS.notRemoved);
   }
 
-  void refresh();
-  return { refresh, content: [notice, rows.element] };
+  return { refresh, content: [notice, none, rows.element] };
 }
