@@ -204,13 +204,19 @@ test('people put their assistants into the workspace, and lose nothing of their 
     const other = join(home, 'other', '资料');
     writeFiles(other, { 'a.txt': 'of another' });
     const theirs = await save({ name: '报价助手', materials: [await pick(other)] });
+    // One that was uploaded from another computer, and is known by the workspace's list alone.
+    const [place] = team.files().filter(({ name }) => name === '报价助手');
+    const shared = team.addFolder('资料 (2)', place?.id);
+    await team.save('a.txt', 'of Jonas', shared.id);
+    const material = { kind: 'folder' as const, nodeId: shared.id, purpose: '' };
+    juniper.share({ name: '报价助手', materials: [material] });
     for (const each of [theirs, id, theirs]) assert.equal((await run(each)).kind, 'ok');
     const folders = [...juniper.records.values()].map(
       ({ materials }) => materials[0]?.nodeId ?? '',
     );
     assert.deepEqual(
       folders.map((node) => contents(node)),
-      [['a.txt 6', 'b/c.txt 5'], ['a.txt 10']],
+      [['a.txt 6', 'b/c.txt 5'], ['a.txt 8'], ['a.txt 10']],
     );
   });
 

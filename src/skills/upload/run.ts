@@ -184,7 +184,7 @@ async function copyMaterials(
       spaces: options.materials,
       assistantName: record.name,
       link,
-      isOthers: await othersMaterials(options, run),
+      others: await othersMaterials(options, run),
       onFileSent: () => tell('materials', ++done, total),
       async onSent(key, nodeId) {
         nodes.set(key, nodeId);
@@ -209,25 +209,21 @@ async function copyMaterials(
   return undefined;
 }
 
-/** What is not known to belong to nobody else is theirs. */
+/** Nothing when the list of the workspace's assistants cannot be had now. */
 async function othersMaterials(
   { links, refreshWorkspace, readWorkspaceAssistants }: UploadRunOptions,
   { plan, link }: Run,
-): Promise<(nodeId: string) => boolean> {
-  const { workspace: slug, assistantId } = plan;
-  const [refreshed, others] = await Promise.all([
-    refreshWorkspace(),
-    links.others(slug, assistantId),
-  ]);
+): Promise<ReadonlySet<string> | undefined> {
+  const refreshed = await refreshWorkspace();
   const read = await readWorkspaceAssistants();
-  if (refreshed.kind !== 'updated' || read.kind !== 'present') return () => true;
+  if (refreshed.kind !== 'updated' || read.kind !== 'present') return undefined;
   const own = link && toWorkspaceAssistantId(link.workspaceAssistantId);
   const shared = read.cache.assistants.filter(({ id }) => id !== own);
-  const theirs = new Set([
+  const others = await links.others(plan.workspace, plan.assistantId);
+  return new Set([
     ...others.flatMap(({ materials }) => [...materials.values()]),
     ...shared.flatMap(({ materials }) => materials.map(({ ref }) => ref)),
   ]);
-  return (nodeId) => theirs.has(nodeId);
 }
 
 async function writeAssistant(

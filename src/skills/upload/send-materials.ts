@@ -30,8 +30,8 @@ export interface SendMaterialsOptions {
   readonly spaces: UploadSpaces;
   readonly assistantName: string;
   readonly link: UploadLink | undefined;
-  /** Whether another assistant has it among its materials: its files are not ours to replace. */
-  readonly isOthers: (nodeId: string) => boolean;
+  /** What other assistants have among their materials, and is not ours to change. Absent: nobody knows. */
+  readonly others: ReadonlySet<string> | undefined;
   readonly onFileSent: () => void;
   /** Told of each material as soon as all of it is there. */
   readonly onSent: (key: string, nodeId: string) => Promise<void>;
@@ -84,7 +84,7 @@ export async function sendMaterials(
 
 async function send(
   materials: readonly MaterialToSend[],
-  { spaces, assistantName, link, isOthers, onFileSent, onSent }: SendMaterialsOptions,
+  { spaces, assistantName, link, others, onFileSent, onSent }: SendMaterialsOptions,
 ): Promise<void> {
   const { teamSpace } = spaces;
   const answer = await teamSpace.list();
@@ -92,13 +92,16 @@ async function send(
   const tree = createNodeTree(answer.listing.nodes);
   const folders = { tree, createFolder: teamSpace.createFolder };
   const root = await folderIn(folders, null, UPLOAD_MATERIALS_FOLDER, UPLOAD_MATERIALS_FOLDER);
+  const homeName = folderSegment(assistantName);
   const home = await folderIn(
     folders,
     root.id,
-    folderSegment(assistantName),
+    homeName,
     assistantName,
-    ({ id }) => !isOthers(id),
+    ({ id }) => !others?.has(id),
   );
+  /** What lies in it may still be a colleague's, whose assistant has the same name. */
+  const isFree = ({ id }: MyFileNode) => others?.has(id) === false;
   const recorded = new Set(link?.materials.values());
 
   for (const { material, name, files } of materials) {
@@ -114,15 +117,22 @@ async function send(
     if (material.kind === 'file') {
       const [file] = files;
       if (!file) throw new Stop('failed', name);
-      const place = { folderId: home.id, name: folderSegment(name), earlier };
+      // The server may have named a colleague's file as the same one.
+      const mayReplace = earlier !== undefined && isFree(earlier);
+      const place = { folderId: home.id, name: folderSegment(name), earlier, mayReplace };
       await onSent(key, (await sendOne(file, place, name)).id);
       continue;
     }
     const isStillThere = earlier?.kind === 'folder' && earlier.parentId === home.id;
-    const isFree = ({ id }: MyFileNode) => !recorded.has(id) && !isOthers(id);
     const folder = isStillThere
       ? earlier
-      : await folderIn(folders, home.id, folderSegment(name), name, isFree);
+      : await folderIn(
+          folders,
+          home.id,
+          folderSegment(name),
+          name,
+          (node) => isFree(node) && !recorded.has(node.id),
+        );
     recorded.add(folder.id);
     for (const file of files) {
       const shownAs = `${name}/${file.segments.join('/')}`;
@@ -130,35 +140,48 @@ async function send(
       for (const part of file.target.slice(0, -1)) {
         parent = await folderIn(folders, parent.id, part, shownAs);
       }
-      const fileName = file.target.at(-1) ?? '';
-      const known = tree
-        .children(parent.id)
-        .find((node) => node.kind === 'file' && node.name === fileName);
-      await sendOne(file, { folderId: parent.id, name: fileName, earlier: known }, shownAs);
+      const isFile = ({ kind }: MyFileNode) => kind === 'file';
+      const { name: free, node } = placeIn(tree, parent.id, file.target.at(-1) ?? '', isFile);
+      const place = { folderId: parent.id, name: free, earlier: node, mayReplace: true };
+      await sendOne(file, place, shownAs);
     }
     await onSent(key, folder.id);
   }
 }
 
-/** The folder of that name, if it may be used; else a new one, under a name that is free. */
+/** The folder of that name, made when there is none. */
 async function folderIn(
   { tree, createFolder }: { readonly tree: NodeTree } & Pick<MyFilesService, 'createFolder'>,
   parentId: string | null,
-  name: string,
+  wanted: string,
   shownAs: string,
-  mayUse?: (folder: MyFileNode) => boolean,
+  mayUse: (folder: MyFileNode) => boolean = () => true,
 ): Promise<MyFileNode> {
-  const siblings = tree.children(parentId);
-  const isWanted = (node: MyFileNode) =>
-    node.kind === 'folder' && node.name === name && (mayUse?.(node) ?? true);
-  const known = siblings.find(isWanted);
-  if (known) return known;
-  const taken = new Set(siblings.map((node) => node.name.toLowerCase()));
-  const free = mayUse ? freeName(name, (other) => taken.has(other)) : name;
-  const made = await createFolder(parentId, free);
+  const isUsable = (node: MyFileNode) => node.kind === 'folder' && mayUse(node);
+  const { name, node } = placeIn(tree, parentId, wanted, isUsable);
+  if (node) return node;
+  const made = await createFolder(parentId, name);
   if (made.kind !== 'ok') throw stop(made.kind, shownAs);
   tree.put(made.value);
   return made.value;
+}
+
+/**
+ * Where something of that name goes, and what stands there already. What may not be used keeps its
+ * name, and the next number is looked at: so the same place is found at every upload.
+ */
+function placeIn(
+  tree: NodeTree,
+  parentId: string | null,
+  wanted: string,
+  mayUse: (node: MyFileNode) => boolean,
+): { readonly name: string; readonly node: MyFileNode | undefined } {
+  const standing = new Map(tree.children(parentId).map((node) => [node.name.toLowerCase(), node]));
+  const name = freeName(wanted, (candidate) => {
+    const node = standing.get(candidate);
+    return node !== undefined && !mayUse(node);
+  });
+  return { name, node: standing.get(name.toLowerCase()) };
 }
 
 interface FilePlace {
@@ -166,12 +189,13 @@ interface FilePlace {
   readonly name: string;
   /** What an earlier upload has put there. */
   readonly earlier: MyFileNode | undefined;
+  readonly mayReplace: boolean;
 }
 
 async function sendFile(
   { teamSpace, myFiles }: UploadSpaces,
   file: SurveyedFile,
-  { folderId, name, earlier }: FilePlace,
+  { folderId, name, earlier, mayReplace }: FilePlace,
   shownAs: string,
 ): Promise<MyFileNode> {
   const known = earlier?.kind === 'file' && earlier.sha256 !== null ? earlier : undefined;
@@ -179,7 +203,7 @@ async function sendFile(
   const path = await localPathOf(myFiles, file, shownAs);
   const sendNew = () => teamSpace.uploadFile(path, folderId, undefined, { name });
   let result: DirectUploadResult;
-  if (known?.sha256) {
+  if (known?.sha256 && mayReplace) {
     const replace = { id: known.id, sha256: known.sha256 };
     const options = { name: known.name, replace };
     result = await teamSpace.uploadFile(path, known.parentId, undefined, options);
