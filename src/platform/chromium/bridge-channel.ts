@@ -20,8 +20,7 @@ export type PageMessage =
   | { readonly type: 'focus'; readonly focused: boolean }
   /** Somebody types here, and should not be interrupted. */
   | { readonly type: 'typing'; readonly typing: boolean }
-  /** Pressed by a person who types elsewhere in the window, while the program had the keyboard here. */
-  | { readonly type: 'stray-key'; readonly key: KeyPress }
+  | ({ readonly type: 'stray-key' } & StrayKey)
   /** By a program that works with the page. */
   | { readonly type: 'copied'; readonly text: string }
   /** The page wanted to open what needs another program, or to send a form to a new window. */
@@ -36,6 +35,13 @@ export type PageMessage =
   /** One that is the app's before it is the page's. */
   | { readonly type: 'shortcut'; readonly key: string }
   | { readonly type: 'context-menu'; readonly target: ContextTarget };
+
+/** Pressed by a person while the program had the keyboard for an input of its own. */
+export interface StrayKey {
+  readonly key: KeyPress;
+  /** In milliseconds since 1970, by which keys from several pages get their order. */
+  readonly at: number;
+}
 
 /** Under the pointer, when the page has no menu of its own for it. */
 export interface ContextTarget {

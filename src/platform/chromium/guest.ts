@@ -17,7 +17,7 @@ import {
   type UnmetWish,
 } from '../platform.ts';
 import type { PageMessage } from './bridge-channel.ts';
-import { followDocuments, OF_STRANGER } from './documents.ts';
+import { followDocuments, OF_STRANGER, type PageDocument } from './documents.ts';
 import { followFrames } from './frames.ts';
 import { createNavigation } from './navigation.ts';
 import type { ViewPlace } from './outer-channel.ts';
@@ -45,7 +45,7 @@ export interface GuestParts {
   /** Around it, which says where it belongs. */
   readonly page: Pick<Page, 'zoomFactor' | 'onZoomChanged'>;
   readonly pageHasKeyboard: () => boolean;
-  readonly onMessage: (message: PageMessage) => void;
+  readonly onMessage: (message: PageMessage, document: PageDocument) => void;
   readonly onProcessLost: (loss: LostProcess) => void;
   readonly log: Log;
 }
@@ -178,11 +178,7 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
   }
 
   const sendInput = <Result>(send: () => Promise<Result>, key?: string, atOnce = false) =>
-    dialogs.during(() => {
-      const keepStrayKeys = async (keeps: boolean) =>
-        documents.current()?.run(`keepStrayKeys(${keeps}, ${JSON.stringify(key)})`);
-      return input.send(view, send, { key, keepStrayKeys, atOnce });
-    });
+    dialogs.during(() => input.send(view, send, { document: documents.current(), key, atOnce }));
 
   async function openDevTools(): Promise<DevTools> {
     const own = await connection.attach(frameId);
@@ -239,16 +235,15 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     view,
     script: parts.privateWorld,
     options: OF_STRANGER,
-    onMessage(message) {
+    onMessage(message, document) {
       if (message.type === 'title') {
         title = message.title;
         changed.emit();
-      } else if (message.type === 'stray-key') input.giveBack(message.key);
-      else if (message.type === 'program' || message.type === 'form') unmetWishes.emit(message);
+      } else if (message.type === 'program' || message.type === 'form') unmetWishes.emit(message);
       else if (message.type === 'copied') {
         copied = message.text;
         if (separate) separateClipboard();
-      } else parts.onMessage(message);
+      } else parts.onMessage(message, document);
     },
     log,
   });

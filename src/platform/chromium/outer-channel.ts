@@ -1,7 +1,7 @@
-import type { KeyPress } from '../../common/keys.ts';
 import type { PressedKey } from '../menu/keys.ts';
 import type { MenuRow } from '../menu/menus.ts';
 import type { Bounds, GuestPlace, MessageOptions, Size, WindowLook } from '../platform.ts';
+import type { StrayKey } from './bridge-channel.ts';
 
 /**
  * What the process and the outer page say to each other. The outer page fills the window: it holds
@@ -115,7 +115,7 @@ export type OuterEvent =
   /** Somebody types in the outer page, or has paused. */
   | { readonly type: 'typing'; readonly typing: boolean }
   /** Pressed while none of the views had the keyboard. */
-  | { readonly type: 'stray-key'; readonly key: KeyPress }
+  | ({ readonly type: 'stray-key' } & StrayKey)
   /** A command by the keyboard, from the dialog of a page. */
   | { readonly type: 'key'; readonly pressed: PressedKey }
   /** The person wants the application's menu. */

@@ -24,7 +24,10 @@ export interface PageBridgeParts {
   readonly movesWindow: boolean;
   readonly shortcuts: Shortcuts | undefined;
   readonly handlerOf: (channel: string) => PageRequestHandler | undefined;
-  readonly onMessage: (message: Exclude<PageMessage, { readonly type: 'request' }>) => void;
+  readonly onMessage: (
+    message: Exclude<PageMessage, { readonly type: 'request' }>,
+    document: PageDocument,
+  ) => void;
   readonly lend: LentFiles['lend'];
   readonly log: Log;
 }
@@ -58,7 +61,7 @@ export function installPageBridge(parts: PageBridgeParts): PageBridge {
         });
       } else if (message.type === 'file') {
         void answer(message.id, document, () => document.pathOf(message.id));
-      } else parts.onMessage(message);
+      } else parts.onMessage(message, document);
     },
     log,
   });

@@ -13,7 +13,7 @@ import {
   type PermissionQuestion,
   type ProcessLoss,
 } from '../platform.ts';
-import type { PageMessage, Shortcuts } from './bridge-channel.ts';
+import type { Shortcuts } from './bridge-channel.ts';
 import type { BrowserProcess } from './browser-process.ts';
 import type { Downloads } from './downloads.ts';
 import { endEndlessScript } from './endless-script.ts';
@@ -54,7 +54,7 @@ export interface PageOptions extends PageSurroundings {
   readonly language: string | undefined;
   readonly movesWindow: boolean;
   readonly shortcuts: Shortcuts | undefined;
-  readonly onMessage: (message: Exclude<PageMessage, { readonly type: 'request' }>) => void;
+  readonly onMessage: PageBridgeParts['onMessage'];
 }
 
 export interface OwnedPage {
@@ -224,9 +224,9 @@ export function createPage(options: PageOptions): OwnedPage {
       page,
       options: options.bridge,
       lend: options.files.lend,
-      onMessage(message) {
+      onMessage(message, document) {
         if (message.type === 'error') hearError('error', message.text, message.source);
-        else options.onMessage(message);
+        else options.onMessage(message, document);
       },
     });
     const wants = (id: string, address: string) =>

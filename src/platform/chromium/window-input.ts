@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { KeyPress } from '../../common/keys.ts';
 import { createQueue } from '../../common/queue.ts';
+import type { StrayKey } from './bridge-channel.ts';
+import type { PageDocument } from './documents.ts';
 import { pressKey } from './press-key.ts';
 import type { View } from './view.ts';
 
@@ -20,28 +21,30 @@ const PASSING_MS = 500;
  *
  * The browser gives a key to the view that has the keyboard, whichever it was sent to, and a click
  * takes the keyboard along. So the view borrows it for the few milliseconds of each input: one at a
- * time, and when a person who types elsewhere in the window has paused, or has just pressed a key. The
- * next one may still come too early, and is then given back to them.
+ * time, and when a person who types elsewhere in the window has paused, or after a while right behind
+ * one of their keys. No page hears of those that they press meanwhile: they get them back in their order.
  */
 export interface WindowInput {
   send<Result>(view: View, input: () => Promise<Result>, options: InputOptions): Promise<Result>;
   /** Somebody has pressed a key in that view, or has paused. */
-  tellTyping(view: object, typing: boolean): void;
-  /** A key has come to a page for which no person has pressed it. One like the program's own stays there. */
-  giveBack(key: KeyPress): void;
+  tellTyping(view: object, typing: boolean, document: PageDocument | undefined): void;
+  /** A person's key that no page has heard of. One like the program's own stays where it is. */
+  giveBack(stray: StrayKey): void;
 }
 
 export interface InputOptions {
-  /** The one that is sent. */
+  /** Which the view shows. */
+  readonly document: PageDocument | undefined;
+  /** The key that is sent, if one is. */
   readonly key: string | undefined;
-  /** Has the view's page leave all other keys alone, and tell them. */
-  readonly keepStrayKeys: (keeps: boolean) => Promise<void>;
   /** It goes on with what was begun, as the second press of a double click. */
-  readonly atOnce?: boolean;
+  readonly atOnce: boolean;
 }
 
 export function createWindowInput(): WindowInput {
   const typing = new Set<object>();
+  /** Where a person has typed last. */
+  let typist: { readonly view: object; readonly document: PageDocument | undefined } | undefined;
   let news = Promise.withResolvers<void>();
   const inTurn = createQueue();
   /** The view that had the keyboard last. */
@@ -49,7 +52,7 @@ export function createWindowInput(): WindowInput {
   let borrowed = false;
   let returnedAt = Number.NEGATIVE_INFINITY;
   let ownKey: string | undefined;
-  const strays: KeyPress[] = [];
+  const strays: StrayKey[] = [];
 
   const typedElsewhere = (view: View) => [...typing].some((place) => place !== view);
 
@@ -61,53 +64,81 @@ export function createWindowInput(): WindowInput {
     }
   }
 
-  async function returnStrays(): Promise<void> {
-    for (let key = strays.shift(); key && borrower; key = strays.shift()) {
-      await pressKey(borrower.session, key).catch(() => {});
+  /** What is typed in the document meanwhile waits in the same line. */
+  async function returnStrays(keeper?: PageDocument): Promise<void> {
+    const end = performance.now() + INPUT_LIMIT;
+    while (borrower && strays.length > 0 && performance.now() < end) {
+      const { session } = borrower;
+      const line = strays.splice(0).sort((one, other) => one.at - other.at);
+      const keys = line.map(({ key }) => key);
+      const names = keys.map(({ key }) => key);
+      await within(KEEPING_LIMIT, keepKeys(keeper, names));
+      await within(INPUT_LIMIT, Promise.all(keys.map((key) => pressKey(session, key))));
     }
   }
 
   return {
-    async send(view, input, { key, keepStrayKeys, atOnce = false }) {
+    async send(view, input, { document, key, atOnce }) {
       const end = performance.now() + TYPING_LIMIT;
       // The answer comes in a record, so that a page that hangs does not keep the keyboard.
       const { answer } = await inTurn(async () => {
         if (!atOnce) await untilPause(view, end);
-        borrower = view;
+        const typedIn = typist?.view === view ? undefined : typist?.document;
         ownKey = key;
-        await Promise.race([keepStrayKeys(true), sleep(KEEPING_LIMIT, undefined, { ref: false })]);
+        borrower = view;
         borrowed = true;
+        const own = key === undefined ? [] : [key];
+        await within(KEEPING_LIMIT, Promise.all([keepKeys(document, own), keepKeys(typedIn)]));
         try {
           if (!(await view.call('borrowFocus'))) {
             throw new Error('Something else in the window holds the keyboard.');
           }
           const answer = input();
-          const limit = sleep(INPUT_LIMIT, undefined, { ref: false });
-          await Promise.race([answer.catch(() => {}), limit]);
+          await within(INPUT_LIMIT, answer);
           return { answer };
         } finally {
           // Until then, a person's keys go to this view too.
           await view.call('returnFocus').catch(() => {});
+          await returnStrays(typedIn);
+          await within(KEEPING_LIMIT, Promise.all([document, typedIn].map(releaseKeys)));
           borrowed = false;
           returnedAt = performance.now();
           await returnStrays();
-          void keepStrayKeys(false);
         }
       });
       return answer;
     },
-    tellTyping(view, types) {
-      if (types) typing.add(view);
-      else typing.delete(view);
+    tellTyping(view, types, document) {
+      if (types) {
+        typing.add(view);
+        typist = { view, document };
+      } else typing.delete(view);
       news.resolve();
       news = Promise.withResolvers();
     },
-    giveBack(key) {
+    giveBack(stray) {
       // Else it would come back for as long as no page of a person has the keyboard.
       const passes = borrowed || performance.now() - returnedAt < PASSING_MS;
-      if (!passes || key.key === ownKey) return;
-      strays.push(key);
+      if (!passes || stray.key.key === ownKey) return;
+      strays.push(stray);
       if (!borrowed) void returnStrays();
     },
   };
+}
+
+/** Has the page leave alone, and tell, all keys but those that the program sends. */
+async function keepKeys(
+  document: PageDocument | undefined,
+  own: readonly string[] = [],
+): Promise<void> {
+  await document?.run(`keepStrayKeys(true, ${JSON.stringify(own)})`);
+}
+
+async function releaseKeys(document: PageDocument | undefined): Promise<void> {
+  await document?.run('keepStrayKeys(false)');
+}
+
+/** However it ends. */
+async function within(limit: number, work: Promise<unknown>): Promise<void> {
+  await Promise.race([work.catch(() => {}), sleep(limit, undefined, { ref: false })]);
 }

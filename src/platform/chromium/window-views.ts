@@ -1,6 +1,7 @@
 import type { Bounds, Guest, GuestOptions, Overlay, OverlayOptions } from '../platform.ts';
 import type { PageMessage } from './bridge-channel.ts';
 import type { BrowserWindow } from './browser-window.ts';
+import type { PageDocument } from './documents.ts';
 import { createGuest, type GuestParts } from './guest.ts';
 import type { ViewPlace } from './outer-channel.ts';
 import { createPage, type PageSurroundings } from './page.ts';
@@ -22,7 +23,7 @@ export interface WindowViewsOptions extends PageSurroundings, AppLook {
   readonly opening: Promise<BrowserWindow>;
   readonly input: WindowInput;
   /** What the page in a view tells of the person in front of it. */
-  readonly hear: (view: object, message: PageMessage) => void;
+  readonly hear: (view: object, message: PageMessage, document?: PageDocument) => void;
   /** The window's own. */
   readonly page: GuestParts['page'];
   readonly pageHasKeyboard: GuestParts['pageHasKeyboard'];
@@ -51,7 +52,7 @@ export function createWindowViews(options: WindowViewsOptions): WindowViews {
         bridge,
         movesWindow: false,
         shortcuts: undefined,
-        onMessage: (message) => change((opened) => hear(opened, message)),
+        onMessage: (message, document) => change((opened) => hear(opened, message, document)),
       });
       ends.add(end);
       return Object.freeze({
@@ -89,7 +90,7 @@ export function createWindowViews(options: WindowViewsOptions): WindowViews {
         language: options.language,
         page: options.page,
         pageHasKeyboard: options.pageHasKeyboard,
-        onMessage: (message) => hear(view, message),
+        onMessage: (message, document) => hear(view, message, document),
         onProcessLost: options.onProcessLost,
         log: options.log,
       });

@@ -12,6 +12,7 @@ import type {
 } from '../platform.ts';
 import type { ContextTarget, PageMessage } from './bridge-channel.ts';
 import type { BrowserWindow } from './browser-window.ts';
+import type { PageDocument } from './documents.ts';
 import type { MenuPlace } from './outer-channel.ts';
 import { createPage, type PageSurroundings } from './page.ts';
 import { copyPictureAt } from './pictures.ts';
@@ -76,7 +77,7 @@ export function createWindow(parts: WindowParts): OwnedWindow {
     bridge: options.bridge,
     movesWindow: parts.movedByPage,
     shortcuts: { system: parts.system, keys: Object.keys(options.shortcuts ?? {}) },
-    onMessage: (message) => hear(page, message),
+    onMessage: (message, document) => hear(page, message, document),
   });
   const views = createWindowViews({
     ...parts,
@@ -111,8 +112,8 @@ export function createWindow(parts: WindowParts): OwnedWindow {
     window.onEvent((event) => {
       if (event.type === 'focus') focus.tell(window, event.focused);
       else if (event.type === 'window') place.hear(event);
-      else if (event.type === 'typing') input.tellTyping(window, event.typing);
-      else if (event.type === 'stray-key') input.giveBack(event.key);
+      else if (event.type === 'typing') input.tellTyping(window, event.typing, undefined);
+      else if (event.type === 'stray-key') input.giveBack(event);
       else if (event.type === 'key') press(event.pressed);
       else if (event.type === 'menu') openMenu(menus.applicationMenu(), 'button');
     });
@@ -131,9 +132,10 @@ export function createWindow(parts: WindowParts): OwnedWindow {
   }
 
   /** What the page in any of the window's views tells of the person in front of it. */
-  function hear(sender: object, message: PageMessage): void {
+  function hear(sender: object, message: PageMessage, document?: PageDocument): void {
     if (message.type === 'focus') focus.tell(sender, message.focused);
-    else if (message.type === 'typing') input.tellTyping(sender, message.typing);
+    else if (message.type === 'typing') input.tellTyping(sender, message.typing, document);
+    else if (message.type === 'stray-key') input.giveBack(message);
     else if (message.type === 'controls') {
       withWindow(({ call }) => void call('setPageControls', message.boxes).catch(() => {}));
     } else if (message.type === 'shortcut') options.shortcuts?.[message.key]?.();

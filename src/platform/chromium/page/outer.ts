@@ -5,7 +5,7 @@ import { createMenuButton, showMenu } from './menu.ts';
 import { createMessageDialog } from './message-dialog.ts';
 import { outerStyle } from './outer-style.ts';
 import { pressedKey } from './shortcuts.ts';
-import { keyPress } from './stray-keys.ts';
+import { strayKey } from './stray-keys.ts';
 import { tell } from './tell-process.ts';
 import { followTyping } from './typing.ts';
 import { findView, focusPage, openView } from './views.ts';
@@ -46,7 +46,7 @@ addEventListener('keydown', (event) => {
   const typed = inPageDialog(event.target);
   // On its way between two views the keyboard is nowhere.
   if (event.target instanceof Element && event.target.matches('body, controlledframe')) {
-    tell({ type: 'stray-key', key: keyPress(event) });
+    tell({ type: 'stray-key', ...strayKey(event) });
   }
   if (typed ? !isBrowserShortcut(event) : ['Tab', 'Enter', 'Escape', ' '].includes(event.key)) {
     return;

@@ -46,10 +46,10 @@ if (window === window.top) {
       for (const text of waiting) tellProcess(text);
     },
   });
+  Object.assign(globalThis, {
+    keepStrayKeys: keepStrayKeys((stray) => tell({ type: 'stray-key', ...stray })),
+  });
   if (!options.bridge) {
-    Object.assign(globalThis, {
-      keepStrayKeys: keepStrayKeys((key) => tell({ type: 'stray-key', key })),
-    });
     followTitle();
     refuseStrayForms((address) => tell({ type: 'form', address }));
   } else if (location.protocol.startsWith('http')) {

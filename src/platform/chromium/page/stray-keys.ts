@@ -1,4 +1,5 @@
-import type { KeyModifier, KeyPress } from '../../../common/keys.ts';
+import type { KeyModifier } from '../../../common/keys.ts';
+import type { StrayKey } from '../bridge-channel.ts';
 
 const MODIFIERS: readonly (readonly [KeyModifier, sign: string])[] = [
   ['alt', 'Alt'],
@@ -6,37 +7,56 @@ const MODIFIERS: readonly (readonly [KeyModifier, sign: string])[] = [
   ['meta', 'Meta'],
   ['shift', 'Shift'],
 ];
+/** Without another word for so long, there is nobody any more to whom keys could be told. */
+const LONGEST_KEEPING = 3000;
 
 /**
- * While the program has the keyboard here, keys may come from a person who types elsewhere in the window.
- * The page never hears of them. Registered before any script of its own.
+ * While the program has the keyboard for an input of its own, a person's keys go to the process, and no
+ * page hears of them. Registered before any script of the page.
  */
-export function keepStrayKeys(tell: (key: KeyPress) => void) {
+export function keepStrayKeys(tell: (stray: StrayKey) => void) {
   let kept = false;
-  let own: string | undefined;
+  let expected: string[] = [];
+  /** Of the expected ones, until they come up. */
+  const down = new Set<string>();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const isExpected = ({ type, key }: KeyboardEvent) => {
+    if (type === 'keyup') return down.delete(key) || expected.includes(key);
+    if (expected[0] !== key) return false;
+    expected.shift();
+    down.add(key);
+    return true;
+  };
   const keep = (event: KeyboardEvent) => {
-    if (!kept || !event.isTrusted || event.key === own) return;
+    // What an input method takes cannot be pressed again.
+    if (!kept || !event.isTrusted || event.key === 'Process' || isExpected(event)) return;
     event.preventDefault();
     event.stopImmediatePropagation();
-    if (event.type === 'keydown') tell(keyPress(event));
+    if (event.type === 'keydown') tell(strayKey(event));
   };
   addEventListener('keydown', keep, { capture: true });
   addEventListener('keyup', keep, { capture: true });
 
-  /** All but the program's own key, if it sends one; without a word for it no more. */
-  return (keeps: boolean, ownKey?: string): void => {
+  /** All but those that the program sends, in their order. */
+  return (keeps: boolean, ownKeys: readonly string[] = []): void => {
+    clearTimeout(timer);
+    if (keeps)
+      timer = setTimeout(() => {
+        kept = false;
+      }, LONGEST_KEEPING);
     kept = keeps;
-    own = ownKey;
+    expected = [...ownKeys];
   };
 }
 
-export function keyPress(event: KeyboardEvent): KeyPress {
-  const { key } = event;
+export function strayKey(event: KeyboardEvent): StrayKey {
+  const { key, timeStamp } = event;
   const modifiers = MODIFIERS.filter(([, sign]) => event.getModifierState(sign)).map(
     ([name]) => name,
   );
   const isCommand =
     !event.getModifierState('AltGraph') && modifiers.some((modifier) => modifier !== 'shift');
   const text = key === 'Enter' ? '\r' : [...key].length === 1 ? key : undefined;
-  return { key, modifiers, text: isCommand ? undefined : text };
+  const at = performance.timeOrigin + timeStamp;
+  return { key: { key, modifiers, text: isCommand ? undefined : text }, at };
 }
