@@ -8,11 +8,11 @@ import {
 import type { House } from '../house.ts';
 import { createAutomationNotifier } from './automation-notifier.ts';
 import { createNotificationPresenter } from './presenter.ts';
-import { createQuestionNotifier } from './question-notifier.ts';
+import { createQuestionNotifier, type QuestionNotifier } from './question-notifier.ts';
 import { revealAgentPage } from './reveal.ts';
 
-/** What the agent has to tell a person who may look elsewhere. */
-export function startAgentNotifications(house: House): void {
+/** What the agent has to tell a person who may look elsewhere. Answers how a session is opened for them. */
+export function startAgentNotifications(house: House): Pick<QuestionNotifier, 'openSession'> {
   const { platform, harness, window, requests, locale, log } = house;
 
   const reveal = (notice: PagePush<[]>, kind: string) =>
@@ -38,4 +38,5 @@ export function startAgentNotifications(house: House): void {
   harness.onQuestion((notification) => question.notify(notification));
   requests.handle(automationRequests.takePendingSession, automation.takePendingSession);
   requests.handle(questionRequests.takePendingSession, question.takePendingSession);
+  return question;
 }

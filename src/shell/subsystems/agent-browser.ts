@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { type SessionManager, signedInUserId } from '../../account/index.ts';
 import {
+  type AgentBrowserLifecycleEvent,
   type AgentBrowserLog,
   answerSiteRulesRequest,
   type BrowserChoiceStore,
@@ -22,7 +23,8 @@ import {
   type SettingsOwner,
   type SiteRuleStore,
 } from '../../browser/index.ts';
-import { describeError } from '../../common/errors.ts';
+import { describeError, errorClassOf } from '../../common/errors.ts';
+import { createSignal, type Unsubscribe } from '../../common/signal.ts';
 import { BROWSER_SETTINGS_FOLDER } from '../../harness/index.ts';
 import type { House } from '../house.ts';
 import { createNotificationPresenter } from '../notifications/presenter.ts';
@@ -36,13 +38,21 @@ export interface BrowserSettings {
   readonly browserChoice: BrowserChoiceStore;
 }
 
+export interface AgentBrowser extends BrowserSettings {
+  /** Told before the agent's tabs are. */
+  onLifecycle(listener: (event: AgentBrowserLifecycleEvent) => void): Unsubscribe;
+}
+
 /** The browser that the agent uses, and what the person lets it do there. */
-export async function startAgentBrowser(house: House): Promise<BrowserSettings> {
+export async function startAgentBrowser(house: House): Promise<AgentBrowser> {
   const log = createAgentBrowserLog((line) => house.log(`[browser-use] ${line}`));
   const settings = startBrowserSettings(house, log);
   const guests = startSidebarBrowser(house);
-  await startAgentTabs(house, { ...settings, guests, log });
-  return settings;
+  const lifecycle = createSignal<[AgentBrowserLifecycleEvent]>((error) =>
+    log('a lifecycle listener failed', errorClassOf(error)),
+  );
+  await startAgentTabs(house, { ...settings, guests, onLifecycle: lifecycle.emit, log });
+  return { ...settings, onLifecycle: lifecycle.subscribe };
 }
 
 function startBrowserSettings(house: House, log: AgentBrowserLog): BrowserSettings {
@@ -116,9 +126,11 @@ async function startAgentTabs(
     siteRules,
     highRisk,
     browserChoice,
+    onLifecycle,
     log,
   }: BrowserSettings & {
     readonly guests: BrowserGuests;
+    readonly onLifecycle: (event: AgentBrowserLifecycleEvent) => void;
     readonly log: AgentBrowserLog;
   },
 ): Promise<void> {
@@ -140,7 +152,10 @@ async function startAgentTabs(
 
   const server = createAgentBrowserRpcServer({
     handle: (request, signal) => agentTabs.handle(request, signal),
-    lifecycle: (event) => agentTabs.lifecycle(event),
+    async lifecycle(event) {
+      onLifecycle(event);
+      await agentTabs.lifecycle(event);
+    },
     siteRules: (request) => answerSiteRulesRequest(siteRules, request),
     choice: browserChoice.get,
     log,
