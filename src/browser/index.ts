@@ -52,11 +52,10 @@ export {
 export {
   type ConfirmationRequest,
   type ConfirmationSubject,
-  type ConfirmationTarget,
   HighRiskConfirmations,
   MAX_IMPACT_LENGTH,
 } from './settings/high-risk-confirmations.ts';
-export type { HighRiskReason } from './settings/high-risk-judgement.ts';
+export type { ConfirmationTarget, HighRiskReason } from './settings/high-risk-judgement.ts';
 export { reasonsFor } from './settings/high-risk-reasons.ts';
 export {
   DEFAULT_HIGH_RISK_KEYWORDS,

@@ -1,9 +1,15 @@
 import { type ArgumentCount, pagePush, pageRequest } from '../common/page-channel.ts';
-import type { ChromeConfirmRequest } from './confirmation.ts';
-import type { ChromeBridgeInstallResult, ChromeBridgeSwitchResult } from './link/bridge.ts';
-import type { ChromeBridgeStatus } from './link/status.ts';
-import type { ChromeConfirmAnswerResult, ChromeConfirmResult } from './session/confirm-broker.ts';
-import type { ChromeDeskPause } from './session/operations.ts';
+import type {
+  ChromeConfirmAnswerResult,
+  ChromeConfirmRequest,
+  ChromeConfirmResult,
+} from './confirmation.ts';
+import type { ChromeDeskPause } from './display.ts';
+import type {
+  ChromeBridgeInstallResult,
+  ChromeBridgeStatus,
+  ChromeBridgeSwitchResult,
+} from './link/status.ts';
 
 export type ChromeOpenExtensionSettingsResult =
   | { readonly ok: true }

@@ -1,4 +1,7 @@
-import type { ConfirmationTarget, HighRiskReason } from '../browser/index.ts';
+import type {
+  ConfirmationTarget,
+  HighRiskReason,
+} from '../browser/settings/high-risk-judgement.ts';
 
 export type ChromeConfirmAnswer = 'allow-once' | 'trust-site' | 'deny';
 
@@ -35,3 +38,15 @@ export interface ChromeConfirmEnd {
 export interface ChromeConfirmOutcome extends Omit<ChromeConfirmEnd, 'id'> {
   readonly request: ChromeConfirmRequest;
 }
+
+/** How a question ended, for whoever looks a moment later. */
+export interface ChromeConfirmResult
+  extends ChromeConfirmEnd,
+    Pick<ChromeConfirmQuestion, 'kind' | 'sessionId' | 'action' | 'host' | 'target'> {
+  readonly title: string;
+  /** In milliseconds since 1970. */
+  readonly at: number;
+}
+
+export type ChromeConfirmAnswerResult =
+  { readonly ok: true } | { readonly ok: false; readonly code: 'unknown' | 'answered' | 'invalid' };

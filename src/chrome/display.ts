@@ -105,3 +105,9 @@ export interface ChromeInputHints {
 export type ChromeShownConfirmation = Omit<ChromeConfirmRequest, 'sessionId' | 'tabId'> & {
   readonly rect?: ChromeRect;
 };
+
+/** A conversation that waits for the person, as the app shows it. */
+export interface ChromeDeskPause extends ChromePause {
+  readonly sessionId: string;
+  readonly tabId: number | null;
+}

@@ -27,7 +27,7 @@ export { runProfileStartupMaintenance } from './home/profile-maintenance.ts';
 export { finishSwap } from './home/swap-home.ts';
 export { defaultWebHome, previewWebHome, type WebHomePreview } from './home/web-home.ts';
 export { createHarnessWorkspaceResolver, type ResolveWorkspace } from './home/workspace-folders.ts';
-export { harnessHostExecutable } from './launch.ts';
+export { harnessHostExecutable, RUN_AS_SCRIPT_SWITCH } from './launch.ts';
 export type { LaunchAgentFinding } from './launch-agents/agent.ts';
 export {
   auditLaunchAgents,

@@ -11,6 +11,7 @@ import {
   createSiteRulesBridge,
 } from '../browser/settings/page.ts';
 import { createAgentBrowserBridge } from '../browser/tabs/page.ts';
+import { createChromeBridgeBridge, createChromeConfirmBridge } from '../chrome/page.ts';
 import { createCloudSpaceBridge } from '../cloud-space/page.ts';
 import { DEVELOPMENT_MODE_ARGUMENT } from '../common/brand.ts';
 import { isHarnessUrl } from '../common/page-address.ts';
@@ -69,6 +70,8 @@ export function createPageGlobals(
         siteRules: createSiteRulesBridge(channel),
         highRisk: createHighRiskBridge(channel),
         browserChoice: createBrowserChoiceBridge(channel),
+        chromeBridge: createChromeBridgeBridge(channel),
+        chromeConfirm: createChromeConfirmBridge(channel),
       }),
     }),
     ...(address.startsWith('file:') && { ravkStartupFailure: createStartupFailureBridge(channel) }),

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
-import type { HighRiskReason } from './high-risk-judgement.ts';
+import type { ConfirmationTarget, HighRiskReason } from './high-risk-judgement.ts';
 
 /** The one act that a confirmation is for. */
 export interface ConfirmationSubject {
@@ -23,12 +23,6 @@ export interface ConfirmationRequest {
   readonly impact?: string;
   /** In milliseconds since 1970. */
   readonly expiresAt: number;
-}
-
-export interface ConfirmationTarget {
-  readonly role: string;
-  readonly name: string;
-  readonly ref?: string | undefined;
 }
 
 export interface HighRiskConfirmationsOptions {

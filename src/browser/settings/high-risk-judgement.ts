@@ -1,6 +1,13 @@
 import type { HighRiskSettings } from './high-risk-settings.ts';
 import type { SiteTier } from './site-rule.ts';
 
+/** What a person is told of the control that the agent wants to use. */
+export interface ConfirmationTarget {
+  readonly role: string;
+  readonly name: string;
+  readonly ref?: string | undefined;
+}
+
 /** What is known of one act before it is done. */
 export interface HighRiskFacts {
   readonly action: string;

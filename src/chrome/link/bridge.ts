@@ -16,8 +16,10 @@ import {
   welcome,
 } from './messages.ts';
 import {
+  type ChromeBridgeInstallResult,
   type ChromeBridgeProblem,
   type ChromeBridgeStatus,
+  type ChromeBridgeSwitchResult,
   type ChromePolicyFinding,
   type ChromeProfileInfo,
   type ExtensionCopy,
@@ -26,14 +28,6 @@ import {
 
 /** Whether Chrome finds our program: "stale" is there, but as an older version has left it. */
 export type NativeHostCheck = 'installed' | 'missing' | 'stale' | 'unsupported';
-
-export type ChromeBridgeInstallResult =
-  | { readonly ok: true; readonly status: ChromeBridgeStatus }
-  | { readonly ok: false; readonly code: 'unsupported-platform' | 'write-failed' };
-
-export type ChromeBridgeSwitchResult =
-  | { readonly ok: true; readonly status: ChromeBridgeStatus }
-  | { readonly ok: false; readonly code: 'unknown-profile' | 'invalid-name' };
 
 export interface ChromeBridgeOptions {
   readonly extensionIds: ChromeExtensionIds;

@@ -44,6 +44,14 @@ export interface ChromeBridgeStatus {
   readonly policy?: readonly ChromePolicyFinding[];
 }
 
+export type ChromeBridgeInstallResult =
+  | { readonly ok: true; readonly status: ChromeBridgeStatus }
+  | { readonly ok: false; readonly code: 'unsupported-platform' | 'write-failed' };
+
+export type ChromeBridgeSwitchResult =
+  | { readonly ok: true; readonly status: ChromeBridgeStatus }
+  | { readonly ok: false; readonly code: 'unknown-profile' | 'invalid-name' };
+
 const PROFILE_ID = /^[A-Za-z\d-]{8,64}$/;
 const LONGEST_NAME = 40;
 

@@ -5,24 +5,14 @@ import type { Log } from '../../common/log.ts';
 import { createSignal } from '../../common/signal.ts';
 import type {
   ChromeConfirmAnswer,
+  ChromeConfirmAnswerResult,
   ChromeConfirmEnd,
   ChromeConfirmOutcome,
   ChromeConfirmQuestion,
   ChromeConfirmRequest,
+  ChromeConfirmResult,
 } from '../confirmation.ts';
 import { chromeConfirmText } from './texts.ts';
-
-/** How a question ended, for whoever looks a moment later. */
-export interface ChromeConfirmResult
-  extends ChromeConfirmEnd,
-    Pick<ChromeConfirmQuestion, 'kind' | 'sessionId' | 'action' | 'host' | 'target'> {
-  readonly title: string;
-  /** In milliseconds since 1970. */
-  readonly at: number;
-}
-
-export type ChromeConfirmAnswerResult =
-  { readonly ok: true } | { readonly ok: false; readonly code: 'unknown' | 'answered' | 'invalid' };
 
 /** Whoever asked has gone, or the person has stopped it all. */
 export class ChromeConfirmWithdrawn extends Error {

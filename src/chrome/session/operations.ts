@@ -6,6 +6,7 @@ import type { ChromeCaller } from '../caller.ts';
 import type { ChromeConfirmEnd } from '../confirmation.ts';
 import type {
   ChromeAim,
+  ChromeDeskPause,
   ChromeDisplayEvent,
   ChromeDisplaySnapshot,
   ChromeDisplayStep,
@@ -25,12 +26,6 @@ export interface ChromeOperationsOptions {
   /** Brings a conversation forward in the app. */
   readonly reveal: (sessionId: string) => void;
   readonly log: Log;
-}
-
-/** A conversation that waits for the person, as the app shows it. */
-export interface ChromeDeskPause extends ChromePause {
-  readonly sessionId: string;
-  readonly tabId: number | null;
 }
 
 type Confirmation = Extract<ChromeDisplayEvent, { kind: 'confirm' }>;

@@ -1,0 +1,60 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
+import { until } from '../../tests/support/until.ts';
+import {
+  type BrowserChoice,
+  createHighRiskSettingsStore,
+  createSiteRuleStore,
+} from '../browser/index.ts';
+import { createSignal } from '../common/signal.ts';
+import { createChromeBrowserService } from './browser-service.ts';
+
+test('the agent has the tools of Chrome while its plugin runs and the person has chosen Chrome', async (t) => {
+  let browser: BrowserChoice['browser'] = 'chrome';
+  const chosen = createSignal<[]>(() => {});
+  const log: string[] = [];
+  const nobodys = { directory: '/nowhere', owner: () => undefined, log() {} };
+  const service = createChromeBrowserService({
+    bridge: {
+      current: () => undefined,
+      onConnection: () => () => {},
+      status: () => ({ state: 'host-missing', extensionId: '', extensionDirectory: '' }),
+    },
+    choice: { get: async () => ({ browser }), onChange: chosen.subscribe },
+    siteRules: createSiteRuleStore(nobodys),
+    highRisk: createHighRiskSettingsStore(nobodys),
+    signedIn: () => false,
+    display: { theme: () => 'light', locale: () => 'zh', reveal() {} },
+    look: { choose: async () => {}, describe: async () => assert.fail('Nobody looked.') },
+    protectedUrls: () => [],
+    log: (line) => log.push(line),
+  });
+  const { url } = await service.start();
+  t.after(service.stop);
+  const client = new Client({ name: 'test', version: '1' });
+  await client.connect(new StreamableHTTPClientTransport(new URL(url)));
+  t.after(() => client.close());
+  const listed = (count: number) =>
+    until(`${count} tools`, async () => (await client.listTools()).tools.length === count);
+
+  await listed(0);
+  service.lifecycle({ event: 'provider-started' });
+  service.lifecycle({ event: 'provider-started' });
+  await listed(14);
+  const refused = await client.callTool({ name: 'tabs_context', arguments: {} });
+  assert.match(JSON.stringify(refused), /did not say which Orvane AI session/);
+  browser = 'builtin';
+  chosen.emit();
+  await listed(0);
+  browser = 'chrome';
+  chosen.emit();
+  await listed(14);
+  service.harnessEnded();
+  await listed(0);
+
+  const [none, chrome] = ['tool surface: built-in browser', 'tool surface: chrome'];
+  const surfaces = log.filter((line) => line.startsWith('tool surface'));
+  assert.deepEqual(surfaces, [none, chrome, none, chrome, none]);
+});

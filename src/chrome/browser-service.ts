@@ -1,0 +1,157 @@
+import type {
+  AgentBrowserLifecycleEvent,
+  AgentBrowserLog,
+  BrowserChoiceStore,
+  HighRiskSettingsStore,
+  SiteRuleStore,
+} from '../browser/index.ts';
+import { errorClassOf } from '../common/errors.ts';
+import { createQueue } from '../common/queue.ts';
+import type { Unsubscribe } from '../common/signal.ts';
+import { type BridgeInfo, createConnectorsBridge } from '../harness/index.ts';
+import { ChromeExecutor } from './calls/executor.ts';
+import type { ChromeLook } from './calls/look-client.ts';
+import type { ChromeConnections } from './connection.ts';
+import type { ChromeBridge } from './link/bridge.ts';
+import { ChromeConfirmBroker } from './session/confirm-broker.ts';
+import { startChromeDisplayLink } from './session/display-link.ts';
+import { ChromeOperations, type ChromeOperationsOptions } from './session/operations.ts';
+import { createChromeTabs } from './tabs/chrome-tabs.ts';
+import { chromeUnavailable } from './tabs/refusals.ts';
+import { createTabClaims } from './tabs/tab-claims.ts';
+import { createChromeToolHandler } from './tools/tool-handler.ts';
+import { CHROME_TOOLS } from './tools/tool-set.ts';
+import { createExtensionSafetySettings } from './writing/safety-settings.ts';
+import { createChromeWriter } from './writing/writer.ts';
+
+export interface ChromeBrowserServiceOptions {
+  readonly bridge: ChromeConnections & Pick<ChromeBridge, 'status'>;
+  readonly choice: Pick<BrowserChoiceStore, 'get' | 'onChange'>;
+  readonly siteRules: SiteRuleStore;
+  readonly highRisk: HighRiskSettingsStore;
+  readonly signedIn: () => boolean;
+  readonly display: Omit<ChromeOperationsOptions, 'log'>;
+  readonly look: ChromeLook;
+  /** The app's own services, which no page of the agent's may reach. */
+  readonly protectedUrls: () => readonly string[];
+  readonly log: AgentBrowserLog;
+}
+
+const notConnected = () => chromeUnavailable('extension-not-connected');
+
+/** The agent in the person's own Chrome: its tools, while that is the browser they have chosen. */
+export interface ChromeBrowserService {
+  readonly operations: ChromeOperations;
+  readonly confirmBroker: ChromeConfirmBroker;
+  readonly executor: ChromeExecutor;
+  /** Absent unless the tools are served. */
+  readonly info: BridgeInfo | undefined;
+  /** The harness has gone, and its plugin with it. */
+  harnessEnded(): void;
+  lifecycle(event: AgentBrowserLifecycleEvent): void;
+  /** Rejects when the tools cannot be served. */
+  start(): Promise<BridgeInfo>;
+  stop(): Promise<void>;
+}
+
+export function createChromeBrowserService(
+  options: ChromeBrowserServiceOptions,
+): ChromeBrowserService {
+  const { bridge, choice, display, look, protectedUrls, log } = options;
+  const operations = new ChromeOperations({ ...display, log });
+  const confirmBroker = new ChromeConfirmBroker({ locale: display.locale, log });
+  const safety = createExtensionSafetySettings({ ...options, connections: bridge });
+  const { siteRules, highRisk } = safety;
+  const tabs = createChromeTabs({ protectedUrls, siteRules, operations, log });
+  const writes = createChromeWriter({
+    host: tabs.host,
+    siteRules,
+    highRisk,
+    broker: confirmBroker,
+    operations,
+    log,
+  });
+  const executor = new ChromeExecutor({ ...tabs, bridge, operations, writes, look, log });
+  const claims = createTabClaims({ ...tabs.addresses, groups: tabs.groups, log });
+  operations.onConfirmAnswer(({ id, answer, sessionId }) => {
+    const taken = confirmBroker.answer(id, answer, 'chrome', sessionId);
+    if (taken.ok) return;
+    log(`a confirmation answer from Chrome was not taken; session=${sessionId} code=${taken.code}`);
+  });
+
+  /** The harness says when its browser plugin is there. Without it nobody asks what the person chose. */
+  let pluginActive = false;
+  let listed: boolean | undefined;
+  const inOrder = createQueue();
+  const server = createConnectorsBridge({
+    serverName: 'chrome',
+    onToolCall: createChromeToolHandler({ executor, isChosen, log }),
+    logger: (line) => log(line.replace(/^connectors bridge: /, 'MCP: ')),
+  });
+
+  async function isChosen(): Promise<boolean> {
+    if (!pluginActive) return false;
+    try {
+      return (await choice.get()).browser === 'chrome';
+    } catch (error) {
+      log('browser choice unreadable; treating it as the built-in browser', errorClassOf(error));
+      return false;
+    }
+  }
+
+  /** The harness sees the tools of Chrome only while they can be used. */
+  function listTools(): Promise<void> {
+    return inOrder(async () => {
+      const chosen = await isChosen();
+      if (chosen === listed) return;
+      listed = chosen;
+      server.setTools(chosen ? CHROME_TOOLS : []);
+      log(`tool surface: ${chosen ? 'chrome' : 'built-in browser'}`);
+    });
+  }
+
+  function setPluginActive(active: boolean): void {
+    if (active === pluginActive) return;
+    pluginActive = active;
+    void listTools();
+  }
+
+  let ends: readonly Unsubscribe[] = [];
+
+  return Object.freeze<ChromeBrowserService>({
+    operations,
+    confirmBroker,
+    executor,
+    get info() {
+      return server.info;
+    },
+    harnessEnded: () => setPluginActive(false),
+    lifecycle(event) {
+      if (event.event === 'provider-started') setPluginActive(true);
+      if (event.event === 'provider-stopped') setPluginActive(false);
+      if (event.event === 'turn-ended') operations.turnEnded(event.sessionId, event.turn);
+    },
+
+    async start() {
+      const info = await server.start();
+      const connection = bridge.current();
+      if (connection) claims.watch(connection);
+      ends = [
+        bridge.onConnection(claims.watch),
+        choice.onChange(() => void listTools()),
+        startChromeDisplayLink({ connections: bridge, operations, notConnected, log }),
+      ];
+      await listTools();
+      return info;
+    },
+
+    async stop() {
+      for (const end of ends) end();
+      ends = [];
+      operations.dispose();
+      confirmBroker.dispose();
+      safety.dispose();
+      await server.stop();
+    },
+  });
+}

@@ -1,0 +1,7 @@
+export { type ChromeBridgeService, createChromeBridgeService } from './bridge-service.ts';
+export { createChromeBrowserService } from './browser-service.ts';
+export { createChromeLook } from './calls/look-client.ts';
+export {
+  registerChromeBridgeIpcHandlers,
+  registerChromeConfirmIpcHandlers,
+} from './page-requests.ts';

@@ -1,0 +1,111 @@
+import { homedir, userInfo } from 'node:os';
+import { join } from 'node:path';
+import { signedInUserId } from '../../account/index.ts';
+import { createAgentBrowserLog } from '../../browser/index.ts';
+import {
+  type ChromeBridgeService,
+  createChromeBridgeService,
+  createChromeBrowserService,
+  createChromeLook,
+  registerChromeBridgeIpcHandlers,
+  registerChromeConfirmIpcHandlers,
+} from '../../chrome/index.ts';
+import { errorClassOf } from '../../common/errors.ts';
+import { harnessHostExecutable, RUN_AS_SCRIPT_SWITCH } from '../../harness/index.ts';
+import type { House } from '../house.ts';
+import { locateInstallation } from '../process/installation.ts';
+import type { AgentBrowser } from './agent-browser.ts';
+import { startOptionalServer } from './optional-server.ts';
+
+export interface ChromeNeighbours {
+  readonly agentBrowser: AgentBrowser;
+  /** Shows a conversation to the person. */
+  readonly openSession: (sessionId: string) => void;
+}
+
+/** The agent in the person's own Chrome, where they have chosen that. */
+export async function startChrome(house: House, neighbours: ChromeNeighbours): Promise<void> {
+  const { platform, account, harness, window, requests, quitSteps, locale } = house;
+  const { agentBrowser, openSession } = neighbours;
+  const { siteRules, highRisk, browserChoice, onLifecycle } = agentBrowser;
+  const log = createAgentBrowserLog((line) => house.log(`[chrome] ${line}`));
+  const page = { requests, push: window.push };
+  const { bridge } = startBridge(house);
+
+  const service = createChromeBrowserService({
+    bridge,
+    choice: browserChoice,
+    siteRules,
+    highRisk,
+    signedIn: () => signedInUserId(account.session) !== null,
+    display: {
+      theme: () => (platform.theme.dark ? 'dark' : 'light'),
+      locale,
+      reveal: openSession,
+    },
+    look: createChromeLook({
+      fetch: platform.fetch,
+      harnessUrl: () => harness.url,
+      authToken: () => harness.snapshot().authToken,
+    }),
+    protectedUrls: harness.serviceUrls,
+    log,
+  });
+  const { operations, confirmBroker, executor } = service;
+  registerChromeConfirmIpcHandlers(page, confirmBroker, {
+    operations,
+    bringForward: (sessionId, tabId) => executor.bringForward(sessionId, tabId),
+  });
+  harness.provide(() => {
+    const { info } = service;
+    return { chromeMcp: info && { port: info.port, token: info.bridgeToken } };
+  });
+  onLifecycle(service.lifecycle);
+  // The plugin may be there before the harness says that it is ready.
+  harness.onPhase((phase) => {
+    if (phase !== 'ready' && phase !== 'starting') service.harnessEnded();
+  });
+  quitSteps.atOnce.push(platform.theme.onChanged(() => operations.refresh()));
+  quitSteps.together.push(service.stop);
+  await startOptionalServer(service.start, 'the Chrome MCP did not start', log);
+}
+
+/** The way from Chrome to the app. It opens behind this. */
+function startBridge(house: House): ChromeBridgeService {
+  const { platform, environment, userData, window, requests, quitSteps } = house;
+  const { application, presentedSystem, realSystem } = platform;
+  const { resourcesDirectory, version, executablePath } = application;
+  const log = createAgentBrowserLog(house.log);
+  const { nodeExecutablePath } = locateInstallation(platform);
+  const service = createChromeBridgeService({
+    system: presentedSystem,
+    environment: environment.name,
+    userData,
+    homeDirectory: homedir(),
+    userName: currentUserName(),
+    deskVersion: version,
+    shippedExtension: join(resourcesDirectory, 'chrome-extension'),
+    hostScript: join(resourcesDirectory, 'chrome-native-host.mjs'),
+    runtimeExecutable: harnessHostExecutable(realSystem, nodeExecutablePath, executablePath),
+    runAsScriptSwitch: RUN_AS_SCRIPT_SWITCH,
+    runTool: platform.runTool,
+    log,
+  });
+  const { bridge } = service;
+  registerChromeBridgeIpcHandlers(
+    { requests, push: window.push },
+    { bridge, reveal: platform.revealPath, log },
+  );
+  quitSteps.together.push(service.stop);
+  service.start().catch((error) => log('[chrome-bridge] did not start', errorClassOf(error)));
+  return service;
+}
+
+/** Some accounts have no name that the system would tell. */
+function currentUserName(): string {
+  try {
+    return userInfo().username;
+  } catch {
+    return process.env.USERNAME ?? process.env.USER ?? 'user';
+  }
+}
