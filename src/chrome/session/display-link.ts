@@ -50,7 +50,7 @@ export function startChromeDisplayLink(options: ChromeDisplayLinkOptions): () =>
       lastFailure = undefined;
     } catch (error) {
       const failure = errorClassOf(error);
-      if (failure !== lastFailure) log('[chrome] display push failed', failure);
+      if (failure !== lastFailure) log('display push failed', failure);
       lastFailure = failure;
     }
   }

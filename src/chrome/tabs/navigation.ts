@@ -13,7 +13,7 @@ import type { ChromeTab, ChromeTabHost } from './chrome-tab.ts';
 
 export interface NavigationResult extends PageInfo {
   readonly tabId: number;
-  /** What the agent is told where nothing has happened. */
+  /** What the agent is told where the page is still the one before. */
   readonly note?: string;
 }
 
@@ -38,14 +38,15 @@ const LOAD_STATE =
 export function createNavigation({ host, addresses, log }: NavigationOptions): Navigate {
   const resultOf = ({ tabId, url, title }: ChromeTab) => ({ tabId, url, title });
 
-  async function load(tab: ChromeTab, address: string, signal: AbortSignal): Promise<void> {
+  /** Whether there is another page now. */
+  async function load(tab: ChromeTab, address: string, signal: AbortSignal): Promise<boolean> {
     addresses.assertTarget(tab, address);
     await addresses.assertReadable(tab, address);
     tab.refs = new Map();
-    const { errorText } = await host.command(tab, 'Page.navigate', { url: address }, signal);
-    const failure = nonEmptyText(errorText);
-    // Another page may have taken its place, or it has become a download.
-    if (!failure || failure.includes('ERR_ABORTED')) return;
+    const answer = await host.command(tab, 'Page.navigate', { url: address }, signal);
+    const failure = nonEmptyText(answer.errorText);
+    // When it was broken off, yet another page may have taken its place.
+    if (!failure || failure.includes('ERR_ABORTED')) return answer.isDownload !== true;
     throw new AgentBrowserError(
       'navigation-failed',
       `the page could not be loaded (${failure}). Check the address, or tell the user if the site is unreachable.`,
@@ -90,13 +91,12 @@ export function createNavigation({ host, addresses, log }: NavigationOptions): N
 
   return async (tab, target, signal) => {
     const step = target === 'back' ? -1 : target === 'forward' ? 1 : undefined;
-    if (step === undefined) await load(tab, target, signal);
-    else if (!(await goBy(tab, step, signal))) {
-      const which = step < 0 ? 'previous' : 'next';
-      return {
-        ...resultOf(tab),
-        note: `There is no ${which} page in this tab; nothing changed.`,
-      };
+    const moved = step ? goBy(tab, step, signal) : load(tab, target, signal);
+    if (!(await moved)) {
+      const note = step
+        ? `There is no ${step < 0 ? 'previous' : 'next'} page in this tab; nothing changed.`
+        : 'That address is a file, which Chrome downloads for the user; the tab still shows the page before.';
+      return { ...resultOf(tab), note };
     }
     await untilLoaded(host, tab, signal);
     log(`navigated; ${placeOf(tab)} host=${hostOf(tab.url)}`);

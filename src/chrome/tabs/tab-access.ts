@@ -92,9 +92,10 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
     const { cdp, target } = tab;
     const attached = async () => {
       await attachQuietly(tab);
-      // Else a tab that the person does not look at loses the clicks that it gets.
+      // Else a tab that the person does not look at loses the clicks that it gets. A page that is left
+      // before this is answered would answer nothing more.
       const focus = { enabled: true };
-      cdp.send(target, 'Emulation.setFocusEmulationEnabled', focus).catch(() => {});
+      await cdp.send(target, 'Emulation.setFocusEmulationEnabled', focus);
     };
     const begun = attaching.get(tab) ?? attached().finally(() => attaching.delete(tab));
     attaching.set(tab, begun);
