@@ -35,7 +35,7 @@ function openPage(address: string, answers: Readonly<Record<string, unknown>> = 
 
 test('a page finds the globals of its kind', () => {
   const everywhere = 'restartHarness openInFinder';
-  const ofHarness = `${everywhere} protocolVersion browser automationMigration agentBrowser siteRules highRisk browserChoice`;
+  const ofHarness = `${everywhere} protocolVersion browser automationMigration agentBrowser siteRules highRisk browserChoice chromeBridge chromeConfirm`;
   const cases: readonly (readonly [address: string, desktop: string, failureBridge: boolean])[] = [
     ['file:///app/login.html?state={}', everywhere, true],
     ['http://127.0.0.1:43130/?token=x', ofHarness, false],
