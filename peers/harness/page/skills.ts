@@ -106,13 +106,15 @@ function openOwn(local: LocalSkills) {
 function openMarket(market: Market) {
   const rows = createRows();
   const none = spoken('p', TEXTS.noneOffered, { className: 'quiet', hidden: true });
+  /** As the market told it last. */
+  let items: readonly SkillMarketItem[] = [];
   const { notice, tell, run } = createNotice();
 
   async function refresh(): Promise<void> {
     const answers = await run(Promise.all([market.list(), market.installed()]));
     if (!answers) return;
     const [offered, installed] = answers;
-    const items = offered.kind === 'ok' ? offered.value.items : [];
+    if (offered.kind === 'ok') items = offered.value.items;
     const records = new Map(
       installed.kind === 'ok' ? installed.value.map((record) => [record.skillId, record]) : [],
     );
@@ -120,7 +122,7 @@ function openMarket(market: Market) {
     for (const { skillId } of items) rest.delete(skillId);
     rows.show([
       ...items.map((item) => toRow(item, records.get(item.skillId))),
-      // The market has them no more, or does not answer. They can still be removed.
+      // The market has them no more, or never answered. They can still be removed.
       ...[...rest.values()].map(({ skillId, displayName }) => ({
         ...{ id: skillId, title: displayName, state: TEXTS.installed, acts: [removal(skillId)] },
       })),
