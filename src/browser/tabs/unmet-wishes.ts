@@ -32,7 +32,7 @@ function describe(wish: UnmetWish): string {
     case 'form':
       return `The page wanted to send a form to ${what} in a new window, which this tab does not have, so nothing was sent. Tell the user if they should do it in their own browser.`;
     case 'program':
-      return `The page wanted to open ${what}, which only another app could do, so nothing was opened. Tell the user if they should do it themselves.`;
+      return `The page wanted to open ${what}, which this tab cannot show, so nothing was opened. It may need another app: tell the user if they should open it themselves.`;
     case 'alert':
       return `The page showed a message: ${what}.`;
     case 'confirm':
