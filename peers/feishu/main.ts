@@ -1,7 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { type WebSocket, WebSocketServer } from 'ws';
-import type { Answer, Routes, StandIn, StandInRequest } from '../common/stand-in.ts';
-import { startStandIn } from '../common/stand-in.ts';
+import {
+  type Answer,
+  type Pieces,
+  type Routes,
+  type StandIn,
+  type StandInRequest,
+  startStandIn,
+} from '../common/stand-in.ts';
 import { APP } from './app.ts';
 import { chatPage } from './page.ts';
 import { openWay, type Way } from './way.ts';
@@ -80,6 +86,11 @@ export async function startFeishu({ port }: { readonly port?: number } = {}): Pr
       for await (const piece of content) files.set(name, (files.get(name) ?? 0) + piece.length);
       return { body: { size: files.get(name) ?? 0 } };
     },
+    /** As long as it was, and empty. */
+    'GET /files/:name': ({ parameters: { name = '' } }) => ({
+      headers: { 'content-type': 'application/octet-stream' },
+      body: emptyBytes(files.get(name) ?? 0),
+    }),
   };
 
   const standIn = await startStandIn({
@@ -91,6 +102,7 @@ export async function startFeishu({ port }: { readonly port?: number } = {}): Pr
       const { pathname, searchParams } = new URL(request.url ?? '/', 'http://feishu');
       upgrades.handleUpgrade(request, socket, head, (opened) => {
         if (pathname === '/echo') return greet(opened);
+        if (pathname === '/flood') return flood(opened, searchParams);
         if (!tickets.has(searchParams.get('ticket') ?? '')) return opened.close();
         bots.add(opened);
         opened.on('close', () => bots.delete(opened));
@@ -127,6 +139,17 @@ function moved({ path, parameters }: StandInRequest): Answer {
 function greet(socket: WebSocket): void {
   for (const message of ['one', Buffer.from([1, 2, 3]), 'three']) socket.send(message);
   socket.on('message', (data, binary) => socket.send(data, { binary }));
+}
+
+/** Says `count` things of `size` characters as fast as it can. */
+function flood(socket: WebSocket, order: URLSearchParams): void {
+  const message = 'x'.repeat(Number(order.get('size')));
+  for (let count = Number(order.get('count')); count > 0; count -= 1) socket.send(message);
+}
+
+async function* emptyBytes(size: number): Pieces {
+  const piece = Buffer.alloc(256 * 1024);
+  for (let left = size; left > 0; left -= piece.length) yield piece.subarray(0, left);
 }
 
 if (import.meta.main) {

@@ -1,2 +1,1 @@
-export type { MaterialSync } from './rpc/server.ts';
 export { createFeishuBotService } from './service.ts';

@@ -10,7 +10,7 @@ import { createFeishuCredentialStore } from './credentials.ts';
 import { createSystemFeishuHttp } from './network/http.ts';
 import { createFeishuNetwork } from './network/network.ts';
 import { createSystemFeishuSocketFactory } from './network/socket.ts';
-import { createFeishuBotRpcServer, type MaterialSync } from './rpc/server.ts';
+import { createFeishuBotRpcServer, type FeishuBotRpcOptions } from './rpc/server.ts';
 
 export interface FeishuBotServiceOptions {
   readonly platform: Pick<
@@ -22,7 +22,7 @@ export interface FeishuBotServiceOptions {
   readonly session: SessionManager;
   readonly appOrigin: AppServerAccess['appOrigin'];
   readonly locale: () => Language;
-  readonly materials?: MaterialSync;
+  readonly materials: FeishuBotRpcOptions['materials'];
   readonly log: Log;
 }
 

@@ -44,9 +44,9 @@ export async function bootstrap(app: App): Promise<void> {
   const { openSession } = startAgentNotifications(house);
   await startChrome(house, { agentBrowser, openSession });
   const library = startLibrary(house);
-  await startFeishuBot(house);
   await startHarnessBridges(house, library);
-  const { assistants } = startSkills(house, library);
+  const { assistants, materials } = startSkills(house, library);
+  await startFeishuBot(house, materials);
   await startConnectors(house, { onManualRefresh: () => void assistants.refresh() });
   startCloudSpace(house);
   house.servicesStand.resolve();

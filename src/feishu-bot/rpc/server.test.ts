@@ -9,6 +9,7 @@ import type { FeishuAuditEvent } from './audit-event.ts';
 import { createFeishuBotRpcServer, type FeishuBotRpcOptions } from './server.ts';
 
 const APP = { appId: 'cli_abc123' };
+const FILE = { source: 'my-files', kind: 'file', ref: 'notes' };
 
 async function start(t: TestContext, options: Partial<FeishuBotRpcOptions> = {}) {
   const { session, change } = createTestSession();
@@ -24,10 +25,7 @@ async function start(t: TestContext, options: Partial<FeishuBotRpcOptions> = {})
     audit: { enqueue: (events) => queued.push(...events) > 0 },
     session,
     locale: () => 'en',
-    materials: {
-      itemsOf: (value) => (Array.isArray(value) ? value : undefined),
-      sync: async (items) => items.map((ref) => ({ ref })),
-    },
+    materials: { sync: async (items) => items.map((item) => ({ ...item, state: 'signed-out' })) },
     network: {
       async http(request) {
         throw Object.assign(new Error('a secret'), { code: request.headers['x-fails-with'] });
@@ -84,7 +82,7 @@ test('the bot alone is heard, and told what is wrong with its call', async (t) =
     [/^400 .*detail must be a string of at most 64 /, 'audit', twenty({ detail: 'x'.repeat(65) })],
     [/^400 .*event_id/, 'audit', { events: [auditEvent({ event_id: '1', platform: 'x' })] }],
     [/^400 .*items must be/, 'material-sync', { items: {} }],
-    [{ entries: [{ ref: 'a' }] }, 'material-sync', { items: ['a'] }],
+    [{ entries: [{ ...FILE, state: 'signed-out' }] }, 'material-sync', { items: [FILE] }],
   ];
   const outcomeOf = async (...asked: Parameters<typeof ask>) => {
     const [status, answer] = await ask(...asked);

@@ -4,7 +4,6 @@ import { createIdentityWatch, type SessionManager } from '../../account/index.ts
 import type { SessionState } from '../../account/session.ts';
 import { BRAND_SHORT_NAME } from '../../common/brand.ts';
 import { errorClassOf } from '../../common/errors.ts';
-import type { Language } from '../../common/language.ts';
 import type { Log } from '../../common/log.ts';
 import type { LoopbackConnection } from '../../common/loopback.ts';
 import {
@@ -15,48 +14,22 @@ import {
   readCall,
   refusalOfCaller,
   sendJson,
-  signalOfLeaving,
 } from '../../common/loopback-server.ts';
-import type { FeishuAuditOutbox } from '../audit-outbox.ts';
-import type { FeishuCredentialStore } from '../credentials.ts';
 import { networkErrorName } from '../network/error-names.ts';
 import type { FeishuNetwork } from '../network/network.ts';
-import { appIdOf, parseAuditUpload, parseCredentialWrite, parseSessionWait } from './bodies.ts';
-import { record } from './checks.ts';
 import { FeishuBotRpcError, REFUSAL_STATUS, type RefusalCode } from './refusal.ts';
+import { createRoutes, type Route, type RouteOptions } from './routes.ts';
 
-export interface FeishuBotRpcOptions {
-  readonly credentials: FeishuCredentialStore;
-  readonly audit: Pick<FeishuAuditOutbox, 'enqueue'>;
+export interface FeishuBotRpcOptions extends RouteOptions {
   readonly session: Pick<SessionManager, 'getState' | 'subscribe'>;
-  /** Of the settings: the bot answers in it. Asked at every call. */
-  readonly locale: () => Language;
-  /** Absent: not on this computer. */
-  readonly materials?: MaterialSync | undefined;
   readonly network: FeishuNetwork;
   readonly log: Log;
-}
-
-/** Copies cloud files, to which an assistant refers, to this computer. */
-export interface MaterialSync<Item = unknown> {
-  /** Nothing for what is no list of them. */
-  itemsOf(value: unknown): readonly Item[] | undefined;
-  sync(items: readonly Item[]): Promise<readonly object[]>;
-}
-
-interface Route {
-  readonly maxBytes?: number;
-  answer(body: unknown, response: ServerResponse): object | Promise<object>;
 }
 
 const ROOT = '/v1/feishu-bot';
 const NETWORK_HTTP = `${ROOT}/network/http`;
 const MAX_BODY_BYTES = 16 * 1024;
-/** As many events as a call may have, with the longest names in Chinese, take 49 KB. */
-const MAX_AUDIT_BYTES = 64 * 1024;
 const BODY_TIMEOUT_MS = 10_000;
-const SESSION_WAIT_MS = 25_000;
-const NO_MATERIALS = 'items must be a list of cloud materials: source, kind and id';
 const NETWORK_ERROR_HEADER = 'x-ravk-feishu-network-error';
 
 /** What a call is answered that reaches no route. */
@@ -77,90 +50,16 @@ const REFUSALS: Readonly<
 export function createFeishuBotRpcServer(
   options: FeishuBotRpcOptions,
 ): LoopbackServer<LoopbackConnection> {
-  const { credentials, audit, session, locale, materials, network, log } = options;
+  const { session, network, log } = options;
   const person = createIdentityWatch({ session, identityOf, onChange: network.close });
   const isSignedIn = () => person.state.identity !== null;
 
-  function requireSignIn(): void {
-    if (!isSignedIn()) refuseSignedOut();
-  }
-
-  const routes: ReadonlyMap<string, Route> = new Map<string, Route>([
-    [
-      `${ROOT}/session`,
-      {
-        async answer(body, response) {
-          if (parseSessionWait(body) === person.state.version) {
-            await person.untilChanged(SESSION_WAIT_MS, signalOfLeaving(response));
-          }
-          return { signedIn: isSignedIn(), version: person.state.version };
-        },
-      },
-    ],
-    [
-      `${ROOT}/credentials/read`,
-      {
-        answer(body) {
-          const appId = appIdOf(body);
-          requireSignIn();
-          const appSecret = credentials.read(appId);
-          if (appSecret !== undefined) return { appSecret };
-          throw new FeishuBotRpcError('not-found', 'no App Secret is stored for this bot');
-        },
-      },
-    ],
-    [
-      `${ROOT}/credentials/write`,
-      {
-        answer(body) {
-          const { appId, appSecret } = parseCredentialWrite(body);
-          requireSignIn();
-          if (credentials.write(appId, appSecret)) return {};
-          throw new FeishuBotRpcError(
-            'encryption-unavailable',
-            'this computer cannot encrypt the App Secret',
-          );
-        },
-      },
-    ],
-    [
-      `${ROOT}/credentials/delete`,
-      {
-        answer(body) {
-          credentials.delete(appIdOf(body));
-          return {};
-        },
-      },
-    ],
-    [
-      `${ROOT}/audit`,
-      {
-        maxBytes: MAX_AUDIT_BYTES,
-        answer(body) {
-          const events = parseAuditUpload(body);
-          // Without a workspace there is nobody to report to either.
-          if (!isSignedIn() || !audit.enqueue(events)) refuseSignedOut();
-          return { queued: events.length };
-        },
-      },
-    ],
-    [`${ROOT}/locale`, { answer: () => ({ language: locale() }) }],
-    [
-      `${ROOT}/material-sync`,
-      {
-        async answer(body) {
-          const { items: asked } = record(body);
-          if (!materials) {
-            throw new FeishuBotRpcError('unavailable', 'cloud materials cannot be synced here');
-          }
-          const items = materials.itemsOf(asked);
-          if (!items) throw new FeishuBotRpcError('bad-request', NO_MATERIALS);
-          requireSignIn();
-          return { entries: await materials.sync(items) };
-        },
-      },
-    ],
-  ]);
+  const routes: ReadonlyMap<string, Route> = new Map(
+    Object.entries(createRoutes(options, person)).map(([name, route]) => [
+      `${ROOT}/${name}`,
+      route,
+    ]),
+  );
 
   async function relay(request: IncomingMessage, response: ServerResponse): Promise<void> {
     if (!isSignedIn()) return refuse(response, 403, 'signed-out', 'sign in first');
@@ -220,11 +119,7 @@ export function createFeishuBotRpcServer(
 /** Whoever signs in anew, or works elsewhere, is told apart; a new name of theirs makes no difference. */
 function identityOf(state: SessionState): string | null {
   if (state.status !== 'signed-in') return null;
-  return `in:${state.user?.id ?? ''}:${state.workspaceSlug ?? ''}`;
-}
-
-function refuseSignedOut(): never {
-  throw new FeishuBotRpcError('signed-out', `sign in to ${BRAND_SHORT_NAME} first`);
+  return `${state.user?.id ?? ''}@${state.workspaceSlug ?? ''}`;
 }
 
 function refuse(

@@ -1,9 +1,10 @@
 import { createFeishuBotService } from '../../feishu-bot/index.ts';
+import type { MaterialSync } from '../../skills/index.ts';
 import type { House } from '../house.ts';
 import { startOptionalServer } from './optional-server.ts';
 
 /** What the person's Feishu bot, a part of the agent, needs of the app to answer their colleagues. */
-export async function startFeishuBot(house: House): Promise<void> {
+export async function startFeishuBot(house: House, materials: MaterialSync): Promise<void> {
   const { platform, environment, userData, account, harness, quitSteps, locale, log } = house;
   const bot = createFeishuBotService({
     platform,
@@ -11,6 +12,7 @@ export async function startFeishuBot(house: House): Promise<void> {
     session: account.session,
     appOrigin: environment.auth.appOrigin,
     locale,
+    materials,
     log,
   });
   harness.provide(() => ({ feishuBot: bot.info }));
