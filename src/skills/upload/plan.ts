@@ -38,6 +38,8 @@ export interface PreparedUpload {
   readonly sources: ReadonlyMap<string, SkillSource>;
   readonly link: UploadLink | undefined;
   readonly facts: MaterialFacts;
+  /** To be asked before each step: nothing of theirs goes to the workspace of whoever comes next. */
+  readonly isStillSignedIn: () => boolean;
 }
 
 export type Preparation =
@@ -68,9 +70,12 @@ export async function prepareUpload(
   if (!isPlivexId(assistantId)) return failed('not-found');
   if (!options.isOnline()) return failed('offline');
   const slug = signedInWorkspace(session);
+  const userId = signedInUserId(session);
   if (!slug) return failed('signed-out');
+  const isStillSignedIn = () =>
+    signedInWorkspace(session) === slug && signedInUserId(session) === userId;
   const read = await options.readWorkspaceAssistants();
-  if (!mayUpload(read, slug, signedInUserId(session))) {
+  if (!mayUpload(read, slug, userId)) {
     return failed('forbidden', 'permission', 'canUpload is not set for this workspace');
   }
   const answer = await readRecord(assistantId);
@@ -105,7 +110,7 @@ export async function prepareUpload(
   const gone = linked?.kind === 'gone';
   const plan = build({ gone, name: linked?.kind === 'ok' ? linked.assistant.name : undefined });
   const digestWhileLinked = gone ? build({ gone: false }).digest : undefined;
-  return { kind: 'ok', plan, digestWhileLinked, record, sources, link, facts };
+  return { kind: 'ok', plan, digestWhileLinked, record, sources, link, facts, isStillSignedIn };
 }
 
 export function signedInWorkspace({

@@ -32,6 +32,7 @@ export interface SendMaterialsOptions {
   readonly link: UploadLink | undefined;
   /** What other assistants have among their materials, and is not ours to change. Absent: nobody knows. */
   readonly others: ReadonlySet<string> | undefined;
+  readonly isStillSignedIn: () => boolean;
   readonly onFileSent: () => void;
   /** Told of each material as soon as all of it is there. */
   readonly onSent: (key: string, nodeId: string) => Promise<void>;
@@ -84,8 +85,10 @@ export async function sendMaterials(
 
 async function send(
   materials: readonly MaterialToSend[],
-  { spaces, assistantName, link, others, onFileSent, onSent }: SendMaterialsOptions,
+  options: SendMaterialsOptions,
 ): Promise<void> {
+  const { assistantName, link, others, onFileSent, onSent } = options;
+  const spaces = whileSignedIn(options);
   const { teamSpace } = spaces;
   const answer = await teamSpace.list();
   if (answer.kind !== 'live') throw stop(answer.kind, UPLOAD_MATERIALS_FOLDER);
@@ -147,6 +150,25 @@ async function send(
     }
     await onSent(key, folder.id);
   }
+}
+
+/** The same spaces, which end the sending as soon as they are somebody else's. */
+function whileSignedIn({ spaces, isStillSignedIn }: SendMaterialsOptions): UploadSpaces {
+  const { teamSpace, myFiles } = spaces;
+  const guarded =
+    <Arguments extends readonly unknown[], Answer>(act: (...values: Arguments) => Answer) =>
+    (...values: Arguments): Answer => {
+      if (!isStillSignedIn()) throw new Stop('signed-out', UPLOAD_MATERIALS_FOLDER);
+      return act(...values);
+    };
+  return {
+    teamSpace: {
+      list: guarded(teamSpace.list),
+      createFolder: guarded(teamSpace.createFolder),
+      uploadFile: guarded(teamSpace.uploadFile),
+    },
+    myFiles: { list: guarded(myFiles.list), ensure: guarded(myFiles.ensure) },
+  };
 }
 
 /** The folder of that name, made when there is none. */

@@ -1,0 +1,94 @@
+import { signedInUserId } from '../../account/index.ts';
+import { lostCreate } from './lost-create.ts';
+import type { CopiedMaterials } from './materials-stage.ts';
+import type { StageFailure, WrittenAssistant } from './records.ts';
+import type { UploadRun, UploadRunOptions } from './run.ts';
+import {
+  type AssistantFields,
+  type AssistantsWriteClient,
+  type AssistantWriteResult,
+  changedFieldsOf,
+  type WriteTarget,
+} from './write-client.ts';
+
+export async function writeAssistant(
+  options: UploadRunOptions,
+  run: UploadRun,
+  { skills, materials, nodes }: CopiedMaterials & { readonly skills: readonly string[] },
+): Promise<WrittenAssistant | StageFailure> {
+  const { client, links, session } = options;
+  const { plan, record, link, request, tell } = run;
+  const { workspace: slug, assistantId, items } = plan;
+  const { name, description, instructions, connectorIds } = record;
+  const fields = { name, description, instructions, connectorIds, skills, materials };
+  tell('assistant', 0, 1);
+
+  const isGone = items.some(({ reason }) => reason === 'recreate');
+  const isNew = !link || request.recreate || isGone;
+  let target: WriteTarget | undefined;
+  if (!isNew) {
+    const { workspaceAssistantId: id, contentUpdatedAt } = link;
+    if (contentUpdatedAt === null && !request.force) return inferConflict(client, id, fields);
+    target = { id, expectedUpdatedAt: contentUpdatedAt };
+  } else {
+    const pending = await links.pendingCreate(slug, assistantId);
+    const userId = signedInUserId(session);
+    if (pending && userId) {
+      const others = await links.others(slug, assistantId);
+      const known = new Set(others.map((other) => other.workspaceAssistantId));
+      const found = await lostCreate(client, pending, userId, known);
+      if (found.kind === 'failed') return { reason: found.reason };
+      if (found.kind === 'found') target = found.target;
+    }
+    if (!target) await links.setPendingCreate(slug, assistantId, { name, at: Date.now() });
+  }
+
+  if (!run.isStillSignedIn()) return { reason: 'signed-out' };
+  const written = await client.write(
+    fields,
+    target && { ...target, ...(request.force && { expectedUpdatedAt: null }) },
+  );
+  if (written.kind !== 'ok') {
+    if (!target && REFUSED.includes(written.kind)) await links.setPendingCreate(slug, assistantId);
+    if (written.kind === 'invalid-reference' && written.reference.kind === 'skill') {
+      // If it came from here, it is published again the next time.
+      await links.forgetPublishedSkill(slug, written.reference.id);
+    }
+    const { kind: reason, ...details } = written;
+    return { reason, ...details };
+  }
+  const { id: workspaceAssistantId, contentUpdatedAt } = written;
+  await links.put(slug, assistantId, {
+    ...{ workspaceAssistantId, contentUpdatedAt, materials: nodes, uploadedAt: Date.now() },
+  });
+  if (isNew) await links.setPendingCreate(slug, assistantId);
+  tell('assistant', 1, 1);
+  return { workspaceAssistantId, created: isNew };
+}
+
+/** Answers that leave no doubt: nothing was created. */
+const REFUSED: readonly AssistantWriteResult['kind'][] = [
+  'forbidden',
+  'profile-incomplete',
+  'invalid-reference',
+];
+
+/** Nobody knows which version this computer has last seen, so what differs may be a colleague's. */
+async function inferConflict(
+  client: AssistantsWriteClient,
+  id: string,
+  fields: AssistantFields,
+): Promise<StageFailure> {
+  const read = await client.read(id);
+  if (read.kind !== 'ok') return { reason: read.kind === 'gone' ? 'assistant-gone' : read.kind };
+  const { assistant } = read;
+  return {
+    reason: 'assistant-changed',
+    conflict: {
+      changedFields: changedFieldsOf(assistant, fields),
+      updatedBy: assistant.contentUpdatedBy,
+      updatedAt: assistant.contentUpdatedAt,
+      unverified: true,
+    },
+  };
+}
