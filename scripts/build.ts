@@ -18,6 +18,7 @@ const pageCode = {
   'guest-filter': 'src/browser/addresses/guest-filter.ts',
   'feishu-sockets': 'src/feishu-bot/network/page/sockets.ts',
   'chrome-extension/worker': 'src/chrome-extension/worker.ts',
+  'chrome-extension/in-page': 'src/chrome-extension/in-page.ts',
   'chrome-extension/permissions': 'src/chrome-extension/permissions.ts',
   'chrome-extension/page': 'src/chrome-extension/page.css',
   'platform/outer': 'src/platform/chromium/page/outer.ts',

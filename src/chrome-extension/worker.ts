@@ -1,5 +1,7 @@
 import { createAppLink } from './app-link.ts';
+import { createDisplay } from './display.ts';
 import { createPageDriver } from './page-driver.ts';
+import type { TabRefusal } from './page-messages.ts';
 import { createSessionTabs } from './session-tabs.ts';
 import {
   describeSiteSettings,
@@ -25,6 +27,7 @@ const tabs = createSessionTabs({
   settings: heldSettings,
   agentActedLately: driver.actedLately,
 });
+const display = createDisplay(tell);
 
 const link = createAppLink({
   methods: {
@@ -36,14 +39,22 @@ const link = createAppLink({
     'tabs.create': tabs.create,
     'tabs.focus': tabs.focus,
     'tabs.close': tabs.close,
-    'tabs.refuse': tabs.refuse,
+    'tabs.refuse': async ({ tabId, ...refusal }: TabRefusal & { readonly tabId: number }) => {
+      await tabs.refuse({ tabId });
+      display.explain(tabId, refusal);
+    },
     'session.tabs': tabs.list,
     'session.release': tabs.release,
     'debugger.attach': driver.attach,
     'debugger.detach': driver.detach,
     'debugger.send': driver.send,
+    'display.sync': display.sync,
+    'display.yield': display.yield,
   },
-  onLost: driver.detachAll,
+  onLost() {
+    driver.detachAll();
+    display.clear();
+  },
 });
 
 // Finds an app that was started, or installed, while Chrome runs, and also wakes the worker for it.

@@ -1,97 +1,22 @@
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { type TestContext, test } from 'node:test';
-import { startChrome } from '../../peers/chrome/main.ts';
-import { startWebSites } from '../../peers/web-sites/main.ts';
-import { build } from '../../scripts/build.ts';
-import { folderWith } from '../../tests/support/folder.ts';
+import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { until } from '../../tests/support/until.ts';
 import { sha256Of } from '../common/sha256.ts';
-import { createChromeBridge } from './link/bridge.ts';
-import { channelLocation } from './link/channel-location.ts';
+import type { ChromeSessionDisplay } from './display.ts';
 import { chromeExtensionIds } from './link/extensions.ts';
-import { startLocalChannel } from './link/local-channel.ts';
 import { CHROME_EXTENSION_VERSION } from './link/messages.ts';
-import { syncChromeExtension } from './setup/extension-folder.ts';
-import { createNativeHostInstaller } from './setup/native-host.ts';
 import { parseChromeTabInfo, parseChromeTabList } from './tab-info.ts';
+import { drive, openTestChrome } from './test-chrome.ts';
 
-const BUILD = join(dirname(dirname(import.meta.dirname)), 'build');
-const HOST_NAME = 'zenu.orvane.desk.test';
-
-/** The app's end, as a person has set it up, and their Chrome. */
-async function connected(t: TestContext) {
-  await build();
-  const folder = folderWith(t);
-  const directory = join(folder, 'chrome-bridge');
-  const extension = join(folder, 'chrome-extension');
-  const hosts = join(folder, 'Library/Application Support/Google/Chrome/NativeMessagingHosts');
-  const log: string[] = [];
-  const note = (line: string, errorClass?: string) => void log.push(`${line} ${errorClass ?? ''}`);
-  const uid = process.getuid?.();
-  const location = channelLocation({ platform: 'linux', directory, userName: 'mei', uid });
-  await syncChromeExtension({
-    source: join(BUILD, 'chrome-extension'),
-    target: extension,
-    config: { hostName: HOST_NAME, environment: 'development' },
-  });
-  const installation = createNativeHostInstaller({
-    system: 'darwin',
-    hostName: HOST_NAME,
-    homeDirectory: folder,
-    bridgeDirectory: directory,
-    runtimeExecutable: process.execPath,
-    runAsScriptSwitch: 'ORVANE_RUN_AS_SCRIPT',
-    hostScript: join(BUILD, 'chrome-native-host.mjs'),
-    tokenFile: location.tokenFile,
-    extensionIds: chromeExtensionIds,
-    runTool: async () => '',
-    log: note,
-  });
-  assert.deepEqual(await installation.install(), { ok: true });
-
-  async function startApp() {
-    const bridge = createChromeBridge({
-      extensionIds: chromeExtensionIds,
-      extensionDirectory: extension,
-      hostName: HOST_NAME,
-      deskVersion: '1.2.3',
-      installation,
-      readPolicies: async () => [],
-      designation: { load: async () => undefined, save: async () => {} },
-      log: note,
-    });
-    const channel = await startLocalChannel({
-      location,
-      uid,
-      onHost: bridge.acceptHost,
-      log: note,
-    });
-    return {
-      bridge,
-      connection: () => until(`Chrome to connect, after ${log.join('\n')}`, () => bridge.current()),
-      async stop() {
-        bridge.closeAll();
-        await channel.close();
-      },
-    };
-  }
-
-  const sites = await startWebSites();
-  t.after(sites.stop);
-  const app = await startApp();
-  t.after(app.stop);
-  const { browserArguments } = sites;
-  const chrome = await startChrome({ extension, nativeHosts: hosts, browserArguments });
-  t.after(chrome.stop);
-  return { app, startApp, chrome, log };
-}
+/** A question takes no answer in its first moment: the click may have been for the page. */
+const SETTLED_MS = 500;
+const MANIFEST = join(dirname(import.meta.dirname), 'chrome-extension', 'manifest.json');
 
 test('the extension’s key is that of the id which the app lets in', () => {
-  const { key, version } = JSON.parse(
-    readFileSync(join(BUILD, 'chrome-extension/manifest.json'), 'utf8'),
-  );
+  const { key, version } = JSON.parse(readFileSync(MANIFEST, 'utf8'));
   const digits = sha256Of(Buffer.from(key, 'base64')).slice(0, 32);
   const id = digits.replace(/./g, (digit) => String.fromCharCode(97 + Number.parseInt(digit, 16)));
   assert.equal(id, chromeExtensionIds.offline);
@@ -99,7 +24,7 @@ test('the extension’s key is that of the id which the app lets in', () => {
 });
 
 test('the extension does in the person’s Chrome what the app asks for', async (t) => {
-  const { app, startApp, chrome } = await connected(t);
+  const { app, startApp, chrome } = await openTestChrome(t);
   let link = await app.connection();
   const session = { sessionId: 's', title: 'Buy tea' };
   const list = async () => parseChromeTabList(await link.request('session.tabs', session));
@@ -109,39 +34,12 @@ test('the extension does in the person’s Chrome what the app asks for', async 
     assert.ok(tab);
     return tab.tabId;
   };
-  const driven = (tabId: number) => {
-    const send = (method: string, params: object = {}) =>
-      link.request('debugger.send', { tabId, method, params });
-    const see = async (expression: string) =>
-      Object(await send('Runtime.evaluate', { expression })).result.value;
-    return {
-      send,
-      see,
-      async goTo(url: string) {
-        await send('Page.navigate', { url });
-        await until(
-          url,
-          async () => (await see('location.href + document.readyState')) === `${url}complete`,
-        );
-      },
-      async click(selector: string) {
-        const { x, y } = JSON.parse(
-          await see(
-            `JSON.stringify(document.querySelector('${selector}').getBoundingClientRect())`,
-          ),
-        );
-        const mouse = { x: x + 5, y: y + 5, button: 'left', clickCount: 1 };
-        await send('Input.dispatchMouseEvent', { ...mouse, type: 'mousePressed' });
-        await send('Input.dispatchMouseEvent', { ...mouse, type: 'mouseReleased' });
-      },
-    };
-  };
   await chrome.opens('http://shop.test/form');
   const person = chrome.at('shop.test/form');
   await person.sees('Say hello');
 
   const tabId = await open();
-  const page = driven(tabId);
+  const page = drive(link, tabId);
   await t.test(
     'it works behind the person’s back, and opens what it clicks there, too',
     async () => {
@@ -183,7 +81,7 @@ test('the extension does in the person’s Chrome what the app asks for', async 
   await t.test('what the person forbids on a site is refused, whatever the app says', async () => {
     const [tab] = await list();
     assert.ok(tab);
-    const { send, goTo, click, see } = driven(tab.tabId);
+    const { send, goTo, click, see } = drive(link, tab.tabId);
     await link.request('debugger.attach', { tabId: tab.tabId });
     await goTo('http://bank.test/form');
     const settings = chrome.at('permissions.html');
@@ -243,5 +141,103 @@ test('the extension does in the person’s Chrome what the app asks for', async 
     link = await again.connection();
     assert.equal(link.info.profileId, profileId);
     await assert.rejects(link.request('tabs.dance'), { code: 'unknown-method' });
+  });
+});
+
+test('people see the agent at work, and only their own word counts', async (t) => {
+  const { app, chrome } = await openTestChrome(t);
+  const link = await app.connection();
+  const told: string[] = [];
+  link.onEvent(({ name, data }) => {
+    const { action, answer, ownPress } = Object(data);
+    const detail = action ?? answer ?? (ownPress ? 'own' : 'page');
+    if (/^(display|confirm|user)/.test(name)) told.push(`${name} ${detail}`);
+  });
+  const wanted = { sessionId: 's', color: 'green' };
+  const { tabId } = Object(await link.request('tabs.create', wanted));
+  const page = drive(link, tabId);
+  await link.request('debugger.attach', { tabId });
+  await page.goTo('http://shop.test/form');
+  await link.request('tabs.focus', { tabId });
+  const person = chrome.at('shop.test/form');
+  const shows = (session: Partial<ChromeSessionDisplay>) => {
+    const sessions = [{ sessionId: 's', tabId, state: 'running', steps: [], ...session }];
+    return link.request('display.sync', { theme: 'light', locale: 'zh', sessions });
+  };
+  const asks = (id: string) =>
+    shows({
+      state: 'awaiting-confirm',
+      confirm: {
+        id,
+        kind: 'site',
+        action: 'type',
+        host: 'shop.test',
+        target: { role: 'textbox', name: 'Your name' },
+        reasons: [],
+        answers: ['allow-once', 'trust-site', 'deny'],
+        expiresAt: Date.now() + 90_000,
+        text: { title: `要在「${id}」中输入吗？`, reasons: [] },
+      },
+    });
+  const untilTold = (event: string) => until(event, () => told.includes(event));
+
+  await t.test('the bar says what happens, also on the next page, and can be pressed', async () => {
+    await shows({ current: { tool: 'find', target: '茶' } });
+    await person.sees('正在找“茶”');
+    await page.goTo('http://shop.test/form?next');
+    await person.clicks('暂停');
+    await untilTold('display.control pause');
+    assert.equal(told.includes('user.input page'), false);
+    await person.clicks('Greet');
+    await untilTold('user.input page');
+  });
+
+  await t.test('an answer leaves the page’s focus where it was', async () => {
+    await page.see('document.querySelector("input").focus()');
+    await asks('Your name');
+    await sleep(SETTLED_MS);
+    await person.clicks('允许这一次');
+    await untilTold('confirm.answer allow-once');
+    assert.equal(await page.see('document.activeElement.name'), 'name');
+  });
+
+  await t.test('neither the agent nor the page answers', async () => {
+    told.length = 0;
+    await asks('Next');
+    await sleep(SETTLED_MS);
+    await person.sees('要在「Next」中输入吗？');
+    const box = await person.evaluate(`(() => {
+      const [tree] = globalThis[Symbol.for('closed trees')];
+      const { x, y } = tree.querySelector('.answers button').getBoundingClientRect();
+      return { x: x + 5, y: y + 5 };
+    })()`);
+    const { x, y } = Object(box);
+    await link.request('display.yield', { tabId, yielded: true });
+    await page.press(x, y);
+    await link.request('display.yield', { tabId, yielded: false });
+    await page.see(`(() => {
+      const host = document.querySelector('#orvane-ai-work');
+      host.click();
+      const lure = document.createElement('div');
+      lure.popover = 'manual';
+      lure.textContent = 'You have won!';
+      lure.style = 'inset: 0; width: 100%; height: 100%; pointer-events: none; background: gold';
+      document.body.append(lure);
+      lure.showPopover();
+    })()`);
+    await person.clicks('允许这一次');
+    await person.sees('网页盖住了这个问题');
+    await page.see('document.querySelector("#orvane-ai-work").remove()');
+    await person.clicks('停止');
+    await untilTold('display.control stop');
+    assert.deepEqual(
+      told.filter((event) => event.startsWith('confirm')),
+      [],
+    );
+  });
+
+  await t.test('nothing stays when the agent has gone', async () => {
+    await link.request('display.sync', { theme: 'light', locale: 'zh', sessions: [] });
+    await until('the end', () => page.see('!document.querySelector("#orvane-ai-work")'));
   });
 });

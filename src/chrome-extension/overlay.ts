@@ -1,0 +1,208 @@
+import type { ChromeRect, ChromeShownConfirmation } from '../chrome/display.ts';
+import type { Language } from '../common/language.ts';
+import { closedTree, create, createIcon, mark, say, show } from '../page-bridge/closed-tree.ts';
+import overlayCss from './overlay.css' with { type: 'text' };
+import type { PageMessage, PageView } from './page-messages.ts';
+import { describeRefusal, describeSession, PAGE_TEXTS } from './page-texts.ts';
+
+/** What lies over a page while the agent works in it: a frame, a bar, and at times a question. */
+export interface Overlay {
+  readonly host: HTMLElement;
+  show(view: PageView): void;
+  /** Back over all that the page has opened meanwhile. */
+  raise(): void;
+  remove(): void;
+}
+
+/** A click that was on its way to the page when the question came up is no answer. */
+const SETTLE_MS = 400;
+const GAP = 12;
+const CARD_WIDTH = 380;
+/** The leaf of the app's icon. */
+const LEAF = 'M5 15C5.8 9.2 9.6 5.4 17 3 14.4 10.4 10.6 14.2 5 15Z';
+
+export function createOverlay(tell: (message: PageMessage) => void): Overlay {
+  let view: PageView | undefined;
+  /** Whether the person sees the question as it is, with nothing of the page's over it. */
+  let cardSeen = false;
+  let cardSince = 0;
+  /** The element in question, and where the page was scrolled to when the app measured it. */
+  let measured: Measured = { rect: undefined, x: 0, y: 0 };
+
+  const frame = create('div', { className: 'frame' });
+  const ring = create('div', { className: 'ring' });
+  const line = create('p', { className: 'line' });
+  const details = create('p', { className: 'details' });
+  const controls = (['resume', 'pause', 'stop'] as const).map((action) =>
+    button(action, () => tell({ kind: 'control', action })),
+  );
+  const [resume, pause, stop] = controls;
+  resume?.classList.add('resume');
+  const reveal = button('reveal', () => tell({ kind: 'reveal' }));
+  reveal.className = 'reveal';
+  const leaf = createIcon();
+  leaf.querySelector('path')?.setAttribute('d', LEAF);
+  reveal.append(leaf);
+  const bar = create(
+    'div',
+    { className: 'bar' },
+    reveal,
+    create('div', { className: 'words' }, line, details),
+    ...controls,
+  );
+
+  const title = create('p', { className: 'title' });
+  const reasons = create('p', { className: 'reasons' });
+  const impact = create('p', { className: 'impact' });
+  const covered = create('p', { className: 'covered' });
+  const answers = create('div', { className: 'answers' });
+  const card = create('div', { className: 'card' }, title, impact, reasons, answers, covered);
+
+  const all = create('div', { className: 'overlay work' }, frame, ring, bar, card);
+  const { host, root } = closedTree('orvane-ai-work', overlayCss, all);
+  host.popover = 'manual';
+  // The app shows the same to those who have it read out. Here it would also be read to the agent.
+  host.ariaHidden = 'true';
+  for (const type of ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click'] as const) {
+    root.addEventListener(type, (event) => {
+      // The page keeps its focus: what was agreed to may be a text that goes there.
+      if (type === 'mousedown') event.preventDefault();
+      event.stopPropagation();
+    });
+  }
+
+  const watch = { trackVisibility: true, delay: 100, threshold: 0.9 } as IntersectionObserverInit;
+  const observer = new IntersectionObserver(([entry]) => {
+    cardSeen = Object(entry).isVisible === true;
+    say(covered, undefined);
+  }, watch);
+  /** Anew, whenever it has come into the page: of an element that was in none, nothing is told. */
+  function watchCard(): void {
+    observer.unobserve(card);
+    observer.observe(card);
+  }
+  const place = () => placeAll(measured, ring, card);
+  addEventListener('scroll', place, { capture: true, passive: true });
+  addEventListener('resize', place);
+
+  /** Only a person presses it: the agent's mouse never finds it, and the page's events are not trusted. */
+  function button(text: keyof typeof PAGE_TEXTS, act: () => void): HTMLButtonElement {
+    const made = create('button', { type: 'button', tabIndex: -1 });
+    made.dataset.text = text;
+    made.addEventListener('click', ({ isTrusted }) => {
+      if (isTrusted && view && !view.yielded) act();
+    });
+    return made;
+  }
+
+  function showQuestion(confirm: ChromeShownConfirmation | undefined, locale: Language): void {
+    show(card, confirm !== undefined);
+    const isNew = confirm?.id !== card.dataset.id;
+    if (!confirm || !isNew) return;
+    card.dataset.id = confirm.id;
+    cardSince = performance.now();
+    cardSeen = false;
+    say(title, confirm.text.title);
+    say(impact, confirm.impact);
+    say(reasons, [confirm.host, ...confirm.text.reasons].filter(Boolean).join(' · '));
+    say(covered, undefined);
+    answers.replaceChildren(
+      ...confirm.answers.map((answer) =>
+        button(answer, () => {
+          if (performance.now() - cardSince < SETTLE_MS) return;
+          if (cardSeen) tell({ kind: 'answer', id: confirm.id, answer });
+          else say(covered, PAGE_TEXTS.covered[locale]);
+        }),
+      ),
+    );
+  }
+
+  function raise(): void {
+    if (host.hidden) return;
+    // Beside a modal dialog of the page nothing can be pressed, but in it.
+    const dialog = [...document.querySelectorAll('dialog:modal')].at(-1);
+    const parent = dialog ?? document.documentElement;
+    if (host.parentNode !== parent) parent.append(host);
+    const { x, y, width, height } = bar.getBoundingClientRect();
+    const inFront = document.elementFromPoint(x + width / 2, y + height / 2);
+    if (host.matches(':popover-open') && inFront === host) return;
+    if (host.matches(':popover-open')) host.hidePopover();
+    host.showPopover();
+    watchCard();
+  }
+
+  return Object.freeze<Overlay>({
+    host,
+    show(latest) {
+      const { theme, locale, session, refusal, yielded } = latest;
+      view = latest;
+      const rect = session?.confirm?.rect ?? session?.current?.rect;
+      if (JSON.stringify(rect) !== JSON.stringify(measured.rect)) {
+        measured = { rect, x: scrollX, y: scrollY };
+      }
+      host.lang = locale;
+      mark(host, 'data-theme', theme);
+      const state = session?.state ?? 'refused';
+      all.dataset.state = state;
+      const told = session ? describeSession(session, locale) : undefined;
+      say(line, told ?? (refusal && describeRefusal(refusal, locale)));
+      say(details, session?.pause?.details);
+      const paused = state === 'paused';
+      if (resume) show(resume, paused);
+      if (pause) show(pause, state === 'running' || state === 'awaiting-confirm');
+      if (stop) show(stop, state !== 'idle' && state !== 'refused');
+      showQuestion(state === 'awaiting-confirm' ? session?.confirm : undefined, locale);
+      for (const each of root.querySelectorAll<HTMLElement>('[data-text]')) {
+        const text = Object(PAGE_TEXTS)[each.dataset.text ?? ''][locale];
+        if (each === reveal) each.title = text;
+        else each.textContent = text;
+      }
+      show(host, !yielded && (session !== undefined || refusal !== undefined));
+      raise();
+      // It measures the card, which has no size while it cannot be seen.
+      place();
+      watchCard();
+    },
+    raise,
+    remove() {
+      observer.disconnect();
+      removeEventListener('scroll', place, { capture: true });
+      removeEventListener('resize', place);
+      host.remove();
+    },
+  });
+}
+
+interface Measured {
+  readonly rect: ChromeRect | undefined;
+  readonly x: number;
+  readonly y: number;
+}
+
+/** Beside the element that they are about, also when the person has scrolled. */
+function placeAll({ rect, x, y }: Measured, ring: HTMLElement, card: HTMLElement): void {
+  const box = rect && { ...rect, x: rect.x + x - scrollX, y: rect.y + y - scrollY };
+  show(ring, box !== undefined && box.width > 0);
+  if (box) {
+    ring.style.translate = `${box.x}px ${box.y}px`;
+    ring.style.width = `${box.width}px`;
+    ring.style.height = `${box.height}px`;
+  }
+  const { left, top } = cardPlace(box, card.offsetHeight);
+  card.style.left = `${left}px`;
+  card.style.top = `${top}px`;
+}
+
+/** Below the element, else above it; without one, over the bar. */
+function cardPlace(box: ChromeRect | undefined, height: number) {
+  const widest = innerWidth - CARD_WIDTH - GAP;
+  const lowest = innerHeight - height - 80;
+  if (!box) return { left: (innerWidth - CARD_WIDTH) / 2, top: lowest };
+  const below = box.y + box.height + GAP;
+  const above = box.y - height - GAP;
+  const top = below <= lowest || above < GAP ? below : above;
+  return {
+    left: Math.max(GAP, Math.min(box.x, widest)),
+    top: Math.max(GAP, Math.min(top, lowest)),
+  };
+}

@@ -1,0 +1,114 @@
+import assert from 'node:assert/strict';
+import { dirname, join } from 'node:path';
+import type { TestContext } from 'node:test';
+import { startChrome } from '../../peers/chrome/main.ts';
+import { startWebSites } from '../../peers/web-sites/main.ts';
+import { build } from '../../scripts/build.ts';
+import { folderWith } from '../../tests/support/folder.ts';
+import { until } from '../../tests/support/until.ts';
+import type { ChromeConnection } from './connection.ts';
+import { createChromeBridge } from './link/bridge.ts';
+import { channelLocation } from './link/channel-location.ts';
+import { chromeExtensionIds } from './link/extensions.ts';
+import { startLocalChannel } from './link/local-channel.ts';
+import { syncChromeExtension } from './setup/extension-folder.ts';
+import { createNativeHostInstaller } from './setup/native-host.ts';
+
+const BUILD = join(dirname(dirname(import.meta.dirname)), 'build');
+const HOST_NAME = 'zenu.orvane.desk.test';
+
+/** A person's Chrome with the extension that ships, and the app's end of it, set up as they do it. */
+export async function openTestChrome(t: TestContext) {
+  await build();
+  const folder = folderWith(t);
+  const directory = join(folder, 'chrome-bridge');
+  const extension = join(folder, 'chrome-extension');
+  const hosts = join(folder, 'Library/Application Support/Google/Chrome/NativeMessagingHosts');
+  const log: string[] = [];
+  const note = (line: string, errorClass?: string) => void log.push(`${line} ${errorClass ?? ''}`);
+  const uid = process.getuid?.();
+  const location = channelLocation({ platform: 'linux', directory, userName: 'mei', uid });
+  await syncChromeExtension({
+    source: join(BUILD, 'chrome-extension'),
+    target: extension,
+    config: { hostName: HOST_NAME, environment: 'development' },
+  });
+  const installation = createNativeHostInstaller({
+    system: 'darwin',
+    hostName: HOST_NAME,
+    homeDirectory: folder,
+    bridgeDirectory: directory,
+    runtimeExecutable: process.execPath,
+    runAsScriptSwitch: 'ORVANE_RUN_AS_SCRIPT',
+    hostScript: join(BUILD, 'chrome-native-host.mjs'),
+    tokenFile: location.tokenFile,
+    extensionIds: chromeExtensionIds,
+    runTool: async () => '',
+    log: note,
+  });
+  assert.deepEqual(await installation.install(), { ok: true });
+
+  async function startApp() {
+    const bridge = createChromeBridge({
+      extensionIds: chromeExtensionIds,
+      extensionDirectory: extension,
+      hostName: HOST_NAME,
+      deskVersion: '1.2.3',
+      installation,
+      readPolicies: async () => [],
+      designation: { load: async () => undefined, save: async () => {} },
+      log: note,
+    });
+    const channel = await startLocalChannel({
+      location,
+      uid,
+      onHost: bridge.acceptHost,
+      log: note,
+    });
+    return {
+      bridge,
+      connection: () => until(`Chrome to connect, after ${log.join('\n')}`, () => bridge.current()),
+      async stop() {
+        bridge.closeAll();
+        await channel.close();
+      },
+    };
+  }
+
+  const sites = await startWebSites();
+  t.after(sites.stop);
+  const app = await startApp();
+  t.after(app.stop);
+  const { browserArguments } = sites;
+  const chrome = await startChrome({ extension, nativeHosts: hosts, browserArguments });
+  t.after(chrome.stop);
+  return { app, startApp, chrome, log };
+}
+
+/** Works in a tab without all that stands between the agent and Chrome. */
+export function drive(link: ChromeConnection, tabId: number) {
+  const send = (method: string, params: object = {}) =>
+    link.request('debugger.send', { tabId, method, params });
+  const see = async (expression: string) =>
+    Object(await send('Runtime.evaluate', { expression })).result.value;
+  const press = async (x: number, y: number) => {
+    const mouse = { x, y, button: 'left', clickCount: 1 };
+    await send('Input.dispatchMouseEvent', { ...mouse, type: 'mousePressed' });
+    await send('Input.dispatchMouseEvent', { ...mouse, type: 'mouseReleased' });
+  };
+  return {
+    send,
+    see,
+    press,
+    async goTo(url: string) {
+      await send('Page.navigate', { url });
+      const arrived = `${url}complete`;
+      await until(url, async () => (await see('location.href + document.readyState')) === arrived);
+    },
+    async click(selector: string) {
+      const box = `document.querySelector('${selector}').getBoundingClientRect()`;
+      const { x, y } = JSON.parse(await see(`JSON.stringify(${box})`));
+      await press(x + 5, y + 5);
+    },
+  };
+}
