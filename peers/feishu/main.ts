@@ -23,7 +23,7 @@ export interface Feishu
   extends StandIn<keyof typeof SCENARIOS>,
     Pick<Way, 'environment' | 'browserArguments' | 'tunnels'> {
   readonly messages: readonly ChatMessage[];
-  /** How many bots listen, and other sockets that are open. */
+  /** How many are open, of bots and others. */
   readonly sockets: number;
   /** How much of the file has come. */
   received(file: string): number;

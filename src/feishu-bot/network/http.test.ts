@@ -1,4 +1,7 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { Agent, request } from 'node:http';
+import { text } from 'node:stream/consumers';
 import { type TestContext, test } from 'node:test';
 import { serve } from '../../../peers/common/listen.ts';
 import type { FetchOptions } from '../../platform/index.ts';
@@ -29,7 +32,7 @@ test('only Feishu can be reached, by its secure port', () => {
 });
 
 /** Relays one request; answers what came of it, and what was asked of Feishu. */
-async function relay(t: TestContext, answers: readonly Response[], request: RequestInit = {}) {
+async function relay(t: TestContext, answers: readonly Response[], init: RequestInit = {}) {
   const asked: string[] = [];
   let next = 0;
   let failure: unknown;
@@ -52,7 +55,7 @@ async function relay(t: TestContext, answers: readonly Response[], request: Requ
     'x-ravk-feishu-upstream-authorization': 'secret',
     'content-type': 'text/plain',
   };
-  const response = await fetch(origin, { headers, ...request });
+  const response = await fetch(origin, { headers, ...init });
   const text = await response.text();
   return { outcome: failure ?? text, asked };
 }
@@ -114,4 +117,25 @@ test('an answer that does not end in time is cut off, however it began', async (
   );
   const headers = { 'x-ravk-feishu-timeout': '50' };
   await assert.rejects(relay(t, [endless], { headers }), /terminated/);
+});
+
+test('an early answer leaves the way free for the next request', async (t) => {
+  const http = createSystemFeishuHttp(async (_url, { body } = {}) => {
+    if (typeof body === 'object' && !(body instanceof Uint8Array))
+      for await (const _ of body) break;
+    return new Response('enough');
+  });
+  const { origin } = await serve(t, (incoming, response) =>
+    http(incoming, response, 'https://open.feishu.cn/'),
+  );
+  const agent = new Agent({ keepAlive: true, maxSockets: 1 });
+  t.after(() => agent.destroy());
+  const upload = request(origin, { agent, method: 'POST' });
+  const half = Buffer.alloc(5 * 1024 * 1024);
+  upload.write(half);
+  const [answer] = await once(upload, 'response');
+  assert.equal(await text(answer), 'enough');
+  upload.end(half);
+  const [next] = await once(request(origin, { agent }).end(), 'response');
+  assert.equal(await text(next), 'enough');
 });

@@ -64,6 +64,8 @@ export function createSystemFeishuHttp(fetch: NetworkFetch): FeishuHttp {
         response.writeHead(answer.status, Object.fromEntries(headers));
         if (answer.body) await pipeline(Readable.fromWeb(answer.body), response, { signal });
         else response.end();
+        // What Feishu did not wait for would else stay in the way of the bot's next request.
+        request.resume();
       },
     );
 }

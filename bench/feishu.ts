@@ -1,0 +1,149 @@
+// The bot's way to Feishu through the app, against the same way without it. Feishu and the relay each
+// have a process of their own, as in life.
+import { fork } from 'node:child_process';
+import { once } from 'node:events';
+import { dirname, join } from 'node:path';
+import { monitorEventLoopDelay } from 'node:perf_hooks';
+import { startFeishu } from '../peers/feishu/main.ts';
+import { createLoopbackServer } from '../src/common/loopback-server.ts';
+import { createSystemFeishuHttp } from '../src/feishu-bot/network/http.ts';
+import { createFeishuNetwork } from '../src/feishu-bot/network/network.ts';
+import {
+  createSystemFeishuSocketFactory,
+  type OpenFeishuSocket,
+} from '../src/feishu-bot/network/socket.ts';
+import { createTestBrowser } from '../src/platform/chromium/test-browser.ts';
+import { createNetworkFetch } from '../src/platform/desktop/network-fetch.ts';
+import { createSystemProxy } from '../src/platform/desktop/system-proxy.ts';
+import { median, say } from './say.ts';
+
+const MIB = 1024 * 1024;
+const FILE_MIB = 200;
+const REQUESTS = 300;
+const SCRIPT = join(dirname(import.meta.dirname), 'build', 'feishu-sockets.js');
+const fetchAsApp = createNetworkFetch(createSystemProxy('linux', process.env));
+
+export async function measureFeishu(): Promise<void> {
+  const feishu = fork(import.meta.filename, ['feishu']);
+  const [{ environment, browserArguments }] = await once(feishu, 'message');
+  // Certificates are only read at the start of a process.
+  const env = { ...process.env, ...environment };
+  const app = fork(import.meta.filename, ['app', JSON.stringify(browserArguments)], { env });
+  await once(app, 'exit');
+  feishu.kill();
+}
+
+async function runFeishu(): Promise<void> {
+  const { environment, browserArguments } = await startFeishu();
+  process.send?.({ environment, browserArguments });
+}
+
+async function runRelay(): Promise<void> {
+  const network = createFeishuNetwork({
+    http: createSystemFeishuHttp(fetchAsApp),
+    openSocket: () => Promise.reject(new Error('It carries requests alone.')),
+    log: console.error,
+  });
+  const server = createLoopbackServer({
+    opened: (port) => port,
+    answer: network.http,
+    failed(error, response) {
+      console.error(error);
+      response.destroy();
+    },
+    log: console.error,
+  });
+  process.on('message', () => process.send?.(process.resourceUsage().maxRSS));
+  process.on('disconnect', () => process.exit());
+  process.send?.(await server.start());
+}
+
+async function measureRequests(): Promise<void> {
+  const relay = fork(import.meta.filename, ['relay']);
+  const [port] = await once(relay, 'message');
+  const peak = async () => {
+    relay.send('peak');
+    const [kilobytes] = await once(relay, 'message');
+    return kilobytes / 1024;
+  };
+  const relayed = (path: string, init: RequestInit = {}) => {
+    const headers = {
+      'x-ravk-feishu-target': `https://open.feishu.cn${path}`,
+      'x-ravk-feishu-timeout': '120000',
+      'content-type': 'application/octet-stream',
+    };
+    return fetch(`http://127.0.0.1:${port}`, { ...init, headers });
+  };
+  const times: Record<'direct' | 'relayed', number[]> = { direct: [], relayed: [] };
+  const time = async (way: keyof typeof times, ask: () => Promise<Response>) => {
+    const began = performance.now();
+    await (await ask()).text();
+    times[way].push(performance.now() - began);
+  };
+  for (let round = 0; round < REQUESTS; round += 1) {
+    await time('direct', () => fetchAsApp('https://open.feishu.cn/headers'));
+    await time('relayed', () => relayed('/headers'));
+  }
+  const [direct, through] = [median(times.direct), median(times.relayed)];
+  const figure = `${through.toFixed(1)} ms, ${(through / direct).toFixed(2)} times`;
+  say('a request to Feishu', figure, `at most 1.5 times the direct ${direct.toFixed(1)} ms`);
+
+  async function carry(name: string, mib: number): Promise<void> {
+    const path = `/files/${name}`;
+    const sent = await relayed(path, { method: 'PUT', body: new Uint8Array(mib * MIB) });
+    await sent.text();
+    for await (const _ of (await relayed(path)).body ?? []);
+  }
+  await carry('first', FILE_MIB / 4);
+  const warm = await peak();
+  await carry('film', FILE_MIB);
+  const more = `${Math.round((await peak()) - warm)} MiB more memory`;
+  say(`${FILE_MIB} MiB each way`, more, 'none, or little');
+  relay.kill();
+}
+
+async function measureSockets(browserArguments: readonly string[]): Promise<void> {
+  const browser = createTestBrowser({ extraArguments: browserArguments });
+  await browser.host.start();
+  browser.open();
+  const openSocket = createSystemFeishuSocketFactory(browser.host.openHiddenPage, SCRIPT);
+  await hear(openSocket, 1, 1);
+  const small = await hear(openSocket, 2000, 1024);
+  say('2000 messages of 1 KiB', `${(small.ms / 1000).toFixed(1)} s`, 'less than 3 s');
+  const large = await hear(openSocket, 1, 4 * MIB - 1);
+  const figure = `${(large.ms / 1000).toFixed(1)} s, at most ${large.stillMs} ms at a time`;
+  say('the largest message', figure, 'seconds, but never 500 ms at a time');
+  await browser.end();
+}
+
+/** From the opening to the last message, and the longest that nobody else got a turn. */
+async function hear(openSocket: OpenFeishuSocket, count: number, size: number) {
+  const delays = monitorEventLoopDelay({ resolution: 1 });
+  delays.enable();
+  const leaving = new AbortController();
+  const all = Promise.withResolvers<void>();
+  let heard = 0;
+  const message = () => {
+    heard += 1;
+    if (heard === count) all.resolve();
+  };
+  const close = () => all.reject(new Error('The socket has closed.'));
+  const began = performance.now();
+  const url = `wss://a.feishu.cn/flood?count=${count}&size=${size}`;
+  await openSocket(url, { message, close }, leaving.signal);
+  await all.promise;
+  const ms = performance.now() - began;
+  leaving.abort();
+  return { ms, stillMs: Math.round(delays.max / 1e6) };
+}
+
+if (import.meta.main) {
+  const [role, value = '[]'] = process.argv.slice(2);
+  if (role === 'feishu') await runFeishu();
+  else if (role === 'relay') await runRelay();
+  else if (role === 'app') {
+    await measureRequests();
+    await measureSockets(JSON.parse(value));
+    process.exit();
+  } else await measureFeishu();
+}
