@@ -220,6 +220,28 @@ test('people put their assistants into the workspace, and lose nothing of their 
     );
   });
 
+  await t.test('a copy of a colleague’s assistant changes that one', async () => {
+    const original = juniper.share({ name: 'Notes' });
+    const copy = await save({ name: 'Notes', description: 'Better' });
+    const link = JSON.stringify({ copyId: copy, workspaceAssistantId: `ws:${original.id}` });
+    const copied = () => person.evaluate(`ravkAssistantUpload.copied(${link})`);
+    await person.evaluate('ravkConnectors.refresh()');
+    await eventually(async () => Object(await copied()).kind === 'linked');
+    const { ids } = Object(await person.evaluate('ravkAssistantUpload.uploaded()'));
+    assert.equal(ids.includes(copy), false);
+
+    const { digest } = await plan(copy);
+    const wish = { assistantId: copy, digest };
+    const wishes = JSON.stringify([wish, wish, { ...wish, force: true }]);
+    const atOnce = `Promise.all(${wishes}.map((wish) => ravkAssistantUpload.run(wish)))`;
+    const results = Object.values(Object(await person.evaluate(atOnce)));
+    assert.deepEqual(
+      results.map((result) => Object(result).reason),
+      [undefined, undefined, 'busy'],
+    );
+    assert.equal(juniper.records.get(original.id)?.description, 'Better');
+  });
+
   await t.test('an answer that is lost makes no second assistant', async () => {
     const lost = await save({ name: 'Lost' });
     const named = () => [...juniper.records.values()].filter(({ name }) => name === 'Lost');

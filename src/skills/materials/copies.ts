@@ -1,5 +1,6 @@
 import { readdir, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { errorClassOf, errorCode } from '../../common/errors.ts';
 import { exists, isWithin, removeTree, unlessMissing } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
@@ -125,7 +126,7 @@ export function createOwnerCopies(
       if (!(await exists(directory))) return;
       await checkPlace();
       const ids = new Set(nodes.map(({ id }) => id));
-      const keys = new Set(nodes.map(({ kind, id }) => keyOf(kind, id)));
+      const keys = await keysOf(nodes);
       for await (const [key, fileIds] of copies()) {
         if (!isOwner()) return;
         const gone = fileIds.filter((id) => !ids.has(id));
@@ -154,6 +155,16 @@ export function createOwnerCopies(
     },
     any: () => exists(directory),
   });
+}
+
+/** Of all that a team has: others get a turn meanwhile. */
+async function keysOf(nodes: readonly MyFileNode[]): Promise<ReadonlySet<string>> {
+  const keys = new Set<string>();
+  for (const { kind, id } of nodes) {
+    keys.add(keyOf(kind, id));
+    if (keys.size % 1000 === 0) await setImmediate();
+  }
+  return keys;
 }
 
 function keyOf(kind: MaterialKind, ref: string): string {
