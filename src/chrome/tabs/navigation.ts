@@ -29,6 +29,7 @@ export type Navigate = (
   signal: AbortSignal,
 ) => Promise<NavigationResult>;
 
+const BLANK = 'about:blank';
 const LOAD_TIMEOUT_MS = 45_000;
 const LOAD_POLL_MS = 200;
 const LOAD_STATE =
@@ -67,9 +68,11 @@ export function createNavigation({ host, addresses, log }: NavigationOptions): N
     return true;
   }
 
-  /** A redirect may have led to where the agent may not be. */
-  async function checkLanding(tab: ChromeTab): Promise<void> {
+  /** A redirect may lead to where the agent may not be, which the extension says, too. */
+  async function land(tab: ChromeTab, signal: AbortSignal): Promise<void> {
     try {
+      await untilLoaded(host, tab, signal);
+      log(`navigated; ${placeOf(tab)} host=${hostOf(tab.url)}`);
       await addresses.assertReadable(tab, tab.url);
     } catch (error) {
       const isRefused =
@@ -82,11 +85,17 @@ export function createNavigation({ host, addresses, log }: NavigationOptions): N
   /** Also when the call that led there has been given up meanwhile. */
   async function leavePage(tab: ChromeTab): Promise<void> {
     const { signal } = new AbortController();
+    const isBlank = async () =>
+      Object(await evaluate(host, tab, LOAD_STATE, [], signal)).url === BLANK;
     tab.refs = new Map();
-    await host
-      .command(tab, 'Page.navigate', { url: 'about:blank' }, signal)
-      .catch((error) => log(`leaving a blocked page failed; ${placeOf(tab)}`, errorClassOf(error)));
-    Object.assign(tab, { url: 'about:blank', title: '' });
+    try {
+      await host.command(tab, 'Page.navigate', { url: BLANK }, signal);
+      // For a moment Chrome still has the old address, at which the extension refuses to be asked.
+      await until(() => isBlank().catch(() => false), signal);
+    } catch (error) {
+      log(`leaving a blocked page failed; ${placeOf(tab)}`, errorClassOf(error));
+    }
+    Object.assign(tab, { url: BLANK, title: '' });
   }
 
   return async (tab, target, signal) => {
@@ -98,9 +107,7 @@ export function createNavigation({ host, addresses, log }: NavigationOptions): N
         : 'That address is a file, which Chrome downloads for the user; the tab still shows the page before.';
       return { ...resultOf(tab), note };
     }
-    await untilLoaded(host, tab, signal);
-    log(`navigated; ${placeOf(tab)} host=${hostOf(tab.url)}`);
-    await checkLanding(tab);
+    await land(tab, signal);
     return resultOf(tab);
   };
 }

@@ -1,0 +1,83 @@
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { type Chrome, startChrome } from '../peers/chrome/main.ts';
+import { createHarnessControl } from '../peers/harness/control.ts';
+import { startWebSites } from '../peers/web-sites/main.ts';
+import { until } from './support/until.ts';
+import { startWork } from './support/work.ts';
+
+test('the agent works in its person’s own Chrome, once they have chosen it and set it up', async (t) => {
+  const sites = await startWebSites();
+  t.after(sites.stop);
+  const app = await startWork(t, { ORVANE_PRESENTED_SYSTEM: 'darwin' });
+  const { person, home, directory } = app;
+  const harness = createHarnessControl(app.launch());
+  const onPage = async (expression: string) =>
+    Object(await person.evaluate(`ravkDesktop.${expression}`));
+  const toolsAre = (count: number) =>
+    until(`${count} tools`, async () => (await harness.toolNames('CHROME_MCP')).length === count);
+
+  /** What the agent is told. */
+  async function call(name: string, values: Record<string, unknown> = {}): Promise<string> {
+    const caller = {
+      sessionId: 's1',
+      title: 'Buy tea',
+      automation: false,
+      turn: 1,
+      workspace: home,
+    };
+    const meta = { 'zenu.orvane.desk/browser': caller };
+    const answer = await harness.callTool({ server: 'CHROME_MCP', name, values, meta });
+    return Object(answer).content[0].text;
+  }
+
+  await onPage(`siteRules.put('bank.test', 'block')`);
+  await toolsAre(0);
+  await onPage(`browserChoice.put({ browser: 'chrome' })`);
+  await toolsAre(14);
+  assert.match(await call('tabs_context'), /^Error \(chrome-unavailable\): \[host-missing\]/);
+  assert.equal((await onPage('chromeBridge.install()')).ok, true);
+
+  const chrome = await startChrome({
+    extension: join(directory, 'chrome-extension'),
+    nativeHosts: join(home, 'Library/Application Support/Google/Chrome/NativeMessagingHosts'),
+    browserArguments: sites.browserArguments,
+  });
+  try {
+    await until('Chrome to connect', async () => {
+      return (await onPage('chromeBridge.status()')).state === 'connected';
+    });
+    await work(t, chrome);
+  } finally {
+    // Its program is one that the app has put there.
+    await chrome.stop();
+  }
+
+  async function work(t: TestContext, chrome: Chrome): Promise<void> {
+    await chrome.opens('http://shop.test/form');
+    const persons = chrome.at('shop.test/form');
+    await persons.sees('Say hello');
+
+    await t.test('it reads pages while the person is at another', async () => {
+      assert.match(
+        await call('navigate', { url: 'http://tea.test/orders' }),
+        /^Navigated\.\nTab \d+: Orders — http:\/\/tea\.test\/orders\n/,
+      );
+      assert.match(await call('read_table', { limit: 2 }), /Coffee/);
+      assert.match(await call('navigate', { url: 'http://tea.test/windows' }), /New windows/);
+      assert.match(await call('navigate', { url: 'back' }), /Orders/);
+      assert.match(await call('find', { query: 'coffee' }), /\[ref=e\d+\]/);
+      await persons.clicks('Greet');
+      await persons.sees('Hello,');
+    });
+
+    await t.test('it is led to no site that the person has blocked', async () => {
+      const url = 'http://tea.test/moved?to=http://bank.test/account';
+      assert.match(await call('navigate', { url }), /^Error \(site-blocked\)/);
+      const tabs = await call('tabs_context');
+      assert.match(tabs, /about:blank/);
+      assert.doesNotMatch(tabs, /bank\.test/);
+    });
+  }
+});
