@@ -31,6 +31,13 @@ test('people work with their team in its channels', async (t) => {
     await person.types('Who writes the title?');
     await person.presses('Enter');
     await eventually(() => team.messages.at(-1)?.text === 'Who writes the title?');
+    // Faster than the server answers.
+    await person.evaluate(`for (const text of ['And', 'by when?']) {
+      const { form } = Object.assign(document.querySelector('[name=message]'), { value: text });
+      form.requestSubmit();
+    }`);
+    await eventually(() => team.messages.at(-1)?.text === 'by when?');
+    assert.equal(team.messages.at(-2)?.text, 'And');
     team.mention('mei', 'you do');
     await person.sees('you do');
     await eventually(() => team.unreadOf('mei').size === 0);

@@ -9,6 +9,13 @@ import { spoken, translate } from './texts.ts';
 
 const REMOVE: Bilingual = { zh: '移除', en: 'Remove' };
 
+interface Message {
+  readonly channelId: string;
+  readonly parentId?: string;
+  readonly text: string;
+  readonly files: readonly CloudSpaceAttachment[];
+}
+
 /** The line in which a person writes to the open channel, or thread, and adds files. */
 export function createChannelWriter(
   space: CloudSpace,
@@ -57,28 +64,44 @@ export function createChannelWriter(
     }
   };
 
-  form.onsubmit = async (event) => {
+  /** Sent in their order. What could not be sent comes back, before what was typed since. */
+  const leaving: Message[] = [];
+
+  async function sendAll(): Promise<void> {
+    for (let [message] = leaving; message; [message] = leaving) {
+      const { files: attachments, ...rest } = message;
+      const attachmentIds = attachments.map(({ id }) => id);
+      // The app refuses what is too long, or has too many files.
+      const answer = await space
+        .send({ ...rest, attachmentIds })
+        .catch(() => ({ kind: 'failed' }) as const);
+      if (answer.kind !== 'ok') {
+        const back = leaving.splice(0);
+        const texts = [...back.map(({ text }) => text), words.value];
+        words.value = texts.filter((text) => text !== '').join(' ');
+        const here = back.filter(({ channelId }) => channelId === channelOfFiles);
+        keep([...here.flatMap((one) => one.files), ...files]);
+        tell(failureText(answer.kind));
+        return;
+      }
+      leaving.shift();
+      written();
+    }
+  }
+
+  form.onsubmit = (event) => {
     event.preventDefault();
     const here = place();
-    if (!here || send.disabled) return;
+    if (!here) return;
     const { channelId, rootId } = here;
     const text = words.value.trim();
-    const attachmentIds = channelId === channelOfFiles ? files.map(({ id }) => id) : [];
-    if (text === '' && attachmentIds.length === 0) return;
+    const attached = channelId === channelOfFiles ? files : [];
+    if (text === '' && attached.length === 0) return;
     const parent = rootId === undefined ? {} : { parentId: rootId };
-    send.disabled = true;
-    // The app refuses what is too long, or has too many files.
-    const answer = await space
-      .send({ channelId, text, attachmentIds, ...parent })
-      .catch(() => ({ kind: 'failed' }) as const);
-    send.disabled = false;
-    if (answer.kind !== 'ok') {
-      tell(failureText(answer.kind));
-      return;
-    }
     words.value = '';
     keep([]);
-    written();
+    leaving.push({ channelId, text, files: attached, ...parent });
+    if (leaving.length === 1) void sendAll();
   };
   return form;
 }
