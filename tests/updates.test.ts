@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { appendFileSync, existsSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { startDownloadSite } from '../peers/download-site/main.ts';
@@ -75,8 +75,10 @@ test('new versions arrive while somebody works, and never at the cost of the old
     await person.clicks('重启更新');
     assert.equal(await app.ended(), 0);
     await until('all that it started to end', () => app.processes().length === 0);
-    assert.ok(existsSync(join(contents, 'archive')));
-    assert.equal(existsSync(join(contents, 'Resources')), false);
+    const { version } = JSON.parse(
+      readFileSync(join(contents, 'Resources', 'app', 'package.json'), 'utf8'),
+    );
+    assert.equal(version, '1.5.0');
     assert.doesNotMatch(app.log(), /hush/);
   });
 });

@@ -4,6 +4,7 @@ import { chmod, copyFile, open, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { errorCode } from './errors.ts';
 import { parseJsonObject } from './records.ts';
+import { standStill } from './wait.ts';
 
 /** The object in a state file; null when there is none that can be read. */
 export function readJsonObject(path: string): Record<string, unknown> | null {
@@ -84,7 +85,7 @@ export function replace(temporary: string, path: string, [pause, ...later] = PAU
   } catch (error) {
     const held = ['EPERM', 'EACCES', 'EBUSY'].includes(errorCode(error) ?? '');
     if (process.platform !== 'win32' || !held || pause === undefined) throw error;
-    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, pause);
+    standStill(pause);
     replace(temporary, path, later);
   }
 }

@@ -9,6 +9,11 @@ export type Wait = (milliseconds: number, signal: AbortSignal) => Promise<void>;
 export const wait: Wait = (milliseconds, signal) =>
   setTimeout(milliseconds, undefined, { signal }).catch(() => undefined);
 
+/** Holds up the whole process: for what has to be done before anything else goes on. */
+export function standStill(milliseconds: number): void {
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, milliseconds);
+}
+
 /** No more of the time passes at once, however late the timer comes. */
 const STEP_MS = 1000;
 

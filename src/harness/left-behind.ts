@@ -1,7 +1,8 @@
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { atomic, readJsonObject } from '../common/atomic.ts';
-import { endProgram, familyOf, isProcessAlive, listPrograms, type Program } from './programs.ts';
+import { isProcessAlive } from '../common/process.ts';
+import { endProgram, familyOf, listPrograms, type Program } from './programs.ts';
 
 const POLL_MS = 100;
 /** How long a killed program may take to vanish. */

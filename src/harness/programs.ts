@@ -1,7 +1,6 @@
 import { execFile } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
 import { promisify } from 'node:util';
-import { errorCode } from '../common/errors.ts';
 
 /** A running program, as its system tells of it. */
 export interface Program {
@@ -66,16 +65,6 @@ export function endProgram(id: number): void {
     process.kill(id, 'SIGKILL');
   } catch {
     // Gone.
-  }
-}
-
-export function isProcessAlive(processId: number): boolean {
-  try {
-    process.kill(processId, 0);
-    return true;
-  } catch (error) {
-    // Anything else, such as missing rights, means that there is one.
-    return errorCode(error) !== 'ESRCH';
   }
 }
 

@@ -2,7 +2,7 @@ import { readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { errorCode } from '../common/errors.ts';
-import { isProcessAlive } from './programs.ts';
+import { isProcessAlive } from '../common/process.ts';
 
 /** Its writer's process id. */
 const LOCK_CONTENT = /^(\d+)\s*$/;

@@ -21,6 +21,7 @@ import { createTools } from './desktop/tools.ts';
 import { showTray } from './desktop/tray.ts';
 import { PARTITIONS_FOLDER, type Platform } from './platform.ts';
 import { browserMissing, StartProblem } from './start-problem.ts';
+import { isBeingReplaced } from './updater/swap.ts';
 import { createUpdater } from './updater/updater.ts';
 
 export { REGISTRY_TOOL } from './desktop/system-tools.ts';
@@ -77,7 +78,18 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
         );
 
   const fetch = createNetworkFetch(createSystemProxy(realSystem, process.env));
-  const application = createApplication({ identity, browser, showError: tools.showError, log });
+  const updateCache = () =>
+    join(
+      settings.appData ?? systemCaches(realSystem, process.env),
+      `${basename(identity.path('userData'))}-updater`,
+    );
+  const application = createApplication({
+    identity,
+    browser,
+    beingReplaced: () => isBeingReplaced(updateCache(), identity.version),
+    showError: tools.showError,
+    log,
+  });
 
   const sessionBus = createSessionBus(() => sessionBusAddress(process.env));
   let desktopEntry: string | undefined;
@@ -114,13 +126,10 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
     fetch,
     updater: createUpdater({
       system: presentedSystem,
-      cacheDirectory: () =>
-        join(
-          settings.appData ?? systemCaches(realSystem, process.env),
-          `${basename(identity.path('userData'))}-updater`,
-        ),
+      cacheDirectory: updateCache,
       resourcesDirectory: identity.resourcesDirectory,
       executablePath: process.execPath,
+      version: () => identity.version,
       pace: settings.updatePace,
       fetch,
       tools: systemTools,

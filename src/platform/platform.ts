@@ -126,7 +126,10 @@ export interface Application {
   /** Looked up at each call, so that everything lands below the directory set above. */
   path(name: 'appData' | 'userData' | 'logs' | 'downloads'): string;
 
-  /** False when another instance runs; that one is told of this start's command line. */
+  /**
+   * False when another instance runs; that one is told of this start's command line. False as well while
+   * an update replaces the app, which then starts again by itself.
+   */
   requestSingleInstanceLock(): boolean;
   onSecondInstance(listener: (commandLine: readonly string[]) => void): Unsubscribe;
 
@@ -202,10 +205,12 @@ export interface Updater {
   /** Whether an installer from the cache still runs. Only Windows has any. */
   installerRunning(): Promise<boolean>;
   /**
-   * Checks the download once more, and that it was signed by whoever signed the running app. Leaves
-   * the app as it is.
+   * Checks the download once more: that it was signed by whoever signed the running app, and holds a
+   * newer one. Leaves the app as it is.
    */
   stage(update: DownloadedUpdate, signal: AbortSignal): Promise<StagedUpdate>;
+  /** Deletes what an earlier run has staged and nobody will install. Never fails. */
+  removeStaged(): Promise<void>;
 }
 
 export interface UpdateRelease {
@@ -232,7 +237,10 @@ export interface DownloadedUpdate {
 }
 
 export interface StagedUpdate {
-  /** Has the installer wait for the app's end, and quits. The new version is then started. */
+  /**
+   * Has the installer wait for the app's end, and quits. The new version is then started. Rejects when the
+   * update is no longer what was staged.
+   */
   quitAndInstall(): Promise<void>;
   /** For an app that stays after all: takes back at once what can still be taken back. */
   giveUp(): void;

@@ -76,6 +76,7 @@ export function createScriptedUpdater(cacheDirectory: string): ScriptedUpdater {
           },
         };
       },
+      async removeStaged() {},
     },
   };
   return scripted;

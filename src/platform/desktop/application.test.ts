@@ -1,12 +1,13 @@
 import assert from 'node:assert/strict';
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { type TestContext, test } from 'node:test';
 import { until } from '../../../tests/support/until.ts';
+import { noteSwap } from '../updater/swap.ts';
 
 /** An app without a window. It says what happens to it, one word a line. */
 const PROGRAM = `
@@ -103,6 +104,24 @@ test('an app that makes way for its update does not give way to a start of the o
   assert.equal(await leaving.next(), 'asked');
   start('impatient');
   assert.equal(await leaving.next(), 'told impatient');
+});
+
+test('a start in the middle of an update waits for it, and begins anew', async (t) => {
+  const { folder, start } = createStarter(t);
+  const swap = spawn('sleep', ['60']);
+  t.after(() => swap.kill());
+  const caches = join(folder, `${basename(folder)}-updater`);
+  mkdirSync(caches);
+  noteSwap(caches, Number(swap.pid), '99.0.0');
+  const early = start();
+  const lock = join(folder, 'instance.lock');
+  await until('the start to have the lock', () => existsSync(lock));
+  assert.equal(existsSync(join(folder, 'instance.json')), false);
+  swap.kill();
+  assert.equal(await early.next(), 'second');
+  await until('the next process', () => existsSync(join(folder, 'instance.json')));
+  assert.equal(await start('end').next(), 'second');
+  await until('its end', () => !existsSync(join(folder, 'instance.json')));
 });
 
 test('every signal is a request to quit, which can be held back', async (t) => {

@@ -3,6 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { describeError, describeFully } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { createSignal } from '../../common/signal.ts';
+import { standStill } from '../../common/wait.ts';
 import type { BrowserHost } from '../chromium/index.ts';
 import type { Application, Cancellable, Dialogs, LostProcess } from '../platform.ts';
 import { dataFolderUnusable, StartProblem } from '../start-problem.ts';
@@ -15,12 +16,15 @@ import { watchSleep } from './sleep.ts';
 const ENDING_LIMIT = 12_000;
 /** More than an app in order needs to stop everything. */
 const FAILED_QUIT_LIMIT = 20_000;
+const REPLACEMENT_PAUSE = 100;
 
 /** The life of the process, from the lock to the last window. */
 export function createApplication(options: {
   readonly identity: Identity;
   /** Asked for at the first start, when name, icon and folders are known. */
   readonly browser: () => BrowserHost;
+  /** Whether others put a new version in the place of this one. */
+  readonly beingReplaced: () => boolean;
   readonly showError: Dialogs['showError'];
   readonly log: Log;
 }): Application & {
@@ -51,6 +55,16 @@ export function createApplication(options: {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, quit);
   process.on('uncaughtException', endOnError);
   watchSleep(resumed.emit);
+
+  /** Else the old code would go on over the new files. */
+  function givesWayToUpdate(): boolean {
+    if (!options.beingReplaced()) return false;
+    // Who waited there would keep the installer from those files. It starts the app when it is done.
+    if (process.platform === 'win32') return true;
+    while (options.beingReplaced()) standStill(REPLACEMENT_PAUSE);
+    relaunch();
+    return true;
+  }
 
   async function start(): Promise<void> {
     if (!browser) {
@@ -132,10 +146,11 @@ export function createApplication(options: {
     requestSingleInstanceLock() {
       const directory = identity.path('userData');
       try {
-        return instance.request(directory);
+        if (!instance.request(directory)) return false;
       } catch (error) {
         throw new StartProblem(dataFolderUnusable(directory), describeError(error));
       }
+      return !givesWayToUpdate();
     },
     onSecondInstance: secondInstance.subscribe,
     start,
@@ -158,5 +173,10 @@ export function createApplication(options: {
 
 function startAgain(): void {
   const { execPath, execArgv, argv } = process;
-  spawn(execPath, [...execArgv, ...argv.slice(1)], { detached: true, stdio: 'ignore' });
+  spawn(execPath, [...execArgv, ...argv.slice(1)], {
+    detached: true,
+    stdio: 'ignore',
+    // On Windows it would get an empty console, and end when that is closed.
+    windowsHide: true,
+  });
 }

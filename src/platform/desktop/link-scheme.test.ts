@@ -19,7 +19,6 @@ async function register(system: SystemName, directory: string) {
         asked.push([tool.program, ...tool.arguments].join(' '));
         return '';
       },
-      start: async () => () => {},
     },
   });
   return { asked, refusal };

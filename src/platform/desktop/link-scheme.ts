@@ -20,7 +20,10 @@ export async function registerLinkScheme({
   system,
   tools,
   ...link
-}: LinkScheme & { readonly system: SystemName; readonly tools: SystemTools }): Promise<string> {
+}: LinkScheme & {
+  readonly system: SystemName;
+  readonly tools: Pick<SystemTools, 'run'>;
+}): Promise<string> {
   try {
     for (const step of await STEPS[system](link)) await tools.run(step);
     return '';

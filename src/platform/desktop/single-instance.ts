@@ -9,6 +9,7 @@ import type { Log } from '../../common/log.ts';
 import { isPort, type LoopbackConnection } from '../../common/loopback.ts';
 import { verifyState } from '../../common/pkce.ts';
 import { isRecord, isText, parseJsonObject } from '../../common/records.ts';
+import { standStill } from '../../common/wait.ts';
 
 /** One running app for each user-data directory. */
 export interface SingleInstance {
@@ -58,7 +59,7 @@ export function createSingleInstance(options: {
         const address = readAddress(addressFile);
         if (address) told = tell(address, options.commandLine);
         if (address || performance.now() > end) return false;
-        Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, PAUSE);
+        standStill(PAUSE);
       }
     },
     toldOther: () => told,

@@ -8,8 +8,13 @@ import type { Tool } from '../platform.ts';
 export interface SystemTools {
   /** Answers what it writes; rejects when it fails. */
   run(tool: Tool, signal?: AbortSignal): Promise<string>;
-  /** Starts what outlives the app. The answer ends it. */
-  start(tool: Tool): Promise<() => void>;
+  /** Starts what outlives the app. */
+  start(tool: Tool): Promise<StartedTool>;
+}
+
+export interface StartedTool {
+  readonly processId: number;
+  end(): void;
 }
 
 /** Reads and writes the registry of Windows. */
@@ -48,7 +53,7 @@ export function createSystemTools(standIn: string | undefined): SystemTools {
       });
       await once(child, 'spawn');
       child.unref();
-      return () => void child.kill();
+      return { processId: Number(child.pid), end: () => void child.kill() };
     },
   });
 }

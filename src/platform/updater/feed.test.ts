@@ -13,7 +13,8 @@ files:
 }
 
 test('a feed names a file that can be installed and checked, or nothing', () => {
-  const parse = (text: string) => parseFeed(text, 'https://download.test/v1.4.0/', '.zip')?.file;
+  const parse = (text: string, processor = 'x64') =>
+    parseFeed(text, 'https://download.test/v1.4.0/', { ending: '.zip', processor })?.file;
   const release = { size: 1000, sha512: HASH };
   assert.deepEqual(parse(feed({ url: 'app.zip?signature=hush' })), {
     ...release,
@@ -30,5 +31,21 @@ test('a feed names a file that can be installed and checked, or nothing', () => 
     'only brackets': '['.repeat(100_000),
   })) {
     assert.equal(parse(text), undefined, what);
+  }
+
+  for (const [urls, forIntel, forApple] of [
+    [['app-arm64-mac.zip', 'app-x64-mac.zip'], 1, 0],
+    [['app-arm64-mac.zip', 'app-mac.zip'], 1, 0],
+    [['app-1.4.0.universal.zip'], 0, 0],
+    [['app-x64.zip'], 0, 0],
+    [['app-arm64.zip'], undefined, 0],
+  ] as const) {
+    const files = urls.map((url) => `  - { url: ${url}, sha512: ${HASH}, size: 1 }`);
+    const text = ['version: 1.4.0', 'files:', ...files].join('\n');
+    const chosen = ['x64', 'arm64'].map((processor) => parse(text, processor)?.address);
+    const expected = [forIntel, forApple].map((index) =>
+      index === undefined ? undefined : `https://download.test/v1.4.0/${urls[index]}`,
+    );
+    assert.deepEqual(chosen, expected);
   }
 });

@@ -15,20 +15,34 @@ export const FEEDS: Readonly<
 const LONGEST_FEED = 16 * 1024;
 /** It becomes a file's name here, too. */
 const FILE_NAME = /^\w[\w .+()-]{0,150}$/;
+const PROCESSOR = /(?<![a-z\d])(?:arm64|x64)(?![a-z\d])/;
 const SHA512 = /^[\w+/]{86}==$/;
 
-/** Nothing when the text names no file that this system could install. */
+/** Whose builds a processor runs, the best first. Those that name none are for all, or for x64. */
+const RUNS: Readonly<Record<string, readonly (string | undefined)[]>> = {
+  arm64: ['arm64', undefined, 'x64'],
+  x64: ['x64', undefined],
+};
+
+/** Nothing when the text names no file that this computer could install. */
 export function parseFeed(
   text: string,
   feedUrl: string,
-  ending: string,
+  { ending, processor }: { readonly ending: string; readonly processor: string },
 ): UpdateRelease | undefined {
   const feed = text.length <= LONGEST_FEED ? readYaml(text) : undefined;
   if (!isRecord(feed) || !isSemver(feed.version) || !Array.isArray(feed.files)) return undefined;
   const { version } = feed;
   const files = feed.files.flatMap((entry) => parseFile(entry, feedUrl) ?? []);
-  const file = files.find(({ address }) => fileNameOf(address).toLowerCase().endsWith(ending));
-  return file && { version, file };
+  const builds = files.flatMap((file) => {
+    const name = fileNameOf(file.address).toLowerCase();
+    return name.endsWith(ending) ? [{ file, processor: PROCESSOR.exec(name)?.[0] }] : [];
+  });
+  for (const wanted of RUNS[processor] ?? [processor, undefined]) {
+    const build = builds.find((entry) => entry.processor === wanted);
+    if (build) return { version, file: build.file };
+  }
+  return undefined;
 }
 
 function parseFile(entry: unknown, feedUrl: string): UpdateRelease['file'] | undefined {

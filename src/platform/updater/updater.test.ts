@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { execFile } from 'node:child_process';
 import {
   appendFileSync,
+  chmodSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -12,14 +13,16 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { promisify } from 'node:util';
 import { startDownloadSite } from '../../../peers/download-site/main.ts';
+import { folderWith } from '../../../tests/support/folder.ts';
 import { createNetworkFetch } from '../desktop/network-fetch.ts';
 import type { SystemTools } from '../desktop/system-tools.ts';
 import type { DownloadReport, SystemName, Tool } from '../platform.ts';
 import { swapBundles } from './macos.ts';
+import { isBeingReplaced } from './swap.ts';
 import { createUpdater } from './updater.ts';
 
 const never = new AbortController().signal;
@@ -52,7 +55,7 @@ async function prepare(
     },
     async start(tool) {
       started.push(tool);
-      return () => {};
+      return { processId: process.pid, end() {} };
     },
   };
   const updater = createUpdater({
@@ -60,6 +63,7 @@ async function prepare(
     cacheDirectory: () => folder,
     resourcesDirectory,
     executablePath: '/app/running.exe',
+    version: () => '1.3.0',
     pace: 1,
     fetch: createNetworkFetch(async () => ({ http: undefined, https: undefined, direct: [] })),
     tools,
@@ -116,9 +120,10 @@ test('a download is fetched once, and only what the feed names is kept', async (
 
 test('on Windows a download is installed when its bytes and its publisher are right', async (t) => {
   let signer = '';
-  const { updater, called, started, download, quits } = await prepare(t, 'win32', () => {
+  let version = '1.4.0\r\n';
+  const { updater, folder, called, started, download, quits } = await prepare(t, 'win32', () => {
     if (signer) throw new Error(signer);
-    return '';
+    return version;
   });
   const update = await download();
   const staged = await updater.stage(update, never);
@@ -130,15 +135,27 @@ test('on Windows a download is installed when its bytes and its publisher are ri
   await staged.quitAndInstall();
   assert.equal(started[0]?.program, update.path);
   assert.equal(quits(), 1);
+  // A start that comes now would run the old version over the new one's files.
+  assert.equal(isBeingReplaced(folder, '1.3.0'), true);
+  assert.equal(isBeingReplaced(folder, '1.4.0'), false);
+  staged.giveUp();
+  assert.equal(isBeingReplaced(folder, '1.3.0'), false);
 
+  version = '1.3.0\r\n';
+  await assert.rejects(updater.stage(update, never), /1\.3\.0, which is not newer/);
   signer = 'Signed by another publisher';
   await assert.rejects(updater.stage(update, never), /another publisher/);
   signer = '';
+  version = '';
+  const late = await updater.stage(update, never);
+  const calls = called.length;
   const bytes = readFileSync(update.path);
   bytes[100] = 0;
   writeFileSync(update.path, bytes);
+  await assert.rejects(late.quitAndInstall(), /has changed since/);
   await assert.rejects(updater.stage(update, never), /has changed since/);
-  assert.equal(called.length, 2);
+  assert.equal(called.length, calls);
+  assert.deepEqual([started.length, quits()], [1, 1]);
 });
 
 test('only an installer that was started from the cache counts as running', async (t) => {
@@ -160,65 +177,95 @@ test('only an installer that was started from the cache counts as running', asyn
   await assert.rejects(updater.installerRunning(), /Invalid installer process response/);
 });
 
-test('on macOS the new bundle is checked beside the old one, which it then replaces', async (t) => {
+const DESCRIPTION = 'Contents/Resources/app/package.json';
+
+function makeBundle(path: string, version: string, ...marks: readonly string[]): void {
+  const description = join(path, DESCRIPTION);
+  mkdirSync(dirname(description), { recursive: true });
+  writeFileSync(description, `{"version":"${version}"}\n`);
+  for (const mark of marks) writeFileSync(join(path, mark), '');
+}
+
+test('on macOS a newer bundle of the same maker is laid beside the running one', async (t) => {
   let verified = true;
-  let linked = false;
-  const { updater, folder, bundle, directory, started, download, quits } = await prepare(
+  let archived = '';
+  const { updater, folder, bundle, started, download, quits } = await prepare(
     t,
     'darwin',
     (tool) => {
       const [first, , , place = ''] = tool.arguments;
-      if (tool.program.endsWith('ditto') && linked) {
-        symlinkSync('../Orvane AI.app', join(place, 'New.app'));
-      } else if (tool.program.endsWith('ditto')) {
-        mkdirSync(join(place, 'New.app'));
-        writeFileSync(join(place, 'New.app', 'version'), '1.4.0');
+      if (tool.program.endsWith('ditto')) {
+        if (archived) makeBundle(join(place, 'New.app'), archived);
+        else symlinkSync('../Orvane AI.app', join(place, 'New.app'));
       }
       if (first === '--display') return 'designated => identifier "a" and anchor apple generic\n';
       if (first === '--verify' && !verified) throw new Error('requirement not met');
       return '';
     },
   );
-  writeFileSync(join(bundle, 'version'), '1.3.0');
   assert.equal(updater.appBundle, bundle);
   const update = await download();
 
-  linked = true;
   await assert.rejects(updater.stage(update, never), /holds no application/);
-  linked = false;
+  archived = '1.2.0';
+  await assert.rejects(updater.stage(update, never), /1\.2\.0, which is not newer/);
+  archived = '1.4.0';
   verified = false;
   await assert.rejects(updater.stage(update, never), /requirement not met/);
-  assert.deepEqual(readdirSync(folder).toSorted(), ['Orvane AI.app', 'pending']);
+  const rest = ['Orvane AI.app', 'pending'];
+  assert.deepEqual(readdirSync(folder).toSorted(), rest);
 
   verified = true;
+  await updater.stage(update, never);
+  await updater.removeStaged();
+  assert.deepEqual(readdirSync(folder).toSorted(), rest);
   const staged = await updater.stage(update, never);
   await staged.quitAndInstall();
   assert.equal(quits(), 1);
   assert.equal(started[0]?.program, '/bin/sh');
   assert.deepEqual(started[0]?.environment, { PATH: '/usr/bin:/bin' });
+});
 
-  const place = join(folder, '.Orvane AI.app.update');
-  // The person logs out at the worst moment.
-  const move = '#!/bin/sh\n/bin/mv "$@"\nmoved=$?\nkill "$PPID"\nexit "$moved"\n';
-  writeFileSync(join(directory, 'mv'), move, { mode: 0o755 });
-  /** The real script, for a process that has ended, with a harmless opener. */
-  const swap = (path: string) => {
+test('a new bundle stays when it is what was checked, and opens; else the old one is back', async (t) => {
+  const cases = [
+    { what: 'in order', version: '1.4.0', marks: [], opened: ['1.4.0'] },
+    { what: 'does not open', version: '1.4.0', marks: ['unable'], opened: ['1.4.0', '1.3.0'] },
+    { what: 'changed', version: '1.4.0', marks: ['changed'], opened: ['1.3.0'] },
+    { what: 'another version', version: '1.2.0', marks: [], opened: ['1.3.0'] },
+    { what: 'gone', version: undefined, marks: [], opened: ['1.3.0'] },
+  ];
+  // The system's programs; in the worst moment the person logs out.
+  const tools = folderWith(t, {
+    mv: '/bin/mv "$@"\nmoved=$?\nkill "$PPID"\nexit "$moved"',
+    codesign: '[ -e "$5" ] && [ ! -e "$5/changed" ]',
+    open: `cat "$1/${DESCRIPTION}"\n[ ! -e "$1/unable" ]`,
+  });
+  for (const name of readdirSync(tools)) {
+    const path = join(tools, name);
+    writeFileSync(path, `#!/bin/sh\n${readFileSync(path, 'utf8')}\n`);
+    chmodSync(path, 0o755);
+  }
+  for (const { what, version, marks, opened } of cases) {
+    const home = folderWith(t, {});
+    const running = join(home, 'Orvane AI.app');
+    const folder = join(home, 'staged');
+    const path = join(folder, 'New.app');
+    makeBundle(running, '1.3.0');
+    mkdirSync(folder);
+    if (version) makeBundle(path, version, ...marks);
     const { program, arguments: values } = swapBundles(
-      { folder: place, path },
-      bundle,
+      { folder, path, requirement: 'anchor apple', description: '{"version":"1.4.0"}\n' },
+      running,
+      // No process has this number.
       2 ** 30,
-      'true',
     );
-    const env = { ...process.env, PATH: `${directory}:${process.env.PATH}` };
-    return promisify(execFile)(program, values, { env });
-  };
-  const version = () => readFileSync(join(bundle, 'version'), 'utf8');
-  await swap(join(place, 'New.app'));
-  assert.equal(version(), '1.4.0');
-  mkdirSync(place);
-  await swap(join(place, 'missing.app'));
-  assert.equal(version(), '1.4.0');
-  assert.deepEqual(readdirSync(folder).toSorted(), ['Orvane AI.app', 'pending']);
+    const env = { ...process.env, PATH: `${tools}:${process.env.PATH}` };
+    const { stdout } = await promisify(execFile)(program, values, { env });
+    const lines = opened.map((each) => `{"version":"${each}"}\n`);
+    assert.equal(stdout, lines.join(''), what);
+    assert.equal(readFileSync(join(running, DESCRIPTION), 'utf8'), lines.at(-1), what);
+    assert.deepEqual(readdirSync(home), ['Orvane AI.app'], what);
+  }
 });
 
 test('updates come from nobody who could be somebody else', async (t) => {

@@ -1,11 +1,13 @@
 import { removeTreeIfPossible } from '../../common/files.ts';
 import { readText } from '../../common/limited.ts';
 import { isSecureAddress } from '../../common/page-address.ts';
+import { compareSemver } from '../../common/version.ts';
 import type { SystemTools } from '../desktop/system-tools.ts';
-import type { NetworkFetch, SystemName, Updater } from '../platform.ts';
+import type { DownloadedUpdate, NetworkFetch, SystemName, Tool, Updater } from '../platform.ts';
 import { downloadFile, isFile } from './download.ts';
 import { FEEDS, parseFeed } from './feed.ts';
-import { appBundlePath, stageBundle, swapBundles } from './macos.ts';
+import { appBundlePath, stageBundle, stagingFolder, swapBundles } from './macos.ts';
+import { forgetSwap, noteSwap } from './swap.ts';
 import {
   hasRunningInstaller,
   requireSamePublisher,
@@ -21,6 +23,7 @@ export function createUpdater(options: {
   readonly cacheDirectory: () => string;
   readonly resourcesDirectory: string;
   readonly executablePath: string;
+  readonly version: () => string;
   readonly pace: number;
   readonly fetch: NetworkFetch;
   readonly tools: SystemTools;
@@ -44,6 +47,35 @@ export function createUpdater(options: {
     return fetchSecurely(new URL(location, address).href, signal, redirects + 1);
   }
 
+  async function requireUnchanged(
+    { release, path }: DownloadedUpdate,
+    signal: AbortSignal,
+  ): Promise<void> {
+    if (await isFile(release.file, path, signal)) return;
+    throw new Error('The downloaded file has changed since');
+  }
+
+  /** A feed may name any version, also with an old app of ours, which has our signature. */
+  function requireNewer(version: string): void {
+    const running = options.version();
+    if (compareSemver(version, running) > 0) return;
+    throw new Error(`The download holds version ${version}, which is not newer than ${running}`);
+  }
+
+  async function checkInstaller(update: DownloadedUpdate, signal: AbortSignal): Promise<void> {
+    await requireUnchanged(update, signal);
+    const version = await requireSamePublisher(update.path, executablePath, tools, signal);
+    if (version) requireNewer(version);
+  }
+
+  /** Answers what ends the tool again. */
+  async function handOver(tool: Tool, { release }: DownloadedUpdate): Promise<() => void> {
+    const { processId, end } = await tools.start(tool);
+    noteSwap(options.cacheDirectory(), processId, release.version);
+    quit();
+    return end;
+  }
+
   return Object.freeze<Updater>({
     get cacheDirectory() {
       return options.cacheDirectory();
@@ -56,7 +88,7 @@ export function createUpdater(options: {
       const response = await fetchSecurely(new URL(feed.file, feedUrl).href, signal);
       const text = await readText(response);
       if (!response.ok) throw new Error(`Update feed unavailable (HTTP ${response.status})`);
-      const release = parseFeed(text, feedUrl, feed.ending);
+      const release = parseFeed(text, feedUrl, { ending: feed.ending, processor: process.arch });
       if (!release) throw new Error('The update feed names nothing that can be installed');
       return release;
     },
@@ -73,34 +105,40 @@ export function createUpdater(options: {
     async installerRunning() {
       return hasRunningInstaller(options.cacheDirectory(), await runningWindowsInstallers(tools));
     },
-    async stage({ release, path }, signal) {
-      if (!(await isFile(release.file, path, signal))) {
-        throw new Error('The downloaded file has changed since');
-      }
+    async stage(update, signal) {
       if (system === 'win32') {
-        await requireSamePublisher(path, executablePath, tools, signal);
+        await checkInstaller(update, signal);
+        const givenUp = new AbortController();
         return {
           async quitAndInstall() {
-            await tools.start(silentInstaller(path));
-            quit();
+            // It has lain there for as long as the app took to stop.
+            await checkInstaller(update, givenUp.signal);
+            await handOver(silentInstaller(update.path), update);
           },
-          // It has begun, and to break it off would leave half an app.
-          giveUp() {},
+          // One that has begun goes on: to break it off would leave half an app.
+          giveUp() {
+            givenUp.abort();
+            forgetSwap(options.cacheDirectory());
+          },
         };
       }
       if (!appBundle) throw new Error('The app does not run from an application bundle');
-      const staged = await stageBundle(path, appBundle, tools, signal);
+      await requireUnchanged(update, signal);
+      const staged = await stageBundle(update.path, appBundle, { tools, requireNewer, signal });
       let endSwap = () => {};
       return {
         async quitAndInstall() {
-          endSwap = await tools.start(swapBundles(staged, appBundle, process.pid));
-          quit();
+          endSwap = await handOver(swapBundles(staged, appBundle, process.pid), update);
         },
         giveUp() {
           endSwap();
+          forgetSwap(options.cacheDirectory());
           void removeTreeIfPossible(staged.folder);
         },
       };
+    },
+    async removeStaged() {
+      if (appBundle) await removeTreeIfPossible(stagingFolder(appBundle));
     },
   });
 }

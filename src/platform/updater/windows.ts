@@ -17,14 +17,21 @@ $paths = @(Get-CimInstance Win32_Process -Filter $query | ForEach-Object {
 })
 if ($paths.Count -gt 0) { ConvertTo-Json -Compress -InputObject $paths }`;
 
-/** Certificates are renewed. The name in them stays. */
+/**
+ * Certificates are renewed. The name in them stays. Answers the installer's own version, if it has any:
+ * its numbers alone, as Windows keeps them.
+ */
 const SAME_PUBLISHER = `
 $names = foreach ($path in $env:RUNNING_APP, $env:DOWNLOADED_UPDATE) {
   $signature = Get-AuthenticodeSignature -LiteralPath $path
   if ($signature.Status -ne 'Valid') { throw "No valid signature: $($signature.Status)" }
   $signature.SignerCertificate.GetNameInfo('SimpleName', $false)
 }
-if (-not $names[0] -or $names[0] -cne $names[1]) { throw 'Signed by another publisher' }`;
+if (-not $names[0] -or $names[0] -cne $names[1]) { throw 'Signed by another publisher' }
+$version = (Get-Item -LiteralPath $env:DOWNLOADED_UPDATE).VersionInfo
+if ($version.ProductVersion) {
+  '{0}.{1}.{2}' -f $version.ProductMajorPart, $version.ProductMinorPart, $version.ProductBuildPart
+}`;
 
 /** Where the programs lie of all installers of the app that run now. */
 export async function runningWindowsInstallers(tools: SystemTools): Promise<readonly string[]> {
@@ -53,15 +60,18 @@ export async function hasRunningInstaller(
   return false;
 }
 
-/** Rejects unless whoever signed the running app has signed the installer. */
+/**
+ * Rejects unless whoever signed the running app has signed the installer. Answers the version that it
+ * says it has, if it says any.
+ */
 export async function requireSamePublisher(
   installer: string,
   runningApp: string,
   tools: SystemTools,
   signal: AbortSignal,
-): Promise<void> {
+): Promise<string> {
   const environment = { RUNNING_APP: runningApp, DOWNLOADED_UPDATE: installer };
-  await tools.run({ ...powerShell(SAME_PUBLISHER), environment }, signal);
+  return (await tools.run({ ...powerShell(SAME_PUBLISHER), environment }, signal)).trim();
 }
 
 /** Silent, and starts the app when it is done. */

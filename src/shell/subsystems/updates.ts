@@ -65,6 +65,7 @@ export function startUpdates(house: House): Updates {
 
   registerUpdateRequests({ requests, manager, fullInstaller });
   manager.restoreInterruptedInstall();
+  void updater.removeStaged();
   void removeLegacySkippedVersion(house, log);
 
   return Object.freeze<Updates>({
