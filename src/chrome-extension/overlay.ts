@@ -14,7 +14,7 @@ export interface Overlay {
   remove(): void;
 }
 
-/** A click that was on its way to the page when the question came up is no answer. */
+/** A click that was on its way elsewhere when a button came up is not for that button. */
 const SETTLE_MS = 400;
 const GAP = 12;
 const CARD_WIDTH = 380;
@@ -26,6 +26,7 @@ export function createOverlay(tell: (message: PageMessage) => void): Overlay {
   /** Whether the person sees the question as it is, with nothing of the page's over it. */
   let cardSeen = false;
   let cardSince = 0;
+  let stateSince = 0;
   /** The element in question, and where the page was scrolled to when the app measured it. */
   let measured: Measured = { rect: undefined, x: 0, y: 0 };
 
@@ -34,7 +35,10 @@ export function createOverlay(tell: (message: PageMessage) => void): Overlay {
   const line = create('p', { className: 'line' });
   const details = create('p', { className: 'details' });
   const controls = (['resume', 'pause', 'stop'] as const).map((action) =>
-    button(action, () => tell({ kind: 'control', action })),
+    button(action, () => {
+      // It stands where "pause" was.
+      if (action !== 'resume' || hasSettled(stateSince)) tell({ kind: 'control', action });
+    }),
   );
   const [resume, pause, stop] = controls;
   resume?.classList.add('resume');
@@ -109,7 +113,7 @@ export function createOverlay(tell: (message: PageMessage) => void): Overlay {
     answers.replaceChildren(
       ...confirm.answers.map((answer) =>
         button(answer, () => {
-          if (performance.now() - cardSince < SETTLE_MS) return;
+          if (!hasSettled(cardSince)) return;
           if (cardSeen) tell({ kind: 'answer', id: confirm.id, answer });
           else say(covered, PAGE_TEXTS.covered[locale]);
         }),
@@ -143,6 +147,7 @@ export function createOverlay(tell: (message: PageMessage) => void): Overlay {
       host.lang = locale;
       mark(host, 'data-theme', theme);
       const state = session?.state ?? 'refused';
+      if (all.dataset.state !== state) stateSince = performance.now();
       all.dataset.state = state;
       const told = session ? describeSession(session, locale) : undefined;
       say(line, told ?? (refusal && describeRefusal(refusal, locale)));
@@ -172,6 +177,8 @@ export function createOverlay(tell: (message: PageMessage) => void): Overlay {
     },
   });
 }
+
+const hasSettled = (since: number): boolean => performance.now() - since >= SETTLE_MS;
 
 interface Measured {
   readonly rect: ChromeRect | undefined;

@@ -71,7 +71,7 @@ function ruleRow({ pattern, tier }: SiteRule): HTMLElement {
   const choice = create('select', { ariaLabel: pattern }, ...tierOptions(tier));
   choice.addEventListener('change', () => {
     const chosen = SITE_TIERS.find((each) => each === choice.value) ?? tier;
-    void change((settings) => withRule(settings, pattern, chosen));
+    void changeListed((settings) => withRule(settings, pattern, chosen));
   });
   const name = create('span', { textContent: pattern });
   const remove = removal(pattern, (settings) => without(settings, pattern));
@@ -87,7 +87,7 @@ function tierOptions(chosen: SiteTier): readonly HTMLOptionElement[] {
 function removal(name: string, update: (settings: SiteSettings) => SiteSettings): HTMLElement {
   const title = fillIn(texts.remove, { name });
   const button = create('button', { type: 'button', textContent: '×', title, ariaLabel: title });
-  button.addEventListener('click', () => void change(update));
+  button.addEventListener('click', () => void changeListed(update));
   return button;
 }
 
@@ -113,6 +113,13 @@ async function change(
   }
 }
 
+/** Of what is in the lists: they go back to what holds when it did not come to be. */
+async function changeListed(update: (settings: SiteSettings) => SiteSettings): Promise<void> {
+  const problem = await change(update);
+  say('site-problem', problem);
+  if (problem !== undefined) show(await readSiteSettings());
+}
+
 /** `take` answers what is wrong with what the person has entered. */
 function form(
   id: string,
@@ -123,12 +130,16 @@ function form(
   entered.addEventListener('submit', async (event) => {
     event.preventDefault();
     const problem = await take(new FormData(entered));
-    const place = element(problemId);
-    place.textContent = problem ?? '';
-    place.hidden = problem === undefined;
+    say(problemId, problem);
     if (problem === undefined) entered.reset();
   });
   return entered;
+}
+
+function say(id: string, text: string | undefined): void {
+  const place = element(id);
+  place.textContent = text ?? '';
+  place.hidden = text === undefined;
 }
 
 function showPresence(presence: keyof typeof PRESENCE_TEXTS): void {

@@ -4,12 +4,15 @@ import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { until } from '../../tests/support/until.ts';
+import { createHighRiskSettingsStore, createSiteRuleStore } from '../browser/index.ts';
 import { sha256Of } from '../common/sha256.ts';
+import { createChromeBrowserService } from './browser-service.ts';
 import type { ChromeSessionDisplay } from './display.ts';
 import { chromeExtensionIds } from './link/extensions.ts';
 import { CHROME_EXTENSION_VERSION } from './link/messages.ts';
 import { parseChromeTabInfo, parseChromeTabList } from './tab-info.ts';
 import { drive, openTestChrome } from './test-chrome.ts';
+import type { ChromeToolName } from './tools/tool-set.ts';
 
 /** A question takes no answer in its first moment: the click may have been for the page. */
 const SETTLED_MS = 500;
@@ -240,4 +243,50 @@ test('people see the agent at work, and only their own word counts', async (t) =
     await link.request('display.sync', { theme: 'light', locale: 'zh', sessions: [] });
     await until('the end', () => page.see('!document.querySelector("#orvane-ai-work")'));
   });
+});
+
+test('the agent does in the page what its person has agreed to there', async (t) => {
+  const { app, chrome } = await openTestChrome(t);
+  const nobodys = { directory: '/nowhere', owner: () => undefined, log() {} };
+  const service = createChromeBrowserService({
+    bridge: app.bridge,
+    choice: { get: async () => ({ browser: 'chrome' }), onChange: () => () => {} },
+    siteRules: createSiteRuleStore(nobodys),
+    highRisk: createHighRiskSettingsStore(nobodys),
+    signedIn: () => false,
+    display: { theme: () => 'light', locale: () => 'zh', reveal() {} },
+    look: { choose: async () => {}, describe: async () => assert.fail('Nobody looked.') },
+    protectedUrls: () => [],
+    log() {},
+  });
+  await service.start();
+  t.after(service.stop);
+  await app.connection();
+  const { signal } = new AbortController();
+  const caller = { sessionId: 's', automation: false, turn: 1 };
+  const run = (tool: ChromeToolName, values: object) =>
+    service.executor.run(tool, { ...values }, caller, signal);
+
+  await run('navigate', { url: 'http://shop.test/form' });
+  const { snapshot } = Object(await run('read_page', {}));
+  const refOf = (what: string) => new RegExp(`${what}.*\\[ref=(e\\d+)\\]`).exec(snapshot)?.[1];
+  const clicking = run('computer', { action: 'left_click', ref: refOf('textbox') });
+  const person = chrome.at('shop.test/form');
+  await person.sees('要点击「Your name」吗？');
+  await sleep(SETTLED_MS);
+  await person.clicks('允许这一次');
+  await clicking;
+  const typing = run('computer', { action: 'type', text: '小梅' });
+  await person.sees('要在「Your name」中输入吗？');
+  await sleep(SETTLED_MS);
+  await person.clicks('一直允许此网站');
+  await typing;
+  // The person has said that it may.
+  await run('computer', { action: 'left_click', ref: refOf('button') });
+  await person.sees('Hello, 小梅');
+
+  const handedOver = run('request_handoff', { reason: 'login' });
+  await person.clicks('停止');
+  await assert.rejects(handedOver, { code: 'user-stopped' });
+  await assert.rejects(run('tabs_context', {}), { code: 'user-stopped' });
 });
