@@ -68,7 +68,19 @@ const FAILURES: ReadonlyMap<string, Bilingual> = new Map([
   ],
   ['quota-exceeded', { zh: '团队空间不够了。', en: 'Team Space is full.' }],
 ]);
-const FAILED: Bilingual = { zh: '没有上传成功。', en: 'It could not be uploaded.' };
+const FAILED: Bilingual = {
+  zh: '没有上传成功，请再试一次。',
+  en: 'It could not be uploaded. Try again.',
+};
+
+const FIELDS: ReadonlyMap<string, Bilingual> = new Map([
+  ['name', { zh: '名称', en: 'name' }],
+  ['description', { zh: '简介', en: 'description' }],
+  ['instructions', { zh: '说明', en: 'instructions' }],
+  ['connectorIds', { zh: '连接器', en: 'connectors' }],
+  ['skills', { zh: '技能', en: 'skills' }],
+  ['materials', { zh: '资料', en: 'materials' }],
+]);
 
 /** Shows what an upload would do, and does it when the person agrees. Settles when the dialog is closed. */
 export async function uploadAssistant(upload: AssistantUpload, assistantId: string): Promise<void> {
@@ -77,7 +89,7 @@ export async function uploadAssistant(upload: AssistantUpload, assistantId: stri
   const go = spoken('button', TEXTS.upload, { type: 'button', hidden: true });
   const close = spoken('button', TEXTS.cancel, { className: 'plain' });
   const form = create('form', { method: 'dialog' }, spoken('h2', TEXTS.title), list, notice);
-  form.append(create('p', {}, close, ' ', go));
+  form.append(create('p', { className: 'acts' }, close, ' ', go));
   const dialog = create('dialog', {}, form);
   document.body.append(dialog);
   dialog.showModal();
@@ -88,6 +100,7 @@ export async function uploadAssistant(upload: AssistantUpload, assistantId: stri
   function show(plan: UploadPlan): void {
     list.replaceChildren(...plan.items.map(describe));
     go.hidden = plan.blocked;
+    speak(go, TEXTS.upload);
     if (plan.blocked) speak(notice, TEXTS.blocked);
     else speak(notice, describeAmount(plan.totals));
     go.onclick = () => run(plan, false);
@@ -106,11 +119,10 @@ export async function uploadAssistant(upload: AssistantUpload, assistantId: stri
       speak(close, TEXTS.close);
       return;
     }
-    if (result.plan) show(result.plan);
+    show(result.plan ?? plan);
     speak(notice, FAILURES.get(result.reason) ?? FAILED);
     if (result.reason !== 'assistant-changed') return;
-    speak(notice, TEXTS.changed);
-    notice.append(result.conflict?.changedFields.join(', ') ?? '');
+    speak(notice, describeChanges(result.conflict?.changedFields ?? []));
     speak(go, TEXTS.overwrite);
     go.hidden = false;
     go.onclick = () => run(plan, true);
@@ -122,6 +134,14 @@ export async function uploadAssistant(upload: AssistantUpload, assistantId: stri
   if (dialog.open) await new Promise((resolve) => dialog.addEventListener('close', resolve));
   endProgress();
   dialog.remove();
+}
+
+function describeChanges(fields: readonly string[]): Bilingual {
+  const names = fields.map((field) => FIELDS.get(field) ?? { zh: field, en: field });
+  return {
+    zh: TEXTS.changed.zh + names.map(({ zh }) => zh).join('、'),
+    en: TEXTS.changed.en + names.map(({ en }) => en).join(', '),
+  };
 }
 
 function describeAmount({ fileCount, byteSize }: UploadPlan['totals']): Bilingual {
