@@ -103,7 +103,9 @@ async function measureRequests(): Promise<void> {
 }
 
 async function measureSockets(browserArguments: readonly string[]): Promise<void> {
-  const browser = createTestBrowser({ extraArguments: browserArguments });
+  const browser = createTestBrowser({
+    extraArguments: ['--password-store=basic', ...browserArguments],
+  });
   await browser.host.start();
   browser.open();
   const openSocket = createSystemFeishuSocketFactory(browser.host.openHiddenPage, SCRIPT);

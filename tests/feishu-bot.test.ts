@@ -19,11 +19,11 @@ test('the agent answers its person’s colleagues in Feishu', async (t) => {
     ORVANE_BROWSER_ARGUMENTS: JSON.stringify(feishu.browserArguments),
   });
 
-  /** As the bot goes to Feishu. */
-  function way(target: string) {
+  /** What the bot needs for a request to the app, which by itself goes on to Feishu. */
+  function way(target: string, route = 'network/http') {
     const { RAVK_FEISHU_BOT_PORT: port, RAVK_FEISHU_BOT_TOKEN: token } = launch().environment;
     const headers = { authorization: `Bearer ${token}`, 'x-ravk-feishu-target': target };
-    return { port, token, headers, url: `http://127.0.0.1:${port}/v1/feishu-bot/network/http` };
+    return { port, token, headers, url: `http://127.0.0.1:${port}/v1/feishu-bot/${route}` };
   }
 
   function openSocket() {
@@ -63,6 +63,19 @@ test('the agent answers its person’s colleagues in Feishu', async (t) => {
     const moved = await fetch(elsewhere.url, elsewhere);
     assert.equal(moved.status, 502);
     assert.equal(feishu.tunnels.includes('example.com:443'), false);
+  });
+
+  await t.test('the bot gets copies of the cloud files that its assistant works from', async () => {
+    const { id } = await appServer.files.myFiles('mei').save('prices.md', 'Tea: 3');
+    const { url, headers } = way('', 'material-sync');
+    const items = [{ source: 'my-files', kind: 'file', ref: id }];
+    const answer = await fetch(url, {
+      method: 'POST',
+      headers,
+      body: JSON.stringify({ items }),
+    });
+    const { result } = Object(await answer.json());
+    assert.equal(readFileSync(result.entries[0].path, 'utf8'), 'Tea: 3');
   });
 
   await t.test('a large file is on its way to Feishu while the bot still sends it', async () => {
