@@ -161,8 +161,15 @@ test('people work with their team in its channels', async (t) => {
     await person.clicks('问点什么，或交代一件事');
     await person.types('[a](docs/a.md) `src/b.ts:12:3` @../secret.txt `link.txt`');
     await person.presses('Enter');
-    await person.clicks('分享到频道');
+    await person.sees('分享到频道');
+    await person.evaluate(`{
+      const buttons = [...document.querySelectorAll('button')];
+      const share = buttons.findLast(({ textContent }) => textContent === '分享到频道');
+      for (const click of [1, 2]) share.click();
+    }`);
     await person.sees('已分享到 #lunch');
+    const shared = [...team.files.values()].filter(({ fileName }) => fileName === 'b.ts');
+    assert.equal(shared.length, 1);
     const shown = await person.text();
     assert.ok(shown.indexOf('docs/a.md\n') < shown.indexOf('src/b.ts\n'), shown);
     assert.equal(team.messages.at(-1)?.attachments[0]?.fileName, 'b.ts');

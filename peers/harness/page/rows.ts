@@ -12,7 +12,7 @@ export interface Row {
   readonly state?: Bilingual | undefined;
   readonly about?: string | undefined;
   /** What a person can do with it. */
-  readonly acts: readonly { readonly text: Bilingual; readonly act: () => void }[];
+  readonly acts: readonly { readonly text: Bilingual; readonly act: () => unknown }[];
 }
 
 export interface List<Item> {
@@ -68,8 +68,22 @@ function drawRow({ title, open, state, about, acts }: Row): HTMLElement {
   if (state) words.append(spoken('p', state, { className: 'state' }));
   const buttons = acts.map(({ text, act }) => {
     const button = spoken('button', text, { type: 'button', className: 'plain' });
-    button.onclick = act;
+    button.onclick = onceAtATime(act);
     return button;
   });
   return create('li', {}, words, ...buttons);
+}
+
+/** People click twice, and again while nothing has happened yet. They mean it once. */
+function onceAtATime(act: () => unknown) {
+  let busy = false;
+  return async ({ detail: clicks }: MouseEvent) => {
+    if (busy || clicks > 1) return;
+    busy = true;
+    try {
+      await act();
+    } finally {
+      busy = false;
+    }
+  };
 }
