@@ -54,6 +54,30 @@ test('a file that is only looked at comes once, and cannot be changed there by m
   }
 });
 
+test('a file may lie at another server, which does not get the token', async (t) => {
+  const { server, temp } = atWork(t, () => '');
+  const asked: unknown[] = [];
+  const attachments = createCloudSpaceAttachments({
+    access: {
+      ...server.access,
+      async fetch(url, { headers } = {}) {
+        asked.push([new URL(url).host, headers?.authorization]);
+        return url.startsWith('https://storage.test/')
+          ? new Response('plan', { headers: { 'content-type': 'image/png' } })
+          : Response.redirect('https://storage.test/plan', 302);
+      },
+    },
+    tempFolder: createTempFolder(temp),
+    markOrigin: undefined,
+    log() {},
+  });
+  assert.equal((await attachments.previewAttachment('a')).kind, 'ok');
+  assert.deepEqual(asked, [
+    ['app.test', 'Bearer token'],
+    ['storage.test', undefined],
+  ]);
+});
+
 test('a file never takes the place of another, and leaves nothing when it does not come whole', async (t) => {
   let content: () => Content = () => 'new';
   const { attachments, target } = atWork(t, () => content());

@@ -48,7 +48,7 @@ export async function receiveAttachment<Value>(
       session,
       stillCurrent: scope.stillCurrent,
       send: (token) =>
-        fetch(scope.url(path), {
+        fetchContent(fetch, scope.url(path), {
           signal: AbortSignal.any([over.signal, signal]),
           headers: { authorization: `Bearer ${token}`, accept: download ? '*/*' : 'image/*' },
         }),
@@ -68,6 +68,22 @@ export async function receiveAttachment<Value>(
     clearTimeout(transferTimer);
     clearTimeout(responseTimer);
   }
+}
+
+/** The server may send us on to where the content lies. Only the server itself gets the token. */
+async function fetchContent(
+  fetch: NetworkFetch,
+  address: string,
+  options: { readonly signal: AbortSignal; readonly headers: Readonly<Record<string, string>> },
+): Promise<Response> {
+  const answer = await fetch(address, { ...options, redirect: 'manual' });
+  const location = answer.headers.get('location');
+  if (answer.status < 300 || answer.status > 399 || location === null) return answer;
+  leave(answer);
+  const place = new URL(location, address);
+  const { authorization: _, ...open } = options.headers;
+  const headers = place.origin === new URL(address).origin ? options.headers : open;
+  return fetch(place.href, { ...options, headers });
 }
 
 /** Nobody reads the rest. */
