@@ -153,7 +153,8 @@ export function createUpdateDialog(options: {
       if (!isOpen) requestFailed = false;
       isOpen = true;
       if (request.check) void check();
-      else render();
+      // A check that runs already has drawn nothing for this.
+      render();
     },
     setStatus(changed) {
       pushes += 1;

@@ -111,6 +111,19 @@ test('the dialog keeps the keyboard until it closes, and a newer state over an o
   await page.hasAsked('check', 'install', 'open-download-page');
 });
 
+test('who asks again while a check runs sees it at once', async (t) => {
+  const page = await openPage(t, 'At work', failed);
+  await person.clicks('Retry');
+  await person.sees('Checking for updates…');
+  await person.presses('Escape');
+  await seesNo('Checking');
+  await person.clicks('Retry');
+  await person.sees('Checking for updates…');
+  (await page.answer()).resolve({ ...common, phase: 'up-to-date' });
+  await person.sees('v1.3.0 is the latest version');
+  await page.hasAsked('check');
+});
+
 test('a check that cannot be asked for ends in a way on, also over a dialog of the page', async (t) => {
   const page = await openPage(t, '<dialog id="own">Export</dialog>', failed);
   await person.evaluate(

@@ -16,9 +16,14 @@ const SHORTEST_HOME = 4;
 const KEY = /(?<![\w.-])([\w.-]+)(?:\\*["']?\s*(?:=>?|:)|\\*["']\s*,(?=\s*\\*["']))\s*/g;
 const HEADER_KEY = /\b(?:authorization|cookie)$/i;
 const SECRET_KEY =
-  /token|secret|password|passwd|credential|cookie|authorization|api[_-]?key|access[_-]?key|private[_-]?key|session[_-]?id/i;
+  /token|secret|password|passwd|passphrase|pwd|credential|cookie|authorization|api[_-]?key|access[_-]?key|private[_-]?key|session[_-]?id/i;
 const SECRET_PARAMETER = /token|secret|key|code|signature|sig|password|auth/i;
 const COUNT = /^\d+$/;
+
+/** As a command line has it: an option, and its value behind a blank. */
+const OPTION = /(?<![\w.-])(--?[\w-]+)([ \t]+)("[^"\r\n]*|'[^'\r\n]*|[^\s"'-][^\s"']*)/g;
+/** Their value is a name with its password. */
+const ACCOUNT_OPTION = /^(?:-u|--(?:proxy-)?user)$/;
 
 /** A list of values; what was redacted before looks like one, with what may still hang on it. */
 const LIST = /\[[^\]]*\]?[\w.~+/=%-]*/y;
@@ -39,7 +44,15 @@ export function redactDiagnosticText(text: string, { secrets, homeDir }: Redacti
   const withoutKnown = known.reduce((rest, secret) => rest.replaceAll(secret, REDACTED), text);
   const home = homePattern(homeDir ?? '');
   const withoutHome = home ? withoutKnown.replace(home, '~') : withoutKnown;
-  return redactAccountNames(redactKeys(redactNamedValues(redactAddresses(withoutHome))));
+  // Private keys go first: what stands before their first blank would pass for the whole value.
+  return [
+    redactPrivateKeys,
+    redactAddresses,
+    redactOptions,
+    redactNamedValues,
+    redactTokens,
+    redactAccountNames,
+  ].reduce((rest, step) => step(rest), withoutHome);
 }
 
 /** On Windows a path is also written with doubled and with forward slashes, in any letter case. */
@@ -54,6 +67,14 @@ function homePattern(homeDir: string): RegExp | undefined {
   return new RegExp(`(?:${pattern})(?![\\p{L}\\p{N}_.-])`, windows ? 'giu' : 'gu');
 }
 
+/** Up to the line that ends one, or as far as a long one goes where that line is missing. */
+function redactPrivateKeys(text: string): string {
+  return text.replace(
+    /(-----BEGIN [A-Z ]{0,20}PRIVATE KEY(?: BLOCK)?-----)(?:(?!-----)[\s\S]){1,8000}/g,
+    `$1${REDACTED}`,
+  );
+}
+
 function redactAddresses(text: string): string {
   return (
     text
@@ -64,6 +85,19 @@ function redactAddresses(text: string): string {
       // A token may stand there alone, as a name.
       .replace(/(?<=\w):\/\/[^\s/]+@/g, `://${REDACTED}@`)
   );
+}
+
+function redactOptions(text: string): string {
+  return text.replace(OPTION, (whole, name: string, blank: string, value: string) => {
+    const quote = /^["']?/.exec(value)?.[0] ?? '';
+    if (ACCOUNT_OPTION.test(name)) return `${name}${blank}${value.replace(/:.*/, `:${REDACTED}`)}`;
+    return isSecret(name, value) ? `${name}${blank}${quote}${REDACTED}` : whole;
+  });
+}
+
+/** A number of tokens is none. */
+function isSecret(key: string, value: string): boolean {
+  return SECRET_KEY.test(key) && !(COUNT.test(value) && /token/i.test(key));
 }
 
 /** Headers whole, and every value whose key says that it is secret. */
@@ -77,8 +111,7 @@ function redactNamedValues(text: string): string {
     if (!isHeader && !SECRET_KEY.test(key)) continue;
     const from = KEY.lastIndex;
     const { start, end } = findValue(text, from, isHeader ? HEADER_VALUE : PLAIN_VALUE);
-    const isCount = COUNT.test(text.slice(start, end)) && /token/i.test(key);
-    if (end > start && !isCount) {
+    if (end > start && isSecret(key, text.slice(start, end))) {
       result += `${text.slice(copied, start)}${REDACTED}`;
       copied = end;
     }
@@ -123,11 +156,14 @@ function endOf(pattern: RegExp, text: string, from: number): number | undefined 
   return pattern.test(text) ? pattern.lastIndex : undefined;
 }
 
-/** Keys that are known by their form. */
-function redactKeys(text: string): string {
+/** By how they begin. */
+const TOKEN =
+  /\b(?:sk-[\w-]{8,}|gh[a-z]_\w{16,}|github_pat_\w{16,}|glpat-[\w-]{16,}|xox[a-z]-[\w-]{8,}|AIza[\w-]{30,}|A[KS]IA[A-Z\d]{16}\b)/g;
+
+function redactTokens(text: string): string {
   return (
     text
-      .replace(/\bsk-[\w-]{8,}/g, REDACTED)
+      .replace(TOKEN, REDACTED)
       // The second form passes over what is no token, so that no part of it is tried again.
       .replace(/\beyJ(?:([\w-]{8,}\.[\w-]{8,}\.[\w-]{8,})|[\w-]*)/g, (whole, token?: string) =>
         token === undefined ? whole : REDACTED,
