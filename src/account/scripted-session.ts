@@ -31,7 +31,12 @@ export function createScriptedSession(first: SessionState) {
     async startLogin() {
       attempt = Promise.withResolvers();
       change({ status: 'awaiting-browser', authorizeUrl: 'https://auth.test/flow', expiresAt: 0 });
-      return { authorizeUrl: 'https://auth.test/flow', expiresAt: 0, completed: attempt.promise };
+      return {
+        authorizeUrl: 'https://auth.test/flow',
+        expiresAt: 0,
+        browserOpened: Promise.resolve(true),
+        completed: attempt.promise,
+      };
     },
     async cancelLogin() {
       if (state.status === 'awaiting-browser') finishLogin({ kind: 'cancelled' });

@@ -124,7 +124,12 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
     const { authorizeUrl } = flow;
     if (abort.signal.aborted) {
       loginEnded(login);
-      return { authorizeUrl, expiresAt: now(), completed: Promise.resolve({ kind: 'cancelled' }) };
+      return {
+        authorizeUrl,
+        expiresAt: now(),
+        browserOpened: Promise.resolve(true),
+        completed: Promise.resolve({ kind: 'cancelled' }),
+      };
     }
 
     const expiresAt = deadlineOf(flow, now());
@@ -133,10 +138,14 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
       `desktop login flow started; waiting for the browser (polling every ${flow.pollIntervalSec}s)`,
     );
     login.completed = settleLogin(login, flow, codeVerifier, expiresAt);
-    openExternal(authorizeUrl).catch((error) =>
-      log(`could not open the browser (${describeError(error)}); still waiting`),
+    const browserOpened = openExternal(authorizeUrl).then(
+      () => true,
+      (error) => {
+        log(`could not open the browser (${describeError(error)}); still waiting`);
+        return false;
+      },
     );
-    return { authorizeUrl, expiresAt, completed: login.completed };
+    return { authorizeUrl, expiresAt, browserOpened, completed: login.completed };
   }
 
   async function settleLogin(

@@ -34,6 +34,8 @@ export type SessionState =
 export interface LoginAttempt {
   readonly authorizeUrl: string;
   readonly expiresAt: number;
+  /** Whether the system's browser took the address. Never fails. */
+  readonly browserOpened: Promise<boolean>;
   /** Never fails. */
   readonly completed: Promise<LoginOutcome>;
 }

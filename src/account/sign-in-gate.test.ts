@@ -17,6 +17,7 @@ const MEMBER: WorkspaceCheck = { kind: 'ok', slug: 'acme', name: 'Acme' };
 interface GateChanges extends Partial<Omit<SignInGateOptions, 'harness'>> {
   readonly sessionChanges?: Partial<SessionManager>;
   readonly harness?: Partial<SignInGateOptions['harness']>;
+  readonly browserOpens?: boolean;
   /** The harness that waits started before there were models. */
   readonly outdated?: boolean;
 }
@@ -24,7 +25,14 @@ interface GateChanges extends Partial<Omit<SignInGateOptions, 'harness'>> {
 /** A gate that has just opened, and what it does to window and harness, in order. */
 function openGate(changes: GateChanges = {}) {
   const scripted = createScriptedSession({ status: 'signed-out', reason: 'no-session' });
-  const session = { ...scripted.session, ...changes.sessionChanges };
+  const session: SessionManager = {
+    ...scripted.session,
+    async startLogin() {
+      const attempt = await scripted.session.startLogin();
+      return { ...attempt, browserOpened: Promise.resolve(changes.browserOpens ?? true) };
+    },
+    ...changes.sessionChanges,
+  };
   const wall = createSignInWall({ admitted: false, log: () => {} });
   const done: string[] = [];
   const did = (what: string) => () => void done.push(what);
@@ -142,6 +150,21 @@ test('a sign-in that cannot begin says why, and can be tried again', async () =>
     gate.click('closed');
     await gate.left;
   }
+});
+
+test('without a browser that opens, the person takes the link to another one', async () => {
+  const gate = openGate({ browserOpens: false });
+  await startSignIn(gate);
+  const page = await gate.nextPage();
+  assert.deepEqual([page.stage, page.copyLinkLabel], ['unopened', 'Copy the sign-in link']);
+  gate.click('cancel');
+  assert.equal((await gate.nextPage()).stage, 'start');
+  gate.click('start');
+  assert.equal((await gate.nextPage()).stage, 'waiting');
+  assert.equal((await gate.nextPage()).stage, 'unopened');
+  gate.finishLogin(BEN);
+  await gate.left;
+  assert.equal(gate.wall.admitted, true);
 });
 
 test('a member, and whoever no server could be asked about, gets the harness that waits', async () => {

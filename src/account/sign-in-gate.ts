@@ -173,5 +173,6 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
 
 /** A late click on the page before this one means nothing on this one. */
 function offers(view: GateView | undefined, { type }: LoginAction): boolean {
-  return view !== undefined && (type === 'cancel') === (view.stage === 'waiting');
+  const runs = view?.stage === 'waiting' || view?.stage === 'unopened';
+  return view !== undefined && (type === 'cancel') === runs;
 }

@@ -35,6 +35,12 @@ type Verdict =
   | { readonly type: 'admitted'; readonly line: string; readonly workspace?: Workspace }
   | { readonly type: 'refused'; readonly line: string; readonly notice?: LoginNotice };
 
+/** The system's browser does not open. Whoever takes the link to another one can still sign in. */
+interface Unopened {
+  readonly type: 'unopened';
+  readonly verdict: Promise<Verdict | LoginAction>;
+}
+
 interface Workspace {
   readonly slug: string;
   readonly name: string;
@@ -47,7 +53,7 @@ export async function runSignInGate(
   const { session, showGate, locale, log } = options;
   options.prewarmHarness();
   let view: GateView = { stage: 'start', notice: options.notice };
-  let signIn: Promise<Verdict | LoginAction> | undefined;
+  let signIn: Promise<Verdict | LoginAction | Unopened> | undefined;
   try {
     for (;;) {
       const page = showGate(view);
@@ -57,13 +63,21 @@ export async function runSignInGate(
       switch (event.type) {
         case 'start':
           try {
-            const { completed } = await session.startLogin();
-            signIn = completed.then(judge);
+            const { completed, browserOpened } = await session.startLogin();
+            const verdict = completed.then(judge);
+            const unopened = browserOpened.then<Awaited<typeof verdict> | Unopened>((opened) =>
+              opened ? verdict : { type: 'unopened', verdict },
+            );
+            signIn = Promise.race([verdict, unopened]);
             view = { stage: 'waiting' };
           } catch (error) {
             log(`starting the browser sign-in failed: ${describeError(error)}`);
             view = { stage: 'start', notice: loginNotice(whyNotStarted(error), locale()) };
           }
+          break;
+        case 'unopened':
+          signIn = event.verdict;
+          view = { stage: 'unopened' };
           break;
         case 'cancel':
           await cancelLogin();

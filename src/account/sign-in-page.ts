@@ -7,6 +7,8 @@ export type LoginStage =
   | 'start'
   /** A sign-in runs in the browser. */
   | 'waiting'
+  /** One that the person has to take there: the system's browser could not be opened. */
+  | 'unopened'
   /** The last attempt did not sign in. */
   | 'failed';
 
@@ -18,11 +20,11 @@ export interface LoginViewModel {
   readonly stage: LoginStage;
   readonly heading: string;
   readonly summary: string;
-  /** Empty in "waiting", where the page has no such button. */
+  /** Empty while a sign-in runs, where the page has no such button. */
   readonly primaryLabel: string;
   readonly primaryBusyLabel: string;
   readonly cancelLabel: string;
-  /** Empty outside "waiting". */
+  /** Empty while none runs. */
   readonly copyLinkLabel: string;
   readonly copiedNotice: string;
   readonly copyFailedNotice: string;

@@ -42,6 +42,15 @@ export const loginStageTexts = {
       en: "Browser didn't open? Copy the sign-in link",
     },
   },
+  unopened: {
+    heading: { zh: '无法打开浏览器', en: 'Could not open your browser' },
+    summary: {
+      zh: '请复制登录链接，粘贴到任意浏览器中打开。登录后会自动回到这里。',
+      en: 'Copy the sign-in link and open it in any browser. This window continues on its own.',
+    },
+    primaryLabel: NONE,
+    copyLinkLabel: { zh: '复制登录链接', en: 'Copy the sign-in link' },
+  },
   failed: {
     heading: { zh: '登录未完成，请重试', en: 'Sign-in was not completed. Please try again.' },
     summary: {

@@ -3,7 +3,8 @@ import { began, element, offer, pressOnReturn, query, say, showIcon } from './pa
 
 /** Built by the app for this very page. */
 const model: LoginViewModel = JSON.parse(query.get('state') ?? '');
-const waiting = model.stage === 'waiting';
+const unopened = model.stage === 'unopened';
+const waiting = unopened || model.stage === 'waiting';
 
 document.documentElement.lang = model.locale;
 document.title = model.heading;
@@ -36,4 +37,5 @@ offer(
       return false;
     }),
 );
-if (!waiting) pressOnReturn('start');
+if (unopened) element('copy-link', HTMLElement).className = 'primary';
+if (unopened || !waiting) pressOnReturn(unopened ? 'copy-link' : 'start');

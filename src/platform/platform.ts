@@ -313,6 +313,8 @@ export type StandardCommand =
 export interface CommandMenuItem {
   readonly label: string;
   readonly key?: KeyEquivalent;
+  /** Asked whenever the menu opens. Absent: it can always be chosen. */
+  readonly enabled?: () => boolean;
   run(): void;
 }
 

@@ -56,6 +56,11 @@ export const desktopMenuRequests = {
     Acknowledgement & { readonly zoomFactor?: number }
   >('desktop-menu:run', 'menu', 1),
   readZoom: pageRequest<[], { readonly zoomFactor: number }>('desktop-menu:read-zoom', 'menu'),
+  /** The commands that would do nothing now. */
+  readUnavailable: pageRequest<[], readonly DesktopMenuCommand[]>(
+    'desktop-menu:read-unavailable',
+    'menu',
+  ),
 } as const;
 
 /** Of the app's menu in the window, on Windows. */

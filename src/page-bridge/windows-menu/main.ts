@@ -46,16 +46,17 @@ function mountWindowsMenu(): void {
   });
   button.append(createIcon());
   const menu = create('div', { role: 'menu', ariaLabel: say.menu, hidden: true });
-  const showZoom = renderMenu(menu, menuEntries(locale, productNameFromArgv(host.arguments)), {
+  const panel = renderMenu(menu, menuEntries(locale, productNameFromArgv(host.arguments)), {
     channel,
     close: () => close(),
   });
 
-  async function refreshZoom(): Promise<void> {
+  async function refresh(): Promise<void> {
     try {
-      showZoom(await channel.request(desktopMenuRequests.readZoom));
+      panel.disable(await channel.request(desktopMenuRequests.readUnavailable));
+      panel.showZoom(await channel.request(desktopMenuRequests.readZoom));
     } catch (error) {
-      console.error('[desktop-menu] unable to read zoom factor', error);
+      console.error('[desktop-menu] unable to read what the menu shows', error);
     }
   }
 
@@ -68,7 +69,7 @@ function mountWindowsMenu(): void {
 
   function open(): void {
     tell(true);
-    void refreshZoom();
+    void refresh();
     requestAnimationFrame(() => {
       menu.scrollTop = 0;
       buttons()[0]?.focus({ preventScroll: true });
@@ -111,7 +112,7 @@ function mountWindowsMenu(): void {
   });
 
   document.body.append(button, menu);
-  void refreshZoom();
+  void refresh();
 }
 
 function applyTheme(isDark: boolean): void {

@@ -11,12 +11,20 @@ const ZOOM_BUTTONS = [
   { command: 'zoom-in', text: '+', name: 'Zoom in' },
 ] as const;
 
-/** Fills the menu. Answers what shows the zoom in an answer of the app. */
+export interface MenuPanel {
+  /** As an answer of the app has it. */
+  showZoom(answer: unknown): void;
+  /** These are grey, and all others are not. */
+  disable(commands: readonly DesktopMenuCommand[]): void;
+}
+
+/** Fills the menu. */
 export function renderMenu(
   menu: HTMLElement,
   entries: readonly MenuEntry[],
   { channel, close }: { readonly channel: PageChannel; readonly close: () => void },
-): (answer: unknown) => void {
+): MenuPanel {
+  const items = new Map<DesktopMenuCommand, HTMLElement>();
   const zoomButtons = ZOOM_BUTTONS.map(({ command, text, name }) => {
     const button = menuButton({ textContent: text, title: name, ariaLabel: name });
     button.addEventListener('click', async () => showZoom(await run(command)));
@@ -49,7 +57,9 @@ export function renderMenu(
     // Its name is without the key.
     const item = menuButton({ role: 'menuitem', className: command, ariaLabel: entry.label });
     item.append(label, ...(hint ? [create('kbd', { textContent: hint })] : []));
+    items.set(command, item);
     item.addEventListener('click', () => {
+      if (item.ariaDisabled === 'true') return;
       close();
       void run(command);
     });
@@ -57,7 +67,13 @@ export function renderMenu(
   }
 
   menu.append(...entries.map(render));
-  return showZoom;
+  return {
+    showZoom,
+    // One that could not be reached by the keys would lose them when it is the first.
+    disable(commands) {
+      for (const [command, item] of items) item.ariaDisabled = String(commands.includes(command));
+    },
+  };
 }
 
 /** Pressed with the mouse, it leaves the keyboard where it is. */

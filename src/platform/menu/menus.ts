@@ -33,12 +33,13 @@ export interface Menus {
 }
 
 interface Entry {
-  readonly row: MenuRow;
+  /** As it is now. */
+  readonly row: () => MenuRow;
   readonly key?: KeyEquivalent | undefined;
   readonly run?: (window: DesktopWindow) => unknown;
 }
 
-const SEPARATOR: Entry = { row: { type: 'separator' } };
+const SEPARATOR: Entry = { row: () => ({ type: 'separator' }) };
 
 export function createMenus(options: {
   readonly system: SystemName;
@@ -60,9 +61,11 @@ export function createMenus(options: {
           : { key: undefined, ...item };
       // Nothing can be drawn for it that would do anything.
       if (!run) return [];
-      const enabled = !('standard' in item) || item.enabled !== false;
+      const isEnabled = () =>
+        'standard' in item ? item.enabled !== false : (item.enabled?.() ?? true);
       const hint = key ? describeKeyEquivalent(key, system) : '';
-      return [{ row: { type: 'item', text: label, key: hint, enabled }, key, run }];
+      const row = () => ({ type: 'item', text: label, key: hint, enabled: isEnabled() }) as const;
+      return [{ row, key, run }];
     });
     // What was left out may have stood alone.
     return entries.filter(
@@ -78,7 +81,7 @@ export function createMenus(options: {
 
   function open(entries: readonly Entry[]): OpenMenu {
     return {
-      rows: entries.map(({ row }) => row),
+      rows: entries.map(({ row }) => row()),
       choose: (row, window) => run(entries[row], window),
     };
   }
@@ -86,17 +89,16 @@ export function createMenus(options: {
   return {
     setApplicationMenu(menus) {
       application = menus.flatMap(({ label, items }) => [
-        { row: { type: 'title', text: label } },
+        { row: () => ({ type: 'title', text: label }) },
         ...entriesOf(items),
       ]);
     },
     applicationMenu: () => open(application),
     contextMenu: (items) => open(entriesOf(items)),
     press(pressed, window) {
-      run(
-        application.find(({ key }) => key && isKeyEquivalent(key, pressed, system)),
-        window,
-      );
+      const entry = application.find(({ key }) => key && isKeyEquivalent(key, pressed, system));
+      const row = entry?.row();
+      if (row?.type === 'item' && row.enabled) run(entry, window);
     },
   };
 }

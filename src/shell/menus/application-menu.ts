@@ -6,6 +6,7 @@ import type {
   StandardCommand,
   SystemName,
 } from '../../platform/index.ts';
+import type { DesktopMenuCommand } from '../channels.ts';
 import { menuCommandTexts } from '../texts.ts';
 import type { AppCommand } from './commands.ts';
 import { menuLabel, menuTitles } from './texts.ts';
@@ -15,16 +16,19 @@ export function applicationMenus({
   locale,
   system,
   productName,
+  unavailable,
   run,
 }: {
   readonly locale: Language;
   readonly system: SystemName;
   readonly productName: string;
+  readonly unavailable: () => readonly DesktopMenuCommand[];
   readonly run: (command: AppCommand) => void;
 }): readonly Menu[] {
   const command = (name: AppCommand, key?: KeyEquivalent): MenuItem => ({
     label: menuCommandTexts[name][locale].replace('{product}', () => productName),
     ...(key && { key }),
+    enabled: () => !unavailable().includes(name),
     run: () => run(name),
   });
   const menu = (title: Bilingual, ...items: readonly (StandardCommand | MenuItem)[]): Menu => ({

@@ -31,6 +31,13 @@ type WindowCommand = keyof typeof WINDOW_COMMANDS;
 /** The rest is the app's, whatever its window shows. */
 export type AppCommand = Exclude<DesktopMenuCommand, WindowCommand>;
 
+/** They serve who is signed in: others have no agent, none of its settings, and nothing to leave. */
+const FOR_SIGNED_IN: readonly DesktopMenuCommand[] = [
+  'restart-harness',
+  'toggle-settings',
+  'sign-out',
+];
+
 /** What only menus need, beside the house. */
 export interface MenuServices {
   readonly updates: Updates;
@@ -38,6 +45,8 @@ export interface MenuServices {
 }
 
 export interface MenuCommands {
+  /** Those that would do nothing now. */
+  unavailable(): readonly DesktopMenuCommand[];
   /** Settles when what the person waits for is done. */
   run(command: AppCommand): Promise<void>;
   /**
@@ -81,6 +90,7 @@ export function createMenuCommands(
   };
 
   return Object.freeze<MenuCommands>({
+    unavailable: () => (house.wall.admitted ? [] : FOR_SIGNED_IN),
     async run(command) {
       await appCommands[command]();
     },

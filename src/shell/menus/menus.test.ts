@@ -14,18 +14,22 @@ import { startMenus } from './menus.ts';
 function read(items: readonly MenuItem[]): string {
   const texts = items.map((item) => {
     if (item === 'separator') return '|';
-    if (!('standard' in item)) return item.label;
-    const label = item.label ?? item.standard;
-    return item.enabled === false ? `(${label})` : label;
+    const label = 'standard' in item ? (item.label ?? item.standard) : item.label;
+    const enabled = 'standard' in item ? item.enabled : item.enabled?.();
+    return enabled === false ? `(${label})` : label;
   });
   return texts.join(' ');
 }
 
 test('every system has the menus that its people look for', () => {
   const menusOf = (system: 'darwin' | 'win32', locale: 'zh' | 'en') =>
-    applicationMenus({ system, locale, productName: 'Orvane AI', run() {} }).map(
-      ({ label, items }) => `${label}: ${read(items)}`,
-    );
+    applicationMenus({
+      system,
+      locale,
+      productName: 'Orvane AI',
+      unavailable: () => [],
+      run() {},
+    }).map(({ label, items }) => `${label}: ${read(items)}`);
   assert.deepEqual(menusOf('darwin', 'zh'), [
     'Orvane AI: 关于 Orvane AI 检查更新… | 设置… | 隐藏 Orvane AI 隐藏其他 全部显示 | 退出 Orvane AI',
     '智能体: 重启智能体 查看智能体日志 | 退出登录…',
@@ -60,6 +64,26 @@ test('the menu follows the page into the languages that the app speaks', () => {
   startMenus(house, {} as MenuServices);
   for (const language of ['en-US', 'fr', 'zh-Hant-TW', 'zh', null, ' EN_gb ']) tell(language);
   assert.deepEqual(menus, ['Agent', '智能体', 'Agent']);
+});
+
+test('what needs somebody who is signed in is grey without them', () => {
+  let agent: Menu | undefined;
+  const platform = {
+    presentedSystem: 'linux',
+    setApplicationMenu([first]: readonly Menu[]) {
+      agent = first;
+    },
+  };
+  const requests: PageRequestRegistry = { handle() {} };
+  const house = { ...groundWith(platform), window: { shortcuts: {} }, requests } as House;
+  startMenus(house, {} as MenuServices);
+  const commands = () => read(agent?.items ?? []);
+  assert.doesNotMatch(commands(), /\(/);
+  house.wall.raise();
+  assert.equal(
+    commands(),
+    '(Restart Agent) Show Agent Log Export Session Log… | (Sign Out…) | Check for Updates… (Settings…) | quit',
+  );
 });
 
 test('the context menu offers what can be done with what is under the pointer', () => {

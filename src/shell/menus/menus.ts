@@ -16,7 +16,7 @@ import { registerWindowsMenuRequests } from './windows-menu.ts';
 export function startMenus(house: House, services: MenuServices): void {
   const { platform, environment, window, requests, locale } = house;
   const { productName } = environment.identity;
-  const { run, executeDesktopMenuCommand } = createMenuCommands(house, services);
+  const { run, unavailable, executeDesktopMenuCommand } = createMenuCommands(house, services);
   /** Kept until the page says otherwise, whatever other texts speak by now. */
   let menuLocale: Language;
 
@@ -30,6 +30,7 @@ export function startMenus(house: House, services: MenuServices): void {
         locale: language,
         system: platform.presentedSystem,
         productName,
+        unavailable,
         run: runAndReport,
       }),
     );
@@ -50,6 +51,7 @@ export function startMenus(house: House, services: MenuServices): void {
     return zoomFactor === undefined ? { ok: true } : { ok: true, zoomFactor };
   });
   registerWindowsMenuRequests(house);
+  requests.handle(desktopMenuRequests.readUnavailable, unavailable);
   requests.handle(desktopMenuRequests.readZoom, () => ({
     zoomFactor: window.current?.page.zoomFactor ?? 1,
   }));
