@@ -22,6 +22,7 @@ interface Said {
 
 const PLATFORM = 'https://open.feishu.cn/bot';
 const RETRY_MS = 1000;
+const ANSWER_LIMIT_MS = 60_000;
 const FAILURE = {
   zh: '现在答不上来，请稍后再试。',
   en: 'I cannot answer right now. Please try again later.',
@@ -74,7 +75,11 @@ export function mountFeishuBot(
     const socket = new WebSocket(`ws://127.0.0.1:${port}/`, {
       headers: { authorization, 'x-ravk-feishu-target': address },
     });
-    socket.on('message', (data) => void answerTo(JSON.parse(String(data)), appId));
+    socket.on('message', (data) => {
+      answerTo(JSON.parse(String(data)), appId).catch((error) =>
+        console.error(`A colleague in Feishu got no answer. ${error}`),
+      );
+    });
     connection = socket;
     await once(socket, 'close');
   }
@@ -102,7 +107,7 @@ export function mountFeishuBot(
       if (!broker || !model) throw new AnswerError();
       let answer = '';
       const question = [{ role: 'user', content: text }] as const;
-      const { signal } = new AbortController();
+      const signal = AbortSignal.timeout(ANSWER_LIMIT_MS);
       for await (const piece of askModel(broker, model.id, question, signal)) answer += piece;
       return answer;
     } catch {
