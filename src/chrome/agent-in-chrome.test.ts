@@ -1,0 +1,100 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { until } from '../../tests/support/until.ts';
+import { createHighRiskSettingsStore, createSiteRuleStore } from '../browser/index.ts';
+import { createChromeBrowserService } from './browser-service.ts';
+import { createChromeLook } from './calls/look-client.ts';
+import type { ChromeConfirmAnswer } from './confirmation.ts';
+import { openTestChrome } from './test-chrome.ts';
+import { renderChromeTool } from './tools/answers.ts';
+import type { ChromeToolName } from './tools/tool-set.ts';
+
+test('the agent acts in a real Chrome, behind the person’s back and with their leave', async (t) => {
+  const { app, chrome, log } = await openTestChrome(t);
+  const nobodys = { directory: '/nowhere', owner: () => undefined, log() {} };
+  const looked = Promise.withResolvers<void>();
+  const service = createChromeBrowserService({
+    bridge: app.bridge,
+    choice: { get: async () => ({ browser: 'chrome' }), onChange: () => () => {} },
+    siteRules: createSiteRuleStore(nobodys),
+    highRisk: createHighRiskSettingsStore(nobodys),
+    signedIn: () => false,
+    display: { theme: () => 'light', locale: () => 'en', reveal() {} },
+    look: createChromeLook({
+      fetch() {
+        looked.resolve();
+        return new Promise(() => {});
+      },
+      harnessUrl: () => 'http://127.0.0.1:1/',
+      authToken: () => undefined,
+    }),
+    protectedUrls: () => [],
+    log: (line, errorClass) => log.push(`${line} ${errorClass ?? ''}`),
+  });
+  const { confirmBroker, operations } = service;
+  await service.start();
+  t.after(service.stop);
+  await app.connection();
+  let turn = 1;
+  const never = new AbortController().signal;
+  const call = async (tool: ChromeToolName, values = {}) => {
+    const caller = { sessionId: 's', title: 'Say hello', automation: false, turn };
+    return renderChromeTool(tool, await service.executor.run(tool, values, caller, never));
+  };
+  const refOf = async (query: string) =>
+    /\[ref=(e\d+)\]/.exec(await call('find', { query }))?.[1] ?? assert.fail(`no ${query}`);
+  const answers = async (answer: ChromeConfirmAnswer) => {
+    const asked = await until('the question', () => confirmBroker.state().pending[0]);
+    assert.deepEqual(confirmBroker.answer(asked.id, answer, 'desk'), { ok: true });
+    return asked;
+  };
+
+  await chrome.opens('http://shop.test/form');
+  const person = chrome.at('shop.test/form');
+  await person.sees('Say hello');
+  await person.clicks('Your name');
+  await call('navigate', { url: 'http://tea.test/form' });
+
+  await t.test('it fills a form in, where it may once and again', async () => {
+    const field = await refOf('your name');
+    const set = call('form_input', { ref: field, value: 'Agent' });
+    await answers('allow-once');
+    assert.match(await set, /^Set e\d+ to "Agent"/);
+    const click = call('computer', { action: 'left_click', ref: await refOf('greet') });
+    const { answers: offered } = await answers('trust-site');
+    assert.deepEqual(offered, ['allow-once', 'trust-site', 'deny']);
+    assert.match(await click, /^Clicked element/);
+    assert.match(await call('get_page_text'), /Hello, Agent/);
+  });
+
+  await t.test('pictures come one after the other, and letters go where they belong', async () => {
+    const typing = person.types('Mei');
+    for (let count = 1; count <= 3; count += 1) {
+      assert.match(
+        await call('computer', { action: 'screenshot' }),
+        /coordinates are these pixels/,
+      );
+    }
+    await typing;
+    await call('computer', { action: 'left_click', ref: await refOf('your name') });
+    await call('computer', { action: 'type', text: '!' });
+    await call('computer', { action: 'left_click', ref: await refOf('greet') });
+    assert.match(await call('get_page_text'), /Hello, .*!/);
+    assert.equal(await person.evaluate(`document.querySelector('input').value`), 'Mei');
+  });
+
+  await t.test('a stop ends a look that nobody answers', async () => {
+    const look = call('look');
+    await looked.promise;
+    operations.stop('s');
+    await assert.rejects(look, { code: 'user-stopped' });
+    turn += 1;
+  });
+
+  await t.test('the person signs in where the agent cannot', async () => {
+    const handoff = call('request_handoff', { reason: 'login' });
+    await until('the pause', () => operations.paused()[0]);
+    assert.equal(operations.resume('s'), true);
+    assert.match(await handoff, /^The user pressed Continue/);
+  });
+});
