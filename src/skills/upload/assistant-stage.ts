@@ -1,4 +1,3 @@
-import { signedInUserId } from '../../account/index.ts';
 import { lostCreate } from './lost-create.ts';
 import type { CopiedMaterials } from './materials-stage.ts';
 import type { StageFailure, WrittenAssistant } from './records.ts';
@@ -16,7 +15,7 @@ export async function writeAssistant(
   run: UploadRun,
   { skills, materials, nodes }: CopiedMaterials & { readonly skills: readonly string[] },
 ): Promise<WrittenAssistant | StageFailure> {
-  const { client, links, session } = options;
+  const { client, links } = options;
   const { plan, record, link, request, tell } = run;
   const { workspace: slug, assistantId, items } = plan;
   const { name, description, instructions, connectorIds } = record;
@@ -31,15 +30,9 @@ export async function writeAssistant(
     if (contentUpdatedAt === null && !request.force) return inferConflict(client, id, fields);
     target = { id, expectedUpdatedAt: contentUpdatedAt };
   } else {
-    const pending = await links.pendingCreate(slug, assistantId);
-    const userId = signedInUserId(session);
-    if (pending && userId) {
-      const others = await links.others(slug, assistantId);
-      const known = new Set(others.map((other) => other.workspaceAssistantId));
-      const found = await lostCreate(client, pending, userId, known);
-      if (found.kind === 'failed') return { reason: found.reason };
-      if (found.kind === 'found') target = found.target;
-    }
+    const found = await lostCreate(options, run);
+    if (found.kind === 'failed') return { reason: found.reason };
+    if (found.kind === 'found') target = found.target;
     if (!target) await links.setPendingCreate(slug, assistantId, { name, at: Date.now() });
   }
 

@@ -1,10 +1,6 @@
-import type { PendingCreate } from './links.ts';
-import type {
-  AssistantDetail,
-  AssistantReadFailure,
-  AssistantsWriteClient,
-  WriteTarget,
-} from './write-client.ts';
+import { signedInUserId } from '../../account/index.ts';
+import type { UploadRun, UploadRunOptions } from './run.ts';
+import type { AssistantDetail, AssistantReadFailure, WriteTarget } from './write-client.ts';
 
 type LostCreate =
   | { readonly kind: 'found'; readonly target: WriteTarget }
@@ -14,16 +10,18 @@ type LostCreate =
 /** By how much the clocks of this computer and the server may differ. */
 const CLOCK_SKEW_MS = 5 * 60_000;
 
-/**
- * Looks for the assistant that an earlier upload has created without hearing of it. `known` are those
- * that the person's other assistants became.
- */
+/** Looks for the assistant that an earlier upload has created without hearing of it. */
 export async function lostCreate(
-  client: Pick<AssistantsWriteClient, 'list' | 'read'>,
-  { name, at }: PendingCreate,
-  userId: string,
-  known: ReadonlySet<string>,
+  { client, links, session }: Pick<UploadRunOptions, 'client' | 'links' | 'session'>,
+  { plan: { workspace: slug, assistantId } }: Pick<UploadRun, 'plan'>,
 ): Promise<LostCreate> {
+  const pending = await links.pendingCreate(slug, assistantId);
+  const userId = signedInUserId(session);
+  if (!pending || !userId) return { kind: 'none' };
+  const { name, at } = pending;
+  // What the person's other assistants became.
+  const others = await links.others(slug, assistantId);
+  const known = new Set(others.map(({ workspaceAssistantId }) => workspaceAssistantId));
   const list = await client.list();
   if (list.kind !== 'ok') return { kind: 'failed', reason: list.kind };
   let latest: AssistantDetail | undefined;

@@ -1,4 +1,5 @@
 import { toWorkspaceAssistantId } from '../assistants/records.ts';
+import { lostCreate } from './lost-create.ts';
 import type { StageFailure } from './records.ts';
 import type { UploadRun, UploadRunOptions } from './run.ts';
 import { type MaterialToSend, sendMaterials } from './send-materials.ts';
@@ -64,14 +65,20 @@ export async function copyMaterials(
 
 /** Nothing when the list of the workspace's assistants cannot be had now. */
 async function othersMaterials(
-  { links, refreshWorkspace, readWorkspaceAssistants }: UploadRunOptions,
-  { plan, link }: UploadRun,
+  options: UploadRunOptions,
+  run: UploadRun,
 ): Promise<ReadonlySet<string> | undefined> {
+  const { links, refreshWorkspace, readWorkspaceAssistants } = options;
+  const { plan, link } = run;
   const refreshed = await refreshWorkspace();
   const read = await readWorkspaceAssistants();
   if (refreshed.kind !== 'updated' || read.kind !== 'present') return undefined;
-  const own = link && toWorkspaceAssistantId(link.workspaceAssistantId);
-  const shared = read.cache.assistants.filter(({ id }) => id !== own);
+  // The one that nobody has heard of has this one's materials, too: they are not to be sent again.
+  const lost = await lostCreate(options, run);
+  const own = [link?.workspaceAssistantId, lost.kind === 'found' ? lost.target.id : undefined]
+    .filter((id) => id !== undefined)
+    .map(toWorkspaceAssistantId);
+  const shared = read.cache.assistants.filter(({ id }) => !own.includes(id));
   const others = await links.others(plan.workspace, plan.assistantId);
   return new Set([
     ...others.flatMap(({ materials }) => [...materials.values()]),
