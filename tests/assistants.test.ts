@@ -242,6 +242,21 @@ test('people put their assistants into the workspace, and lose nothing of their 
     assert.equal(juniper.records.get(original.id)?.description, 'Better');
   });
 
+  await t.test('two of one name that are uploaded at once keep their materials apart', async () => {
+    const twins: string[] = [];
+    for (const words of ['one', 'the other']) {
+      const materials = join(home, words, 'notes');
+      writeFiles(materials, { 'a.txt': words });
+      twins.push(await save({ name: 'Twin', materials: [await pick(materials)] }));
+    }
+    for (const result of await Promise.all(twins.map((twin) => run(twin)))) {
+      assert.equal(result.kind, 'ok');
+    }
+    const written = [...juniper.records.values()].filter(({ name }) => name === 'Twin');
+    const held = written.map(({ materials }) => contents(materials[0]?.nodeId ?? ''));
+    assert.deepEqual(held.toSorted(), [['a.txt 3'], ['a.txt 9']]);
+  });
+
   await t.test('an answer that is lost makes no second assistant', async () => {
     const lost = await save({ name: 'Lost', materials: [await pick(folder)] });
     const named = () => [...juniper.records.values()].filter(({ name }) => name === 'Lost');

@@ -1,4 +1,5 @@
 import { describeError } from '../../common/errors.ts';
+import type { Queue } from '../../common/queue.ts';
 import type { WorkspaceAssistantsRefresh } from '../assistants/service.ts';
 import { writeAssistant } from './assistant-stage.ts';
 import type { SkillCategory } from './categories.ts';
@@ -37,11 +38,11 @@ export interface UploadRun extends PreparedUpload {
 
 /** Does what the person has agreed to, if it still is what there is to do. */
 export async function runUpload(
-  options: UploadRunOptions,
+  options: UploadRunOptions & { readonly inTurn: Queue },
   request: UploadRunRequest,
   onProgress: (progress: UploadProgress) => void,
 ): Promise<UploadRunResult> {
-  const { refreshWorkspace, log } = options;
+  const { refreshWorkspace, inTurn, log } = options;
   const { assistantId, digest, recreate } = request;
   const prepared = await prepareUpload(options, assistantId);
   if (prepared.kind === 'unavailable') {
@@ -75,10 +76,13 @@ export async function runUpload(
     const skills = await publishSkills(options, run);
     if ('reason' in skills) return failed(skills);
     stage = 'materials';
-    const copied = await copyMaterials(options, run);
-    if ('reason' in copied) return failed(copied);
-    stage = 'assistant';
-    const written = await writeAssistant(options, run, { ...copied, skills });
+    // Until an assistant is written, another one of its name would take the same new folder.
+    const written = await inTurn(async () => {
+      const copied = await copyMaterials(options, run);
+      if ('reason' in copied) return copied;
+      stage = 'assistant';
+      return writeAssistant(options, run, { ...copied, skills });
+    });
     if ('reason' in written) return failed(written);
     const { workspaceAssistantId: id, created } = written;
     const outcome = created ? 'created' : 'updated';

@@ -1,4 +1,5 @@
 import { describeError } from '../../common/errors.ts';
+import { createQueue } from '../../common/queue.ts';
 import { isPlivexId, plivexAssistantIdOf } from '../assistants/records.ts';
 import { UploadLinksUnreadableError } from './links.ts';
 import { prepareUpload, signedInWorkspace } from './plan.ts';
@@ -36,6 +37,7 @@ export function createAssistantUpload(options: UploadRunOptions): AssistantUploa
   const { links, session, readRecord, readWorkspaceAssistants, log } = options;
   /** By the assistant's id. */
   const running = new Map<string, RunningUpload>();
+  const inTurn = createQueue();
 
   async function runOnce(
     request: UploadRunRequest,
@@ -43,7 +45,7 @@ export function createAssistantUpload(options: UploadRunOptions): AssistantUploa
   ): Promise<UploadRunResult> {
     const { assistantId } = request;
     try {
-      return await runUpload(options, request, onProgress);
+      return await runUpload({ ...options, inTurn }, request, onProgress);
     } catch (error) {
       if (error instanceof UploadLinksUnreadableError) {
         return { kind: 'failed', stage: 'plan', reason: 'links-unreadable' };
