@@ -102,6 +102,11 @@ test('a folder that nobody has recorded stays, unless it is that very version', 
   rmSync(join(home, RECORDS));
   await store.install(skill);
   assert.equal((await store.get('weekly'))?.contentHash, skill.contentHash);
+
+  // Somebody has deleted the folder alone.
+  rmSync(join(home, folderOf('weekly')), { recursive: true });
+  await store.install(skill);
+  assert.deepEqual(readdirSync(join(home, folderOf('weekly'), 'references')), ['a.md']);
 });
 
 test('records that make no sense are never written over', async (t) => {

@@ -153,9 +153,9 @@ async function isFolderOurs(
 ): Promise<boolean> {
   if (record) {
     classified('directory-conflict', () => assertFolderOf(record, folder));
-    return true;
   }
   if (!(await exists(folder))) return false;
+  if (record) return true;
   const standing = await directoryContentHash(folder).catch(() => undefined);
   if (standing === contentHash) return true;
   throw new ManagedSkillInstallError(

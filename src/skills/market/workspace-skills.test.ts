@@ -48,7 +48,7 @@ function createInstaller(read: WorkspaceAssistantsRead, records: () => Promise<u
 
 test('an assistant gets the skills that are missing, once', async () => {
   const { ensure, asked, installed, lines } = createInstaller(assistantWith(names), async () => [
-    { skillId: 'id-old', contentHash: 'older' },
+    { skillId: 'id-old', contentHash: 'older', managedDirectory: import.meta.dirname },
   ]);
   const [answer, second] = await Promise.all([ensure('ws:a'), ensure('ws:a')]);
   assert(answer.kind === 'ok');
@@ -63,6 +63,13 @@ test('an assistant gets the skills that are missing, once', async () => {
     lines[0],
     '[workspace-assistants] skill install failed: assistant=ws:a skillId=id-gone reason=not-found',
   );
+});
+
+test('an assistant gets a skill again whose folder somebody has deleted', async () => {
+  const record = { skillId: 'id-old', managedDirectory: `${import.meta.dirname}/deleted` };
+  const { ensure, installed } = createInstaller(assistantWith(['old']), async () => [record]);
+  await ensure('ws:a');
+  assert.deepEqual(installed, [['old']]);
 });
 
 test('says why nobody can tell what an assistant needs', async () => {

@@ -1,4 +1,5 @@
 import { describeError } from '../../common/errors.ts';
+import { exists } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
 import type { WorkspaceAssistantsRead } from '../assistants/cache-file.ts';
 import type { WorkspaceAssistantSkill } from '../assistants/records.ts';
@@ -65,9 +66,11 @@ export function createWorkspaceSkillInstaller(
       const assistant = assistants.find(({ id }) => id === assistantId);
       if (!assistant) return { kind: 'not-found' };
 
-      let installed: ReadonlySet<string>;
+      /** Where each lies, by its id. */
+      let installed: ReadonlyMap<string, string>;
       try {
-        installed = new Set((await store.list()).map(({ skillId }) => skillId));
+        const records = await store.list();
+        installed = new Map(records.map((record) => [record.skillId, record.managedDirectory]));
       } catch (error) {
         const reason = describeError(error);
         log(`skill install skipped: the managed skill records could not be read: ${reason}`);
@@ -81,7 +84,11 @@ export function createWorkspaceSkillInstaller(
       const skills = await Promise.all(
         assistant.skills.map(async (skill): Promise<WorkspaceSkillOutcome> => {
           if (own.has(skill.name)) return { ...skill, outcome: 'local-override' };
-          if (installed.has(skill.marketId)) return { ...skill, outcome: 'present' };
+          const folder = installed.get(skill.marketId);
+          // Somebody may have deleted the folder alone.
+          if (folder !== undefined && (await exists(folder).catch(() => true))) {
+            return { ...skill, outcome: 'present' };
+          }
           return installFor(assistantId, skill);
         }),
       );
