@@ -1,7 +1,7 @@
 import type { CloudSpaceAttachment } from '../../../src/cloud-space/records.ts';
 import type { Bilingual } from '../../../src/common/language.ts';
 import type { CloudSpace } from './channels.ts';
-import { create } from './dom.ts';
+import { create, onceAtATime } from './dom.ts';
 import { failureText } from './file-failures.ts';
 import { sizeOf } from './files.ts';
 import { createRows } from './rows.ts';
@@ -51,7 +51,7 @@ export function createChannelWriter(
     );
   }
 
-  attach.onclick = async () => {
+  attach.onclick = onceAtATime(async () => {
     const channelId = place()?.channelId;
     if (channelId === undefined) return;
     tell();
@@ -62,7 +62,7 @@ export function createChannelWriter(
       if (answer.kind === 'ok') keep([...files, answer.value]);
       else tell(failureText(answer.kind));
     }
-  };
+  });
 
   /** Sent in their order. What could not be sent comes back, before what was typed since. */
   const leaving: Message[] = [];

@@ -18,3 +18,17 @@ export function create<Name extends keyof HTMLElementTagNameMap>(
   element.append(...children);
   return element;
 }
+
+/** People click twice, and again while nothing has happened yet. They mean it once. */
+export function onceAtATime(act: () => unknown): (event: MouseEvent) => Promise<void> {
+  let busy = false;
+  return async ({ detail: clicks }) => {
+    if (busy || clicks > 1) return;
+    busy = true;
+    try {
+      await act();
+    } finally {
+      busy = false;
+    }
+  };
+}

@@ -1,7 +1,7 @@
 import type { Bilingual } from '../../../src/common/language.ts';
 import type { createMyFilesBridge, createTeamSpaceBridge } from '../../../src/library/page.ts';
 import type { MyFileNode } from '../../../src/library/records.ts';
-import { create } from './dom.ts';
+import { create, onceAtATime } from './dom.ts';
 import { failureText } from './file-failures.ts';
 import { createNotice } from './notice.ts';
 import { createRows, type Row } from './rows.ts';
@@ -105,7 +105,7 @@ function openSpace(space: MyFiles, uploadText: Bilingual, choose?: TeamSpace['ch
   }
 
   const upload = spoken('button', uploadText, { type: 'button', className: 'plain' });
-  upload.onclick = () => run(space.uploadPick());
+  upload.onclick = onceAtATime(() => run(space.uploadPick()));
   upload.ondragover = (event) => event.preventDefault();
   upload.ondrop = (event) => {
     event.preventDefault();

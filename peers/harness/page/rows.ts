@@ -1,5 +1,5 @@
 import type { Bilingual } from '../../../src/common/language.ts';
-import { create } from './dom.ts';
+import { create, onceAtATime } from './dom.ts';
 import { spoken } from './texts.ts';
 
 /** One thing of a section's list. */
@@ -72,18 +72,4 @@ function drawRow({ title, open, state, about, acts }: Row): HTMLElement {
     return button;
   });
   return create('li', {}, words, ...buttons);
-}
-
-/** People click twice, and again while nothing has happened yet. They mean it once. */
-function onceAtATime(act: () => unknown) {
-  let busy = false;
-  return async ({ detail: clicks }: MouseEvent) => {
-    if (busy || clicks > 1) return;
-    busy = true;
-    try {
-      await act();
-    } finally {
-      busy = false;
-    }
-  };
 }

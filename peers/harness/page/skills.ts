@@ -3,7 +3,7 @@ import type { createSkillMarketBridge } from '../../../src/skills/market/page.ts
 import type { ManagedSkillRecord, SkillMarketItem } from '../../../src/skills/market/records.ts';
 import type { createLocalSkillsBridge } from '../../../src/skills/personal/page.ts';
 import type { LocalSkill } from '../../../src/skills/personal/records.ts';
-import { create } from './dom.ts';
+import { create, onceAtATime } from './dom.ts';
 import { createNotice } from './notice.ts';
 import { createRows, type Row } from './rows.ts';
 import type { Section } from './sections.ts';
@@ -95,11 +95,11 @@ function openOwn(local: LocalSkills) {
   }
 
   const add = spoken('button', TEXTS.importZip, { type: 'button', className: 'plain' });
-  add.onclick = async () => {
+  add.onclick = onceAtATime(async () => {
     const result = await run(local.importZip());
     if (result?.kind === 'ok') await refresh();
     else if (result) tell(importText(result));
-  };
+  });
   return { refresh, content: [add, notice, none, rows.element] };
 }
 
