@@ -4,6 +4,7 @@ import type { CloudSpace } from './channels.ts';
 import { create, onceAtATime } from './dom.ts';
 import { failureText } from './file-failures.ts';
 import { sizeOf } from './files.ts';
+import { createNotice } from './notice.ts';
 import { createRows } from './rows.ts';
 import { spoken, translate } from './texts.ts';
 
@@ -24,16 +25,17 @@ export function createChannelWriter(
       | { readonly channelId: string; readonly rootId?: string | undefined }
       | undefined;
     readonly written: () => void;
-    readonly tell: (text?: Bilingual) => void;
   },
 ): HTMLElement {
-  const { place, written, tell } = options;
+  const { place, written } = options;
+  /** Stays until the next try, whatever others write meanwhile. */
+  const { notice, tell } = createNotice();
   const words = create('input', { name: 'message', autocomplete: 'off' });
   words.dataset.placeholder = 'writeToTeam';
   const attach = spoken('button', 'attach', { type: 'button', className: 'plain' });
   const send = spoken('button', 'send');
   const rows = createRows();
-  const form = create('form', { className: 'writer' }, rows.element, words, attach, send);
+  const form = create('form', { className: 'writer' }, notice, rows.element, words, attach, send);
   translate(form);
   /** They belong to the channel for which they were uploaded. */
   let files: readonly CloudSpaceAttachment[] = [];
@@ -98,6 +100,7 @@ export function createChannelWriter(
     const attached = channelId === channelOfFiles ? files : [];
     if (text === '' && attached.length === 0) return;
     const parent = rootId === undefined ? {} : { parentId: rootId };
+    tell();
     words.value = '';
     keep([]);
     leaving.push({ channelId, text, files: attached, ...parent });

@@ -59,7 +59,7 @@ function openChannels(space: CloudSpace): readonly Node[] {
   const back = spoken('button', TEXTS.back, { type: 'button', className: 'link', hidden: true });
   const list = createList('channels', drawChannel);
   const messages = createMessages(space, (rootId) => place && go({ ...place, rootId }));
-  const writer = createChannelWriter(space, { place: () => place, written: () => read(), tell });
+  const writer = createChannelWriter(space, { place: () => place, written: () => read() });
   let known: readonly CloudSpaceChannel[] = [];
   let place: Place | undefined;
   let attention: AttentionState | null = null;
