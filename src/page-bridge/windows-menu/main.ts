@@ -82,7 +82,9 @@ function mountWindowsMenu(): void {
     if (focusButton) button.focus();
   }
 
-  const buttons = () => [...menu.querySelectorAll<HTMLButtonElement>('button:enabled')];
+  const buttons = () => [
+    ...menu.querySelectorAll<HTMLButtonElement>('button:not([aria-disabled="true"])'),
+  ];
 
   function moveFocus(step: 1 | -1): void {
     const all = buttons();

@@ -69,7 +69,7 @@ export function renderMenu(
   menu.append(...entries.map(render));
   return {
     showZoom,
-    // One that could not be reached by the keys would lose them when it is the first.
+    // Not by `disabled`: the one that has the keyboard would lose it to nobody.
     disable(commands) {
       for (const [command, item] of items) item.ariaDisabled = String(commands.includes(command));
     },
