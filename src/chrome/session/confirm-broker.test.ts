@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { ChromeConfirmQuestion } from '../confirmation.ts';
 import { ChromeConfirmBroker } from './confirm-broker.ts';
+import { startChromeConfirmNotifier } from './confirm-notifier.ts';
 
 const QUESTION: ChromeConfirmQuestion = {
   kind: 'high-risk',
@@ -69,4 +70,29 @@ test('a question that nobody answers expires, and one whose caller leaves is wit
   await withdrawn;
   assert.deepEqual(broker.state(), { pending: [], settled: [] });
   await assert.rejects(ask(), { name: 'ChromeConfirmWithdrawn' });
+});
+
+test('a person who looks elsewhere is told that the agent waits', (t) => {
+  const { broker, ask } = atWork(t);
+  const shown: string[] = [];
+  const opened: string[] = [];
+  let inFront = true;
+  startChromeConfirmNotifier({
+    broker,
+    show({ title, body }, onClick) {
+      shown.push(`${title}: ${body}`);
+      onClick();
+      return true;
+    },
+    locale: () => 'en',
+    inFront: () => inFront,
+    openSession: (sessionId) => opened.push(sessionId),
+    log() {},
+  });
+  void ask();
+  assert.deepEqual(shown, []);
+  inFront = false;
+  void ask({ id: 'next', kind: 'site' });
+  assert.match(shown.join(), /^Confirm a browser action: .* a site with no permission set/);
+  assert.deepEqual(opened, ['s']);
 });

@@ -35,3 +35,23 @@ export function chromeConfirmText(
     ),
   };
 }
+
+const NOTICE_TITLE: Bilingual = {
+  zh: '需要你确认浏览器操作',
+  en: 'Confirm a browser action',
+};
+const NOTICES: Readonly<Record<ChromeConfirmQuestion['kind'], Bilingual>> = {
+  'high-risk': {
+    zh: 'Agent 要在 Chrome 中执行一个高危操作，正在等你确认。点击查看。',
+    en: 'The agent wants to do a high-risk action in Chrome and is waiting for you. Click to view.',
+  },
+  site: {
+    zh: 'Agent 想在一个未设置权限的网站上操作，正在等你确认。点击查看。',
+    en: 'The agent wants to act on a site with no permission set and is waiting for you. Click to view.',
+  },
+};
+
+/** For whoever looks neither at Chrome nor at the app. */
+export function chromeConfirmNoticeText(kind: ChromeConfirmQuestion['kind'], locale: Language) {
+  return { title: NOTICE_TITLE[locale], body: NOTICES[kind][locale] };
+}

@@ -9,10 +9,12 @@ import {
   createChromeLook,
   registerChromeBridgeIpcHandlers,
   registerChromeConfirmIpcHandlers,
+  startChromeConfirmNotifier,
 } from '../../chrome/index.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import { harnessHostExecutable, RUN_AS_SCRIPT_SWITCH } from '../../harness/index.ts';
 import type { House } from '../house.ts';
+import { createNotificationPresenter } from '../notifications/presenter.ts';
 import { locateInstallation } from '../process/installation.ts';
 import type { AgentBrowser } from './agent-browser.ts';
 import { startOptionalServer } from './optional-server.ts';
@@ -55,6 +57,14 @@ export async function startChrome(house: House, neighbours: ChromeNeighbours): P
   registerChromeConfirmIpcHandlers(page, confirmBroker, {
     operations,
     bringForward: (sessionId, tabId) => executor.bringForward(sessionId, tabId),
+  });
+  startChromeConfirmNotifier({
+    broker: confirmBroker,
+    show: createNotificationPresenter(platform.notifications),
+    locale,
+    inFront: () => window.current?.visible === true && window.current.focused,
+    openSession,
+    log,
   });
   harness.provide(() => {
     const { info } = service;
