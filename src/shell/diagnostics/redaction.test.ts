@@ -38,6 +38,7 @@ test('secrets, account names and the own folder leave a text, the rest stays', (
     ['tool --password a-b --max-tokens 512 -v', 'tool --password [REDACTED] --max-tokens 512 -v'],
     ["tool --api-key 'a b' --token -v", "tool --api-key '[REDACTED]' --token -v"],
     ['curl -u ann:pw "http://x"', 'curl -u ann:[REDACTED] "http://x"'],
+    ["[ '-u', 'ann:pw', '-v' ]", "[ '-u', 'ann:[REDACTED]', '-v' ]"],
     ['pwd=abc; passphrase: "a b"', 'pwd=[REDACTED]; passphrase: "[REDACTED]"'],
     [
       'private_key: -----BEGIN RSA PRIVATE KEY-----\nMIIE\nab==\n-----END RSA PRIVATE KEY-----\nnext',

@@ -20,8 +20,9 @@ const SECRET_KEY =
 const SECRET_PARAMETER = /token|secret|key|code|signature|sig|password|auth/i;
 const COUNT = /^\d+$/;
 
-/** As a command line has it: an option, and its value behind a blank. */
-const OPTION = /(?<![\w.-])(--?[\w-]+)([ \t]+)("[^"\r\n]*|'[^'\r\n]*|[^\s"'-][^\s"']*)/g;
+/** As a command line has it, or a list of its parts: an option, and its value behind it. */
+const OPTION =
+  /(?<![\w.-])(--?[\w-]+)([ \t]+|["'],\s*(?=["']))("[^"\r\n]*|'[^'\r\n]*|[^\s"'-][^\s"']*)/g;
 /** Their value is a name with its password. */
 const ACCOUNT_OPTION = /^(?:-u|--(?:proxy-)?user)$/;
 
