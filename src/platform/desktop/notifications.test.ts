@@ -16,7 +16,7 @@ test('a notification is shown as it was written, and tells how it left', async (
   const { supported, show } = notificationsAt(sessionBusAddress(centre.environment));
   assert.equal(supported, true);
 
-  const first = await show({ title: 'Task <1>', body: '<b>a & b</b>' });
+  const first = await show({ title: 'Task\0 <1>', body: '<b>a & b\0</b>' });
   const second = await show({ title: '二', body: '' });
   const [task, other] = centre.notifications;
   assert.deepEqual(

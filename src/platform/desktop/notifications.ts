@@ -38,8 +38,11 @@ export function createBusNotifications(options: {
       const endings = await following;
       const abilities: unknown = await bus.invoke({ ...CENTRE, member: 'GetCapabilities' });
       const marked = Array.isArray(abilities) && abilities.includes('body-markup');
-      const text = marked ? asMarkup(body) : body;
-      const values = [name(), 0, icon(), title, text, [CLICK, name()], {}, ITS_USUAL_TIME];
+      // The bus refuses a text that has a zero in it.
+      const [heading, text] = [title, marked ? asMarkup(body) : body].map((words) =>
+        words.replaceAll('\0', ''),
+      );
+      const values = [name(), 0, icon(), heading, text, [CLICK, name()], {}, ITS_USUAL_TIME];
       const call = { ...CENTRE, member: 'Notify', signature: 'susssasa{sv}i', body: values };
       return new Promise<ShownNotification>((resolve, reject) => {
         bus.invoke(call, (error: Error | null, id: unknown) => {

@@ -57,7 +57,7 @@ export function startLibrary(house: House): Library {
     },
     async pickSaveLocation(name) {
       const owner = window.current;
-      const suggestion = join(application.path('downloads'), name.replaceAll(/[\\/]/g, '_'));
+      const suggestion = join(application.path('downloads'), name.replaceAll(/[\\/\p{Cc}]/gu, '_'));
       const title = downloadTitle[house.locale()];
       return owner && dialogs.pickSavePath({ title, suggestion }, owner);
     },
