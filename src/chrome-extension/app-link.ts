@@ -55,6 +55,7 @@ export function createAppLink({ methods, onLost }: AppLinkOptions): AppLink {
       welcomed = true;
       retries = [...RETRIES_MS];
       void savePresence('connected');
+      void chrome.storage.local.remove('reloadedFor');
     }
     if (type === 'rejected') {
       refusal = message.reason === 'busy' ? 'busy' : 'outdated';

@@ -54,6 +54,8 @@ export function createSessionTabs(options: SessionTabsOptions): SessionTabs {
   const groups = new Map<string, number>();
   const owners = new Map<number, string>();
   const opened = new Set<number>();
+  /** Came up while the agent was at work: its own if they came up in one of its groups. */
+  const sudden = new Set<number>();
   /** Also what Chrome tells of: else a tab would be seen in a group that is not known yet. */
   const inTurn = createQueue();
   /** The tab that the person sees in each window. */
@@ -113,7 +115,7 @@ export function createSessionTabs(options: SessionTabsOptions): SessionTabs {
     opened.delete(tabId);
   }
 
-  async function regrouped(tabId: number, groupId: number, url: string): Promise<void> {
+  function regrouped(tabId: number, groupId: number, url: string): void {
     const before = owners.get(tabId);
     const now = [...groups].find(([, each]) => each === groupId)?.[0];
     if (now === before) return;
@@ -123,27 +125,37 @@ export function createSessionTabs(options: SessionTabsOptions): SessionTabs {
     }
     if (now !== undefined) {
       owners.set(tabId, now);
+      if (sudden.has(tabId)) opened.add(tabId);
       tell('tabs.grouped', { tabId, sessionId: now, url });
     }
   }
 
   chrome.tabs.onUpdated.addListener((tabId, { groupId }, { url = '' }) => {
-    if (groupId !== undefined) void change(() => regrouped(tabId, groupId, url));
+    if (groupId !== undefined) void change(async () => regrouped(tabId, groupId, url));
   });
   chrome.tabs.onRemoved.addListener((tabId) => {
     tell('tabs.removed', { tabId });
+    sudden.delete(tabId);
     void change(async () => leave(tabId));
   });
   chrome.tabs.onCreated.addListener((tab) => {
-    if (agentActedLately()) void change(async () => void opened.add(idOf(tab)));
+    const tabId = idOf(tab);
+    if (agentActedLately()) sudden.add(tabId);
+    // One that a page of the group opens is in it from the start.
+    void change(async () => {
+      const { groupId, url = '' } = await chrome.tabs.get(tabId);
+      regrouped(tabId, groupId, url);
+    }).catch(() => {});
   });
   // A link that the agent clicks may open a tab, which Chrome puts before the person's own.
   chrome.tabs.onActivated.addListener(({ tabId, windowId }) => {
     void inTurn(async () => {
       const before = front.get(windowId);
       front.set(windowId, tabId);
-      const isAgents = opened.has(tabId) && agentActedLately();
-      if (!isAgents || before === undefined || owners.has(before)) return;
+      if (!sudden.has(tabId) || before === undefined || owners.has(before)) return;
+      const { groupId } = await chrome.tabs.get(tabId);
+      // The person may have opened one of their own meanwhile.
+      if (![...groups.values()].includes(groupId)) return;
       await chrome.tabs.update(before, { active: true });
     }).catch(() => {});
   });

@@ -56,6 +56,11 @@ test('the extension does in the person’s Chrome what the app asks for', async 
       });
       await person.clicks('Greet');
       await person.sees('Hello,');
+      // Nor is the person held back when they turn to something else meanwhile.
+      await page.click('h1');
+      await chrome.opens('http://shop.test/orders');
+      await sleep(300);
+      await chrome.at('shop.test/orders').sees('Orders');
       // The agent has opened both, and may close them.
       for (const tab of tabs) await link.request('tabs.close', { tabId: tab.tabId });
       assert.deepEqual(await list(), []);
