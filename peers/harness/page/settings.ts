@@ -1,4 +1,5 @@
 import { agent } from './agent.ts';
+import { showChrome, showChromeWaits } from './chrome.ts';
 import { find } from './dom.ts';
 import { showFeishuBot } from './feishu-bot.ts';
 import { language, setLanguage } from './texts.ts';
@@ -15,8 +16,10 @@ export function showSettings(version: string): void {
   choose(form, 'locale', language());
   choose(form, 'ui-theme', root.dataset.theme ?? 'system');
 
-  const { siteRules } = globalThis.ravkDesktop ?? {};
+  const { siteRules, browserChoice, chromeBridge, chromeConfirm } = globalThis.ravkDesktop ?? {};
   if (siteRules) showWebsites(siteRules);
+  if (chromeBridge && browserChoice) showChrome(chromeBridge, browserChoice);
+  if (chromeConfirm) showChromeWaits(chromeConfirm);
   void showFeishuBot();
 
   form.onchange = async ({ target }) => {
