@@ -1,23 +1,18 @@
 // What assistants' materials cost: a sync in which nothing has changed, and a plan for an upload, in the
 // running app, which answers its page meanwhile.
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { sha256OfFile } from '../src/common/sha256.ts';
-import { startWork, type Work } from '../tests/support/work.ts';
+import type { Work } from '../tests/support/work.ts';
+import { atWork } from './at-work.ts';
 import { median, say } from './say.ts';
 
 const FILES = 500;
 const MEBIBYTE = 1024 * 1024;
 const ROUNDS = 3;
 
-export async function measureAssistants(): Promise<void> {
-  const endings: (() => unknown)[] = [];
-  const owner = {
-    after: (end: () => unknown) => void endings.push(end),
-    diagnostic: console.error,
-  };
-  try {
-    const app = await startWork(owner);
+export function measureAssistants(): Promise<void> {
+  return atWork(async (app) => {
     const folder = join(app.home, 'materials');
     mkdirSync(folder);
     const paths = Array.from({ length: FILES }, (_, index) => join(folder, `${index}.txt`));
@@ -26,9 +21,7 @@ export async function measureAssistants(): Promise<void> {
     }
     await measureSync(app, paths);
     await measurePlan(app, folder);
-  } finally {
-    for (const end of endings) await end();
-  }
+  });
 }
 
 async function measureSync(app: Work, paths: readonly string[]): Promise<void> {
@@ -39,14 +32,15 @@ async function measureSync(app: Work, paths: readonly string[]): Promise<void> {
     await team.save(`${index}.txt`, readFileSync(path), ref);
   }
   const item = JSON.stringify({ source: 'team-space', kind: 'folder', ref });
-  const sync = async () =>
-    Number(await person.evaluate(timed(`ravkAssistantMaterials.sync([${item}])`)));
-  await sync();
+  const call = `ravkAssistantMaterials.sync([${item}])`;
+  const sync = async () => Number(await person.evaluate(timed(call)));
+  const copy = Object(await person.evaluate(`${call}.then(({ entries }) => entries[0])`));
+  const copies = paths.map((path) => join(copy.path, basename(path)));
   const before = { storage: storage.requests.length, listings: listings(app) };
   const [ours, alone]: [number[], number[]] = [[], []];
   for (let round = 0; round < ROUNDS; round += 1) {
     const began = performance.now();
-    for (const path of paths) await sha256OfFile(path);
+    for (const path of copies) await sha256OfFile(path);
     alone.push(performance.now() - began);
     ours.push(await sync());
   }

@@ -5,26 +5,19 @@ import { join } from 'node:path';
 import { issueAccessToken } from '../peers/common/access-token.ts';
 import { findPerson } from '../peers/common/people.ts';
 import { until } from '../tests/support/until.ts';
-import { startWork, type Work } from '../tests/support/work.ts';
+import type { Work } from '../tests/support/work.ts';
+import { atWork } from './at-work.ts';
 import { median, say } from './say.ts';
 
 const ROUNDS = 5;
 const NODES = 50_000;
 const UPLOADS = 1000;
 
-export async function measureLibrary(): Promise<void> {
-  const endings: (() => unknown)[] = [];
-  const owner = {
-    after: (end: () => unknown) => void endings.push(end),
-    diagnostic: console.error,
-  };
-  try {
-    const app = await startWork(owner);
+export function measureLibrary(): Promise<void> {
+  return atWork(async (app) => {
     await measureUploads(app);
     await measureListing(app);
-  } finally {
-    for (const end of endings) await end();
-  }
+  });
 }
 
 async function measureListing({ person, appServer }: Work): Promise<void> {
