@@ -62,10 +62,37 @@ export function applyEdits(
   | { readonly kind: 'edit-not-found' | 'edit-not-unique' } {
   let edited = text;
   for (const { oldText, newText } of edits) {
-    const start = edited.indexOf(oldText);
-    if (start < 0) return { kind: 'edit-not-found' };
-    if (edited.indexOf(oldText, start + 1) >= 0) return { kind: 'edit-not-unique' };
+    const [start, another] = firstTwoPlaces(edited, oldText);
+    if (start === undefined) return { kind: 'edit-not-found' };
+    if (another !== undefined) return { kind: 'edit-not-unique' };
     edited = edited.slice(0, start) + newText + edited.slice(start + oldText.length);
   }
   return { kind: 'ok', text: edited };
+}
+
+/**
+ * Where the words begin in the text; two places may overlap. In a text that repeats itself, `indexOf`
+ * takes a minute for long words, and the whole app stands still meanwhile.
+ */
+function firstTwoPlaces(text: string, words: string): readonly number[] {
+  /** By how much has matched: how much of that can be the beginning of a later place. */
+  const remains = new Uint32Array(words.length + 1);
+  const places: number[] = [];
+  let matched = 0;
+
+  function take(character: number): void {
+    while (matched > 0 && words.charCodeAt(matched) !== character) matched = remains[matched] ?? 0;
+    if (words.charCodeAt(matched) === character) matched += 1;
+  }
+
+  for (let index = 1; index < words.length; index += 1) {
+    take(words.charCodeAt(index));
+    remains[index + 1] = matched;
+  }
+  matched = 0;
+  for (let index = 0; index < text.length && places.length < 2; index += 1) {
+    take(text.charCodeAt(index));
+    if (matched === words.length) places.push(index + 1 - words.length);
+  }
+  return places;
 }
