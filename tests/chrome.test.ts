@@ -72,6 +72,18 @@ test('the agent works in its person’s own Chrome, once they have chosen it and
       await persons.sees('Hello,');
     });
 
+    await t.test('the person lets it click from the app, and has the last word', async () => {
+      await call('navigate', { url: 'http://tea.test/form' });
+      const [, ref] = /\[ref=(e\d+)\]/.exec(await call('find', { query: 'greet' })) ?? [];
+      const click = () => call('computer', { action: 'left_click', ref });
+      const first = click();
+      await person.clicks('允许一次');
+      assert.match(await first, /^Clicked element/);
+      const second = click();
+      await person.clicks('拒绝');
+      assert.match(await second, /^Error \(user-denied\): .* in Orvane AI/);
+    });
+
     await t.test('it is led to no site that the person has blocked', async () => {
       const url = 'http://tea.test/moved?to=http://bank.test/account';
       assert.match(await call('navigate', { url }), /^Error \(site-blocked\)/);

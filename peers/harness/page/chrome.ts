@@ -50,8 +50,7 @@ export function showChrome(bridge: ChromeBridge, choice: BrowserChoice): void {
     const chrome: Row = {
       id: 'chrome',
       title: 'Chrome',
-      state,
-      ...(browser === 'chrome' && { about: '✓' }),
+      state: browser === 'chrome' ? joined(IN_USE, state) : state,
       acts: [
         ...use('chrome'),
         ...(status?.state === 'host-missing' ? [{ text: INSTALL, act: bridge.install }] : []),
@@ -60,13 +59,22 @@ export function showChrome(bridge: ChromeBridge, choice: BrowserChoice): void {
           : [{ text: SHOW_FOLDER, act: bridge.revealExtensionDirectory }]),
       ],
     };
-    const title = BUILTIN[document.documentElement.lang === 'en' ? 'en' : 'zh'];
-    const builtin = browser === 'builtin' ? IN_USE : undefined;
-    rows.show([{ id: 'builtin', title, state: builtin, acts: use('builtin') }, chrome]);
+    const builtin: Row = {
+      id: 'builtin',
+      title: 'Orvane AI',
+      state: browser === 'builtin' ? joined(IN_USE, BUILTIN) : BUILTIN,
+      acts: use('builtin'),
+    };
+    rows.show([builtin, chrome]);
   }
   bridge.onChange(() => void draw());
   choice.onChange(() => void draw());
   void draw();
+}
+
+function joined(first: Bilingual, second: Bilingual | undefined): Bilingual {
+  if (!second) return first;
+  return { zh: `${first.zh} · ${second.zh}`, en: `${first.en} · ${second.en}` };
 }
 
 /** Above the next question: what the agent waits for in Chrome. */
