@@ -220,6 +220,37 @@ test('people put their assistants into the workspace, and lose nothing of their 
     );
   });
 
+  await t.test('single files come along from wherever they are', async () => {
+    const local = join(home, 'list.txt');
+    writeFiles(home, { 'list.txt': 'one' });
+    desktop.choose('pick-files', local);
+    const { picked } = Object(await person.evaluate(`ravkAssistantMaterials.pick('file')`));
+    const mine = await appServer.files.myFiles('mei').save('mine.txt', 'mine');
+    const shared = await team.save('shared.txt', 'shared');
+    const file = { kind: 'file', purpose: 'prices' };
+    const several = await save({
+      name: 'Several',
+      materials: [
+        { ...file, source: 'local', ref: local, proof: picked[0].proof },
+        { ...file, source: 'my-files', ref: mine.id },
+        { ...file, source: 'team-space', ref: shared.id },
+      ],
+    });
+    const uploaded = async () => {
+      assert.equal((await run(several)).kind, 'ok');
+      const written = [...juniper.records.values()].find(({ name }) => name === 'Several');
+      const ids = written?.materials.map(({ nodeId }) => nodeId) ?? [];
+      const nodes = ids.map((node) => team.files().find((found) => found.id === node));
+      return { ids, names: nodes.map((node) => `${node?.name} ${node?.byteSize}`) };
+    };
+    const first = await uploaded();
+    assert.deepEqual(first.names, ['list.txt 3', 'mine.txt 4', 'shared.txt 6']);
+    writeFiles(home, { 'list.txt': 'three' });
+    const second = await uploaded();
+    assert.deepEqual(second.names, ['list.txt 5', 'mine.txt 4', 'shared.txt 6']);
+    assert.deepEqual(second.ids, first.ids);
+  });
+
   await t.test('a copy of a colleague’s assistant changes that one', async () => {
     const original = juniper.share({ name: 'Notes' });
     const copy = await save({ name: 'Notes', description: 'Better' });
