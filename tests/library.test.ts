@@ -41,6 +41,11 @@ test('people have their cloud files at hand, and keep them to themselves', async
     await person.sees('已保存');
     assert.equal(readText(home, 'saved.txt'), 'One plan for all\n');
     await person.evaluate(`ravkMyFiles.remove('${mine.files()[0]?.id}')`);
+
+    await person.clicks('新对话');
+    await appServer.files.teamSpace('juniper').save('brief.txt', 'By a colleague');
+    await person.clicks('文件');
+    await person.sees('brief.txt');
   });
 
   await t.test('as they were seen last, when the server is out of reach', async () => {

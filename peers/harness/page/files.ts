@@ -50,7 +50,12 @@ export const files: Section = {
     const own = openSpace(ravkMyFiles, TEXTS.toMyFiles);
     const team = openSpace(ravkTeamSpace, TEXTS.toTeamSpace, ravkTeamSpace.chooseUpload);
     const again = spoken('button', TEXTS.refresh, { type: 'button', className: 'link' });
-    again.onclick = () => Promise.all([own.refresh(), team.refresh()]);
+    const refresh = () => Promise.all([own.refresh(), team.refresh()]);
+    again.onclick = refresh;
+    // Nobody tells the page what colleagues have brought.
+    addEventListener('hashchange', () => {
+      if (location.hash === `#/${files.name}`) void refresh();
+    });
     return [
       create('p', { className: 'quiet' }, spoken('span', TEXTS.about), ' ', again),
       spoken('h2', TEXTS.myFiles),
