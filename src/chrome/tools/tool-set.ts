@@ -1,4 +1,5 @@
 import type { BridgeTool } from '../../harness/index.ts';
+import { COMPUTER_ACTIONS } from '../writing/computer.ts';
 
 type Schema = Readonly<Record<string, unknown>>;
 
@@ -113,22 +114,7 @@ export const CHROME_TOOLS = [
     'computer',
     `Act on the page with the mouse and keyboard. Prefer a ref from read_page or find over a coordinate. Actions: left_click, right_click, double_click, triple_click (ref, or coordinate [x, y] in screenshot pixels; optional modifiers such as "shift" or "ctrl+shift"); type (text at the focused element; never passwords); key (text: space-separated keys such as "Enter", "Tab Tab Enter", "ctrl+a"; optional repeat); scroll (scroll_direction up/down/left/right, scroll_amount wheel ticks, optional coordinate); scroll_to (ref); hover (ref or coordinate); screenshot (the visible page as an image, in the same pixels coordinates use); wait (duration in seconds). ${CONFIRMATION_NOTE} Refs change after a click or key that changes the page: call read_page again.`,
     {
-      action: oneOf(
-        [
-          'left_click',
-          'right_click',
-          'double_click',
-          'triple_click',
-          'type',
-          'key',
-          'scroll',
-          'scroll_to',
-          'hover',
-          'screenshot',
-          'wait',
-        ],
-        'What to do.',
-      ),
+      action: oneOf(COMPUTER_ACTIONS, 'What to do.'),
       ref: text(
         'Element ref from the latest read_page or find, such as e5 (clicks, hover, scroll_to).',
       ),

@@ -30,7 +30,7 @@ import { moveMouse, nodeAt, pressKey, turnWheel } from './page-input.ts';
 import { consentOf, type WriteInChrome } from './write-gate.ts';
 import { type ChromeWriterParts, done, shownInput } from './writer-parts.ts';
 
-const COMPUTER_ACTIONS = [
+export const COMPUTER_ACTIONS = [
   'left_click',
   'right_click',
   'double_click',
