@@ -134,10 +134,12 @@ test('events stay with whom they belong to, over a restart and in the middle of 
   mkdirSync(path);
   const second = open();
   second.enqueue(events(1));
+  await pass(0);
   rmdirSync(path);
   renameSync(`${path}.away`, path);
   second.enqueue(events(1));
   answers.push('hangs');
+  await pass(0);
   await pass(30);
   assert.deepEqual(uploads.splice(0), [7]);
 
@@ -156,4 +158,14 @@ test('events stay with whom they belong to, over a restart and in the middle of 
   assert.equal(existsSync(path), false);
   await pass(60);
   assert.deepEqual(uploads, []);
+});
+
+test('what a busy bot reports at once is written once', async (t) => {
+  const { path, lines, open, pass } = begin(t);
+  const outbox = open();
+  // Each attempt to save leaves a line.
+  mkdirSync(path, { recursive: true });
+  for (let call = 0; call < 40; call += 1) outbox.enqueue(events(1));
+  await pass(0);
+  assert.equal(lines.length, 1);
 });

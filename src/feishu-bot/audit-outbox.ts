@@ -70,6 +70,7 @@ export function createFeishuAuditOutbox(options: FeishuAuditOutboxOptions): Feis
   let uploading = false;
   let started = false;
   let unsubscribe = () => {};
+  let nextSave: NodeJS.Immediate | undefined;
 
   function takeUp({ owner, events }: Queue): void {
     if (takenUp) return;
@@ -87,7 +88,14 @@ export function createFeishuAuditOutbox(options: FeishuAuditOutboxOptions): Feis
     queue = { owner, events: events.slice(-AUDIT_MAX_EVENTS) };
   }
 
+  /** A full queue takes a while to write, and a busy bot would hold up the app with each event. */
+  function saveSoon(): void {
+    nextSave ??= setImmediate(save);
+  }
+
   function save(): void {
+    clearImmediate(nextSave);
+    nextSave = undefined;
     try {
       file.change((left) => {
         takeUp(left);
@@ -187,7 +195,7 @@ export function createFeishuAuditOutbox(options: FeishuAuditOutboxOptions): Feis
       if (owner === forbidden) return true;
       const queued = events.map((event) => ({ ...event, client_version: clientVersion }));
       hold({ owner, events: [...queue.events, ...queued] });
-      save();
+      saveSoon();
       schedule();
       return true;
     },
@@ -198,6 +206,7 @@ export function createFeishuAuditOutbox(options: FeishuAuditOutboxOptions): Feis
       schedule();
     },
     stop() {
+      if (nextSave) save();
       started = false;
       cancelTimer();
       unsubscribe();
