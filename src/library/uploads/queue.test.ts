@@ -231,6 +231,16 @@ test('a new version takes the place of the old one, which no failure removes', a
   assert.deepEqual(space.notes, ['replaced old', 'uploaded']);
 });
 
+test('two new versions of one file go up one after the other', async (t) => {
+  const { queue, asked } = startQueue(t);
+  const replace = { id: 'old', sha256: TARGET.sha256 ?? '' };
+  await Promise.all(
+    ['one', 'two'].map((name) => queue.uploadBytes(Buffer.from(name), null, { name, replace })),
+  );
+  const steps = (name: string) => [`begin ${name}`, 'PUT old', 'complete old'];
+  assert.deepEqual(asked, [...steps('one'), ...steps('two')]);
+});
+
 test('a taken name is put to the person, who may change their mind when asked again', async (t) => {
   const [active, deleted] = ['a', 'd'].map((digit) => ({
     id: digit,

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { basename } from 'node:path';
 import { errorClassOf } from '../../common/errors.ts';
 import { paced } from '../../common/paced.ts';
+import { createQueue, type Queue } from '../../common/queue.ts';
 import type { DirectUploadResult, DirectUploads } from '../contracts.ts';
 import type {
   MyFileNode,
@@ -71,6 +72,8 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
   /** Those that the person sees, in their order. */
   let entries: readonly Entry[] = [];
   const direct = new Set<Entry>();
+  /** By the file that gets a new version. The server knows of one at a time, under the file's own id. */
+  const turns = new Map<string, Queue>();
   let discarded = new AbortController();
 
   const snapshot = (): UploadsSnapshot => ({ uploads: entries.map(({ view }) => view) });
@@ -141,13 +144,16 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
   ): Promise<UploadOutcome> {
     const { owner, upload, view } = entry;
     show(entry, { status: 'preparing', name: view.localName, sentBytes: 0 });
-    const outcome = await runUpload(options, {
-      upload,
-      owner,
-      maxFileBytes: room.maxFileBytes(),
-      signal,
-      show: (progress) => show(entry, progress),
-    }).catch((error: unknown): UploadOutcome => {
+    const begin = () =>
+      runUpload(options, {
+        upload,
+        owner,
+        maxFileBytes: room.maxFileBytes(),
+        signal,
+        show: (progress) => show(entry, progress),
+      });
+    const running = upload.replace ? turnOf(upload.replace.id)(begin) : begin();
+    const outcome = await running.catch((error: unknown): UploadOutcome => {
       log(`[library] ${label} upload failed (${errorClassOf(error)})`);
       return { kind: 'failed', failure: 'failed' };
     });
@@ -163,6 +169,12 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
     // What the server has already may still be new here: the answer to an earlier try was lost.
     if (outcome.kind === 'done' || outcome.kind === 'skipped') uploaded();
     return outcome;
+  }
+
+  function turnOf(id: string): Queue {
+    const turn = turns.get(id) ?? createQueue();
+    turns.set(id, turn);
+    return turn;
   }
 
   /** How the person sees the end of a run. */
@@ -243,6 +255,7 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
 
     discard() {
       room.forget();
+      turns.clear();
       discarded.abort();
       discarded = new AbortController();
       if (entries.length === 0) return;
