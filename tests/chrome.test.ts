@@ -77,11 +77,18 @@ test('the agent works in its person’s own Chrome, once they have chosen it and
       const [, ref] = /\[ref=(e\d+)\]/.exec(await call('find', { query: 'greet' })) ?? [];
       const click = () => call('computer', { action: 'left_click', ref });
       const first = click();
-      await person.clicks('允许一次');
+      await person.clicks('允许这一次');
       assert.match(await first, /^Clicked element/);
       const second = click();
-      await person.clicks('拒绝');
+      await person.clicks('不允许');
       assert.match(await second, /^Error \(user-denied\): .* in Orvane AI/);
+    });
+
+    await t.test('it opens there what a question names', async () => {
+      await person.clicks('问点什么，或交代一件事');
+      await person.types('http://shop.test/orders');
+      await person.presses('Enter');
+      await person.sees('→ Orders — http://shop.test/orders');
     });
 
     await t.test('it is led to no site that the person has blocked', async () => {

@@ -24,9 +24,9 @@ const STATES: Readonly<Record<string, Bilingual>> = {
   'host-missing': { zh: '未安装本地组件', en: 'The local component is not installed' },
 };
 const ANSWERS: Readonly<Record<string, Bilingual>> = {
-  'allow-once': { zh: '允许一次', en: 'Allow once' },
-  'trust-site': { zh: '信任此网站', en: 'Trust this site' },
-  deny: { zh: '拒绝', en: 'Deny' },
+  'allow-once': { zh: '允许这一次', en: 'Allow once' },
+  'trust-site': { zh: '一直允许此网站', en: 'Always on this site' },
+  deny: { zh: '不允许', en: 'Don’t allow' },
 };
 const PAUSED: Bilingual = { zh: '已在 Chrome 中暂停', en: 'Paused in Chrome' };
 const CONTROLS: Readonly<Record<string, Bilingual>> = {

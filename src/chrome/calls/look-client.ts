@@ -36,7 +36,7 @@ export interface ChromeLook {
   ): Promise<ChromeLookResult>;
 }
 
-export const CHROME_LOOK_PATH = '/api/browser-use.look';
+const CHROME_LOOK_PATH = '/api/browser-use.look';
 const TIMEOUT_MS = 120_000;
 
 export function createChromeLook(harness: Omit<HarnessApiOptions, 'timeoutMs'>): ChromeLook {

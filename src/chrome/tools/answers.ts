@@ -144,7 +144,7 @@ const TOOL_NAMES: readonly (readonly [builtin: RegExp, chrome: string])[] = [
   [/browser_request_handoff/g, 'request_handoff'],
 ];
 
-export function chromeWording(text: string): string {
+function chromeWording(text: string): string {
   return TOOL_NAMES.reduce((worded, [builtin, chrome]) => worded.replace(builtin, chrome), text);
 }
 
