@@ -91,6 +91,11 @@ test('a file never takes the place of another, and leaves nothing when it does n
   const inPieces = (pieces: number, end: (stream: ReadableStreamDefaultController) => void) =>
     new ReadableStream({
       pull(stream) {
+        // Until it is whole, nothing bears its name.
+        assert.deepEqual(
+          readdirSync(target).filter((name) => !name.startsWith('.')),
+          before,
+        );
         if (pieces === 0) end(stream);
         else stream.enqueue(new Uint8Array(MEBIBYTE));
         pieces -= 1;

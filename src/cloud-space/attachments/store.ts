@@ -1,10 +1,12 @@
-import { realpath, rm } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { randomUUID } from 'node:crypto';
+import { type FileHandle, open, realpath, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { replace } from '../../common/atomic.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { saveBody } from '../../common/saved-body.ts';
 import type { CloudSpaceResult } from '../records.ts';
-import { type ClaimedFile, claimFile } from './claim-file.ts';
+import { claimFile } from './claim-file.ts';
 import type { OriginMarker } from './origin-marker.ts';
 import { leave } from './receive.ts';
 
@@ -24,6 +26,12 @@ export interface AttachmentStoreOptions {
 export const CLOUD_SPACE_MAX_ATTACHMENT_BYTES = 25 * 1024 * 1024;
 const MAX_DOWNLOAD_BYTES = 4 * CLOUD_SPACE_MAX_ATTACHMENT_BYTES;
 
+interface Place {
+  /** The folder itself, not a link to it. */
+  readonly folder: string;
+  readonly fileName: string;
+}
+
 /** Writes answers of the server to new files. Of one that did not come whole nothing stays. */
 export function createAttachmentStore({ markOrigin, log }: AttachmentStoreOptions) {
   function failedAt(stage: string, error: unknown): { readonly kind: 'failed' } {
@@ -34,50 +42,68 @@ export function createAttachmentStore({ markOrigin, log }: AttachmentStoreOption
   const notRemoved = (error: unknown) =>
     log(`could not remove a downloaded attachment (${errorClassOf(error)})`);
 
+  /** Answers the size. */
   async function fill(
-    { file, path, fileName }: ClaimedFile,
+    file: FileHandle,
     response: Response,
     isCurrent: () => boolean,
-  ): Promise<CloudSpaceResult<DownloadedAttachment>> {
+  ): Promise<CloudSpaceResult<number>> {
     const body = await saveBody(response, file, MAX_DOWNLOAD_BYTES);
     const unclosed = await file.close().catch((error: unknown) => failedAt('write', error));
     if (!isCurrent()) return { kind: 'signed-out' };
     if (body.kind === 'network-failed') return { kind: 'offline' };
     if (body.kind === 'disk-failed') return failedAt('write', body.error);
     if (body.kind === 'too-large' || unclosed) return { kind: 'failed' };
-    const unmarked = await markOrigin?.(path).catch((error: unknown) => failedAt('mark', error));
-    const originMarkFailed = unmarked !== undefined;
-    return { kind: 'ok', value: { path, fileName, size: body.size, originMarkFailed } };
+    return { kind: 'ok', value: body.size };
+  }
+
+  /** Gives a whole file its name. */
+  async function publish(part: string, { folder, fileName }: Place) {
+    const claimed = await claimFile(folder, fileName);
+    await claimed.file.close();
+    try {
+      await checkPlace(folder);
+      replace(part, claimed.path);
+    } catch (error) {
+      await rm(claimed.path, { force: true }).catch(notRemoved);
+      throw error;
+    }
+    return { path: claimed.path, fileName: claimed.fileName };
   }
 
   return {
     failedAt,
     notRemoved,
-    /** `folder` is the folder itself, not a link to it. */
     async store(
       response: Response,
-      place: { readonly folder: string; readonly fileName: string },
+      place: Place,
       isCurrent: () => boolean,
     ): Promise<CloudSpaceResult<DownloadedAttachment>> {
-      let claimed: ClaimedFile;
+      // Under its own name, half of a file would pass for the whole one after a crash.
+      const part = join(place.folder, `.${randomUUID()}.part`);
       try {
-        claimed = await claimFile(place.folder, place.fileName);
+        await using file = await open(part, 'wx', 0o600);
+        await checkPlace(place.folder);
+        const filled = await fill(file, response, isCurrent);
+        if (filled.kind !== 'ok') return filled;
+        const unmarked = await markOrigin?.(part).catch((error: unknown) =>
+          failedAt('mark', error),
+        );
+        const originMarkFailed = unmarked !== undefined;
+        const published = await publish(part, place);
+        return { kind: 'ok', value: { ...published, size: filled.value, originMarkFailed } };
       } catch (error) {
         leave(response);
         return failedAt('claim', error);
+      } finally {
+        await rm(part, { force: true }).catch(notRemoved);
       }
-      const { file, path } = claimed;
-      let stored: CloudSpaceResult<DownloadedAttachment>;
-      if ((await realpath(dirname(path)).catch(() => '')) === place.folder) {
-        stored = await fill(claimed, response, isCurrent);
-      } else {
-        // A link has taken the folder's place since.
-        leave(response);
-        await file.close().catch(() => {});
-        stored = failedAt('claim', { code: 'EXDEV' });
-      }
-      if (stored.kind !== 'ok') await rm(path, { force: true }).catch(notRemoved);
-      return stored;
     },
   };
+}
+
+/** Throws when a link has taken the folder's place since. */
+async function checkPlace(folder: string): Promise<void> {
+  if ((await realpath(folder).catch(() => '')) === folder) return;
+  throw Object.assign(new Error('The folder has moved.'), { code: 'EXDEV' });
 }
