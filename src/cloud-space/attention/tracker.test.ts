@@ -117,3 +117,16 @@ test('a mark that went through says so while the server is out of reach, but not
   await old;
   assert.deepEqual(badges, [0, 0, 1]);
 });
+
+test('what was read a moment ago is not read again, unless the clock was set back', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: 10_000_000 });
+  const { tracker, reads } = atWork();
+  tracker.revalidate();
+  reads[0]?.resolve({ kind: 'ok', value: state('a') });
+  await settled();
+  tracker.revalidate();
+  assert.equal(reads.length, 1);
+  t.mock.timers.setTime(5_000_000);
+  tracker.revalidate();
+  assert.equal(reads.length, 2);
+});

@@ -121,7 +121,8 @@ export function createCloudSpaceAttentionTracker(
     current: () => latest,
     refresh,
     revalidate() {
-      if (Date.now() - readAt >= STALE_MS) void refresh();
+      // The clock may have been set back since.
+      if (Math.abs(Date.now() - readAt) >= STALE_MS) void refresh();
     },
     markRead: (ids) => mark(service.markAttentionRead(ids), { justRead: ids }),
     markUnread: (ids) => mark(service.markAttentionUnread(ids), { bringsBack: true }),
