@@ -9,6 +9,7 @@ import type { SkillPublisher } from './publish.ts';
 import type { StageFailure, UploadProgress, UploadRunResult, UploadStage } from './records.ts';
 import type { UploadSpaces } from './send-materials.ts';
 import { publishSkills } from './skills-stage.ts';
+import { folderSegment } from './target-names.ts';
 import type { AssistantsWriteClient } from './write-client.ts';
 
 export interface UploadRunRequest {
@@ -38,11 +39,11 @@ export interface UploadRun extends PreparedUpload {
 
 /** Does what the person has agreed to, if it still is what there is to do. */
 export async function runUpload(
-  options: UploadRunOptions & { readonly inTurn: Queue },
+  options: UploadRunOptions & { readonly queueOf: (folderName: string) => Queue },
   request: UploadRunRequest,
   onProgress: (progress: UploadProgress) => void,
 ): Promise<UploadRunResult> {
-  const { refreshWorkspace, inTurn, log } = options;
+  const { refreshWorkspace, queueOf, log } = options;
   const { assistantId, digest, recreate } = request;
   const prepared = await prepareUpload(options, assistantId);
   if (prepared.kind === 'unavailable') {
@@ -77,6 +78,7 @@ export async function runUpload(
     if ('reason' in skills) return failed(skills);
     stage = 'materials';
     // Until an assistant is written, another one of its name would take the same new folder.
+    const inTurn = queueOf(folderSegment(plan.assistantName).toLowerCase());
     const written = await inTurn(async () => {
       const copied = await copyMaterials(options, run);
       if ('reason' in copied) return copied;

@@ -1,5 +1,5 @@
 import { describeError } from '../../common/errors.ts';
-import { createQueue } from '../../common/queue.ts';
+import { createQueue, type Queue } from '../../common/queue.ts';
 import { isPlivexId, plivexAssistantIdOf } from '../assistants/records.ts';
 import { UploadLinksUnreadableError } from './links.ts';
 import { prepareUpload, signedInWorkspace } from './plan.ts';
@@ -37,7 +37,14 @@ export function createAssistantUpload(options: UploadRunOptions): AssistantUploa
   const { links, session, readRecord, readWorkspaceAssistants, log } = options;
   /** By the assistant's id. */
   const running = new Map<string, RunningUpload>();
-  const inTurn = createQueue();
+  /** By the name of the assistant's folder in Team Space. */
+  const queues = new Map<string, Queue>();
+
+  function queueOf(folderName: string): Queue {
+    const queue = queues.get(folderName) ?? createQueue();
+    queues.set(folderName, queue);
+    return queue;
+  }
 
   async function runOnce(
     request: UploadRunRequest,
@@ -45,7 +52,7 @@ export function createAssistantUpload(options: UploadRunOptions): AssistantUploa
   ): Promise<UploadRunResult> {
     const { assistantId } = request;
     try {
-      return await runUpload({ ...options, inTurn }, request, onProgress);
+      return await runUpload({ ...options, queueOf }, request, onProgress);
     } catch (error) {
       if (error instanceof UploadLinksUnreadableError) {
         return { kind: 'failed', stage: 'plan', reason: 'links-unreadable' };
