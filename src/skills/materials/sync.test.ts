@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -112,6 +113,8 @@ test('a folder is copied under names that every system can give, and only what c
   assert.deepEqual(team.ensured, []);
   team.put('a', 'reports', 'Report', 'content of A');
   writeFileSync(join(entry.path, 'in_ner/e'), 'content of E');
+  // What a killed run has left of a copy.
+  writeFileSync(join(entry.path, `.${randomUUID()}.part`), 'half');
   const changed = await only(REPORTS);
   assert.deepEqual(team.ensured, ['a', 'e']);
   assert.notEqual('revision' in changed && changed.revision, entry.revision);
