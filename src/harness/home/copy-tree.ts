@@ -5,9 +5,9 @@ import { finished } from 'node:stream/promises';
 import { setImmediate } from 'node:timers/promises';
 import { errorCode } from '../../common/errors.ts';
 import { exists } from '../../common/files.ts';
+import { inParallel } from '../../common/in-parallel.ts';
 import { kindOf, stageError } from './backup-error.ts';
 import type { CopyFile } from './copy-file.ts';
-import { inParallel } from './in-parallel.ts';
 
 /** What a copy of a home holds. Paths are relative to it, a folder's before those in it. */
 export interface CopyPlan {

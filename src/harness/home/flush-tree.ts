@@ -5,8 +5,8 @@ import { promisify } from 'node:util';
 import { flushFolder } from '../../common/atomic.ts';
 import { errorCode } from '../../common/errors.ts';
 import { unlessMissing } from '../../common/files.ts';
+import { inParallel } from '../../common/in-parallel.ts';
 import type { CopyPlan } from './copy-tree.ts';
-import { inParallel } from './in-parallel.ts';
 
 /** Settles when a copy is on the disk whole: a power cut would otherwise leave files without content. */
 export async function flushTree(

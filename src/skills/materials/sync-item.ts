@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { atomicCopy } from '../../common/atomic.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import { exists, removeTree } from '../../common/files.ts';
+import { inParallel } from '../../common/in-parallel.ts';
 import type { Log } from '../../common/log.ts';
 import { hasContentHash } from '../../common/sha256.ts';
 import type { MaterialSpace } from '../../library/contracts.ts';
@@ -64,13 +65,16 @@ export async function syncWithListing(
     if (await exists(place.content)) return unavailable('failed');
   }
   await removeHalves(place.content);
+  const pathOf = ({ path }: CopyTarget) => (kind === 'file' ? root : join(root, path));
+  const unchanged = await findUnchanged(wanted, previous, pathOf);
 
   const records = new Map<string, FileRecord>();
   const present: CopiedFile[] = [];
   const failed: FailedFile[] = [];
   for (const target of wanted) {
-    const path = kind === 'file' ? root : join(root, target.path);
-    const result = await copyFile(sync, target, path, previous?.files.get(target.path));
+    const known = previous?.files.get(target.path);
+    const isUnchanged = unchanged.has(target);
+    const result = await copyFile(sync, target, pathOf(target), { known, isUnchanged });
     if (result.kind === 'failed') failed.push({ path: target.path, reason: result.reason });
     if (result.kind === 'signed-out' || !isOwner()) {
       // What has just been written belongs to somebody who has gone.
@@ -136,20 +140,34 @@ type FileResult =
   | { readonly kind: 'failed'; readonly reason: MaterialFailure }
   | { readonly kind: 'signed-out' };
 
+/** Those that hold the same as the cloud. */
+async function findUnchanged(
+  targets: readonly CopyTarget[],
+  previous: SyncedCopyManifest | undefined,
+  pathOf: (target: CopyTarget) => string,
+): Promise<ReadonlySet<CopyTarget>> {
+  const unchanged = new Set<CopyTarget>();
+  await inParallel(targets, async (target) => {
+    const { node, path } = target;
+    const known = previous?.files.get(path);
+    if (!known || !isSameVersion(known, recordOf(node, node.byteSize ?? 0))) return;
+    if (await holds(pathOf(target), known)) unchanged.add(target);
+  });
+  return unchanged;
+}
+
 /** Brings one file into its place. What cannot be had leaves the version that is there. */
 async function copyFile(
   { ensure, isOwner, log }: ItemSync,
   { node }: CopyTarget,
   path: string,
-  known: FileRecord | undefined,
+  { known, isUnchanged }: { readonly known: FileRecord | undefined; readonly isUnchanged: boolean },
 ): Promise<FileResult> {
   const { id, byteSize, sha256 } = node;
   if (byteSize === null) return { kind: 'failed', reason: 'failed' };
   if (byteSize > MAX_SYNCED_FILE_BYTES) return { kind: 'failed', reason: 'too-large' };
   const record = recordOf(node, byteSize);
-  if (known && isSameVersion(known, record) && (await holds(path, record))) {
-    return { kind: 'unchanged', record };
-  }
+  if (isUnchanged) return { kind: 'unchanged', record };
   const copy = await ensure({ id, byteSize, sha256 });
   if (!isOwner() || copy.kind === 'signed-out') return { kind: 'signed-out' };
   let reason: MaterialFailure = 'failed';
