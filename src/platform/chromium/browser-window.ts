@@ -18,6 +18,7 @@ import type { PartitionFolders } from './partition-folders.ts';
 import type { ProtocolSession } from './protocol.ts';
 import type { Targets } from './targets.ts';
 import type { View } from './view.ts';
+import { OUT_OF_SIGHT } from './window-place.ts';
 
 /** A window of the browser with the outer page in it, and the views that the outer page holds. */
 export interface BrowserWindow {
@@ -58,7 +59,12 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
 
   async function open(): Promise<BrowserWindow> {
     const targetId = await launch(AbortSignal.any([ended, awakeTimeout(OPEN_LIMIT)]));
-    const outerPage = await connection.attach(targetId);
+    const [outerPage, { windowId }] = await Promise.all([
+      connection.attach(targetId),
+      browser.send('Browser.getWindowForTarget', { targetId }),
+    ]);
+    // It is there long before it has anything to show.
+    browser.tell('Browser.setWindowBounds', { windowId, bounds: OUT_OF_SIGHT });
 
     const events = createSignal<[OuterEvent]>(() => {});
     const stands = Promise.withResolvers<void>();
@@ -115,6 +121,8 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
         filter: (script, facts) =>
           onElement(`filter((decideBy) => {${script}\n}, ${JSON.stringify(facts)})`),
       };
+      // Else it takes part in whatever zoom the browser gives the window around it.
+      view.tell('setZoom', 1);
       views.add(view);
       void session.ended.then(() => {
         views.delete(view);
@@ -124,10 +132,7 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
     }
 
     await Promise.race([stands.promise, outerPage.ended, once(awakeTimeout(OPEN_LIMIT), 'abort')]);
-    const [mainView, { windowId }] = await Promise.all([
-      openView({ partition: APP_PARTITION, place: { layer: 'page' } }),
-      browser.send('Browser.getWindowForTarget', { targetId }),
-    ]);
+    const mainView = await openView({ partition: APP_PARTITION, place: { layer: 'page' } });
     return {
       windowId,
       targetId,

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { createSignal } from '../../common/signal.ts';
 import type { Bounds, DesktopWindow, Size, WindowOptions } from '../platform.ts';
 import type { BrowserWindow } from './browser-window.ts';
@@ -30,6 +31,10 @@ export interface WindowPlace extends Place {
   end(): void;
 }
 
+/** Beyond every screen, as far as windows can be. Some systems leave a corner of them in view. */
+export const OUT_OF_SIGHT = { left: 30_000, top: 30_000 };
+/** A window that nobody can see may never be drawn. */
+const DRAWING_LIMIT = 400;
 /** A busy system can give a window its first size only after it was maximised, which undoes that. */
 const MAXIMISING_ATTEMPTS = 3;
 
@@ -83,8 +88,13 @@ export function createWindowPlace({
   }
 
   /** First it gets its size, out of sight: a window that grows on the screen is empty for a moment. */
-  async function appear({ windowId, call }: BrowserWindow): Promise<void> {
-    await browser.send('Browser.setWindowBounds', { windowId, bounds: { width, height } });
+  async function appear({ windowId, call, outerPage }: BrowserWindow): Promise<void> {
+    const bounds = { ...OUT_OF_SIGHT, width, height };
+    await browser.send('Browser.setWindowBounds', { windowId, bounds });
+    // The picture comes once all of it has been drawn.
+    const clip = { x: 0, y: 0, width: 1, height: 1, scale: 1 };
+    const drawn = outerPage.send('Page.captureScreenshot', { clip }).catch(() => {});
+    await Promise.race([drawn, sleep(DRAWING_LIMIT, undefined, { ref: false })]);
     await call('appear');
   }
 
