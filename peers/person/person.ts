@@ -49,7 +49,7 @@ const HAS_APPEARED = 'outerWidth > 100';
 /** Asked in the window: whether a dialog is open, and what its views show beside the main page. */
 const WHAT_IS_OPEN = `({
   dialog: Boolean(document.querySelector('dialog[open]')),
-  others: [...document.querySelectorAll('controlledframe[data-layer]:not([data-layer=page])')]
+  others: [...document.querySelectorAll('[data-layer]:not([data-layer=page]) > controlledframe')]
     .map(({ src }) => src),
 })`;
 

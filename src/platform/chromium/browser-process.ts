@@ -10,7 +10,7 @@ import type { Log } from '../../common/log.ts';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
 import type { GraphicsLevel, ProcessLoss } from '../platform.ts';
 import { browserFailed, dataFolderUnusable, StartProblem } from '../start-problem.ts';
-import { tuckAwayFirstWindow } from './first-window.ts';
+import { prepareFirstWindow } from './first-window.ts';
 import { endBrowserLeftBehind, noteBrowser } from './left-behind.ts';
 import { OUTER_HOST, OWN_PAGE_HOST } from './outer-server.ts';
 import { isNetworkLoss, parseGraphicsLoss } from './process-loss.ts';
@@ -158,7 +158,7 @@ function launch(options: BrowserProcessOptions) {
 function prepareProfile(options: BrowserProcessOptions): NodeJS.ProcessEnv {
   const { profileDirectory } = options;
   try {
-    tuckAwayFirstWindow(profileDirectory);
+    prepareFirstWindow(profileDirectory);
     return browserEnvironment(options);
   } catch (error) {
     throw new StartProblem(dataFolderUnusable(profileDirectory), describeError(error));

@@ -11,14 +11,15 @@ const FAR = 1_000_000;
 /**
  * A browser cannot open a window hidden: it shows it where it last stood, empty, long before the app
  * has something to show. So before each start that place is written into the browser's settings as
- * one that nobody notices.
+ * one that nobody notices. Nor is any window to begin zoomed: the app itself knows how large its page was.
  */
-export function tuckAwayFirstWindow(profileDirectory: string): void {
+export function prepareFirstWindow(profileDirectory: string): void {
   const directory = join(profileDirectory, 'Default');
   const path = join(directory, 'Preferences');
   // A new profile has none, and the browser replaces one that it cannot read.
   const preferences = readJsonObject(path);
   const browser = isRecord(preferences?.browser) ? preferences.browser : {};
+  const partition = isRecord(preferences?.partition) ? preferences.partition : {};
   const place = {
     left: FAR,
     top: FAR,
@@ -33,6 +34,7 @@ export function tuckAwayFirstWindow(profileDirectory: string): void {
   mkdirSync(directory, { recursive: true });
   atomic(path, {
     ...preferences,
+    partition: { ...partition, per_host_zoom_levels: {} },
     browser: { ...browser, app_window_placement: { [`_${windowClass()}`]: place } },
   });
 }

@@ -3,6 +3,7 @@ import type { ServerResponse } from 'node:http';
 import { after, before, type TestContext, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
+import { isDeepStrictEqual } from 'node:util';
 import { openPage } from '../../../peers/person/page-connection.ts';
 import { createPerson } from '../../../peers/person/person.ts';
 import { build } from '../../../scripts/build.ts';
@@ -625,4 +626,17 @@ test('the control key and the wheel zoom the page, not the window around it', as
   const outer = await openPage(browser.profileDirectory, 'app');
   t.after(outer.close);
   assert.equal(await outer.evaluate('devicePixelRatio'), 1);
+
+  // As when the browser zooms the window, since a hand was quicker than the page.
+  const sizes = `['.drag-strip', '.view'].map((part) =>
+    Math.round(document.querySelector(part).getBoundingClientRect().height * devicePixelRatio))`;
+  const before = await outer.evaluate(sizes);
+  const [width, height] = Object(await outer.evaluate('[2 * innerWidth, 2 * innerHeight]'));
+  const zoomed = { width, height, deviceScaleFactor: 0.5, mobile: false };
+  await outer.send('Emulation.setDeviceMetricsOverride', zoomed);
+  await eventually(async () => (await outer.evaluate('innerWidth')) === width);
+  await eventually(async () => isDeepStrictEqual(await outer.evaluate(sizes), before));
+  await outer.send('Emulation.clearDeviceMetricsOverride', {});
+  page.zoom('reset');
+  await eventually(async () => (await connection.evaluate('devicePixelRatio')) === 1);
 });

@@ -155,10 +155,11 @@ export function createPage(options: PageOptions): OwnedPage {
       page.setZoomLevel(Math.min(Math.max(wanted, -limit), limit));
     },
     setZoomLevel(level: number) {
-      if (level === zoomLevel) return;
+      const changed = level !== zoomLevel;
       zoomLevel = level;
+      // Also where it seems to be so already: the browser zooms by itself when it is quicker.
       withView(opening, (view) => view.tell('setZoom', page.zoomFactor));
-      zoomChanged.emit();
+      if (changed) zoomChanged.emit();
     },
     onZoomChanged: zoomChanged.subscribe,
     onLoadFinished: navigation.onFinished,

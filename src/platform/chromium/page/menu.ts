@@ -65,7 +65,7 @@ function position(menu: HTMLElement, place: MenuPlace): void {
   const left = place === 'button' ? (button?.left ?? 0) : page.left + place.x / devicePixelRatio;
   const top = place === 'button' ? (button?.bottom ?? 0) : page.top + place.y / devicePixelRatio;
   const within = (wanted: number, size: number, whole: number) =>
-    `${Math.max(MARGIN, Math.min(wanted, whole - size - MARGIN))}px`;
+    `${Math.max(MARGIN, Math.min(wanted, whole - size - MARGIN)) / menu.currentCSSZoom}px`;
   menu.style.left = within(left, width, innerWidth);
   menu.style.top = within(top, height, innerHeight);
 }

@@ -6,18 +6,25 @@ export const outerStyle = `
   color: light-dark(#1b1d1b, #f1f0ec);
   user-select: none;
 }
-html { height: 100%; overflow: hidden; }
+html { height: 100%; overflow: hidden; zoom: var(--unzoom, 1); }
 body { position: relative; width: 100%; height: 100%; margin: 0; }
-controlledframe, .page-dialog {
+.view, .page-dialog {
   position: absolute;
   inset: var(--page-top, 0) 0 0;
   width: 100%;
   height: auto;
-  border: 0;
 }
-controlledframe[data-layer="over"] { z-index: 3; app-region: no-drag; }
-controlledframe[data-layer="in"] { z-index: 1; app-region: no-drag; }
-controlledframe[data-layer="behind"] { z-index: -1; }
+.view[data-layer="over"] { z-index: 3; app-region: no-drag; }
+.view[data-layer="in"] { z-index: 1; app-region: no-drag; }
+.view[data-layer="behind"] { z-index: -1; }
+/* What a view shows has a zoom of its own, which the browser leaves alone. */
+controlledframe {
+  display: block;
+  width: 100%;
+  height: 100%;
+  border: 0;
+  zoom: calc(1 / var(--unzoom, 1));
+}
 
 .drag-strip {
   position: absolute;
@@ -171,7 +178,7 @@ dialog.menu button:focus { outline: 0; background: light-dark(#1f5c4e, #2f6f60);
 .menu button:is(:focus, :disabled) kbd { color: inherit; }
 .menu button:disabled { color: light-dark(#a3a69e, #6b6c69); }
 
-.alone controlledframe, .alone .menu-button { display: none; }
+.alone .view, .alone .menu-button { display: none; }
 .alone dialog {
   width: 100%;
   /* Nearly the window's, which is a speck when the height of the text is asked for. */

@@ -10,6 +10,7 @@ import { tell } from './tell-process.ts';
 import { followTyping } from './typing.ts';
 import { findView, focusPage, openView } from './views.ts';
 import { followWorkAreas, windowOperations } from './window-state.ts';
+import { undoWindowZoom } from './window-zoom.ts';
 
 /** Given by the process, as this script's surroundings. */
 declare const options: OuterPageOptions;
@@ -60,6 +61,8 @@ const refuseZoom = (event: WheelEvent) => {
   if (event.ctrlKey) event.preventDefault();
 };
 addEventListener('wheel', refuseZoom, { passive: false });
+addEventListener('resize', undoWindowZoom);
+undoWindowZoom();
 addEventListener('contextmenu', (event) => event.preventDefault());
 
 function inPageDialog(target: EventTarget | null): boolean {
@@ -96,7 +99,8 @@ const operations: OuterOperations = {
     pageControls.replaceChildren(
       ...boxes.map(({ x, y, width, height }) => {
         const control = part('page-control');
-        const length = (pixels: number) => `${pixels / devicePixelRatio}px`;
+        const scale = devicePixelRatio * document.body.currentCSSZoom;
+        const length = (pixels: number) => `${pixels / scale}px`;
         Object.assign(control.style, {
           left: length(x),
           top: length(y),
@@ -131,7 +135,7 @@ const operations: OuterOperations = {
     document.body.append(dialog.element);
     dialog.element.showModal();
     const { scrollHeight } = dialog.element;
-    resizeTo(ALONE_WIDTH, scrollHeight + outerHeight - innerHeight);
+    resizeTo(ALONE_WIDTH, scrollHeight + outerHeight - innerHeight / document.body.currentCSSZoom);
     moveTo((screen.availWidth - ALONE_WIDTH) / 2, (screen.availHeight - scrollHeight) / 3);
     return dialog.answer;
   },

@@ -32,6 +32,8 @@ interface ShownDialog {
 
 export function createViewDialogs(
   view: HTMLElement,
+  /** Where it lies in the window. */
+  box: HTMLElement,
   options: {
     readonly ofStranger: boolean;
     readonly report: (event: ViewEvent) => void;
@@ -44,8 +46,8 @@ export function createViewDialogs(
 
   const isSeen = () =>
     isInView() &&
-    ['page', 'in'].includes(view.dataset.layer ?? '') &&
-    view.style.pointerEvents !== 'none';
+    ['page', 'in'].includes(box.dataset.layer ?? '') &&
+    box.style.pointerEvents !== 'none';
 
   // What is held back waits for the process. When a stranger's page is left meanwhile, that can end the
   // browser; so only what a person is shown is held back, and the element answers the rest as we would.
@@ -73,8 +75,8 @@ export function createViewDialogs(
   function follow(): void {
     if (!shown) return;
     if (isSeen()) {
-      shown.cover.dataset.layer = view.dataset.layer;
-      shown.cover.style.cssText = view.style.cssText;
+      shown.cover.dataset.layer = box.dataset.layer;
+      shown.cover.style.cssText = box.style.cssText;
       return;
     }
     close();

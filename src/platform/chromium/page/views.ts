@@ -28,6 +28,8 @@ interface WebRequest extends Event {
 
 interface ShownView {
   readonly element: ControlledFrame;
+  /** Has its place in the window, whatever the browser's zoom there. */
+  readonly box: HTMLElement;
   readonly operations: ViewOperations;
   readonly dialogs: ViewDialogs;
   /** Once, before the view loads anything. */
@@ -50,19 +52,23 @@ export function openView({ id, partition, place, ofStranger = false }: NewView):
   element.setAttribute('partition', partition);
   // Only where the process gives a page no ground of its own does this show anything.
   if (!ofStranger) element.setAttribute('allowtransparency', '');
+  const box = document.createElement('div');
+  box.className = 'view';
+  box.append(element);
   const report = (event: ViewEvent) => tell({ type: 'view', id, event });
   const answerPermission = answerRequests(element, report);
-  const dialogs = createViewDialogs(element, { ofStranger, report });
+  const dialogs = createViewDialogs(element, box, { ofStranger, report });
 
   views.set(id, {
     element,
+    box,
     dialogs,
     operations: {
       showDialog: dialogs.showDialog,
       closeDialog: dialogs.closeDialog,
       leavePage: dialogs.leavePage,
       place(wanted) {
-        placeElement(element, wanted);
+        placeBox(box, wanted);
         dialogs.follow();
       },
       setZoom: (factor) => element.setZoom(factor),
@@ -88,7 +94,7 @@ export function openView({ id, partition, place, ofStranger = false }: NewView):
         dialogs.closeDialog();
         const hadFocus = document.activeElement === element;
         views.delete(id);
-        element.remove();
+        box.remove();
         if (hadFocus) focusPage();
       },
     },
@@ -111,9 +117,9 @@ export function openView({ id, partition, place, ofStranger = false }: NewView):
       interceptor.addEventListener('authrequired', (event) => event.preventDefault());
     },
   });
-  placeElement(element, place);
+  placeBox(box, place);
   element.src = id;
-  document.body.append(element);
+  document.body.append(box);
 }
 
 export function findView(id: string): ShownView {
@@ -140,13 +146,13 @@ export function pageBounds(): DOMRect {
 }
 
 function pageElement(): HTMLElement | undefined {
-  return [...views.values()].find(({ element }) => element.dataset.layer === 'page')?.element;
+  return [...views.values()].find(({ box }) => box.dataset.layer === 'page')?.element;
 }
 
-function placeElement(element: HTMLElement, place: ViewPlace): void {
-  element.dataset.layer = place.layer;
+function placeBox(box: HTMLElement, place: ViewPlace): void {
+  box.dataset.layer = place.layer;
   const bounds = place.layer === 'page' ? undefined : place.bounds;
-  Object.assign(element.style, {
+  Object.assign(box.style, {
     margin: bounds ? `${bounds.y}px 0 0 ${bounds.x}px` : '',
     width: bounds ? `${bounds.width}px` : '',
     height: bounds ? `${bounds.height}px` : '',
