@@ -76,8 +76,10 @@ export interface PageBeginning {
 
 /** Given to the private world's script. */
 export interface PrivateWorldOptions {
-  /** Absent in a page that is none of the app's. */
+  /** Absent in a page that is none of the app's, and in every frame with a process of its own. */
   readonly bridge: PageBridgeWords | undefined;
+  /** What the person presses and clicks in a page of the app, or in a frame there, may be for the app. */
+  readonly ofApp: boolean;
   /** The window has no title bar, and is moved by the top of this page. */
   readonly movesWindow: boolean;
   readonly shortcuts: Shortcuts | undefined;

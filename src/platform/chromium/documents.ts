@@ -60,7 +60,7 @@ export function followDocuments({
   session.on('Page.frameNavigated', ({ frame }) => {
     if (frame.id !== frameId) return;
     leave();
-    current = createDocument(connect());
+    current = createDocument(connectPrivateWorld(session, frameId));
   });
   session.on('Inspector.targetCrashed', leave);
   void session.ended.then(leave);
@@ -70,14 +70,6 @@ export function followDocuments({
       onMessage(parsePageMessage(payload), current);
     }
   });
-
-  /** Answers the name of our world in the document that has just begun. */
-  async function connect(): Promise<number> {
-    const world = { frameId, worldName: WORLD };
-    const { executionContextId } = await session.send('Page.createIsolatedWorld', world);
-    await session.send('Runtime.addBinding', { name: BINDING, executionContextId });
-    return executionContextId;
-  }
 
   function createDocument(connecting: Promise<number>) {
     const gone = createSignal<[]>((error) =>
@@ -126,9 +118,21 @@ export function followDocuments({
   return { installed: addPrivateScript(session, script, options), current: () => current };
 }
 
+/** Gives our script in the document that has just begun its way to the process. Answers its world's name. */
+export async function connectPrivateWorld(
+  session: ProtocolSession,
+  frameId: string,
+): Promise<number> {
+  const world = { frameId, worldName: WORLD };
+  const { executionContextId } = await session.send('Page.createIsolatedWorld', world);
+  await session.send('Runtime.addBinding', { name: BINDING, executionContextId });
+  return executionContextId;
+}
+
 /** A stranger's page, or frame, has none of the app's powers. */
 export const OF_STRANGER: PrivateWorldOptions = {
   bridge: undefined,
+  ofApp: false,
   movesWindow: false,
   shortcuts: undefined,
 };
@@ -155,6 +159,6 @@ export async function runInPrivateWorlds(
 }
 
 /** Only our private script can send here, and it keeps to the type. */
-function parsePageMessage(text: string): PageMessage {
+export function parsePageMessage(text: string): PageMessage {
   return decodePlainData(text) as PageMessage;
 }

@@ -1,5 +1,8 @@
+import type { PageMessage, Shortcuts } from './bridge-channel.ts';
 import { addPrivateScript, OF_STRANGER, runInPrivateWorlds } from './documents.ts';
+import { type FrameProcess, hearFrames } from './frame-commands.ts';
 import type { ProtocolConnection, ProtocolSession } from './protocol.ts';
+import type { View } from './view.ts';
 
 const REMEMBERED = 20;
 
@@ -25,9 +28,15 @@ export interface Frames {
 
 export function followFrames(
   connection: ProtocolConnection,
-  page: ProtocolSession,
+  { session: page, frameId }: View,
   privateWorld: string,
+  /** For a page of the app: what the person wants of the app in one of its frames. */
+  ofApp?: {
+    readonly shortcuts: Shortcuts | undefined;
+    readonly hear: (message: PageMessage) => void;
+  },
 ): Frames {
+  const options = ofApp ? { ...OF_STRANGER, ofApp: true, shortcuts: ofApp.shortcuts } : OF_STRANGER;
   const inPage = new Set<string>();
   page.on('Page.frameAttached', ({ frameId }) => inPage.add(frameId));
   // Also when it passes to a process of its own.
@@ -51,16 +60,18 @@ export function followFrames(
   }
 
   /** Of the page, or of a frame with a process of its own; that one waits for it. */
-  function follow(session: ProtocolSession): Promise<unknown> {
+  function follow(frames: FrameProcess): Promise<unknown> {
+    const { session } = frames;
+    if (ofApp) hearFrames(frames, ofApp.hear);
     session.on('Page.windowOpen', ({ url, userGesture }) => {
       opened.push({ url, allowed: session === page || userGesture });
       if (opened.length > REMEMBERED) opened.shift();
     });
-    session.on('Target.attachedToTarget', ({ sessionId }) => {
+    session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const frame = connection.join(sessionId);
-      follow(frame).catch(() => {});
+      follow({ session: frame, frameId: targetInfo.targetId, around: frames }).catch(() => {});
       // The page's own does not reach there.
-      addPrivateScript(frame, privateWorld, OF_STRANGER).catch(() => {});
+      addPrivateScript(frame, privateWorld, options).catch(() => {});
       scripts.set(frame, Promise.resolve(''));
       void frame.ended.then(() => scripts.delete(frame));
       if (latest !== undefined) run(frame, latest);
@@ -82,7 +93,7 @@ export function followFrames(
   }
 
   return {
-    installed: follow(page),
+    installed: follow({ session: page, frameId, around: undefined }),
     run(source) {
       latest = source;
       for (const session of scripts.keys()) run(session, source);

@@ -230,7 +230,7 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
   navigation.follow(view);
   dialogs.follow(view);
   follow();
-  const frames = followFrames(connection, session, parts.privateWorld);
+  const frames = followFrames(connection, view, parts.privateWorld);
   const documents = followDocuments({
     view,
     script: parts.privateWorld,

@@ -24,9 +24,10 @@ export interface PageBridgeParts {
   readonly movesWindow: boolean;
   readonly shortcuts: Shortcuts | undefined;
   readonly handlerOf: (channel: string) => PageRequestHandler | undefined;
+  /** Without the document where one of its frames speaks. */
   readonly onMessage: (
     message: Exclude<PageMessage, { readonly type: 'request' }>,
-    document: PageDocument,
+    document?: PageDocument,
   ) => void;
   readonly lend: LentFiles['lend'];
   readonly log: Log;
@@ -51,7 +52,12 @@ export function installPageBridge(parts: PageBridgeParts): PageBridge {
   const documents: Documents = followDocuments({
     view,
     script: scripts.privateWorld,
-    options: { bridge: words, movesWindow: parts.movesWindow, shortcuts: parts.shortcuts },
+    options: {
+      bridge: words,
+      ofApp: true,
+      movesWindow: parts.movesWindow,
+      shortcuts: parts.shortcuts,
+    },
     onMessage(message, document) {
       if (message.type === 'request') {
         void answer(message.id, document, async () => {

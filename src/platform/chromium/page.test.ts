@@ -12,6 +12,7 @@ import { eventually } from '../../../tests/support/until.ts';
 import {
   APP_PARTITION,
   type ConsoleError,
+  type ContextMenuRequest,
   type LostProcess,
   NavigationError,
   type PermissionQuestion,
@@ -235,6 +236,58 @@ test('a frame cannot put a page of its own in the place of the page around it', 
     });
     await eventually(async () => (await person.text()) === '/page');
     assert.equal(page.address, `${site.origin}/page`);
+  }
+});
+
+test('in a frame of the page, a right click and the keys of the app do what they do around it', async (t) => {
+  let pressed = 0;
+  const window = browser.openFor(t, { shortcuts: { u: () => void pressed++ } });
+  const asked = new Map<string | undefined, ContextMenuRequest>();
+  window.onContextMenu((request) => void asked.set(request.link, request));
+  const frame = (name: string) =>
+    `<body style="margin: 0"><a href="https://${name}.test/">Link</a>`;
+  const other = await siteOf(t, (_path, response) => {
+    response.end(frame('other'));
+    return true;
+  });
+  const site = await siteOf(t, (_path, response) => {
+    response.end(`<style>iframe { position: absolute; left: 200px; border: 5px solid }</style>
+      <iframe style="top: 100px" srcdoc='${frame('own')}'></iframe>
+      <iframe style="top: 300px" src="${other.origin}"></iframe>`);
+    return true;
+  });
+  await window.page.load(site.origin);
+  window.show();
+  const hand = await openPage(browser.profileDirectory, 'webview');
+  const outer = await openPage(browser.profileDirectory, 'app');
+  t.after(() => [hand, outer].map(({ close }) => close()));
+  const click = async (x: number, y: number, button: string) => {
+    const mouse = { x, y, button, clickCount: 1 };
+    await hand.send('Input.dispatchMouseEvent', { ...mouse, type: 'mousePressed' });
+    await hand.send('Input.dispatchMouseEvent', { ...mouse, type: 'mouseReleased' });
+  };
+  const places = { own: 115, other: 315 };
+  for (const [name, y] of Object.entries(places)) {
+    const link = `https://${name}.test/`;
+    await eventually(async () => {
+      // The frame may not get the mouse yet.
+      await click(215, y, 'right');
+      return asked.has(link);
+    });
+    asked.get(link)?.popUp([{ label: 'Here', run() {} }]);
+    const menu = `(({ left, top }) => [left, top])(
+      document.querySelector('.menu[open]')?.getBoundingClientRect() ?? {})`;
+    await eventually(async () => isDeepStrictEqual(await outer.evaluate(menu), [215, y]));
+    await outer.evaluate(`document.querySelector('.menu[open]').close()`);
+
+    pressed = 0;
+    const key = { key: 'u', code: 'KeyU', windowsVirtualKeyCode: 85, modifiers: 2 };
+    await eventually(async () => {
+      await click(400, y, 'left');
+      await hand.send('Input.dispatchKeyEvent', { ...key, type: 'rawKeyDown' });
+      await hand.send('Input.dispatchKeyEvent', { ...key, type: 'keyUp' });
+      return pressed > 0;
+    });
   }
 });
 

@@ -200,7 +200,12 @@ export function createPage(options: PageOptions): OwnedPage {
       hearError(message.level, message.text, message.url),
     );
     session.on('Log.entryAdded', ({ entry }) => hearError(entry.level, entry.text, entry.url));
-    const frames = followFrames(options.connection, session, options.scripts.privateWorld);
+    const frames = followFrames(options.connection, view, options.scripts.privateWorld, {
+      shortcuts: options.shortcuts,
+      hear(message) {
+        if (message.type !== 'request' && message.type !== 'file') options.onMessage(message);
+      },
+    });
     view.onEvent((event) => {
       if (event.type === 'permission') {
         // Who listens for downloads decides about them.

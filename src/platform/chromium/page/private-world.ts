@@ -24,7 +24,6 @@ declare const tellProcess: (text: string) => void;
 const LONGEST_MESSAGE = 12_000_000;
 const LONGEST_TITLE = 1000;
 
-const ofApp = options.bridge !== undefined;
 /** Told before there was a way to tell it. */
 let early: string[] | undefined = [];
 
@@ -37,15 +36,15 @@ function tellText(text: string): void {
   else tellProcess(text);
 }
 
+Object.assign(globalThis, {
+  connect() {
+    const waiting = early ?? [];
+    early = undefined;
+    for (const text of waiting) tellProcess(text);
+  },
+});
 // A frame in the page gets no bridge.
 if (window === window.top) {
-  Object.assign(globalThis, {
-    connect() {
-      const waiting = early ?? [];
-      early = undefined;
-      for (const text of waiting) tellProcess(text);
-    },
-  });
   Object.assign(globalThis, {
     keepStrayKeys: keepStrayKeys((stray) => tell({ type: 'stray-key', ...stray })),
   });
@@ -61,9 +60,9 @@ if (window === window.top) {
   followFocus();
   followTyping((typing) => tell({ type: 'typing', typing }));
   if (options.movesWindow) followControls((boxes) => tell({ type: 'controls', boxes }));
-  if (options.shortcuts) {
-    takeShortcuts(options.shortcuts, (key) => tell({ type: 'shortcut', key }));
-  }
+}
+if (options.shortcuts) {
+  takeShortcuts(options.shortcuts, (key) => tell({ type: 'shortcut', key }));
 }
 if (!options.bridge) {
   Object.assign(globalThis, {
@@ -74,12 +73,13 @@ if (!options.bridge) {
   });
 }
 const zoom = (larger: boolean) => {
-  if (window === window.top) tell({ type: 'wheel-zoom', larger });
+  // In a stranger's page, a frame has no way to the process.
+  if (options.ofApp || window === window.top) tell({ type: 'wheel-zoom', larger });
 };
-takeWheelZoom(zoom, { ofApp });
+takeWheelZoom(zoom, options);
 refuseBrowserCommands((event) => {
   // In a stranger's page the program presses keys too, and must not command the app.
-  if (!ofApp || window !== window.top) return;
+  if (!options.ofApp) return;
   if (event instanceof KeyboardEvent) tell({ type: 'key', pressed: pressedKey(event) });
   else tell({ type: 'context-menu', target: describeTarget(event) });
 });
