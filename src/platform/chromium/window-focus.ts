@@ -1,7 +1,10 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
 
 /** The keyboard passes from one part of the window to another; that is no loss of focus. */
 const FOCUS_PASSES = 60;
+/** A part that does not answer by then does not have it. */
+const ANSWER_LIMIT = 1000;
 
 /** Whether a window has the keyboard, whichever of its pages has it. */
 export interface WindowFocus {
@@ -15,12 +18,32 @@ export interface WindowFocus {
   end(): void;
 }
 
-export function createWindowFocus(onListenerError: (error: unknown) => void): WindowFocus {
+export function createWindowFocus({
+  askParts,
+  onListenerError,
+}: {
+  /** On a busy computer, a part may have the keyboard long before it tells so. */
+  readonly askParts: () => Promise<boolean>;
+  readonly onListenerError: (error: unknown) => void;
+}): WindowFocus {
   const gained = createSignal<[]>(onListenerError);
   const lost = createSignal<[]>(onListenerError);
   const holders = new Set<object>();
   let focused = false;
-  let timer: NodeJS.Timeout | undefined;
+  /** Of the latest word from any part. */
+  let version = 0;
+
+  async function loseUnlessHeld(): Promise<void> {
+    const told = version;
+    await sleep(FOCUS_PASSES, undefined, { ref: false });
+    if (told !== version) return;
+    const limit = sleep(ANSWER_LIMIT, false, { ref: false });
+    const held = await Promise.race([askParts().catch(() => false), limit]);
+    if (held || told !== version) return;
+    focused = false;
+    lost.emit();
+  }
+
   return {
     get focused() {
       return focused;
@@ -28,21 +51,19 @@ export function createWindowFocus(onListenerError: (error: unknown) => void): Wi
     tell(part, has) {
       if (has) holders.add(part);
       else holders.delete(part);
-      clearTimeout(timer);
-      if (holders.size > 0) {
-        if (focused) return;
+      version += 1;
+      if (holders.size === 0) {
+        if (focused) void loseUnlessHeld();
+      } else if (!focused) {
         focused = true;
         gained.emit();
-      } else if (focused) {
-        timer = setTimeout(() => {
-          focused = false;
-          lost.emit();
-        }, FOCUS_PASSES);
       }
     },
     has: (part) => holders.has(part),
     onGained: gained.subscribe,
     onLost: lost.subscribe,
-    end: () => clearTimeout(timer),
+    end() {
+      version += 1;
+    },
   };
 }

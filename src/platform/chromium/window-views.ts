@@ -15,6 +15,7 @@ const OVERLAYS = 'overlays';
 /** What a window holds beside its own page. */
 export interface WindowViews {
   openOverlay(options: OverlayOptions): Overlay;
+  readonly overlays: ReadonlySet<View>;
   openGuest(options: GuestOptions): Promise<Guest>;
   end(): void;
 }
@@ -32,10 +33,12 @@ export interface WindowViewsOptions extends PageSurroundings, AppLook {
 export function createWindowViews(options: WindowViewsOptions): WindowViews {
   const { opening, input, hear } = options;
   const ends = new Set<() => void>();
+  const overlays = new Set<View>();
   const forget = (view: View) =>
     void view.session.ended.then(() => hear(view, { type: 'focus', focused: false }));
 
   return {
+    overlays,
     openOverlay({ bridge, bounds: first }) {
       let bounds: Bounds = first;
       let shown = true;
@@ -43,6 +46,8 @@ export function createWindowViews(options: WindowViewsOptions): WindowViews {
       const view = opening.then(async ({ openView }) => {
         const opened = await openView({ partition: OVERLAYS, place: place() });
         forget(opened);
+        overlays.add(opened);
+        void opened.session.ended.then(() => overlays.delete(opened));
         return dressView(opened, options, 'clear');
       });
       const change = (work: (view: View) => void) => void view.then(work, () => {});

@@ -13,6 +13,7 @@ import type {
 import type { ContextTarget, PageMessage } from './bridge-channel.ts';
 import type { BrowserWindow } from './browser-window.ts';
 import type { PageDocument } from './documents.ts';
+import { evaluate } from './evaluate.ts';
 import type { MenuPlace } from './outer-channel.ts';
 import { createPage, type PageSurroundings } from './page.ts';
 import { copyPictureAt } from './pictures.ts';
@@ -57,7 +58,7 @@ export function createWindow(parts: WindowParts): OwnedWindow {
   const closed = createSignal<[]>(onListenerError);
   const contextMenus = createSignal<[ContextMenuRequest]>(onListenerError);
   const place = createWindowPlace({ opening, browser, options, onListenerError });
-  const focus = createWindowFocus(onListenerError);
+  const focus = createWindowFocus({ askParts: askForKeyboard, onListenerError });
   const input = createWindowInput();
   let destroyed = false;
   let closing = false;
@@ -129,6 +130,19 @@ export function createWindow(parts: WindowParts): OwnedWindow {
 
   function setLook(look: WindowLook): void {
     withWindow(({ call }) => void call('setLook', look).catch(() => {}));
+  }
+
+  /** Of all that is the app's own here; strangers' pages can be made to believe that they have it. */
+  async function askForKeyboard(): Promise<boolean> {
+    const { outerPage, mainView } = await opening;
+    const parts = [outerPage, ...[mainView, ...views.overlays].map(({ session }) => session)];
+    const answers = parts.map(async (part) => {
+      if (!(await evaluate<boolean>(part, 'document.hasFocus()'))) throw new Error('Without it.');
+    });
+    return Promise.any(answers).then(
+      () => true,
+      () => false,
+    );
   }
 
   /** What the page in any of the window's views tells of the person in front of it. */

@@ -1,0 +1,32 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { eventually } from '../../../tests/support/until.ts';
+import { createWindowFocus } from './window-focus.ts';
+
+test('a window has not lost the keyboard while a part of it is slow to say that it has it', async () => {
+  const told: string[] = [];
+  let held = true;
+  let asked = 0;
+  const focus = createWindowFocus({
+    async askParts() {
+      asked += 1;
+      return held;
+    },
+    onListenerError: assert.ifError,
+  });
+  focus.onGained(() => void told.push('gained'));
+  focus.onLost(() => void told.push('lost'));
+  const [page, menu] = [{}, {}];
+  focus.tell(page, true);
+  focus.tell(page, false);
+  await eventually(() => asked === 1);
+  focus.tell(menu, true);
+  await sleep(0);
+  assert.deepEqual(told, ['gained']);
+
+  held = false;
+  focus.tell(menu, false);
+  await eventually(() => told.length > 1);
+  assert.deepEqual([told, focus.focused], [['gained', 'lost'], false]);
+});
