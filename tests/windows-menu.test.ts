@@ -60,13 +60,16 @@ test('on Windows the app has its menu in the window', async (t) => {
     assert.equal(await person.evaluate('document.hasFocus()'), true);
   });
 
-  await t.test('which comes back after a crash', async () => {
-    const page = await openMenuPage();
-    await page.send('Page.crash', {}).catch(() => {});
-    page.close();
-    await eventually(() => app.log().includes('windows menu view render-process-gone'));
-    // A page is there to be seen a moment before it can be used.
-    await eventually(async () => (await menu.evaluate('document.readyState')) === 'complete');
+  await t.test('which comes back after each crash', async () => {
+    for (const count of [1, 2]) {
+      const page = await openMenuPage();
+      await page.send('Page.crash', {}).catch(() => {});
+      page.close();
+      const crashes = () => app.log().split('windows menu view render-process-gone').length - 1;
+      await eventually(() => crashes() === count);
+      // A page is there to be seen a moment before it can be used.
+      await eventually(async () => (await menu.evaluate('document.readyState')) === 'complete');
+    }
     await menu.clicks('打开应用菜单');
     await menuIs(304, 700);
   });

@@ -20,7 +20,10 @@ export async function createTestPages() {
     /** Begins light, and is gone when the test is over. */
     async open(t: TestContext, html: string, argv: readonly string[] = []): Promise<Page> {
       const site = await openSite((_path, response) => {
-        response.end(`<!doctype html><html data-theme="light"><body>${html}</body></html>`);
+        // As strict as the agent's page may be: no style element but its own.
+        response.setHeader('content-security-policy', "style-src-elem 'nonce-own'");
+        const body = html.replaceAll('<style>', '<style nonce="own">');
+        response.end(`<!doctype html><html data-theme="light"><body>${body}</body></html>`);
         return true;
       });
       const window = browser.open({ bridge: { script, arguments: argv, initialData: () => [] } });

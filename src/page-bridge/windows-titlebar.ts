@@ -4,7 +4,6 @@ import { titlebarRequests } from '../shell/channels.ts';
 import css from './windows-titlebar.css' with { type: 'text' };
 
 const LAYOUT_CLASS = 'ravk-desktop-windows-titlebar-layout';
-const STYLE_ID = 'ravk-desktop-windows-titlebar-layout-style';
 const DRAG_REGION_ID = 'ravk-desktop-windows-drag-region';
 const SIDEBAR_WIDTH = '--ravk-desktop-windows-sidebar-width';
 
@@ -20,20 +19,15 @@ const THEME_MARKS = ['data-kv-dark-theme', 'class', 'style'];
  */
 export function mountWindowsTitlebarLayout(document: Document, channel: PageChannel): void {
   if (!document.body) return;
-  installWindowsTitlebarLayoutStyle(document);
+  document.body.classList.add(LAYOUT_CLASS);
+  const style = new CSSStyleSheet();
+  style.replaceSync(css);
+  // A page's policy may forbid style elements, and has no say in this.
+  document.adoptedStyleSheets.push(style);
   installDragRegion(document);
   trackSidebarLayout(document);
   closeMenuOnPress(document, channel);
   synchronizeTheme(document, channel);
-}
-
-function installWindowsTitlebarLayoutStyle(document: Document): void {
-  document.body.classList.add(LAYOUT_CLASS);
-  if (document.getElementById(STYLE_ID)) return;
-  const style = document.createElement('style');
-  style.id = STYLE_ID;
-  style.textContent = css;
-  document.head.append(style);
 }
 
 /** The strip that moves the window. It is away while a dialog of the page may be pressed there. */

@@ -12,7 +12,7 @@ import { showUnexpectedError } from '../errors.ts';
 import type { Ground } from '../ground.ts';
 import type { House } from '../house.ts';
 import { ownPageAddress } from '../process/installation.ts';
-import { createRendererReloadBudget } from '../recovery/reload-budget.ts';
+import { COOLDOWN_MS, createRendererReloadBudget } from '../recovery/reload-budget.ts';
 import { WINDOWS_TITLEBAR_HEIGHT } from '../window/harness-page.ts';
 import { applyWindowChromeTheme } from '../window/window-chrome.ts';
 
@@ -65,6 +65,12 @@ export function attachWindowsMenuView(ground: Ground, window: DesktopWindow): Wi
     });
   }
   const budget = createRendererReloadBudget();
+  /** At once, or when it has crashed too often for that, later: nothing else would bring the menu back. */
+  function loadAgain(): void {
+    if (window.destroyed) return;
+    if (budget.take(performance.now())) load();
+    else setTimeout(loadAgain, COOLDOWN_MS).unref();
+  }
   view.page.onCrashed(({ reason, exitCode }) => {
     if (['clean-exit', 'killed'].includes(reason)) return;
     ground.log(
@@ -72,7 +78,7 @@ export function attachWindowsMenuView(ground: Ground, window: DesktopWindow): Wi
     );
     // Its panel is closed in the page that comes back.
     setWindowsMenuOpen(false, { notifyRenderer: false });
-    if (budget.take(performance.now())) load();
+    loadAgain();
   });
   load();
 

@@ -1,6 +1,7 @@
 import type { Page } from '../../platform/index.ts';
 
-const COOLDOWN_MS = 5000;
+/** Between two reloads. */
+export const COOLDOWN_MS = 5000;
 const MAX_RELOADS = 3;
 /** After this, one granted reload takes all that were granted so far with it into oblivion. */
 const RESET_MS = 4 * COOLDOWN_MS;
