@@ -185,7 +185,7 @@ function browserArguments(options: BrowserProcessOptions): readonly string[] {
       .map((host) => `MAP ${host}:80 127.0.0.1:${options.outerPort}`)
       .join()}`,
     // Isolated apps may hold views; the last two tell their page of the window's state and place.
-    '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,DesktopPWAsAdditionalWindowingControls,DesktopPWAsAdditionalWindowingControlsOnMove',
+    '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,DesktopPWAsAdditionalWindowingControls,DesktopPWAsAdditionalWindowingControlsOnMove,UnframedIwa',
     // All ports of this computer are one site, and only a frame with a process of its own is told from
     // the page around it.
     '--enable-features=OriginKeyedProcessesByDefault',
