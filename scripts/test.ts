@@ -1,6 +1,6 @@
 // The test files that the command line names; without any, everything that must hold before a change
 // lands, the quickest first.
-import { mkdtempSync, rmSync } from 'node:fs';
+import { chmodSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { build } from './build.ts';
@@ -19,6 +19,8 @@ await build();
 process.on('SIGINT', () => {});
 // A run of its own, so that whatever a broken test leaves behind goes with it.
 const temporary = mkdtempSync(join(tmpdir(), 'orvane-tests-'));
+// Some tests give up the rights of root for a while, and must still find their folders.
+chmodSync(temporary, 0o711);
 const passed = succeed(files.length > 0 ? [['node', '--test', ...files]] : everything, {
   // Saves each of the many processes the compilation of what they share.
   NODE_COMPILE_CACHE: join(root, '.cache', 'compiled'),

@@ -18,7 +18,12 @@ test('a person whose session was revoked learns so at work and at the start, and
     await person.clicks('登录');
     await app.approveSignIn('mei');
     await person.sees(seen);
+  }
+
+  // Until then every token is to be renewed at once, whoever in the app asks for it first.
+  function revoke() {
     authServer.play('token-59-seconds', 0);
+    authServer.play('invalid-grant');
   }
 
   app.start();
@@ -26,7 +31,7 @@ test('a person whose session was revoked learns so at work and at the start, and
   assert.equal(agents().length, 1);
   await person.clicks('问点什么，或交代一件事');
   await person.types('你好');
-  authServer.play('invalid-grant');
+  revoke();
   await person.clicks('发送');
   await person.sees(EXPIRED);
   assert.deepEqual(agents(), []);
@@ -36,7 +41,7 @@ test('a person whose session was revoked learns so at work and at the start, and
   playScenarios(home, 'record no-launch-line');
   await signIn('正在启动');
   const { environment } = await until('the next agent', () => readLaunches(home).at(-1));
-  authServer.play('invalid-grant');
+  revoke();
   gateway.play('invalid_token', 1);
   const headers = { authorization: `Bearer ${environment.RAVK_GATEWAY_BROKER_TOKEN}` };
   const models = `http://127.0.0.1:${environment.RAVK_GATEWAY_BROKER_PORT}/v1/models`;
@@ -49,7 +54,7 @@ test('a person whose session was revoked learns so at work and at the start, and
   await signIn();
   await app.quit();
   authServer.play('token-unavailable', 1);
-  authServer.play('invalid-grant');
+  revoke();
   app.start();
   await person.sees(EXPIRED);
   assert.deepEqual(agents(), []);
@@ -58,7 +63,7 @@ test('a person whose session was revoked learns so at work and at the start, and
   await signIn();
   await person.clicks('问点什么，或交代一件事');
   await person.types('你好');
-  authServer.play('invalid-grant');
+  revoke();
   await person.clicks('发送');
   await person.sees(EXPIRED);
 });

@@ -44,7 +44,8 @@ test('a person browses beside the agent, with logins of their own', async (t) =>
         const { hit } = Object(
           await window.evaluate(`(() => {
             const { offsetTop } = document.querySelector('[data-layer=page]');
-            return { hit: document.elementFromPoint(${x}, ${y} + offsetTop).dataset.layer };
+            const hit = document.elementFromPoint(${x}, ${y} + offsetTop);
+            return { hit: hit.closest('[data-layer]')?.dataset.layer };
           })()`),
         );
         return hit === layer;
@@ -79,7 +80,7 @@ test('a person browses beside the agent, with logins of their own', async (t) =>
         const { offsetTop } = document.querySelector('[data-layer=page]');
         const view = document.querySelector('[data-layer=in]');
         view?.style.setProperty('pointer-events', 'auto');
-        return document.elementFromPoint(${x}, ${y} + offsetTop) !== view;
+        return !view?.contains(document.elementFromPoint(${x}, ${y} + offsetTop));
       })()`),
     );
     await person.presses('Escape');

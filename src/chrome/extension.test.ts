@@ -233,6 +233,8 @@ test('people see the agent at work, and only their own word counts', async (t) =
       document.body.append(lure);
       lure.showPopover();
     })()`);
+    // Chrome takes a moment to tell that something lies over it.
+    await sleep(SETTLED_MS);
     await person.clicks('允许这一次');
     await person.sees('网页盖住了这个问题');
     await page.see('document.querySelector("#orvane-ai-work").remove()');

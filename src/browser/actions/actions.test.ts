@@ -491,8 +491,8 @@ test('a picture is as large as the page, and as small as it must be', async () =
     assert.equal(await page.evaluate('scrollX'), -100);
   }
 
-  const small = await captureInCssPixels(host, tab, { type: 'jpeg', maxBytes: 3000 }, signal);
-  assert.ok(small.width < whole.width && Buffer.from(small.data, 'base64').length <= 3000);
+  const small = await captureInCssPixels(host, tab, { type: 'jpeg', maxBytes: 2000 }, signal);
+  assert.ok(small.width < whole.width && Buffer.from(small.data, 'base64').length <= 2000);
   await assert.rejects(act(page, 'screenshot', undefined, { maxBytes: 1 }), {
     code: 'capture-too-large',
   });
