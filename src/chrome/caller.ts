@@ -1,4 +1,4 @@
-import { isRecord, isText, nonEmptyText } from '../common/records.ts';
+import { isCount, isRecord, isText, nonEmptyText } from '../common/records.ts';
 
 /** Under which the harness says for whom it calls a tool. */
 export const CHROME_CALLER_META_KEY = 'zenu.orvane.desk/browser';
@@ -34,13 +34,8 @@ export function parseChromeCaller(meta: unknown): ChromeCaller | undefined {
     sessionId,
     ...(title && { title: title.slice(0, MAX_TITLE) }),
     automation: caller.automation === true,
-    ...(isWholeNumber(caller.turn) && { turn: caller.turn }),
+    ...(isCount(caller.turn) && { turn: caller.turn }),
     ...(workspace && workspace.length <= MAX_WORKSPACE && { workspace }),
     ...(caller.fullAccess === true && { fullAccess: true }),
   };
-}
-
-/** From 0, and exact. */
-export function isWholeNumber(value: unknown): value is number {
-  return Number.isSafeInteger(value) && Number(value) >= 0;
 }

@@ -1,5 +1,4 @@
-import { isRecord, isText } from '../common/records.ts';
-import { isWholeNumber } from './caller.ts';
+import { isCount, isRecord, isText } from '../common/records.ts';
 
 /** A tab as the extension describes it. */
 export interface ChromeTabInfo {
@@ -13,7 +12,7 @@ export interface ChromeTabInfo {
 }
 
 export function parseChromeTabInfo(value: unknown): ChromeTabInfo | undefined {
-  if (!isRecord(value) || !isWholeNumber(value.tabId)) return undefined;
+  if (!isRecord(value) || !isCount(value.tabId)) return undefined;
   const { tabId, url, title, active, blocked } = value;
   return {
     tabId,

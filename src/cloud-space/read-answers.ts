@@ -1,4 +1,4 @@
-import { isOneOf, isRecord, nonEmptyText } from '../common/records.ts';
+import { isCount, isOneOf, isRecord, nonEmptyText } from '../common/records.ts';
 import type {
   AttentionItem,
   AttentionSnapshot,
@@ -28,10 +28,6 @@ const stringOf = (value: unknown): string => (typeof value === 'string' ? value 
 const countOf = (value: unknown): number => (isCount(value) ? value : 0);
 const textsOf = (value: unknown): readonly string[] =>
   Array.isArray(value) ? [...new Set(value.filter((entry) => nonEmptyText(entry)))] : [];
-
-function isCount(value: unknown): value is number {
-  return Number.isSafeInteger(value) && Number(value) >= 0;
-}
 
 /** Those of a list that can be read. */
 export function listOf<Value>(

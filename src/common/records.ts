@@ -11,6 +11,15 @@ export function isFiniteNumber(value: unknown): value is number {
   return Number.isFinite(value);
 }
 
+/** A whole number from 0, and exact. */
+export function isCount(value: unknown): value is number {
+  return Number.isSafeInteger(value) && Number(value) >= 0;
+}
+
+export function isTextList(value: unknown): value is readonly string[] {
+  return Array.isArray(value) && value.every(isText);
+}
+
 /** One of a fixed list of texts. */
 export function isOneOf<Text extends string>(list: readonly Text[], value: unknown): value is Text {
   return list.some((entry) => entry === value);

@@ -1,4 +1,4 @@
-import { isOneOf, isRecord, isText, parseJsonObject } from '../common/records.ts';
+import { isOneOf, isRecord, isText, isTextList, parseJsonObject } from '../common/records.ts';
 import type { PluginStartupFailure } from './snapshot.ts';
 import { PLUGIN_FAILURE_PREFIX, PLUGIN_FAILURE_VERSION, PLUGIN_STARTUP_PHASES } from './wire.ts';
 
@@ -50,8 +50,4 @@ function parsePackage(value: unknown): PluginStartupFailure['package'] {
 
 function isOptionalText(value: unknown): value is string | undefined {
   return value === undefined || isText(value);
-}
-
-function isTextList(value: unknown): value is readonly string[] {
-  return Array.isArray(value) && value.every(isText);
 }

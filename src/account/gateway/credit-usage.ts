@@ -1,6 +1,6 @@
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
-import { isRecord, parseJson } from '../../common/records.ts';
+import { isCount, isRecord, parseJson } from '../../common/records.ts';
 import type { NetworkRequest } from '../../platform/platform.ts';
 import type { CreditUsage } from '../channels.ts';
 import { sendBounded } from '../server-requests.ts';
@@ -82,8 +82,8 @@ export function parseCreditUsage(body: unknown): CreditUsage | undefined {
   if (
     !isTextLike(BILLING_PERIOD, billingPeriod) ||
     !isTextLike(DATE, resetsOn) ||
-    !isAmount(settled) ||
-    !(quota === null || isAmount(quota)) ||
+    !isCount(settled) ||
+    !(quota === null || isCount(quota)) ||
     typeof organizationExhausted !== 'boolean'
   ) {
     return undefined;
@@ -114,10 +114,6 @@ function levelOf(percent: number): 'ok' | 'warn' | 'over' {
 
 function isTextLike(pattern: RegExp, value: unknown): value is string {
   return typeof value === 'string' && pattern.test(value);
-}
-
-function isAmount(value: unknown): value is number {
-  return Number.isSafeInteger(value) && Number(value) >= 0;
 }
 
 function nameOf(error: unknown): string {

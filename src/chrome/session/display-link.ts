@@ -1,7 +1,6 @@
 import type { AgentBrowserLog } from '../../browser/index.ts';
 import { errorClassOf } from '../../common/errors.ts';
-import { isOneOf, isRecord, nonEmptyText } from '../../common/records.ts';
-import { isWholeNumber } from '../caller.ts';
+import { isCount, isOneOf, isRecord, nonEmptyText } from '../../common/records.ts';
 import type { ChromeConnection, ChromeConnections, ChromeEvent } from '../connection.ts';
 import type { ChromeDisplayEvent, ChromeInputHints } from '../display.ts';
 import type { ChromeOperations } from './operations.ts';
@@ -62,7 +61,7 @@ export function startChromeDisplayLink(options: ChromeDisplayLinkOptions): () =>
       if (over) return;
       const { tabId } = Object(event.data);
       if (event.name === 'tabs.removed') {
-        if (isWholeNumber(tabId)) operations.tabRemoved(tabId);
+        if (isCount(tabId)) operations.tabRemoved(tabId);
         return;
       }
       const parsed = parseChromeDisplayEvent(event);
@@ -112,7 +111,7 @@ export function parseChromeDisplayEvent({
         : undefined;
     }
     case 'user.input': {
-      if (!isWholeNumber(tabId)) return undefined;
+      if (!isCount(tabId)) return undefined;
       const input = data.kind === 'key' ? 'key' : 'pointer';
       return { kind: 'user-input', tabId, input, hints: inputHintsOf(data) };
     }

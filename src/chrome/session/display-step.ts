@@ -3,8 +3,7 @@ import {
   type AgentHandoffReason,
   MAX_HANDOFF_DETAILS_LENGTH,
 } from '../../browser/index.ts';
-import { isOneOf, isText } from '../../common/records.ts';
-import { isWholeNumber } from '../caller.ts';
+import { isCount, isOneOf, isText } from '../../common/records.ts';
 import type { ChromeDisplayStep } from '../display.ts';
 
 type Arguments = Readonly<Record<string, unknown>>;
@@ -35,14 +34,14 @@ export function displayStep(tool: string, values: Arguments): ChromeDisplayStep 
   return {
     tool,
     ...(target !== undefined && { target }),
-    ...(isWholeNumber(offset) && offset > 0 && { offset }),
+    ...(isCount(offset) && offset > 0 && { offset }),
     ...(rows && { rows }),
   };
 }
 
 /** The rows that were asked for, counted from 1. The table may have fewer. */
 export function tableRows({ offset = 0, limit = DEFAULT_TABLE_PAGE_ROWS }: Arguments) {
-  if (!isWholeNumber(offset) || !isWholeNumber(limit)) return undefined;
+  if (!isCount(offset) || !isCount(limit)) return undefined;
   if (limit < 1 || limit > MAX_TABLE_PAGE_ROWS) return undefined;
   return { first: offset + 1, last: offset + limit };
 }

@@ -1,7 +1,6 @@
 import type { CdpEvent, CdpTransport } from '../../browser/index.ts';
-import { isRecord, isText } from '../../common/records.ts';
+import { isCount, isRecord, isText } from '../../common/records.ts';
 import { createSignal } from '../../common/signal.ts';
-import { isWholeNumber } from '../caller.ts';
 import type { ChromeConnection } from '../connection.ts';
 import { parseChromeTabList } from '../tab-info.ts';
 
@@ -15,7 +14,7 @@ export function createExtensionCdpTransport(connection: ChromeConnection): CdpTr
   }
 
   connection.onEvent(({ name, data }) => {
-    if (!isRecord(data) || !isWholeNumber(data.tabId)) return;
+    if (!isRecord(data) || !isCount(data.tabId)) return;
     const targetId = String(data.tabId);
     const { method, params, reason } = data;
     if (name === 'debugger.event' && isText(method)) {

@@ -6,9 +6,9 @@ import {
   type CdpTransport,
 } from '../../browser/index.ts';
 import { errorClassOf } from '../../common/errors.ts';
+import { isCount } from '../../common/records.ts';
 import { createSignal, type Signal } from '../../common/signal.ts';
 import { withLimit } from '../../common/time-limit.ts';
-import { isWholeNumber } from '../caller.ts';
 import type { ChromeConnection } from '../connection.ts';
 import type { ChromeOperations } from '../session/operations.ts';
 import { ChromeToolError } from '../tool-error.ts';
@@ -137,7 +137,7 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
         return await link.request(method, parameters, signal);
       } catch (error) {
         if (signal?.aborted) throw error;
-        const tabId = isWholeNumber(parameters.tabId) ? parameters.tabId : undefined;
+        const tabId = isCount(parameters.tabId) ? parameters.tabId : undefined;
         throw requestFailure(error, { link, method, tabId }, log);
       }
     });

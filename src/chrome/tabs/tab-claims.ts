@@ -1,8 +1,7 @@
 import { type AgentBrowserError, type AgentBrowserLog, urlHost } from '../../browser/index.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import { createQueue } from '../../common/queue.ts';
-import { isRecord, isText, nonEmptyText } from '../../common/records.ts';
-import { isWholeNumber } from '../caller.ts';
+import { isCount, isRecord, isText, nonEmptyText } from '../../common/records.ts';
 import type { ChromeConnection } from '../connection.ts';
 import { parseChromeTabList } from '../tab-info.ts';
 import { type AddressPlace, hostOf, placeOf } from './addresses.ts';
@@ -101,7 +100,7 @@ function ask(
 }
 
 function parseGroupChange(data: unknown): TabGroupChange | undefined {
-  if (!isRecord(data) || !isWholeNumber(data.tabId)) return undefined;
+  if (!isRecord(data) || !isCount(data.tabId)) return undefined;
   const sessionId = nonEmptyText(data.sessionId);
   if (sessionId === undefined || sessionId.length > MAX_SESSION_ID) return undefined;
   return { tabId: data.tabId, sessionId, url: isText(data.url) ? data.url : '' };

@@ -1,6 +1,7 @@
 import { AgentBrowserError, type AgentBrowserLog } from '../../browser/index.ts';
 import { createQueue, type Queue } from '../../common/queue.ts';
-import { type ChromeCaller, isWholeNumber } from '../caller.ts';
+import { isCount } from '../../common/records.ts';
+import type { ChromeCaller } from '../caller.ts';
 import type { ChromeConnection } from '../connection.ts';
 import type { ChromeOperation } from '../display.ts';
 import type { ChromeOperations } from '../session/operations.ts';
@@ -170,7 +171,7 @@ export function createTabGroups({ access, operations, log }: TabGroupsOptions): 
 
     async choose(visit, tabId) {
       const { group } = visit;
-      if (tabId !== undefined && !isWholeNumber(tabId)) throw badTabId();
+      if (tabId !== undefined && !isCount(tabId)) throw badTabId();
       const tabs = await list(visit);
       if (tabId !== undefined) return workOn(visit, member(group, tabId));
       const info = tabs.find(({ active }) => active) ?? tabs.at(-1);
@@ -203,7 +204,7 @@ export function createTabGroups({ access, operations, log }: TabGroupsOptions): 
       if (tabId === undefined) {
         throw new ChromeToolError('bad-request', 'tabId is required: a tab id from tabs_context');
       }
-      if (!isWholeNumber(tabId)) throw badTabId();
+      if (!isCount(tabId)) throw badTabId();
       await list(visit);
       const tab = member(group, tabId);
       access.detach(tab);

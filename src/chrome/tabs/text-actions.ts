@@ -7,8 +7,7 @@ import {
   type PageInfo,
   pageFunction,
 } from '../../browser/index.ts';
-import { isText } from '../../common/records.ts';
-import { isWholeNumber } from '../caller.ts';
+import { isCount, isText } from '../../common/records.ts';
 
 export interface PageTextResult extends PageInfo {
   readonly text: string;
@@ -34,7 +33,7 @@ const ELEMENT_LINE = /^- (?!text: ).*\[ref=e\d+\]/;
 
 /** The page's readable text, a part at a time. */
 const pageText: PageAction = async (host, tab, { offset = 0 }, signal): Promise<PageTextResult> => {
-  if (!isWholeNumber(offset)) {
+  if (!isCount(offset)) {
     throw badRequest('offset must be a whole number of characters, 0 or more');
   }
   const read = await evaluate(host, tab, READABLE_TEXT, [], signal);

@@ -15,9 +15,8 @@ import {
   resolveElement,
   sendTo,
 } from '../../browser/index.ts';
-import { isFiniteNumber, isOneOf, isText } from '../../common/records.ts';
+import { isCount, isFiniteNumber, isOneOf, isText } from '../../common/records.ts';
 import { wait } from '../../common/wait.ts';
-import { isWholeNumber } from '../caller.ts';
 import type { ChromeWrite } from '../tabs/chrome-tab.ts';
 import { withoutOverlay } from '../tabs/without-overlay.ts';
 import {
@@ -137,7 +136,7 @@ export function createComputer(parts: ChromeWriterParts): ChromeWrite {
   const key: ComputerWrite = async (write, { text, repeat = 1 }) => {
     const { tab, signal } = write;
     const keys = parseKeySequence(text);
-    if (!isWholeNumber(repeat) || repeat < 1 || repeat * keys.length > MAX_REPEAT) {
+    if (!isCount(repeat) || repeat < 1 || repeat * keys.length > MAX_REPEAT) {
       throw badRequest(`repeat must be a whole number; at most ${MAX_REPEAT} key presses per call`);
     }
     for (const { word, press } of Array.from({ length: repeat }, () => keys).flat()) {
@@ -159,7 +158,7 @@ export function createComputer(parts: ChromeWriterParts): ChromeWrite {
     const { scroll_direction: direction, scroll_amount: amount = 3, coordinate } = values;
     const way = isText(direction) && Object.hasOwn(DIRECTIONS, direction) && DIRECTIONS[direction];
     if (!way) throw badRequest('scroll_direction must be up, down, left or right');
-    if (!isWholeNumber(amount) || amount < 1 || amount > MAX_WHEEL_TICKS) {
+    if (!isCount(amount) || amount < 1 || amount > MAX_WHEEL_TICKS) {
       throw badRequest(`scroll_amount must be 1 to ${MAX_WHEEL_TICKS} wheel ticks`);
     }
     const { viewportWidth, viewportHeight } = await position(host, tab, signal);

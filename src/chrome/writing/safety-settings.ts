@@ -10,8 +10,7 @@ import {
   siteHostOf,
 } from '../../browser/index.ts';
 import { errorClassOf, errorCode } from '../../common/errors.ts';
-import { isRecord } from '../../common/records.ts';
-import { isWholeNumber } from '../caller.ts';
+import { isCount, isRecord } from '../../common/records.ts';
 import type { ChromeConnection, ChromeConnections } from '../connection.ts';
 
 /** What the person lets the agent do in Chrome, as they keep it in the extension. */
@@ -241,7 +240,7 @@ function describeMigration(answer: unknown, sent: number): string {
   if (alreadyDone === true) return 'Desk website rules were migrated to the extension before';
   const [added, tightened, keywordsAdded] = ['added', 'tightened', 'keywordsAdded'].map((name) => {
     const count = Object(counts)[name];
-    return isWholeNumber(count) ? count : 0;
+    return isCount(count) ? count : 0;
   });
   return `Desk website rules migrated to the extension; sent=${sent} added=${added} tightened=${tightened} keywordsAdded=${keywordsAdded}`;
 }

@@ -1,4 +1,4 @@
-import { isText } from '../../common/records.ts';
+import { isCount, isText } from '../../common/records.ts';
 import { type FeishuAuditEvent, parseAuditEvent } from './audit-event.ts';
 import { checked, isFeishuAppId, record } from './checks.ts';
 
@@ -11,7 +11,7 @@ export function parseSessionWait(body: unknown): number | undefined {
   const { since } = record(body);
   return since === undefined
     ? undefined
-    : checked(since, isVersion, 'since must be a non-negative integer');
+    : checked(since, isCount, 'since must be a non-negative integer');
 }
 
 export function appIdOf(body: unknown): string {
@@ -37,8 +37,4 @@ export function parseAuditUpload(body: unknown): readonly FeishuAuditEvent[] {
 
 function isFeishuAppSecret(value: unknown): value is string {
   return isText(value) && FEISHU_APP_SECRET_PATTERN.test(value);
-}
-
-function isVersion(value: unknown): value is number {
-  return Number.isSafeInteger(value) && Number(value) >= 0;
 }

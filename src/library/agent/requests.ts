@@ -1,4 +1,4 @@
-import { isOneOf, isRecord, isText } from '../../common/records.ts';
+import { isCount, isOneOf, isRecord, isText } from '../../common/records.ts';
 import { isSha256 } from '../../common/sha256.ts';
 import { isLocalPath } from '../local/names.ts';
 import type { FindRequest } from './find.ts';
@@ -91,7 +91,7 @@ export function parseRequest(fields: Fields): MyFilesAiRequest | undefined {
 function parseFind({ query = '', kind = 'file', offset }: Fields): MyFilesAiRequest | undefined {
   const start = offset ?? 0;
   if (!isText(query) || query.length > MAX_QUERY_LENGTH) return undefined;
-  if (!isOneOf(['file', 'folder'], kind) || !isPosition(start)) return undefined;
+  if (!isOneOf(['file', 'folder'], kind) || !isCount(start)) return undefined;
   return { action: 'find', query, kind, offset: start };
 }
 
@@ -113,10 +113,6 @@ function parseUpload(fields: Fields): UploadRequest | undefined {
 
 function isId(value: unknown): value is string {
   return isText(value) && value.trim() !== '' && value.length <= MAX_ID_LENGTH;
-}
-
-function isPosition(value: unknown): value is number {
-  return Number.isSafeInteger(value) && Number(value) >= 0;
 }
 
 function isEdit(value: unknown): value is TextEdit {

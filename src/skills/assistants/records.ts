@@ -1,4 +1,4 @@
-import { isOneOf, isRecord, isText, parseEach } from '../../common/records.ts';
+import { isCount, isOneOf, isRecord, isText, parseEach } from '../../common/records.ts';
 
 /** An assistant that colleagues have put into the workspace. The agent reads them from a file, too. */
 export interface WorkspaceAssistant {
@@ -105,7 +105,7 @@ export function checkWorkspaceAssistant(value: unknown): WorkspaceAssistant | As
   if (!isSameList(value.skillNames, skillNames)) return 'skillNames';
   const materials = parseMaterials(value.materials);
   if (!materials) return 'materials';
-  if (!isMoment(createdAt) || !isMoment(updatedAt)) return 'updatedAt';
+  if (!isCount(createdAt) || !isCount(updatedAt)) return 'updatedAt';
   const { contentUpdatedAt } = value;
   const hasVersion = contentUpdatedAt !== undefined;
   if (hasVersion && !isReference(contentUpdatedAt, MAX_VERSION_LENGTH)) return 'contentUpdatedAt';
@@ -124,10 +124,6 @@ export function isReference(value: unknown, longest = MAX_REFERENCE_LENGTH): val
 
 function isTextWithin(value: unknown, longest: number): value is string {
   return isText(value) && value.length <= longest;
-}
-
-function isMoment(value: unknown): value is number {
-  return Number.isSafeInteger(value) && Number(value) >= 0;
 }
 
 function isSameList(value: unknown, expected: readonly string[]): boolean {

@@ -1,4 +1,11 @@
-import { isRecord, isText, nonEmptyText, parseEach } from '../../common/records.ts';
+import {
+  isCount,
+  isRecord,
+  isText,
+  isTextList,
+  nonEmptyText,
+  parseEach,
+} from '../../common/records.ts';
 import type { WorkspaceAssistantSkill } from '../assistants/records.ts';
 
 /** An entry of the workspace's skill market. */
@@ -138,12 +145,4 @@ function parseMarketFile(value: unknown): SkillMarketFile | undefined {
   if (!isRecord(value)) return undefined;
   const path = nonEmptyText(value.path);
   return path && isCount(value.byteSize) ? { path, byteSize: value.byteSize } : undefined;
-}
-
-function isTextList(value: unknown): value is readonly string[] {
-  return Array.isArray(value) && value.every(isText);
-}
-
-function isCount(value: unknown): value is number {
-  return Number.isSafeInteger(value) && Number(value) >= 0;
 }
