@@ -37,10 +37,14 @@ export async function measureStart(browserAlone: number): Promise<void> {
     await app.quit();
 
     app.harnessPlays('');
+    await start(app);
+    const ordinary = upkeep(app);
+    await app.quit();
+
     fillFolder(join(app.directory, 'harness', 'older'), 10_000);
     const healthy = await start(app);
-    const upkeep = between(app.log(), 'starting profile maintenance', '[desktop] launch directory');
-    say('upkeep of 10,000 files', `${upkeep} ms`, 'less than 50 ms');
+    const more = `${upkeep(app) - ordinary} ms more than the ${ordinary} ms without`;
+    say('upkeep of 10,000 files', more, 'less than 50 ms');
     const alone = `the browser alone needs ${browserAlone} ms`;
     say('start to the window', `${healthy.window} ms`, alone);
     say('start to the agent’s page', `${healthy.agentPage} ms`, alone);
@@ -61,6 +65,11 @@ function memoryOf(app: TestedApp): number {
   const rollup = readFileSync(`/proc/${own?.id}/smaps_rollup`, 'utf8');
   const figures = [...rollup.matchAll(/^Private_\w+:\s+(\d+)/gm)];
   return Math.round(figures.reduce((sum, [, kilobytes]) => sum + Number(kilobytes), 0) / 1024);
+}
+
+/** The care of the agent's home before a launch, beside all else that a start does then. */
+function upkeep(app: TestedApp): number {
+  return between(app.log(), 'starting profile maintenance', '[desktop] launch directory');
 }
 
 /** Milliseconds from one line of the log to another, at their latest. */
