@@ -5,7 +5,7 @@ import {
 import { siteRuleFor } from '../browser/settings/site-access.ts';
 import { normalizeSitePattern, siteHostOf } from '../browser/settings/site-pattern.ts';
 import { parseSiteRule, SITE_TIERS, type SiteRule } from '../browser/settings/site-rule.ts';
-import { isRecord } from '../common/records.ts';
+import { isRecord, parseSome } from '../common/records.ts';
 import { Refusal } from './refusal.ts';
 
 /** What holds in this Chrome: where the agent may be, and which names call for a person's word. */
@@ -54,15 +54,10 @@ export function onSiteSettings(listener: (settings: SiteSettings) => void): void
 function parseSiteSettings(value: unknown): SiteSettings {
   const { rules, keywords, migration } = isRecord(value) ? value : {};
   return {
-    rules: parseRules(rules),
+    rules: parseSome(rules, parseSiteRule),
     keywords: parseHighRiskKeywords(keywords) ?? DEFAULT_HIGH_RISK_KEYWORDS,
     migration: isRecord(migration) ? (migration as unknown as MigrationCounts) : undefined,
   };
-}
-
-function parseRules(value: unknown): readonly SiteRule[] {
-  const rules = Array.isArray(value) ? value : [];
-  return rules.map(parseSiteRule).filter((rule) => rule !== undefined);
 }
 
 /** As the app reads them. */
@@ -82,7 +77,7 @@ export async function migrateSiteSettings(sent: {
     const rules = new Map(own.rules.map((rule) => [rule.pattern, rule]));
     let added = 0;
     let tightened = 0;
-    for (const rule of parseRules(sent.rules)) {
+    for (const rule of parseSome(sent.rules, parseSiteRule)) {
       const known = rules.get(rule.pattern);
       if (known && strictness(known) >= strictness(rule)) continue;
       if (known) tightened += 1;

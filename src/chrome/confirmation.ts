@@ -3,13 +3,23 @@ import type {
   HighRiskReason,
 } from '../browser/settings/high-risk-judgement.ts';
 
-export type ChromeConfirmAnswer = 'allow-once' | 'trust-site' | 'deny';
+export const CHROME_CONFIRM_ANSWERS = ['allow-once', 'trust-site', 'deny'] as const;
+export type ChromeConfirmAnswer = (typeof CHROME_CONFIRM_ANSWERS)[number];
+
+export const CHROME_CONFIRM_ACTIONS = [
+  'click',
+  'type',
+  'press_key',
+  'select_option',
+  'file_upload',
+  'read',
+] as const;
 
 export interface ChromeConfirmQuestion {
   readonly kind: 'high-risk' | 'site';
   readonly sessionId: string;
   readonly tabId: number;
-  readonly action: 'click' | 'type' | 'press_key' | 'select_option' | 'file_upload' | 'read';
+  readonly action: (typeof CHROME_CONFIRM_ACTIONS)[number];
   readonly host: string;
   readonly target: ConfirmationTarget;
   readonly reasons: readonly HighRiskReason[];

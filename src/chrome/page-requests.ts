@@ -21,7 +21,6 @@ interface Page {
 }
 
 const OPEN_MS = 5000;
-const LONGEST_PROFILE_ID = 64;
 
 export function registerChromeBridgeIpcHandlers(
   { requests, push }: Page,
@@ -33,13 +32,6 @@ export function registerChromeBridgeIpcHandlers(
   },
 ): void {
   const { bridge, reveal, log } = options;
-  /** Of a profile that a page names. */
-  const named = (value: unknown) => {
-    const { profileId, name } = isRecord(value) ? value : {};
-    const isId = isText(profileId) && profileId.length <= LONGEST_PROFILE_ID;
-    return isId ? { profileId, name: isText(name) ? name : '' } : undefined;
-  };
-  const unknownProfile = { ok: false, code: 'unknown-profile' } as const;
 
   requests.handle(chromeBridgeRequests.status, bridge.refresh);
   requests.handle(chromeBridgeRequests.install, bridge.install);
@@ -47,12 +39,12 @@ export function registerChromeBridgeIpcHandlers(
     ok: (await reveal(bridge.status().extensionDirectory)) === '',
   }));
   requests.handle(chromeBridgeRequests.switchProfile, ([value]) => {
-    const profile = named(value);
-    return profile ? bridge.switchProfile(profile.profileId) : unknownProfile;
+    const { profileId } = isRecord(value) ? value : {};
+    return bridge.switchProfile(profileId);
   });
   requests.handle(chromeBridgeRequests.renameProfile, ([value]) => {
-    const profile = named(value);
-    return profile ? bridge.renameProfile(profile.profileId, profile.name) : unknownProfile;
+    const { profileId, name } = isRecord(value) ? value : {};
+    return bridge.renameProfile(profileId, name);
   });
   requests.handle(chromeBridgeRequests.openExtensionSettings, () =>
     openExtensionSettings(bridge, log),

@@ -34,9 +34,9 @@ test('a page is given nothing of Chrome that makes no sense', () => {
     host: '',
     target: { role: 'button', name: '' },
     reasons: [],
-    answers: ['later', 'deny'],
+    answers: ['later', 'never', 'maybe', 'deny'],
     expiresAt: 1,
-    text: { title: 'Click?', reasons: [] },
+    text: { title: 'Click?', reasons: ['x'.repeat(201)] },
   };
   const keyword = { kind: 'keyword', keyword: 'x'.repeat(65) };
   const state = parseChromeConfirmState(
@@ -51,8 +51,8 @@ test('a page is given nothing of Chrome that makes no sense', () => {
     (reason) => reason === 'login',
   );
   assert.deepEqual(
-    state.pending.map(({ answers }) => answers),
-    [['deny']],
+    state.pending.map(({ answers, text }) => ({ answers, text })),
+    [{ answers: ['deny'], text: undefined }],
   );
   assert.deepEqual(state.settled, []);
   assert.deepEqual(state.paused, [

@@ -1,50 +1,46 @@
-import { isOneOf, isRecord, isText } from '../common/records.ts';
+import { isOneOf, isRecord, isText, parseSome } from '../common/records.ts';
 import type { ChromeConnectionInfo } from './connection.ts';
 import { chromeWebStoreUrl } from './link/extensions.ts';
 import {
+  CHROME_BRIDGE_PROBLEMS,
+  CHROME_BRIDGE_STATES,
+  CHROME_POLICY_CAUSES,
   type ChromeBridgeStatus,
   type ChromePolicyFinding,
   parseChromeProfileInfo,
 } from './link/status.ts';
-import { listOf, textUpTo } from './read-confirm-state.ts';
-
-const STATES = ['host-missing', 'extension-not-connected', 'connected'] as const;
-const PROBLEMS = [
-  'channel-unavailable',
-  'policy-blocked',
-  'not-designated-profile',
-  'extension-outdated',
-  'unsupported-platform',
-] as const;
-const POLICY_CAUSES = ['developer-mode', 'extension-blocked', 'native-messaging-blocked'] as const;
 
 /** What a page may show of it; nothing when it makes no sense. */
 export function parseChromeBridgeStatus(value: unknown): ChromeBridgeStatus | undefined {
   if (!isRecord(value)) return undefined;
-  const { state, extensionId, extensionDirectory, problem, storeExtensionId, storeUrl } = value;
+  const { state, extensionId, extensionDirectory, problem, hostName } = value;
+  const { storeExtensionId, storeUrl } = value;
   const connection = parseConnection(value.connection);
   const designated = parseChromeProfileInfo(value.designated);
-  const otherProfiles = listOf(value.otherProfiles, 8, parseChromeProfileInfo);
-  const policy = listOf(value.policy, 16, parseFinding);
-  const hostName = textUpTo(value.hostName, 255);
+  const otherProfiles = parseSome(value.otherProfiles, parseChromeProfileInfo).slice(0, 8);
+  const policy = parseSome(value.policy, parseFinding).slice(0, 16);
   // A page opens the address, so it must be the store's own.
   const store =
     isText(storeExtensionId) &&
     /^[a-p]{32}$/.test(storeExtensionId) &&
     storeUrl === chromeWebStoreUrl(storeExtensionId) &&
     storeExtensionId;
-  if (!isOneOf(STATES, state) || !isText(extensionId) || !isText(extensionDirectory)) {
+  if (
+    !isOneOf(CHROME_BRIDGE_STATES, state) ||
+    !isText(extensionId) ||
+    !isText(extensionDirectory)
+  ) {
     return undefined;
   }
   if (state === 'connected' && !connection) return undefined;
   return {
     state,
     ...(connection && { connection }),
-    ...(isOneOf(PROBLEMS, problem) && { problem }),
+    ...(isOneOf(CHROME_BRIDGE_PROBLEMS, problem) && { problem }),
     ...(designated && { designated }),
     ...(otherProfiles.length > 0 && { otherProfiles }),
     ...(policy.length > 0 && { policy }),
-    ...(hostName && { hostName }),
+    ...(isText(hostName) && hostName.length <= 255 && { hostName }),
     extensionId,
     ...(store && { storeExtensionId: store, storeUrl: chromeWebStoreUrl(store) }),
     ...(value.bothCopies === true && { bothCopies: true }),
@@ -66,6 +62,6 @@ function parseConnection(value: unknown): ChromeConnectionInfo | undefined {
 
 function parseFinding(value: unknown): ChromePolicyFinding | undefined {
   const { cause, policy } = isRecord(value) ? value : {};
-  if (!isOneOf(POLICY_CAUSES, cause) || !isText(policy)) return undefined;
+  if (!isOneOf(CHROME_POLICY_CAUSES, cause) || !isText(policy)) return undefined;
   return /^[A-Za-z]{1,64}$/.test(policy) ? { cause, policy } : undefined;
 }

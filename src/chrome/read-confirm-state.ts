@@ -1,40 +1,57 @@
-import { isFiniteNumber, isOneOf, isRecord, isText } from '../common/records.ts';
-import type { ChromeConfirmState } from './channels.ts';
-import type { ChromeConfirmAnswer, ChromeConfirmRequest } from './confirmation.ts';
+import {
+  isFiniteNumber,
+  isOneOf,
+  isRecord,
+  isText,
+  parseEach,
+  parseSome,
+} from '../common/records.ts';
+import {
+  CHROME_CONFIRM_ACTIONS,
+  CHROME_CONFIRM_ANSWERS,
+  type ChromeConfirmRequest,
+  type ChromeConfirmResult,
+} from './confirmation.ts';
+import type { ChromeDeskPause } from './display.ts';
 
-const ACTIONS = ['click', 'type', 'press_key', 'select_option', 'file_upload', 'read'] as const;
-const ANSWERS = ['allow-once', 'trust-site', 'deny'] as const;
+/** As a page can rely on it: without the words it still knows what is asked. */
+export interface ShownConfirmState {
+  readonly pending: readonly Shown<ChromeConfirmRequest, 'text'>[];
+  readonly settled: readonly Shown<ChromeConfirmResult, 'title'>[];
+  readonly paused: readonly ChromeDeskPause[];
+}
+
+type Shown<Item, Words extends keyof Item> = Omit<Item, Words> & Partial<Pick<Item, Words>>;
+
 const LONGEST_TEXT = 2000;
 /** In the agent's own words. */
 const LONGEST_REMARK = 300;
 
-type Item<Name extends keyof ChromeConfirmState> = ChromeConfirmState[Name][number];
-
-/** What a page may show of it. What makes no sense is left out. */
+/** What makes no sense is left out. */
 export function parseChromeConfirmState(
   value: unknown,
   isHandoffReason: (reason: unknown) => reason is string,
-): ChromeConfirmState {
+): ShownConfirmState {
   const { pending, settled, paused } = isRecord(value) ? value : {};
   return {
-    pending: listOf(pending, Number.POSITIVE_INFINITY, parseRequest),
-    settled: listOf(settled, Number.POSITIVE_INFINITY, parseResult),
-    paused: listOf(paused, Number.POSITIVE_INFINITY, (pause) => parsePause(pause, isHandoffReason)),
+    pending: parseSome(pending, parseRequest),
+    settled: parseSome(settled, parseResult),
+    paused: parseSome(paused, (pause) => parsePause(pause, isHandoffReason)),
   };
 }
 
-function parseRequest(value: unknown): Item<'pending'> | undefined {
+function parseRequest(value: unknown): ShownConfirmState['pending'][number] | undefined {
   const common = parseCommon(value);
   if (!isRecord(value) || !common || !isFiniteNumber(value.expiresAt)) return undefined;
   const { tabId, expiresAt } = value;
-  const reasons = wholeListOf(value.reasons, parseReason);
-  const answers = listOf(value.answers, ANSWERS.length, (answer) =>
-    isOneOf<ChromeConfirmAnswer>(ANSWERS, answer) ? answer : undefined,
+  const reasons = parseEach(value.reasons, parseReason);
+  const answers = parseSome(value.answers, (answer) =>
+    isOneOf(CHROME_CONFIRM_ANSWERS, answer) ? answer : undefined,
   );
   if (!Number.isSafeInteger(tabId) || !reasons || answers.length === 0) return undefined;
   const input = textUpTo(value.input, LONGEST_TEXT);
   const impact = textUpTo(value.impact, LONGEST_REMARK);
-  const text = parseText(value.text) ?? { title: '', reasons: [] };
+  const text = parseText(value.text);
   return {
     ...common,
     tabId: Number(tabId),
@@ -43,17 +60,23 @@ function parseRequest(value: unknown): Item<'pending'> | undefined {
     expiresAt,
     ...(input !== undefined && { input }),
     ...(impact !== undefined && { impact }),
-    text,
+    ...(text && { text }),
   };
 }
 
-function parseResult(value: unknown): Item<'settled'> | undefined {
+function parseResult(value: unknown): ShownConfirmState['settled'][number] | undefined {
   const common = parseCommon(value);
   if (!isRecord(value) || !common || !isFiniteNumber(value.at)) return undefined;
   const { answer, at, via } = value;
-  if (!isOneOf([...ANSWERS, 'expired'], answer)) return undefined;
-  const title = textUpTo(value.title, 1000) ?? '';
-  return { ...common, answer, at, ...(isOneOf(['chrome', 'desk'], via) && { via }), title };
+  if (!isOneOf([...CHROME_CONFIRM_ANSWERS, 'expired'], answer)) return undefined;
+  const title = textUpTo(value.title, 1000);
+  return {
+    ...common,
+    answer,
+    at,
+    ...(isOneOf(['chrome', 'desk'], via) && { via }),
+    ...(title !== undefined && { title }),
+  };
 }
 
 /** Of a question and of how one has ended. */
@@ -69,7 +92,9 @@ function parseCommon(value: unknown) {
   if (!id || !sessionId || host === undefined || role === undefined || name === undefined) {
     return undefined;
   }
-  if (!isOneOf(['high-risk', 'site'], kind) || !isOneOf(ACTIONS, action)) return undefined;
+  if (!isOneOf(['high-risk', 'site'], kind) || !isOneOf(CHROME_CONFIRM_ACTIONS, action)) {
+    return undefined;
+  }
   const shown = { role, name, ...(ref !== undefined && { ref }) };
   return { id, kind, sessionId, action, host, target: shown };
 }
@@ -84,14 +109,14 @@ function parseReason(value: unknown): ChromeConfirmRequest['reasons'][number] | 
 function parseText(value: unknown): ChromeConfirmRequest['text'] | undefined {
   if (!isRecord(value)) return undefined;
   const title = textUpTo(value.title, 1000);
-  const reasons = wholeListOf(value.reasons, (reason) => textUpTo(reason, 200));
+  const reasons = parseEach(value.reasons, (reason) => textUpTo(reason, 200));
   return title === undefined || !reasons ? undefined : { title, reasons };
 }
 
 function parsePause(
   value: unknown,
   isHandoffReason: (reason: unknown) => reason is string,
-): Item<'paused'> | undefined {
+): ChromeDeskPause | undefined {
   if (!isRecord(value)) return undefined;
   const { cause, reason } = value;
   const sessionId = textUpTo(value.sessionId, 256);
@@ -108,28 +133,6 @@ function parsePause(
   };
 }
 
-export function textUpTo(value: unknown, longest: number): string | undefined {
+function textUpTo(value: unknown, longest: number): string | undefined {
   return isText(value) && value.length <= longest ? value : undefined;
-}
-
-/** Of the first so many those that make sense. */
-export function listOf<Item>(
-  value: unknown,
-  most: number,
-  parse: (entry: unknown) => Item | undefined,
-): readonly Item[] {
-  if (!Array.isArray(value)) return [];
-  return value
-    .slice(0, most)
-    .map(parse)
-    .filter((item) => item !== undefined);
-}
-
-/** Nothing when one of it makes no sense. */
-function wholeListOf<Item>(
-  value: unknown,
-  parse: (entry: unknown) => Item | undefined,
-): readonly Item[] | undefined {
-  const list = listOf(value, Number.POSITIVE_INFINITY, parse);
-  return Array.isArray(value) && list.length === value.length ? list : undefined;
 }

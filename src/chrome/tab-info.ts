@@ -1,4 +1,4 @@
-import { isCount, isRecord, isText } from '../common/records.ts';
+import { isCount, isRecord, isText, parseSome } from '../common/records.ts';
 
 /** A tab as the extension describes it. */
 export interface ChromeTabInfo {
@@ -25,6 +25,5 @@ export function parseChromeTabInfo(value: unknown): ChromeTabInfo | undefined {
 
 /** Those that can be read, in their order. */
 export function parseChromeTabList(value: unknown): readonly ChromeTabInfo[] {
-  if (!isRecord(value) || !Array.isArray(value.tabs)) return [];
-  return value.tabs.map(parseChromeTabInfo).filter((tab) => tab !== undefined);
+  return isRecord(value) ? parseSome(value.tabs, parseChromeTabInfo) : [];
 }

@@ -30,9 +30,17 @@ export function parseEach<Entry>(
   value: unknown,
   parse: (entry: unknown) => Entry | undefined,
 ): readonly Entry[] | undefined {
-  if (!Array.isArray(value)) return undefined;
-  const entries = value.map((entry) => parse(entry)).filter((entry) => entry !== undefined);
-  return entries.length === value.length ? entries : undefined;
+  const entries = parseSome(value, parse);
+  return Array.isArray(value) && entries.length === value.length ? entries : undefined;
+}
+
+/** Of a list the entries that can be parsed. What is no list has none. */
+export function parseSome<Entry>(
+  value: unknown,
+  parse: (entry: unknown) => Entry | undefined,
+): readonly Entry[] {
+  if (!Array.isArray(value)) return [];
+  return value.map((entry) => parse(entry)).filter((entry) => entry !== undefined);
 }
 
 /** Far from anything that is meant to be read. A few million levels hold the process for seconds. */

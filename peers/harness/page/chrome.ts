@@ -86,8 +86,8 @@ export function showChromeWaits(confirm: ChromeConfirm): void {
     const { pending, paused } = await confirm.state();
     const questions = pending.map(({ id, text, host, impact, answers }) => ({
       id,
-      title: text.title,
-      about: [host, ...text.reasons, impact].filter(Boolean).join(' · '),
+      title: text?.title ?? host,
+      about: [host, ...(text?.reasons ?? []), impact].filter(Boolean).join(' · '),
       acts: answers.flatMap((answer) => {
         const words = ANSWERS[answer];
         return words ? [{ text: words, act: () => confirm.answer(id, answer) }] : [];

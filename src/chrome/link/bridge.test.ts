@@ -109,10 +109,10 @@ test('one of the person’s profiles is served, until they choose another', (t) 
   assert.equal(connect(other).heard[0]?.type, 'welcome');
   assert.equal(bridge.renameProfile('bbbbbbbb', '  Work \n Chrome ').ok, true);
   assert.equal(saved.at(-1)?.name, 'Work Chrome');
-  assert.deepEqual(bridge.renameProfile('bbbbbbbb', 'x'.repeat(41)), {
-    ok: false,
-    code: 'invalid-name',
-  });
+  for (const name of ['x'.repeat(41), undefined]) {
+    const refused = { ok: false, code: 'invalid-name' };
+    assert.deepEqual(bridge.renameProfile('bbbbbbbb', name), refused);
+  }
 });
 
 test('the choice outlasts the app', async (t) => {

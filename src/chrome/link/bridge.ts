@@ -51,8 +51,8 @@ export interface ChromeBridge extends ChromeConnections {
   acceptHost(link: HostLink): void;
   /** Remembers which profile is served. */
   restore(): Promise<void>;
-  switchProfile(profileId: string): ChromeBridgeSwitchResult;
-  renameProfile(profileId: string, name: string): ChromeBridgeSwitchResult;
+  switchProfile(profileId: unknown): ChromeBridgeSwitchResult;
+  renameProfile(profileId: unknown, name: unknown): ChromeBridgeSwitchResult;
   /** No program can reach the app in this run. */
   channelFailed(): void;
   status(): ChromeBridgeStatus;
@@ -281,7 +281,8 @@ export function createChromeBridge(options: ChromeBridgeOptions): ChromeBridge {
       return { ok: true, status: status() };
     },
     renameProfile(profileId, wanted) {
-      if (designated?.profileId !== profileId) return { ok: false, code: 'unknown-profile' };
+      if (!designated || designated.profileId !== profileId)
+        return { ok: false, code: 'unknown-profile' };
       const name = normalizeChromeProfileName(wanted);
       if (name === undefined) return { ok: false, code: 'invalid-name' };
       const { name: _, ...unnamed } = designated;

@@ -13,22 +13,36 @@ export interface ChromeProfileInfo {
   readonly copy?: ExtensionCopy;
 }
 
+export const CHROME_POLICY_CAUSES = [
+  'developer-mode',
+  'extension-blocked',
+  'native-messaging-blocked',
+] as const;
+
 /** A rule of the person's company that stands in the way. */
 export interface ChromePolicyFinding {
-  readonly cause: 'developer-mode' | 'extension-blocked' | 'native-messaging-blocked';
+  readonly cause: (typeof CHROME_POLICY_CAUSES)[number];
   readonly policy: string;
 }
 
-export type ChromeBridgeProblem =
-  | 'channel-unavailable'
-  | 'policy-blocked'
-  | 'extension-outdated'
-  | 'not-designated-profile'
-  | 'unsupported-platform';
+export const CHROME_BRIDGE_PROBLEMS = [
+  'channel-unavailable',
+  'policy-blocked',
+  'extension-outdated',
+  'not-designated-profile',
+  'unsupported-platform',
+] as const;
+export type ChromeBridgeProblem = (typeof CHROME_BRIDGE_PROBLEMS)[number];
+
+export const CHROME_BRIDGE_STATES = [
+  'host-missing',
+  'extension-not-connected',
+  'connected',
+] as const;
 
 /** How the app stands with the person's Chrome. What does not apply is absent. */
 export interface ChromeBridgeStatus {
-  readonly state: 'connected' | 'extension-not-connected' | 'host-missing';
+  readonly state: (typeof CHROME_BRIDGE_STATES)[number];
   readonly connection?: ChromeConnectionInfo;
   readonly extensionId: string;
   readonly storeExtensionId?: string;

@@ -2,9 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { errorClassOf } from '../../common/errors.ts';
 import type { Language } from '../../common/language.ts';
 import type { Log } from '../../common/log.ts';
+import { isOneOf, isText } from '../../common/records.ts';
 import { createSignal } from '../../common/signal.ts';
 import type {
-  ChromeConfirmAnswer,
   ChromeConfirmAnswerResult,
   ChromeConfirmEnd,
   ChromeConfirmOutcome,
@@ -115,7 +115,7 @@ export class ChromeConfirmBroker {
     via: 'chrome' | 'desk',
     sessionId?: string,
   ): ChromeConfirmAnswerResult {
-    const open = this.#open.get(String(id));
+    const open = isText(id) ? this.#open.get(id) : undefined;
     if (!open) {
       const ended = this.#results.some((result) => result.id === id);
       return { ok: false, code: ended ? 'answered' : 'unknown' };
@@ -124,11 +124,8 @@ export class ChromeConfirmBroker {
     if (sessionId !== undefined && sessionId !== request.sessionId) {
       return { ok: false, code: 'unknown' };
     }
-    const given = request.answers.find(
-      (offered): offered is ChromeConfirmAnswer => offered === answer,
-    );
-    if (!given) return { ok: false, code: 'invalid' };
-    settle(given, via);
+    if (!isOneOf(request.answers, answer)) return { ok: false, code: 'invalid' };
+    settle(answer, via);
     return { ok: true };
   }
 

@@ -1,6 +1,7 @@
 import type { AgentBrowserLog } from '../../browser/index.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import { isCount, isOneOf, isRecord, nonEmptyText } from '../../common/records.ts';
+import { CHROME_CONFIRM_ANSWERS } from '../confirmation.ts';
 import type { ChromeConnection, ChromeConnections, ChromeEvent } from '../connection.ts';
 import type { ChromeDisplayEvent, ChromeInputHints } from '../display.ts';
 import type { ChromeOperations } from './operations.ts';
@@ -86,7 +87,6 @@ export function startChromeDisplayLink(options: ChromeDisplayLinkOptions): () =>
 }
 
 const ACTIONS = ['pause', 'resume', 'stop'] as const;
-const ANSWERS = ['allow-once', 'trust-site', 'deny'] as const;
 const VIEWS = ['running', 'awaiting-confirm', 'paused', 'idle', 'none'] as const;
 
 /** Nothing for what is not about the display, or makes no sense. */
@@ -106,7 +106,7 @@ export function parseChromeDisplayEvent({
       return sessionId ? { kind: 'reveal', sessionId } : undefined;
     case 'confirm.answer': {
       const id = idUpTo(data.id, 128);
-      return sessionId && id && isOneOf(ANSWERS, answer)
+      return sessionId && id && isOneOf(CHROME_CONFIRM_ANSWERS, answer)
         ? { kind: 'confirm', sessionId, id, answer }
         : undefined;
     }
