@@ -38,6 +38,9 @@ export interface ChromeBridgeService {
 }
 
 const HOST_NAME = 'zenu.orvane.desk';
+/** As Chrome knows our program: each environment has its own. */
+const nativeHostName = (environment: string) =>
+  environment === 'production' ? HOST_NAME : `${HOST_NAME}.${environment}`;
 
 /** Everything that leads from the person's Chrome to the app. */
 export function createChromeBridgeService(
@@ -46,7 +49,7 @@ export function createChromeBridgeService(
   const { environment, userData, userName, log } = options;
   const directory = join(userData, 'chrome-bridge');
   const extensionDirectory = join(userData, 'chrome-extension');
-  const hostName = environment === 'production' ? HOST_NAME : `${HOST_NAME}.${environment}`;
+  const hostName = nativeHostName(environment);
   const uid = process.getuid?.();
   // The channel is this computer's own, whatever system is presented.
   const { platform } = process;
@@ -74,7 +77,7 @@ export function createChromeBridgeService(
       await step();
       return true;
     } catch (error) {
-      log(`[chrome-bridge] ${what}`, errorClassOf(error));
+      log(what, errorClassOf(error));
       return false;
     }
   }

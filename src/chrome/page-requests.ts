@@ -62,7 +62,7 @@ async function openExtensionSettings(
     await connection.request('settings.open', {}, AbortSignal.timeout(OPEN_MS));
     return { ok: true };
   } catch (error) {
-    log('[chrome-bridge] the extension did not open its settings page', errorClassOf(error));
+    log('the extension did not open its settings page', errorClassOf(error));
     const code = errorCode(error);
     if (code === 'unknown-method') return { ok: false, code: 'unsupported' };
     const gone = code === 'extension-disconnected';

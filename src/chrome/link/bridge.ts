@@ -1,7 +1,7 @@
 import type { AgentBrowserLog } from '../../browser/index.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
-import type { ChromeConnection, ChromeConnections } from '../connection.ts';
+import type { ChromeConnection, ChromeConnectionInfo, ChromeConnections } from '../connection.ts';
 import type { DesignationStore } from './designation-store.ts';
 import { createExtensionConnection } from './extension-connection.ts';
 import { type ChromeExtensionIds, chromeWebStoreUrl, copyOf } from './extensions.ts';
@@ -9,7 +9,6 @@ import type { HostLink } from './host-link.ts';
 import {
   CHROME_BRIDGE_PROTOCOL,
   CHROME_EXTENSION_VERSION,
-  type ExtensionHello,
   type ExtensionRejection,
   parseExtensionHello,
   rejected,
@@ -29,17 +28,19 @@ import {
 /** Whether Chrome finds our program: "stale" is there, but as an older version has left it. */
 export type NativeHostCheck = 'installed' | 'missing' | 'stale' | 'unsupported';
 
+export interface NativeHostInstaller {
+  check(): Promise<NativeHostCheck>;
+  install(): Promise<
+    { readonly ok: true } | Extract<ChromeBridgeInstallResult, { readonly ok: false }>
+  >;
+}
+
 export interface ChromeBridgeOptions {
   readonly extensionIds: ChromeExtensionIds;
   readonly extensionDirectory: string;
   readonly hostName: string;
   readonly deskVersion: string;
-  readonly installation: {
-    check(): Promise<NativeHostCheck>;
-    install(): Promise<
-      { readonly ok: true } | Extract<ChromeBridgeInstallResult, { readonly ok: false }>
-    >;
-  };
+  readonly installation: NativeHostInstaller;
   readonly readPolicies: () => Promise<readonly ChromePolicyFinding[]>;
   readonly designation: DesignationStore;
   readonly log: AgentBrowserLog;
@@ -69,9 +70,7 @@ const BOTH_COPIES_MS = 120_000;
 const MAX_OTHER_PROFILES = 4;
 
 export function createChromeBridge(options: ChromeBridgeOptions): ChromeBridge {
-  const { extensionIds, installation, designation } = options;
-  const log: AgentBrowserLog = (message, errorClass) =>
-    options.log(`[chrome-bridge] ${message}`, errorClass);
+  const { extensionIds, installation, designation, log } = options;
   const listenerFailed = (kind: string) => (error: unknown) =>
     log(`${kind} listener failed`, errorClassOf(error));
   const statusChanged = createSignal<[ChromeBridgeStatus]>(listenerFailed('status'));
@@ -169,30 +168,32 @@ export function createChromeBridge(options: ChromeBridgeOptions): ChromeBridge {
   }
 
   function greet(link: HostLink, message: unknown): void {
-    const hello = parseExtensionHello(message);
-    const copy = copyOf(link.callerOrigin, extensionIds);
-    const rejection = hello && copy ? judge(hello, copy) : refuseStranger(hello);
-    if (hello && copy && !rejection) {
-      take(link, hello, copy);
-    } else if (rejection) {
-      link.send(rejected(rejection));
-      link.close();
-      announce();
+    const verdict = judge(message, link.callerOrigin);
+    if (!('reason' in verdict)) {
+      take(link, verdict);
+      return;
     }
+    link.send(rejected(verdict));
+    link.close();
+    announce();
   }
 
-  function refuseStranger(hello: ExtensionHello | undefined): ExtensionRejection {
-    log(
-      hello
-        ? "refused an extension that is not Orvane AI's"
-        : 'the first message was not a valid hello',
-    );
-    return { reason: 'bad-hello' };
-  }
-
-  /** Nothing for an extension that may serve. */
-  function judge(hello: ExtensionHello, copy: ExtensionCopy): ExtensionRejection | undefined {
-    const { protocol, extensionVersion, profileId } = hello;
+  /** Who the extension is, or why it may not serve. */
+  function judge(
+    message: unknown,
+    origin: string | undefined,
+  ): ChromeConnectionInfo | ExtensionRejection {
+    const hello = parseExtensionHello(message);
+    if (!hello) {
+      log('the first message was not a valid hello');
+      return { reason: 'bad-hello' };
+    }
+    const copy = copyOf(origin, extensionIds);
+    if (!copy) {
+      log("refused an extension that is not Orvane AI's");
+      return { reason: 'bad-hello' };
+    }
+    const { protocol, chromeVersion, extensionVersion, profileId } = hello;
     helloAt.set(copy, Date.now());
     if (protocol !== CHROME_BRIDGE_PROTOCOL) {
       log(`extension protocol ${protocol}, Desk speaks ${CHROME_BRIDGE_PROTOCOL}`);
@@ -205,17 +206,19 @@ export function createChromeBridge(options: ChromeBridgeOptions): ChromeBridge {
       outdated = true;
       return { reason: 'extension-outdated' };
     }
-    if (!designated || designated.profileId === profileId) return undefined;
-    log('refused a Chrome profile that is not the designated one');
-    const known = others.find((other) => other.profileId === profileId);
-    setAside(known ?? { profileId, firstConnectedAt: Date.now(), copy });
-    refusedProfile = true;
-    const { copy: otherCopy = 'offline' } = designated;
-    return { reason: 'busy', ...(otherCopy !== copy && { otherCopy }) };
+    if (designated && designated.profileId !== profileId) {
+      log('refused a Chrome profile that is not the designated one');
+      const known = others.find((other) => other.profileId === profileId);
+      setAside(known ?? { profileId, firstConnectedAt: Date.now(), copy });
+      refusedProfile = true;
+      const { copy: otherCopy = 'offline' } = designated;
+      return { reason: 'busy', ...(otherCopy !== copy && { otherCopy }) };
+    }
+    return { chromeVersion, extensionVersion, profileId, copy };
   }
 
-  function take(link: HostLink, hello: ExtensionHello, copy: ExtensionCopy): void {
-    const { chromeVersion, extensionVersion, profileId } = hello;
+  function take(link: HostLink, info: ChromeConnectionInfo): void {
+    const { chromeVersion, extensionVersion, profileId, copy } = info;
     if (!designated) log('the first Chrome profile to connect is now the designated one');
     if (!designated?.firstConnectedAt || !designated.copy) {
       designate({ profileId, firstConnectedAt: Date.now(), copy, ...designated });
@@ -226,8 +229,7 @@ export function createChromeBridge(options: ChromeBridgeOptions): ChromeBridge {
       active = undefined;
       old.close();
     }
-    const info = { chromeVersion, extensionVersion, profileId, copy };
-    const connection = createExtensionConnection(link, info, options.log);
+    const connection = createExtensionConnection(link, info, log);
     active = { link, connection };
     outdated = refusedProfile = false;
     if (registration === 'missing') registration = 'installed';

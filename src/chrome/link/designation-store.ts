@@ -33,7 +33,7 @@ export function createDesignationStore(path: string, log: AgentBrowserLog): Desi
       if (profile && 'profileLabel' in Object(record)) {
         await save(profile).catch((error) =>
           log(
-            '[chrome-bridge] could not clear the old profile label from the designated Chrome profile',
+            'could not clear the old profile label from the designated Chrome profile',
             errorClassOf(error),
           ),
         );

@@ -22,7 +22,7 @@ export function createExtensionConnection(
   const waiting = new Map<number, PromiseWithResolvers<unknown>>();
   let lastId = 0;
   const listenerFailed = (kind: string) => (error: unknown) =>
-    log(`[chrome-bridge] ${kind} listener failed`, errorClassOf(error));
+    log(`${kind} listener failed`, errorClassOf(error));
   const events = createSignal<[ChromeEvent]>(listenerFailed('event'));
   const closing = createSignal<[]>(listenerFailed('close'));
 
@@ -41,10 +41,10 @@ export function createExtensionConnection(
         events.emit({ name: message.name, data: message.data });
         return;
       case 'host-dropped':
-        log(`[chrome-bridge] the host dropped a message over 1 MB; size=${message.size}`);
+        log(`the host dropped a message over 1 MB; size=${message.size}`);
         return;
       default:
-        log('[chrome-bridge] ignored an unknown message from the extension');
+        log('ignored an unknown message from the extension');
     }
   });
   link.onClose(() => {

@@ -24,11 +24,9 @@ export function linkFor(
   log: AgentBrowserLog,
 ): { readonly link: HostLink; readonly deliver: (value: unknown) => void } {
   const messages = createSignal<[unknown]>((error) =>
-    log('[chrome-bridge] message listener failed', errorClassOf(error)),
+    log('message listener failed', errorClassOf(error)),
   );
-  const closing = createSignal<[]>((error) =>
-    log('[chrome-bridge] close listener failed', errorClassOf(error)),
-  );
+  const closing = createSignal<[]>((error) => log('close listener failed', errorClassOf(error)));
   let closed = false;
   socket.on('close', () => {
     closed = true;

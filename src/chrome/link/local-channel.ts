@@ -42,7 +42,7 @@ export async function startLocalChannel(options: LocalChannelOptions): Promise<L
     for (const socket of sockets) socket.destroy();
     if (server.listening) await new Promise((closed) => server.close(closed));
     await rm(tokenFile, { force: true }).catch((error) =>
-      log('[chrome-bridge] could not remove the channel secret', errorClassOf(error)),
+      log('could not remove the channel secret', errorClassOf(error)),
     );
   }
 
@@ -51,7 +51,7 @@ export async function startLocalChannel(options: LocalChannelOptions): Promise<L
     await removeStaleSocket(address);
   }
   await listen(server, address);
-  server.on('error', (error) => log('[chrome-bridge] channel error', errorClassOf(error)));
+  server.on('error', (error) => log('channel error', errorClassOf(error)));
   try {
     if (socketDirectory !== undefined) await chmod(address, 0o600);
     await mkdir(dirname(tokenFile), { recursive: true, mode: 0o700 });
@@ -88,7 +88,7 @@ function welcome(socket: Socket, secret: string, { onHost, log }: LocalChannelOp
   const { link, deliver } = linkFor(socket, () => hello?.callerOrigin, log);
 
   function refuse(why: string, errorClass?: string): void {
-    log(`[chrome-bridge] ${why}`, errorClass);
+    log(why, errorClass);
     socket.destroy();
   }
 
@@ -96,7 +96,7 @@ function welcome(socket: Socket, secret: string, { onHost, log }: LocalChannelOp
     const message = parseJson(body.toString());
     if (proven) {
       if (message) deliver(message.value);
-      else log('[chrome-bridge] host sent a frame that is not JSON');
+      else log('host sent a frame that is not JSON');
     } else if (!hello) {
       hello = parseHostHello(message?.value);
       if (hello) {
@@ -116,7 +116,7 @@ function welcome(socket: Socket, secret: string, { onHost, log }: LocalChannelOp
 
   const timer = setTimeout(() => refuse('host did not say hello in time'), HANDSHAKE_MS);
   socket.on('close', () => clearTimeout(timer));
-  socket.on('error', (error) => log('[chrome-bridge] host connection error', errorClassOf(error)));
+  socket.on('error', (error) => log('host connection error', errorClassOf(error)));
   socket.on('data', (piece: Buffer) => {
     try {
       for (const body of decoder.push(piece)) {

@@ -1,11 +1,12 @@
-import { chmod, mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { AgentBrowserLog } from '../../browser/index.ts';
+import { writeFileDurably } from '../../common/atomic.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import { readIfPresent } from '../../common/files.ts';
-import { isRecord, parseJsonObject, serialize } from '../../common/records.ts';
+import { parseJsonObject, serialize } from '../../common/records.ts';
 import { type Platform, REGISTRY_TOOL, type SystemName } from '../../platform/index.ts';
-import type { ChromeBridgeOptions } from '../link/bridge.ts';
+import type { NativeHostInstaller } from '../link/bridge.ts';
 import { type ChromeExtensionIds, originOfExtension } from '../link/extensions.ts';
 
 export interface NativeHostOptions {
@@ -30,15 +31,14 @@ const NOTE =
 const TOOL_MS = 10_000;
 
 /** Tells Chrome which program our extension may start, and how that reaches the app. */
-export function createNativeHostInstaller(
-  options: NativeHostOptions,
-): ChromeBridgeOptions['installation'] {
-  const { hostName, log } = options;
+export function createNativeHostInstaller(options: NativeHostOptions): NativeHostInstaller {
+  const { hostName, runTool, log } = options;
   const paths = nativeHostPaths(options);
+  const registry = (...values: string[]) =>
+    runTool({ program: REGISTRY_TOOL, arguments: values }, AbortSignal.timeout(TOOL_MS));
 
   async function registered(key: string): Promise<string | undefined> {
-    const tool = { program: REGISTRY_TOOL, arguments: ['query', key, '/ve'] };
-    const output = await options.runTool(tool, AbortSignal.timeout(TOOL_MS)).catch((error) => {
+    const output = await registry('query', key, '/ve').catch((error) => {
       // It says by its exit code that there is no such key.
       if (typeof Object(error).code === 'number') return '';
       throw error;
@@ -46,7 +46,7 @@ export function createNativeHostInstaller(
     return /\sREG_(?:EXPAND_)?SZ[ \t]+(\S.*?)\s*$/m.exec(output)?.[1];
   }
 
-  return Object.freeze<ChromeBridgeOptions['installation']>({
+  return Object.freeze<NativeHostInstaller>({
     async check() {
       if (!paths) return 'unsupported';
       const { manifest, wrapper, registryKey } = paths;
@@ -67,15 +67,13 @@ export function createNativeHostInstaller(
         await writeFileReplacing(wrapper, wrapperScript(options), 0o700);
         await writeFileReplacing(manifest, serialize(manifestOf(wrapper, options)), 0o644);
         if (registryKey !== undefined) {
-          const values = ['add', registryKey, '/ve', '/t', 'REG_SZ', '/d', manifest, '/f'];
-          const tool = { program: REGISTRY_TOOL, arguments: values };
-          await options.runTool(tool, AbortSignal.timeout(TOOL_MS));
+          await registry('add', registryKey, '/ve', '/t', 'REG_SZ', '/d', manifest, '/f');
         }
       } catch (error) {
-        log('[chrome-bridge] could not install the Native Messaging host', errorClassOf(error));
+        log('could not install the Native Messaging host', errorClassOf(error));
         return { ok: false, code: 'write-failed' };
       }
-      log(`[chrome-bridge] Native Messaging host ${hostName} installed`);
+      log(`Native Messaging host ${hostName} installed`);
       return { ok: true };
     },
   });
@@ -119,10 +117,10 @@ function manifestOf(wrapper: string, { hostName, extensionIds }: NativeHostOptio
 }
 
 function manifestMatches(text: string, expected: ReturnType<typeof manifestOf>): boolean {
-  const found = parseJsonObject(text);
-  if (!isRecord(found) || !Array.isArray(found.allowed_origins)) return false;
+  const found = parseJsonObject(text) ?? {};
   const origins = found.allowed_origins;
   return (
+    Array.isArray(origins) &&
     found.name === expected.name &&
     found.path === expected.path &&
     found.type === expected.type &&
@@ -167,13 +165,5 @@ async function writeFileReplacing(path: string, content: string, mode: number): 
   await mkdir(dirname(path), { recursive: true });
   // Chrome may be running it at this moment, and Windows replaces no such file.
   if (process.platform === 'win32') return writeFile(path, content, { mode });
-  const temporary = `${path}.${process.pid}.tmp`;
-  try {
-    await writeFile(temporary, content, { mode });
-    await chmod(temporary, mode);
-    await rename(temporary, path);
-  } catch (error) {
-    await rm(temporary, { force: true });
-    throw error;
-  }
+  await writeFileDurably(path, content, mode);
 }

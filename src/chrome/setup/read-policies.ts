@@ -43,7 +43,7 @@ async function readManagedFile(
     const tool = { program: '/usr/bin/plutil', arguments: values };
     return parseJsonObject(await runTool(tool, AbortSignal.timeout(TOOL_MS))) ?? {};
   } catch (error) {
-    log('[chrome-bridge] could not read the managed Chrome policies', errorClassOf(error));
+    log('could not read the managed Chrome policies', errorClassOf(error));
     return {};
   }
 }

@@ -85,7 +85,7 @@ function startBridge(house: House): ChromeBridgeService {
   const { platform, environment, userData, window, requests, quitSteps } = house;
   const { application, presentedSystem, realSystem } = platform;
   const { resourcesDirectory, version, executablePath } = application;
-  const log = createAgentBrowserLog(house.log);
+  const log = createAgentBrowserLog((line) => house.log(`[chrome-bridge] ${line}`));
   const { nodeExecutablePath } = locateInstallation(platform);
   const service = createChromeBridgeService({
     system: presentedSystem,
@@ -107,7 +107,7 @@ function startBridge(house: House): ChromeBridgeService {
     { bridge, reveal: platform.revealPath, log },
   );
   quitSteps.together.push(service.stop);
-  service.start().catch((error) => log('[chrome-bridge] did not start', errorClassOf(error)));
+  service.start().catch((error) => log('did not start', errorClassOf(error)));
   return service;
 }
 
