@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { lstat, readdir, realpath, rename } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { removeMovedTree, unlessMissing } from '../common/files.ts';
+import { removeMovedTree, removeTree, unlessMissing } from '../common/files.ts';
 import { finishAll } from '../common/wait.ts';
 
 /** Backups and half-done imports of the home lie beside it, and hold the same conversations. */
@@ -11,12 +11,17 @@ const MOVED_COPIES = /^\.(pre-\d+\.\d+\.\d+(\.partial)?|import-tmp|import-discar
 /** What is being deleted. */
 const DOOMED = /^\.erased-/;
 
-/** Deletes the harness home and every copy of it; one that cannot be deleted spares no other. */
-export async function eraseHarnessData(harnessHome: string): Promise<void> {
+/**
+ * Deletes the harness home, every copy of it, and the folder that the harness works in, where copies
+ * of cloud files lie. One that cannot be deleted spares no other.
+ */
+export async function eraseHarnessData(harnessHome: string, launchRoot: string): Promise<void> {
+  // It goes with the home. Where it is a link, what that leads to is the person's own, and stays.
+  await setAside(launchRoot, join(harnessHome, basename(launchRoot)));
   const found = await besideHome(harnessHome, (suffix) => suffix === '' || COPIES.test(suffix));
   await Promise.all(found.map((path) => setAside(path, `${harnessHome}.erased-${randomUUID()}`)));
   // What could not be set aside goes where it is.
-  await finishAll([finishErasing(harnessHome), ...found.map(eraseHome)]);
+  await finishAll([finishErasing(harnessHome), ...found.map(eraseHome), removeTree(launchRoot)]);
 }
 
 /** Deletes what is left when the app has ended in the middle of it. */

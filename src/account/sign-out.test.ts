@@ -58,6 +58,7 @@ async function inside(t: TestContext, changes: Partial<SignOutOptions> = {}) {
     locale: () => 'en',
     quitting: () => false,
     harnessHome: join(userData, 'harness'),
+    launchRoot: join(userData, 'launch-root'),
     log: () => {},
     async showMessage(message) {
       asked.push(message);
@@ -92,7 +93,7 @@ test('signing out keeps the conversations; erasing leaves no copy of them', asyn
 
   const erased = await inside(t);
   await erased.signOut.signOutAndReturnToGate('erase');
-  assert.deepEqual(await erased.folders(), ['harness-notes', 'launch-root']);
+  assert.deepEqual(await erased.folders(), ['harness-notes']);
   assert.deepEqual(erased.done, [
     'leave, signed-in',
     'forget, signed-out',
@@ -162,5 +163,5 @@ test('the app does not end over what a person has confirmed', async (t) => {
   harness.resolve();
   await left;
   assert.equal(session.getState().status, 'signed-out');
-  assert.deepEqual(await folders(), ['harness-notes', 'launch-root']);
+  assert.deepEqual(await folders(), ['harness-notes']);
 });

@@ -28,6 +28,8 @@ export interface SignOutOptions {
   readonly locale: () => Language;
   readonly quitting: () => boolean;
   readonly harnessHome: string;
+  /** Where the harness works. */
+  readonly launchRoot: string;
   readonly log: Log;
 
   /** Owned by the main window when there is one; answers the chosen button's index. */
@@ -48,7 +50,7 @@ export interface SignOutOptions {
 }
 
 export function createSignOut(options: SignOutOptions): SignOut {
-  const { session, wall, locale, quitting, harnessHome, log } = options;
+  const { session, wall, locale, quitting, harnessHome, launchRoot, log } = options;
   let running = false;
   /** From the answer to the question until nothing of the person is left. */
   let leaving: PromiseWithResolvers<void> | undefined;
@@ -108,7 +110,7 @@ export function createSignOut(options: SignOutOptions): SignOut {
 
   async function eraseLocalData(): Promise<void> {
     try {
-      await finishAll([options.erasePageStorage(), eraseHarnessData(harnessHome)]);
+      await finishAll([options.erasePageStorage(), eraseHarnessData(harnessHome, launchRoot)]);
     } catch (error) {
       // The sign-in page that comes next would otherwise look as if everything were gone.
       void options.showMessage(eraseFailedMessage(locale(), harnessHome)).catch(() => {});

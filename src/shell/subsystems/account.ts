@@ -29,7 +29,7 @@ import { APP_PARTITION } from '../../platform/index.ts';
 import { showUnexpectedError } from '../errors.ts';
 import type { Ground } from '../ground.ts';
 import type { HarnessLaunch } from '../harness/harness-launch.ts';
-import { ravkHomePath } from '../preferences.ts';
+import { launchRootPath, ravkHomePath } from '../preferences.ts';
 import { classifyRuntimeFailure } from '../startup-failure/failure-model.ts';
 import type { StartupFailure } from '../startup-failure/startup-failure.ts';
 import type { WebImport } from '../web-import/web-import.ts';
@@ -153,6 +153,7 @@ export function createAccount(
     locale,
     quitting,
     harnessHome: ravkHomePath(ground),
+    launchRoot: launchRootPath(ground),
     log,
     showMessage: (message) => platform.dialogs.showMessage(message, window.current),
     showUnexpectedError: reportError,
