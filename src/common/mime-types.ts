@@ -1,3 +1,5 @@
+import { fileExtension } from './file-names.ts';
+
 const MIME_TYPES: ReadonlyMap<string, string> = new Map([
   ['.png', 'image/png'],
   ['.jpg', 'image/jpeg'],
@@ -30,14 +32,4 @@ const MIME_TYPES: ReadonlyMap<string, string> = new Map([
 /** What servers are told of a file that a person sends them. */
 export function mimeTypeOf(fileName: string): string {
   return MIME_TYPES.get(fileExtension(fileName)) ?? 'application/octet-stream';
-}
-
-/**
- * In lower case, with its dot; empty when there is none, as in ".profile". The name may come from
- * another system, so either slash ends a folder's name.
- */
-export function fileExtension(fileName: string): string {
-  const name = fileName.slice(Math.max(fileName.lastIndexOf('/'), fileName.lastIndexOf('\\')) + 1);
-  const dot = name.lastIndexOf('.');
-  return dot > 0 ? name.slice(dot).toLowerCase() : '';
 }

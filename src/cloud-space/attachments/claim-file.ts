@@ -1,7 +1,7 @@
 import { type FileHandle, open } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorCode } from '../../common/errors.ts';
-import { splitName } from './file-names.ts';
+import { splitName } from '../../common/file-names.ts';
 
 const MAX_NAME_ATTEMPTS = 1000;
 

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { realpath, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
+import { fileExtension } from '../../common/file-names.ts';
 import type { Language } from '../../common/language.ts';
-import { fileExtension, mimeTypeOf } from '../../common/mime-types.ts';
+import { mimeTypeOf } from '../../common/mime-types.ts';
 import { requiredId, requiredText } from '../../common/page-arguments.ts';
 import type { PageRequestRegistry } from '../../common/page-channel.ts';
 import type { DesktopWindow, Platform } from '../../platform/index.ts';

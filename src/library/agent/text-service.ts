@@ -56,6 +56,7 @@ export function createMyFilesTextService(options: {
     wishes: DirectUploadOptions & { readonly name: string },
     call: AgentCall,
   ): Promise<SavedText> {
+    if (!call.isCurrent()) return { kind: 'signed-out' };
     const result = await uploads.uploadBytes(Buffer.from(text), parentId, wishes, call.signal);
     if (result.kind === 'failed') {
       const { failure } = result;

@@ -68,6 +68,22 @@ test('a local file that cannot be read again after it was replaced is not called
   await assert.rejects(saving, { kind: 'local-save-unverified', details });
 });
 
+test('a copy has a name that the system takes, and nothing stays of one that was not written whole', async (t) => {
+  const { at, files, request } = start(t);
+  const copied = { working: Buffer.from('one') };
+  const { workingPath } = await files.preserve(`${'报'.repeat(120)}.txt`, copied, request);
+  assert.match(workingPath, /报\.txt$/);
+  assert.equal(readFileSync(workingPath, 'utf8'), 'one');
+
+  const before = readdirSync(at('work'));
+  const end = new AbortController();
+  t.mock.method(end.signal, 'throwIfAborted', () => end.abort());
+  await assert.rejects(files.preserve('a.txt', copied, { ...request, signal: end.signal }), {
+    details: { stage: 'preserve-copies', code: 'ABORT_ERR' },
+  });
+  assert.deepEqual(readdirSync(at('work')), before);
+});
+
 test('the agent works in a folder of its own, and reaches nothing that others keep', async (t) => {
   const { at, files, request } = start(t);
   const refused = async (operation: Promise<unknown>) => {

@@ -1,6 +1,7 @@
 import { mkdir, mkdtemp, realpath, stat, writeFile } from 'node:fs/promises';
 import { basename, isAbsolute, join, resolve } from 'node:path';
-import { isUnderRoot, readFileBounded, unlessMissing } from '../../common/files.ts';
+import { fittingName } from '../../common/file-names.ts';
+import { isUnderRoot, readFileBounded, removeTree, unlessMissing } from '../../common/files.ts';
 import { isText } from '../../common/records.ts';
 import { sha256OfBytes } from '../../common/sha256.ts';
 import { MAX_FILE_BYTES } from '../file-limit.ts';
@@ -88,7 +89,7 @@ export function createMyFilesWorkspace(roots: {
     { workspace, signal }: Pick<AgentRequest, 'workspace' | 'signal'>,
   ): Promise<Copies> {
     return fileStage('preserve-copies', async () => {
-      const fileName = localFileName(name);
+      const fileName = fittingName(localFileName(name));
       signal.throwIfAborted();
       const folder = await mkdtemp(join(workspace, 'my-files-'));
       const write = async (place: 'original' | 'edited', bytes: Uint8Array) => {
@@ -97,10 +98,16 @@ export function createMyFilesWorkspace(roots: {
         await writeFile(path, bytes, { flag: 'wx', mode: 0o600, signal });
         return path;
       };
-      return {
-        ...(original && { originalPath: await write('original', original) }),
-        workingPath: await write('edited', working),
-      };
+      try {
+        return {
+          ...(original && { originalPath: await write('original', original) }),
+          workingPath: await write('edited', working),
+        };
+      } catch (error) {
+        // Half a copy would pass for a whole one, and each try would leave less room on a full disk.
+        await removeTree(folder).catch(() => undefined);
+        throw error;
+      }
     });
   }
 

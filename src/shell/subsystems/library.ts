@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { fittingName } from '../../common/file-names.ts';
 import {
   createHarnessLibraryIndex,
   downloadTitle,
@@ -57,7 +58,8 @@ export function startLibrary(house: House): Library {
     },
     async pickSaveLocation(name) {
       const owner = window.current;
-      const suggestion = join(application.path('downloads'), name.replaceAll(/[\\/\p{Cc}]/gu, '_'));
+      const fileName = fittingName(name.replaceAll(/[\\/\p{Cc}]/gu, '_'));
+      const suggestion = join(application.path('downloads'), fileName);
       const title = downloadTitle[house.locale()];
       return owner && dialogs.pickSavePath({ title, suggestion }, owner);
     },
