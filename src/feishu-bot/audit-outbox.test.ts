@@ -150,8 +150,22 @@ test('events stay with whom they belong to, over a restart and in the middle of 
   assert.deepEqual(uploads.splice(0), [2]);
   assert.equal(lines.at(-1), 'audit outbox cleared (account or organization changed); dropped=7');
 
-  second.enqueue(events(4));
+  // Behind a locked key store nobody can tell whose the events are: they wait, and cost nothing.
+  second.enqueue(events(60));
   second.stop();
+  person.change(null);
+  const unreadable = t.mock.method(person.session, 'isUnreadable', () => true);
+  const locked = open();
+  const asked = t.mock.method(person.session, 'getState');
+  for (let turn = 0; turn < 5; turn += 1) await pass(1);
+  assert.equal(asked.mock.callCount(), 0);
+  unreadable.mock.restore();
+  person.change('bo@juniper');
+  await pass(0);
+  assert.deepEqual(uploads.splice(0), [60]);
+
+  locked.enqueue(events(4));
+  locked.stop();
   person.change('ann@juniper');
   open();
   assert.equal(lines.at(-1), 'audit outbox from another session dropped; dropped=4');

@@ -128,6 +128,8 @@ export function createFeishuAuditOutbox(options: FeishuAuditOutboxOptions): Feis
 
   function schedule(): void {
     if (!started || uploading || queue.events.length === 0) return;
+    // Of somebody whose session cannot be read yet: they wait for their owner.
+    if (queue.owner !== ownerOf(session.getState())) return;
     const full = queue.events.length >= AUDIT_FLUSH_AT;
     const delay = retryMs || (full ? 0 : AUDIT_FLUSH_INTERVAL_MS);
     // Later events never postpone what is due; they can only bring it forward.
