@@ -54,8 +54,6 @@ export function createSessionTabs(options: SessionTabsOptions): SessionTabs {
   const groups = new Map<string, number>();
   const owners = new Map<number, string>();
   const opened = new Set<number>();
-  /** Came up while the agent was at work: its own if they came up in one of its groups. */
-  const sudden = new Set<number>();
   /** Also what Chrome tells of: else a tab would be seen in a group that is not known yet. */
   const inTurn = createQueue();
   /** The tab that the person sees in each window. */
@@ -125,7 +123,6 @@ export function createSessionTabs(options: SessionTabsOptions): SessionTabs {
     }
     if (now !== undefined) {
       owners.set(tabId, now);
-      if (sudden.has(tabId)) opened.add(tabId);
       tell('tabs.grouped', { tabId, sessionId: now, url });
     }
   }
@@ -135,29 +132,25 @@ export function createSessionTabs(options: SessionTabsOptions): SessionTabs {
   });
   chrome.tabs.onRemoved.addListener((tabId) => {
     tell('tabs.removed', { tabId });
-    sudden.delete(tabId);
     void change(async () => leave(tabId));
   });
-  chrome.tabs.onCreated.addListener((tab) => {
-    const tabId = idOf(tab);
-    if (agentActedLately()) sudden.add(tabId);
-    // One that a page of the group opens is in it from the start.
+  chrome.tabs.onCreated.addListener((created) => {
+    const isAgentAtWork = agentActedLately();
     void change(async () => {
-      const { groupId, url = '' } = await chrome.tabs.get(tabId);
+      const tabId = idOf(created);
+      const { groupId, windowId, active, url = '' } = await chrome.tabs.get(tabId);
+      // One that a page of the group opens is in it from the start.
       regrouped(tabId, groupId, url);
-    }).catch(() => {});
-  });
-  // A link that the agent clicks may open a tab, which Chrome puts before the person's own.
-  chrome.tabs.onActivated.addListener(({ tabId, windowId }) => {
-    void inTurn(async () => {
+      if (!isAgentAtWork || !owners.has(tabId)) return;
+      opened.add(tabId);
+      // Chrome has put it before the person's own, unless they have turned to another one meanwhile.
       const before = front.get(windowId);
-      front.set(windowId, tabId);
-      if (!sudden.has(tabId) || before === undefined || owners.has(before)) return;
-      const { groupId } = await chrome.tabs.get(tabId);
-      // The person may have opened one of their own meanwhile.
-      if (![...groups.values()].includes(groupId)) return;
+      if (!active || before === undefined || owners.has(before)) return;
       await chrome.tabs.update(before, { active: true });
     }).catch(() => {});
+  });
+  chrome.tabs.onActivated.addListener(({ tabId, windowId }) => {
+    void inTurn(async () => void front.set(windowId, tabId));
   });
 
   return Object.freeze<SessionTabs>({

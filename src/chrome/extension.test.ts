@@ -61,6 +61,11 @@ test('the extension does in the person’s Chrome what the app asks for', async 
       await chrome.opens('http://shop.test/orders');
       await sleep(300);
       await chrome.at('shop.test/orders').sees('Orders');
+      // What the agent has opened there can be looked at.
+      const opened = tabs.find((tab) => tab.tabId !== tabId);
+      await link.request('tabs.focus', { tabId: opened?.tabId });
+      await sleep(300);
+      assert.ok((await list()).some(({ active }) => active));
       // The agent has opened both, and may close them.
       for (const tab of tabs) await link.request('tabs.close', { tabId: tab.tabId });
       assert.deepEqual(await list(), []);
