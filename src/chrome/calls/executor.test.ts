@@ -112,6 +112,18 @@ test('a conversation has four tabs at most, and only its own', async () => {
   await assert.rejects(run('navigate', { url: 'back', tabId: 1 }), refused('not-in-group'));
 });
 
+test('a tab that its person takes back in the middle of a call is left alone from then on', async () => {
+  const { run, link } = atWork({
+    async 'Accessibility.enable'() {
+      link.tells('tabs.ungrouped', { tabId: 1, sessionId: 's' });
+      await setImmediate();
+    },
+  });
+  await run('tabs_create');
+  await assert.rejects(run('find', { query: 'pay' }), refused('not-in-group'));
+  assert.equal(link.asked.at(-1), 'debugger.detach');
+});
+
 test('the agent goes only where it may, however it is led there', async () => {
   const { run, link, tabs, redirects } = atWork();
   await assert.rejects(run('tabs_create', { url: 'http://localhost/' }), refused('blocked-url'));

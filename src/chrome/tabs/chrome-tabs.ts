@@ -30,7 +30,7 @@ export function createChromeTabs(options: ChromeTabsOptions): ChromeTabs {
   const access = createTabAccess({ operations, log });
   const addresses = createChromeAddresses(options);
   const groups = createTabGroups({ access, operations, log });
-  const host = createChromeTabHost({ access, addresses, log });
+  const host = createChromeTabHost({ access, addresses, groups, log });
   const navigate = createNavigation({ host, addresses, log });
   handBackCancelled({ access, groups, operations, log });
   // Its bar goes with the debugger. The group stays, and the next call attaches again.

@@ -8,10 +8,12 @@ import type { ChromeTab, ChromeTabHost } from './chrome-tab.ts';
 import { untilLoaded } from './navigation.ts';
 import { chromeUnavailable } from './refusals.ts';
 import type { TabAccess } from './tab-access.ts';
+import type { TabGroups } from './tab-groups.ts';
 
 export interface ChromeTabHostOptions {
   readonly access: TabAccess;
   readonly addresses: ChromeAddresses;
+  readonly groups: Pick<TabGroups, 'tabsOf' | 'notInGroup'>;
   readonly log: AgentBrowserLog;
 }
 
@@ -22,14 +24,23 @@ const YIELD_TIMEOUT_MS = 2000;
 const SETTLE_MS = 300;
 
 export function createChromeTabHost(options: ChromeTabHostOptions): ChromeTabHost {
-  const { access, addresses, log } = options;
+  const { access, addresses, groups, log } = options;
   /** Of the last time that the bar did not move: the log says it once. */
   let yieldFailure: string | undefined;
 
   const host: ChromeTabHost = {
     snapshotMaxChars: SNAPSHOT_MAX_CHARS,
     tablePageRows: TABLE_PAGE_ROWS,
-    command: access.command,
+    /** The person may take the tab back at any moment, also in the middle of a call. */
+    async command(tab, method, parameters, signal) {
+      const isHeld = () => groups.tabsOf(tab.sessionId).includes(tab);
+      try {
+        if (isHeld()) return await access.command(tab, method, parameters, signal);
+      } catch (error) {
+        if (isHeld()) throw error;
+      }
+      throw groups.notInGroup(tab.sessionId, tab.tabId);
+    },
     pageInfo: ({ url, title }) => ({ url, title }),
     assertAddress: addresses.assertAddress,
     assertReadable: addresses.assertReadable,
