@@ -37,7 +37,7 @@ export {
 } from './actions/write-target.ts';
 export type { WriteAction } from './actions/writes.ts';
 export { agentNavigationBlock } from './addresses/address-policy.ts';
-export { describeAgentBlock, urlHost } from './addresses/guest-addresses.ts';
+export { describeAgentBlock, hostOf, urlHost } from './addresses/guest-addresses.ts';
 export { AgentBrowserError } from './agent-browser-error.ts';
 export type { BrowserGuests } from './guests/browser-guests.ts';
 export { registerBrowserIpcHandlers } from './guests/page-requests.ts';

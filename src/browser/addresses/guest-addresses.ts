@@ -17,6 +17,11 @@ export function urlHost(text: string): string {
   return URL.parse(text)?.hostname.toLowerCase() ?? '';
 }
 
+/** The same for the log. */
+export function hostOf(text: string): string {
+  return urlHost(text) || '-';
+}
+
 export function leaseFromBootstrapUrl(text: string): string | undefined {
   if (!text.startsWith(DESKTOP_BROWSER_BOOTSTRAP_PREFIX)) return undefined;
   return text.slice(DESKTOP_BROWSER_BOOTSTRAP_PREFIX.length) || undefined;

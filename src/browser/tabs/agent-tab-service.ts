@@ -29,7 +29,7 @@ import { createHostingDocument, type HostingDocument } from './hosting-document.
 import { noWindow, openTab, type TabOpeningOptions } from './open-tab.ts';
 import { siteAccessOf, siteView } from './site-gate.ts';
 import { createTabHost } from './tab-host.ts';
-import { attach, publishLock, untilAgentHolds, wake } from './tab-lock.ts';
+import { attach, publishLock, untilAgentHolds } from './tab-lock.ts';
 import { followUnmetWishes } from './unmet-wishes.ts';
 import { createWebviewCdpTransport } from './webview-transport.ts';
 
@@ -184,7 +184,7 @@ export class AgentTabService {
     tab.handoff = undefined;
     publishLock(tab);
     this.#log(`user handed the agent tab back; session=${tab.sessionId}${reason}`);
-    wake(tab);
+    tab.waiters.wake();
     return true;
   }
 
@@ -340,7 +340,7 @@ export class AgentTabService {
     tab.closed = true;
     const { sessionId, owner, lease, cdp, target } = tab;
     this.#log(`agent tab closed; session=${sessionId} cause=${why}`);
-    wake(tab);
+    tab.waiters.wake();
     const report = (failure: string) => (error: unknown) => this.#log(failure, errorClassOf(error));
     await cdp.detach(target).catch(report('debugger detach failed'));
     owner.push(AGENT_BROWSER_IPC.close, { lease });

@@ -1,9 +1,9 @@
 import { BRAND_SHORT_NAME } from '../../common/brand.ts';
 import type { RequestSender } from '../../common/page-channel.ts';
+import type { Waiters } from '../../common/waiters.ts';
 import type { GuestHost, GuestTab } from '../actions/guest-host.ts';
 import type { ActionArguments } from '../actions/host.ts';
 import type { WriteTarget } from '../actions/write-target.ts';
-import { urlHost } from '../addresses/guest-addresses.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import type { AgentBrowserLog } from '../log.ts';
 import type { SiteAccess, SiteDecision, SiteDenial } from '../settings/site-access.ts';
@@ -24,7 +24,7 @@ export interface AgentTab extends GuestTab, DrivenPage {
   /** What the agent is told with the next result. */
   readonly notes: string[];
   /** Of whoever waits for the holder to change. */
-  readonly waiters: Set<() => void>;
+  readonly waiters: Waiters;
 }
 
 /** What the actions of the built-in browser alone are given. */
@@ -62,9 +62,4 @@ export function pageLost(): AgentBrowserError {
 /** As the agent sees it, also of a tab that has loaded nothing yet. */
 export function visibleUrl(address: string): string {
   return address || 'about:blank';
-}
-
-/** For the log. */
-export function hostOf(address: string): string {
-  return urlHost(address) || '-';
 }

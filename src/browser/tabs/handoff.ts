@@ -11,7 +11,7 @@ import {
   isAgentHandoffReason,
   MAX_HANDOFF_DETAILS_LENGTH,
 } from './channels.ts';
-import { publishLock, untilAgentHolds, wake } from './tab-lock.ts';
+import { publishLock, untilAgentHolds } from './tab-lock.ts';
 
 /** Asks the person to do on the page what the agent cannot. */
 export const handoff: AgentTabAction = async (host, tab, { reason, details }, signal) => {
@@ -61,7 +61,7 @@ export async function waitForHandBack(
       // Who had taken the tab before the agent asked goes on with it.
       if (taken) tab.holder = 'agent';
       publishLock(tab);
-      wake(tab);
+      tab.waiters.wake();
     }
     if (error instanceof AgentBrowserError && error.code === 'handoff-cancelled') {
       log(`handoff cancelled; session=${sessionId}`);

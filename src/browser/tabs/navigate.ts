@@ -4,9 +4,9 @@ import { withLimit } from '../../common/time-limit.ts';
 import { NavigationError } from '../../platform/index.ts';
 import { badRequest } from '../actions/refusals.ts';
 import { type AgentBlockReason, agentNavigationBlock } from '../addresses/address-policy.ts';
-import { describeAgentBlock } from '../addresses/guest-addresses.ts';
+import { describeAgentBlock, hostOf } from '../addresses/guest-addresses.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
-import { type AgentTab, type AgentTabAction, hostOf, pageLost } from './agent-tab.ts';
+import { type AgentTab, type AgentTabAction, pageLost } from './agent-tab.ts';
 import { takeNote } from './unmet-wishes.ts';
 
 /** Opens an address where neither the app nor the person forbids it. */

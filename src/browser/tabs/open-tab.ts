@@ -2,11 +2,13 @@ import { BRAND_SHORT_NAME } from '../../common/brand.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import type { RequestSender } from '../../common/page-channel.ts';
 import { withLimit } from '../../common/time-limit.ts';
+import { createWaiters } from '../../common/waiters.ts';
 import type { Guest } from '../../platform/index.ts';
+import { hostOf } from '../addresses/guest-addresses.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import type { BrowserGuests } from '../guests/browser-guests.ts';
 import type { AgentBrowserLog } from '../log.ts';
-import { type AgentTab, hostOf } from './agent-tab.ts';
+import type { AgentTab } from './agent-tab.ts';
 import type { CdpTransport } from './cdp-transport.ts';
 import { AGENT_BROWSER_IPC } from './channels.ts';
 
@@ -65,7 +67,7 @@ export async function openTab(
       holder: 'agent',
       handoff: undefined,
       notes: [],
-      waiters: new Set(),
+      waiters: createWaiters(),
     };
   } catch (error) {
     owner.push(AGENT_BROWSER_IPC.close, { lease });

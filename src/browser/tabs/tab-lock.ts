@@ -25,34 +25,13 @@ function setSurroundings(tab: AgentTab): void {
 
 /** However long the person needs the tab. */
 export async function untilAgentHolds(tab: AgentTab, signal: AbortSignal): Promise<void> {
-  while (tab.holder === 'user' && !tab.lost) await untilWoken(tab, signal);
+  while (tab.holder === 'user' && !tab.lost) await tab.waiters.wait(signal, handoffCancelled);
   if (tab.lost) throw pageLost();
 }
 
-/** Whoever waits looks again. */
-export function wake({ waiters }: AgentTab): void {
-  const waiting = [...waiters];
-  waiters.clear();
-  for (const resume of waiting) resume();
-}
-
-async function untilWoken({ waiters }: AgentTab, signal: AbortSignal): Promise<void> {
-  const { promise, resolve, reject } = Promise.withResolvers<void>();
-  const cancel = () =>
-    reject(
-      new AgentBrowserError(
-        'handoff-cancelled',
-        'The session was cancelled while the user was using the browser tab; nothing ran.',
-      ),
-    );
-  waiters.add(resume);
-  function resume(): void {
-    resolve();
-  }
-  signal.addEventListener('abort', cancel);
-  if (signal.aborted) cancel();
-  await promise.finally(() => {
-    waiters.delete(resume);
-    signal.removeEventListener('abort', cancel);
-  });
+function handoffCancelled(): AgentBrowserError {
+  return new AgentBrowserError(
+    'handoff-cancelled',
+    'The session was cancelled while the user was using the browser tab; nothing ran.',
+  );
 }

@@ -46,7 +46,6 @@ const MAX_DISPLAY_STEPS = 30;
 export class ChromeOperations {
   readonly #options: ChromeOperationsOptions;
   readonly #sessions = new Map<string, ChromeSessionRecord>();
-  readonly #ownPresses = new Map<string, number>();
   readonly #input: InputWatch;
   readonly #changed = createSignal<[]>((error) =>
     this.#options.log(`display listener failed; error=${errorClassOf(error)}`),
@@ -106,7 +105,7 @@ export class ChromeOperations {
     clearTimeout(record.quiet);
     if (isStopped(record, caller)) throw record.stopError();
     while (record.shown && record.state === 'paused') {
-      await untilResumed(record, signal);
+      await record.waiters.wait(signal, waitCancelled);
       if (isStopped(record, caller)) throw record.stopError();
     }
     if (record.stop.signal.aborted) record.stop = new AbortController();
@@ -149,7 +148,7 @@ export class ChromeOperations {
         return stop.aborted;
       },
       get stopError() {
-        return stop.reason instanceof ChromeUserReclaimed ? stop.reason : new ChromeUserStopped();
+        return stop.reason ?? new ChromeUserStopped();
       },
       focus: (tabId) => {
         if (ended || focused === tabId) return;
@@ -169,7 +168,7 @@ export class ChromeOperations {
     signal: AbortSignal,
   ): Promise<void> {
     const record = this.#sessions.get(sessionId);
-    if (!record) throw new ChromeWaitCancelled();
+    if (!record) throw waitCancelled();
     const stop = record.stop.signal;
     const pause: ChromePause = { cause: 'handoff', ...request };
     record.pause = pause;
@@ -178,7 +177,7 @@ export class ChromeOperations {
     this.#options.log(`handoff requested; session=${sessionId} reason=${request.reason}`);
     this.#changed.emit();
     try {
-      await untilResumed(record, AbortSignal.any([signal, stop]));
+      await record.waiters.wait(AbortSignal.any([signal, stop]), waitCancelled);
     } catch (error) {
       if (stop.aborted) throw record.stopError();
       if (record.pause === pause) {
@@ -254,7 +253,7 @@ export class ChromeOperations {
     this.#armIdle(record);
     this.#armQuiet(record);
     this.#changed.emit();
-    wake(record);
+    record.waiters.wake();
     return true;
   }
 
@@ -289,7 +288,7 @@ export class ChromeOperations {
     clearTimeout(record.quiet);
     // Before the waiters wake: a hand-off among them is to see that it was stopped.
     record.stop.abort(stopError());
-    wake(record, stopError);
+    record.waiters.wake(stopError);
     this.#armIdle(record);
   }
 
@@ -304,8 +303,7 @@ export class ChromeOperations {
     }
     if (record) {
       this.#forget(record);
-      wake(record, () => new ChromeWaitCancelled());
-      this.#ownPresses.delete(sessionId);
+      record.waiters.wake(waitCancelled);
       this.#tellOf(record);
     }
     log(`turn ended; session=${sessionId}${turn === undefined ? '' : ` turn=${turn}`}`);
@@ -314,23 +312,21 @@ export class ChromeOperations {
 
   /** It stays open, but is no longer the agent's. */
   tabLeft(tabId: number): void {
-    this.#leaveTab(tabId, ({ sessionId }) =>
-      this.#options.log(`tab left the session it showed; session=${sessionId} tab=${tabId}`),
-    );
+    for (const { sessionId } of this.#sessionsOn(tabId)) {
+      this.#options.log(`tab left the session it showed; session=${sessionId} tab=${tabId}`);
+    }
+    this.tabRemoved(tabId);
   }
 
   tabRemoved(tabId: number): void {
-    this.#leaveTab(tabId);
+    this.#input.forgetTab(tabId);
+    const on = this.#sessionsOn(tabId);
+    for (const record of on) record.tabId = null;
+    if (on.some(({ shown }) => shown)) this.#changed.emit();
   }
 
-  #leaveTab(tabId: number, note?: (record: ChromeSessionRecord) => void): void {
-    this.#input.forgetTab(tabId);
-    const on = [...this.#sessions.values()].filter((record) => record.tabId === tabId);
-    for (const record of on) {
-      record.tabId = null;
-      note?.(record);
-    }
-    if (on.some(({ shown }) => shown)) this.#changed.emit();
+  #sessionsOn(tabId: number): readonly ChromeSessionRecord[] {
+    return [...this.#sessions.values()].filter((record) => record.tabId === tabId);
   }
 
   /** The extension has gone, and with it all that it showed. Stops hold until their turn ends. */
@@ -338,7 +334,7 @@ export class ChromeOperations {
     const records = [...this.#sessions.values()];
     const shown = records.some((record) => record.shown);
     for (const record of records) {
-      wake(record, notConnected);
+      record.waiters.wake(notConnected);
       clearTimeout(record.quiet);
       if (!record.stopped && record.running === 0) this.#forget(record);
       hide(record);
@@ -349,7 +345,8 @@ export class ChromeOperations {
 
   handleEvent(event: ChromeDisplayEvent): void {
     if (event.kind === 'control' || event.kind === 'confirm') {
-      this.#ownPresses.set(event.sessionId, Date.now() + OWN_PRESS_MS);
+      const record = this.#sessions.get(event.sessionId);
+      if (record) record.ownPressUntil = Date.now() + OWN_PRESS_MS;
     }
     switch (event.kind) {
       case 'control':
@@ -374,11 +371,12 @@ export class ChromeOperations {
       this.#input.noteIgnored(event, 'agent-input');
       return;
     }
-    const on = [...this.#sessions.values()].filter((each) => each.shown && each.tabId === tabId);
-    for (const { sessionId, state } of on) {
-      const isOwnPress = hints.ownPress || Date.now() < (this.#ownPresses.get(sessionId) ?? 0);
-      if (!isOwnPress && state === 'running') this.pause(sessionId, 'user-input');
-      else this.#input.noteIgnored(event, isOwnPress ? 'own-press' : IGNORED_IN[state], sessionId);
+    const on = this.#sessionsOn(tabId).filter(({ shown }) => shown);
+    for (const { sessionId, state, ownPressUntil } of on) {
+      const isOwnPress = hints.ownPress || Date.now() < ownPressUntil;
+      const why = isOwnPress ? 'own-press' : IGNORED_IN[state];
+      if (why) this.#input.noteIgnored(event, why, sessionId);
+      else this.pause(sessionId, 'user-input');
     }
     if (on.length === 0) this.#input.noteIgnored(event, 'not-operated');
   }
@@ -386,9 +384,8 @@ export class ChromeOperations {
   dispose(): void {
     for (const record of this.#sessions.values()) {
       this.#forget(record);
-      wake(record, () => new ChromeWaitCancelled());
+      record.waiters.wake(waitCancelled);
     }
-    this.#ownPresses.clear();
     this.#input.forgetAll();
   }
 
@@ -445,8 +442,9 @@ export class ChromeOperations {
   }
 }
 
-const IGNORED_IN: Readonly<Record<ChromeSessionState, string>> = {
-  running: 'own-press',
+/** Why input changes nothing there. */
+const IGNORED_IN: Readonly<Record<ChromeSessionState, string | undefined>> = {
+  running: undefined,
   idle: 'idle',
   paused: 'already-paused',
   'awaiting-confirm': 'awaiting-confirm',
@@ -466,25 +464,8 @@ function hide(record: ChromeSessionRecord): void {
   record.pause = record.confirm = record.confirmResult = undefined;
 }
 
-async function untilResumed(record: ChromeSessionRecord, signal: AbortSignal): Promise<void> {
-  if (signal.aborted) throw new ChromeWaitCancelled();
-  const { promise, resolve, reject } = Promise.withResolvers<void>();
-  const cancel = () => reject(new ChromeWaitCancelled());
-  const waiter = (error?: Error) => (error ? reject(error) : resolve());
-  signal.addEventListener('abort', cancel);
-  record.waiters.add(waiter);
-  try {
-    await promise;
-  } finally {
-    signal.removeEventListener('abort', cancel);
-    record.waiters.delete(waiter);
-  }
-}
-
-function wake({ waiters }: ChromeSessionRecord, error?: () => Error): void {
-  const woken = [...waiters];
-  waiters.clear();
-  for (const waiter of woken) waiter(error?.());
+function waitCancelled(): Error {
+  return new ChromeWaitCancelled();
 }
 
 function wholeRect(rect: ChromeAim['rect']): ChromeAim['rect'] {

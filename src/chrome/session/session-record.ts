@@ -1,3 +1,4 @@
+import { createWaiters, type Waiters } from '../../common/waiters.ts';
 import type { ChromeConfirmEnd } from '../confirmation.ts';
 import type {
   ChromeAim,
@@ -30,7 +31,9 @@ export interface ChromeSessionRecord {
   stopError: () => Error;
   stop: AbortController;
   /** Calls that wait for the end of a pause. */
-  readonly waiters: Set<(error?: Error) => void>;
+  readonly waiters: Waiters;
+  /** Until then input on its tab is the person's press on a button that we draw. */
+  ownPressUntil: number;
   idle: NodeJS.Timeout | undefined;
   quiet: NodeJS.Timeout | undefined;
   running: number;
@@ -51,7 +54,8 @@ export function newSession(sessionId: string): ChromeSessionRecord {
     stopped: undefined,
     stopError: () => new ChromeUserStopped(),
     stop: new AbortController(),
-    waiters: new Set(),
+    waiters: createWaiters(),
+    ownPressUntil: 0,
     idle: undefined,
     quiet: undefined,
     running: 0,

@@ -4,6 +4,7 @@ import {
   agentNavigationBlock,
   describeAgentBlock,
   describeSiteDenial,
+  hostOf,
   type SiteRuleStore,
   urlHost,
 } from '../../browser/index.ts';
@@ -81,8 +82,4 @@ function isBlank(address: string): boolean {
 
 export function placeOf({ sessionId, tabId }: AddressPlace): string {
   return `session=${sessionId} tab=${tabId}`;
-}
-
-export function hostOf(address: string): string {
-  return urlHost(address) || '-';
 }

@@ -2,13 +2,14 @@ import {
   AgentBrowserError,
   type AgentBrowserLog,
   evaluate,
+  hostOf,
   type PageInfo,
 } from '../../browser/index.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import { isFiniteNumber, isRecord, isText, nonEmptyText } from '../../common/records.ts';
 import { wait } from '../../common/wait.ts';
 import { ChromeToolError } from '../tool-error.ts';
-import { type ChromeAddresses, hostOf, placeOf } from './addresses.ts';
+import { type ChromeAddresses, placeOf } from './addresses.ts';
 import type { ChromeTab, ChromeTabHost } from './chrome-tab.ts';
 
 export interface NavigationResult extends PageInfo {

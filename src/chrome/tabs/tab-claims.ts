@@ -1,10 +1,15 @@
-import { type AgentBrowserError, type AgentBrowserLog, urlHost } from '../../browser/index.ts';
+import {
+  type AgentBrowserError,
+  type AgentBrowserLog,
+  hostOf,
+  urlHost,
+} from '../../browser/index.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import { createQueue } from '../../common/queue.ts';
 import { isCount, isRecord, isText, nonEmptyText } from '../../common/records.ts';
 import type { ChromeConnection } from '../connection.ts';
 import { parseChromeTabList } from '../tab-info.ts';
-import { type AddressPlace, hostOf, placeOf } from './addresses.ts';
+import { type AddressPlace, placeOf } from './addresses.ts';
 import { MAX_CHROME_TABS_PER_SESSION, type TabGroups } from './tab-groups.ts';
 
 export interface TabClaimsOptions {
