@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { atomic } from '../common/atomic.ts';
-import { errorCode } from '../common/errors.ts';
+import { errorClassOf, errorCode } from '../common/errors.ts';
 import type { Log } from '../common/log.ts';
 import { isFiniteNumber, isRecord, nonEmptyText, parseJsonObject } from '../common/records.ts';
 import type { SecretStore } from '../platform/platform.ts';
@@ -70,7 +70,7 @@ export function createAuthStore(
       text = readFileSync(path, 'utf8');
     } catch (error) {
       if (errorCode(error) === 'ENOENT') return {};
-      logOnce('read', `auth.json cannot be read (${reasonOf(error)})`);
+      logOnce('read', `auth.json cannot be read (${errorClassOf(error)})`);
       return undefined;
     }
     const file = parseJsonObject(text);
@@ -84,7 +84,7 @@ export function createAuthStore(
     try {
       text = cipher.decryptString(Buffer.from(ciphertext, 'base64'));
     } catch (error) {
-      const reason = reasonOf(error);
+      const reason = errorClassOf(error);
       const line = `auth.json does not decrypt on this machine (${reason}); treating it as signed out`;
       logOnce('read', line);
       return undefined;
@@ -113,7 +113,7 @@ export function createAuthStore(
       told.delete('migrate');
       log('auth.json migrated to encrypted storage');
     } catch (error) {
-      logOnce('migrate', `${problem}: migrating it failed (${reasonOf(error)}); will retry`);
+      logOnce('migrate', `${problem}: migrating it failed (${errorClassOf(error)}); will retry`);
     }
     return record;
   }
@@ -169,8 +169,4 @@ function parseUser(value: unknown): SessionUser | undefined {
   const id = isRecord(value) ? nonEmptyText(value.id) : undefined;
   if (!isRecord(value) || !id) return undefined;
   return { id, email: nonEmptyText(value.email), displayName: nonEmptyText(value.displayName) };
-}
-
-function reasonOf(error: unknown): string {
-  return errorCode(error) ?? (error instanceof Error ? error.name : 'unknown error');
 }

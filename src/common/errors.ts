@@ -14,6 +14,11 @@ export function errorCode(error: unknown): string | undefined {
   return typeof error.code === 'string' ? error.code : undefined;
 }
 
+/** The same for a log; "unknown" for a failure that has none. */
+export function codeOf(error: unknown): string {
+  return errorCode(error) ?? 'unknown';
+}
+
 /**
  * A failure's kind in one word, for a log that must not hold its message: a code, such as
  * "EADDRINUSE", else the error's name, else the kind of value that was thrown.

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { writeFileDurably } from '../../common/atomic.ts';
+import { errorClassOf } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { serialize } from '../../common/records.ts';
 import { type MigrationCounts, planMigration } from './automation-plan.ts';
@@ -8,7 +9,6 @@ import {
   MigrationError,
   type MigrationStage,
   readDocument,
-  reasonOf,
 } from './storage-document.ts';
 import { createHarnessWorkspaceResolver, type ResolveWorkspace } from './workspace-folders.ts';
 
@@ -44,7 +44,7 @@ export async function migrateAutomationStorage({
   ): Promise<void> {
     if (!document) return;
     await writeFileAtomically(path, serialize(document)).catch((error) => {
-      throw new MigrationError(stage, `${document.unit.name}: ${reasonOf(error, 'write failed')}`);
+      throw new MigrationError(stage, `${document.unit.name}: ${errorClassOf(error)}`);
     });
   }
 
@@ -69,9 +69,7 @@ export async function migrateAutomationStorage({
     return await migrate();
   } catch (error) {
     const { stage, message } =
-      error instanceof MigrationError
-        ? error
-        : new MigrationError('unknown', reasonOf(error, 'unknown error'));
+      error instanceof MigrationError ? error : new MigrationError('unknown', errorClassOf(error));
     note(
       `[desktop] automation migration failed at ${stage}: ${message}; the Harness 0.2.1 automation store is left as it was (automation stays unavailable until it can be migrated; the next launch tries again; the pre-upgrade backup holds a copy)`,
     );

@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import { errorClassOf } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { isRecord, isText } from '../../common/records.ts';
 import {
@@ -16,7 +17,6 @@ import {
   type HarnessStorageDocument,
   MigrationError,
   parseDocument,
-  reasonOf,
   type Table,
   tableOf,
 } from './storage-document.ts';
@@ -163,7 +163,7 @@ async function findFolder(
   const workspaceId = isRecord(config) ? config.workspaceId : undefined;
   const folder = isText(workspaceId)
     ? await resolveWorkspace(workspaceId).catch((error) => {
-        const reason = reasonOf(error, 'unknown error');
+        const reason = errorClassOf(error);
         throw new MigrationError(
           'plan',
           `schedule: task ${id} workspace lookup failed (${reason})`,

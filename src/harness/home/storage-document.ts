@@ -1,4 +1,4 @@
-import { errorCode } from '../../common/errors.ts';
+import { errorClassOf } from '../../common/errors.ts';
 import { readIfPresent } from '../../common/files.ts';
 import { isFiniteNumber, isRecord } from '../../common/records.ts';
 
@@ -29,7 +29,7 @@ export class MigrationError extends Error {
 /** The object in the store's file; nothing without a file. */
 export async function readDocument(path: string, name: string): Promise<Fields | undefined> {
   const text = await readIfPresent(path).catch((error) => {
-    throw new MigrationError('read', `${name}: ${reasonOf(error, 'read failed')}`);
+    throw new MigrationError('read', `${name}: ${errorClassOf(error)}`);
   });
   if (text === undefined) return undefined;
   let value: unknown;
@@ -56,9 +56,4 @@ export function tableOf({ unit, tables }: HarnessStorageDocument, table: string)
   const records = Object.hasOwn(tables, table) ? tables[table] : {};
   if (isRecord(records)) return new Map(Object.entries(records));
   throw new MigrationError('plan', `${unit.name}: table '${table}' is not an object`);
-}
-
-/** A failure's code or class: its message may hold what does not belong into the log. */
-export function reasonOf(error: unknown, otherwise: string): string {
-  return errorCode(error) ?? (error instanceof Error ? error.name : otherwise);
 }

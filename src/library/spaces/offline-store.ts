@@ -1,7 +1,7 @@
 import { mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writeFileDurably } from '../../common/atomic.ts';
-import { errorCode } from '../../common/errors.ts';
+import { codeOf } from '../../common/errors.ts';
 import { readIfPresent, removeTree, unlessMissing } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
 import { createQueue } from '../../common/queue.ts';
@@ -133,8 +133,4 @@ function belongsTo({ owner }: Readonly<Record<string, unknown>>, asked: MyFilesO
     owner.slug === asked.slug &&
     owner.userId === asked.userId
   );
-}
-
-function codeOf(error: unknown): string {
-  return errorCode(error) ?? 'unknown';
 }

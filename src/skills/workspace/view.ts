@@ -1,7 +1,7 @@
 import type { Dirent } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { dirname, join, relative, resolve, sep } from 'node:path';
-import { errorCode } from '../../common/errors.ts';
+import { codeOf } from '../../common/errors.ts';
 import { isWithin } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
 import { SKILL_FILE } from '../archives/limits.ts';
@@ -118,8 +118,4 @@ async function skillEntries(root: string, log: Log): Promise<readonly SkillEntry
       entries.push({ name, isDirectory });
   }
   return entries;
-}
-
-function codeOf(error: unknown): string {
-  return errorCode(error) ?? 'unknown';
 }
