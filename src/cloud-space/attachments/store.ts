@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { type FileHandle, open, realpath, rm } from 'node:fs/promises';
+import { type FileHandle, open, readdir, realpath, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { replace } from '../../common/atomic.ts';
 import { errorClassOf } from '../../common/errors.ts';
@@ -8,7 +8,7 @@ import { saveBody } from '../../common/saved-body.ts';
 import type { CloudSpaceResult } from '../records.ts';
 import { claimFile } from './claim-file.ts';
 import type { OriginMarker } from './origin-marker.ts';
-import { leave } from './receive.ts';
+import { leave, TRANSFER_MS } from './receive.ts';
 
 export interface DownloadedAttachment {
   readonly path: string;
@@ -100,6 +100,15 @@ export function createAttachmentStore({ markOrigin, log }: AttachmentStoreOption
       }
     },
   };
+}
+
+/** Takes away the halves of files that a killed run has left. What is on its way now is younger. */
+export async function removeLeftParts(folder: string): Promise<void> {
+  const parts = (await readdir(folder)).filter((name) => /^\.[\da-f-]{36}\.part$/.test(name));
+  for (const path of parts.map((name) => join(folder, name))) {
+    const { mtimeMs } = await stat(path);
+    if (Date.now() - mtimeMs > TRANSFER_MS) await rm(path);
+  }
 }
 
 /** Throws when a link has taken the folder's place since. */

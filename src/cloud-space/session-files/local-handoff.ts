@@ -2,6 +2,7 @@ import { mkdir, realpath, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { errorCode } from '../../common/errors.ts';
 import type { CloudSpaceAttachments } from '../attachments/attachments.ts';
+import { removeLeftParts } from '../attachments/store.ts';
 import type {
   CloudSpaceFailure,
   LocalHandoffAnswer,
@@ -37,6 +38,7 @@ export function createCloudSpaceLocalHandoff(
       if (attachments.length === 0) return { kind: 'ok', files: [] };
       const folder = await channelFolder(workspace);
       if (folder === undefined) return { kind: 'workspace-unavailable' };
+      await removeLeftParts(folder).catch(() => undefined);
       const files: LocalHandoffFile[] = [];
       for (const attachment of attachments) {
         // The agent works there meanwhile, and may have put something else in its place.

@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
-import { symlinkSync } from 'node:fs';
+import { randomUUID } from 'node:crypto';
+import { mkdirSync, readdirSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { folderWith, readText } from '../../../tests/support/folder.ts';
+import { folderWith } from '../../../tests/support/folder.ts';
 import { claimFile } from '../attachments/claim-file.ts';
 import { createCloudSpaceLocalHandoff } from './local-handoff.ts';
 import { createSessionFiles } from './session-files.ts';
@@ -29,6 +30,12 @@ test('an answer shares only files from where its agent works', async (t) => {
 test('files from a channel come to a folder of the workspace, and to no other', async (t) => {
   const folder = folderWith(t, { 'work/a.md': '', 'linked/a.md': '', 'elsewhere/a.md': '' });
   symlinkSync(join(folder, 'elsewhere'), join(folder, 'linked', '来自频道'));
+  // One that a killed run has left, and one on its way.
+  const [left = '', coming = ''] = [1, 2].map(() => `.${randomUUID()}.part`);
+  const received = join(folder, 'work', '来自频道');
+  mkdirSync(received);
+  for (const name of [left, coming]) writeFileSync(join(received, name), 'half');
+  utimesSync(join(received, left), 0, 0);
   const handoff = createCloudSpaceLocalHandoff(
     async (id) => (id === 'disk' ? '/' : id === 'none' ? null : join(folder, id)),
     {
@@ -51,7 +58,7 @@ test('files from a channel come to a folder of the workspace, and to no other', 
     answer.files.map((file) => (file.status === 'ok' ? file.relativePath : file.status)),
     ['来自频道/report.pdf', '来自频道/report (1).pdf', 'expired'],
   );
-  assert.equal(readText(folder, 'work/来自频道/report (1).pdf'), '');
+  assert.deepEqual(readdirSync(received), [coming, 'report (1).pdf', 'report.pdf']);
   for (const workspaceId of ['linked', 'disk', 'none']) {
     assert.deepEqual(await handoff.downloadToWorkspace({ workspaceId, attachments }), {
       kind: 'workspace-unavailable',
