@@ -43,6 +43,7 @@ export type { BrowserGuests } from './guests/browser-guests.ts';
 export { registerBrowserIpcHandlers } from './guests/page-requests.ts';
 export { browserIdentityOf } from './guests/partition-names.ts';
 export { createSidebarBrowser } from './guests/sidebar-browser.ts';
+export { isSessionId } from './harness-names.ts';
 export { type AgentBrowserLog, createAgentBrowserLog } from './log.ts';
 export type { BrowserChoice } from './settings/browser-choice.ts';
 export {

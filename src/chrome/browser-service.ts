@@ -14,10 +14,9 @@ import type { ChromeLook } from './calls/look-client.ts';
 import type { ChromeConnections } from './connection.ts';
 import type { ChromeBridge } from './link/bridge.ts';
 import { ChromeConfirmBroker } from './session/confirm-broker.ts';
-import { startChromeDisplayLink } from './session/display-link.ts';
+import { createChromeDisplayLink } from './session/display-link.ts';
 import { ChromeOperations, type ChromeOperationsOptions } from './session/operations.ts';
 import { createChromeTabs } from './tabs/chrome-tabs.ts';
-import { chromeUnavailable } from './tabs/refusals.ts';
 import { createTabClaims } from './tabs/tab-claims.ts';
 import { createChromeToolHandler } from './tools/tool-handler.ts';
 import { CHROME_TOOLS } from './tools/tool-set.ts';
@@ -36,8 +35,6 @@ export interface ChromeBrowserServiceOptions {
   readonly protectedUrls: () => readonly string[];
   readonly log: AgentBrowserLog;
 }
-
-const notConnected = () => chromeUnavailable('extension-not-connected');
 
 /** The agent in the person's own Chrome: its tools, while that is the browser they have chosen. */
 export interface ChromeBrowserService {
@@ -139,7 +136,7 @@ export function createChromeBrowserService(
       ends = [
         bridge.onConnection(claims.watch),
         choice.onChange(() => void listTools()),
-        startChromeDisplayLink({ connections: bridge, operations, notConnected, log }),
+        createChromeDisplayLink({ connections: bridge, operations, log }),
       ];
       await listTools();
       return info;

@@ -1,3 +1,4 @@
+import { isSessionId } from '../browser/index.ts';
 import { isCount, isRecord, isText, nonEmptyText } from '../common/records.ts';
 
 /** Under which the harness says for whom it calls a tool. */
@@ -18,7 +19,6 @@ export interface ChromeCaller {
   readonly fullAccess?: true;
 }
 
-const MAX_SESSION_ID = 256;
 const MAX_TITLE = 200;
 const MAX_WORKSPACE = 4096;
 
@@ -26,8 +26,8 @@ const MAX_WORKSPACE = 4096;
 export function parseChromeCaller(meta: unknown): ChromeCaller | undefined {
   const caller = isRecord(meta) ? meta[CHROME_CALLER_META_KEY] : undefined;
   if (!isRecord(caller)) return undefined;
-  const sessionId = nonEmptyText(caller.sessionId);
-  if (sessionId === undefined || sessionId.length > MAX_SESSION_ID) return undefined;
+  const { sessionId } = caller;
+  if (!isSessionId(sessionId)) return undefined;
   const title = isText(caller.title) ? caller.title.replace(/\s+/g, ' ').trim() : '';
   const workspace = nonEmptyText(caller.workspace);
   return {

@@ -71,12 +71,15 @@ export interface ChromePause {
   readonly details?: string;
 }
 
+/** The buttons that the extension draws. */
+export const CHROME_DISPLAY_ACTIONS = ['pause', 'resume', 'stop'] as const;
+
 /** What the extension tells of the person. */
 export type ChromeDisplayEvent =
   | {
       readonly kind: 'control';
       readonly sessionId: string;
-      readonly action: 'pause' | 'resume' | 'stop';
+      readonly action: (typeof CHROME_DISPLAY_ACTIONS)[number];
     }
   | {
       readonly kind: 'user-input';
@@ -92,8 +95,11 @@ export type ChromeDisplayEvent =
     }
   | { readonly kind: 'reveal'; readonly sessionId: string };
 
+/** What the extension showed of a conversation when there was input. */
+export const INPUT_VIEWS = ['running', 'awaiting-confirm', 'paused', 'idle', 'none'] as const;
+
 export interface ChromeInputHints {
-  readonly view?: ChromeSessionState | 'none';
+  readonly view?: (typeof INPUT_VIEWS)[number];
   /** The extension took it for the agent's. */
   readonly agent?: boolean;
   /** It was a press on what the extension itself has drawn. */

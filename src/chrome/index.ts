@@ -5,4 +5,4 @@ export {
   registerChromeBridgeIpcHandlers,
   registerChromeConfirmIpcHandlers,
 } from './page-requests.ts';
-export { startChromeConfirmNotifier } from './session/confirm-notifier.ts';
+export { createChromeConfirmNotifier } from './session/confirm-notifier.ts';

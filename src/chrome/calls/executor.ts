@@ -1,4 +1,4 @@
-import { AgentBrowserError, type AgentBrowserLog } from '../../browser/index.ts';
+import type { AgentBrowserLog } from '../../browser/index.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import { isRecord, isText } from '../../common/records.ts';
 import type { ChromeCaller } from '../caller.ts';
@@ -8,7 +8,7 @@ import type { ChromeBridge } from '../link/bridge.ts';
 import { displayStep } from '../session/display-step.ts';
 import { chromeUnavailable, unavailableReasonOf } from '../tabs/refusals.ts';
 import type { ChromeSessionGroup } from '../tabs/tab-groups.ts';
-import { ChromeToolError } from '../tool-error.ts';
+import { ChromeToolError, toolErrorCode } from '../tool-error.ts';
 import type { ChromeToolName } from '../tools/tool-set.ts';
 import { type CallSurroundings, TOOL_CALLS } from './tool-calls.ts';
 
@@ -76,7 +76,7 @@ export class ChromeExecutor {
       return result;
     } catch (error) {
       const failure = failureOf(error);
-      const code = codeOf(failure);
+      const code = toolErrorCode(failure);
       operation?.end({ ok: false, code: code ?? 'failed' });
       if (code) log(`${tool} failed; session=${caller.sessionId} code=${code}`);
       throw failure;
@@ -120,11 +120,6 @@ function outcomeOf(tool: ChromeToolName, result: object): ChromeStepOutcome {
   const opens = tool === 'navigate' || tool === 'tabs_create';
   const title = opens && isRecord(result) && isText(result.title) ? result.title : '';
   return { ok: true, ...(title && { title: title.slice(0, MAX_OUTCOME_TITLE) }) };
-}
-
-function codeOf(error: unknown): string | undefined {
-  const isForAgent = error instanceof ChromeToolError || error instanceof AgentBrowserError;
-  return isForAgent ? error.code : undefined;
 }
 
 function timedOut(): ChromeToolError {

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { ChromeConfirmQuestion } from '../confirmation.ts';
 import { ChromeConfirmBroker } from './confirm-broker.ts';
-import { startChromeConfirmNotifier } from './confirm-notifier.ts';
+import { createChromeConfirmNotifier } from './confirm-notifier.ts';
 
 const QUESTION: ChromeConfirmQuestion = {
   kind: 'high-risk',
@@ -77,7 +77,7 @@ test('a person who looks elsewhere is told that the agent waits', (t) => {
   const shown: string[] = [];
   const opened: string[] = [];
   let inFront = true;
-  startChromeConfirmNotifier({
+  createChromeConfirmNotifier({
     broker,
     show({ title, body }, onClick) {
       shown.push(`${title}: ${body}`);

@@ -22,7 +22,7 @@ export interface ChromeConfirmNotifierOptions {
 }
 
 /** Tells a person who looks elsewhere that the agent waits for their answer. */
-export function startChromeConfirmNotifier(options: ChromeConfirmNotifierOptions): Unsubscribe {
+export function createChromeConfirmNotifier(options: ChromeConfirmNotifierOptions): Unsubscribe {
   const { broker, show, locale, inFront, openSession, log } = options;
   return broker.onAsk(({ kind, sessionId }) => {
     if (inFront()) return;

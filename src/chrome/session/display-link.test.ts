@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createSignal } from '../../common/signal.ts';
 import type { ChromeConnection, ChromeEvent } from '../connection.ts';
-import { parseChromeDisplayEvent, startChromeDisplayLink } from './display-link.ts';
+import { createChromeDisplayLink, parseChromeDisplayEvent } from './display-link.ts';
 
 const fail = (error: unknown) => {
   throw error;
@@ -24,16 +24,15 @@ test('the extension is told of many changes at once, and heard until it goes', a
     onEvent: events.subscribe,
     onClose: closing.subscribe,
   } as unknown as ChromeConnection;
-  const stop = startChromeDisplayLink({
+  const stop = createChromeDisplayLink({
     connections: { current: () => current, onConnection: connected.subscribe },
     operations: {
       snapshot: () => ({ theme: 'light', locale: 'zh', sessions: [], steps }),
       handleEvent: ({ kind }) => told.push(kind),
       tabRemoved: (tabId) => told.push(`removed ${tabId}`),
-      disconnected: (error) => told.push(error().message),
+      disconnected: (error) => told.push(Object(error()).code),
       onChange: changed.subscribe,
     },
-    notConnected: () => new Error('gone'),
     log: () => assert.fail(),
   });
   t.after(stop);
@@ -50,7 +49,7 @@ test('the extension is told of many changes at once, and heard until it goes', a
   events.emit({ name: 'tabs.removed', data: { tabId: 7 } });
   events.emit({ name: 'display.reveal', data: { sessionId: 's' } });
   closing.emit();
-  assert.deepEqual(told, ['removed 7', 'reveal', 'gone']);
+  assert.deepEqual(told, ['removed 7', 'reveal', 'chrome-unavailable']);
   stop();
   changed.emit();
   await settled();

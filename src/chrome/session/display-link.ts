@@ -1,9 +1,15 @@
-import type { AgentBrowserLog } from '../../browser/index.ts';
+import { type AgentBrowserLog, isSessionId } from '../../browser/index.ts';
 import { errorClassOf } from '../../common/errors.ts';
-import { isCount, isOneOf, isRecord, nonEmptyText } from '../../common/records.ts';
+import { isCount, isOneOf, isRecord, isText } from '../../common/records.ts';
 import { CHROME_CONFIRM_ANSWERS } from '../confirmation.ts';
 import type { ChromeConnection, ChromeConnections, ChromeEvent } from '../connection.ts';
-import type { ChromeDisplayEvent, ChromeInputHints } from '../display.ts';
+import {
+  CHROME_DISPLAY_ACTIONS,
+  type ChromeDisplayEvent,
+  type ChromeInputHints,
+  INPUT_VIEWS,
+} from '../display.ts';
+import { chromeUnavailable } from '../tabs/refusals.ts';
 import type { ChromeOperations } from './operations.ts';
 
 export interface ChromeDisplayLinkOptions {
@@ -12,8 +18,6 @@ export interface ChromeDisplayLinkOptions {
     ChromeOperations,
     'snapshot' | 'handleEvent' | 'tabRemoved' | 'disconnected' | 'onChange'
   >;
-  /** What waiting calls are told when the extension goes. */
-  readonly notConnected: () => Error;
   readonly log: AgentBrowserLog;
 }
 
@@ -23,8 +27,8 @@ const PUSH_MS = 5000;
  * Has the extension show what the agent does, and takes the person's part from there. The answer ends
  * it.
  */
-export function startChromeDisplayLink(options: ChromeDisplayLinkOptions): () => void {
-  const { connections, operations, notConnected, log } = options;
+export function createChromeDisplayLink(options: ChromeDisplayLinkOptions): () => void {
+  const { connections, operations, log } = options;
   const watched = new WeakSet<ChromeConnection>();
   let scheduled = false;
   let over = false;
@@ -61,15 +65,12 @@ export function startChromeDisplayLink(options: ChromeDisplayLinkOptions): () =>
     connection.onEvent((event) => {
       if (over) return;
       const { tabId } = Object(event.data);
-      if (event.name === 'tabs.removed') {
-        if (isCount(tabId)) operations.tabRemoved(tabId);
-        return;
-      }
+      if (event.name === 'tabs.removed' && isCount(tabId)) operations.tabRemoved(tabId);
       const parsed = parseChromeDisplayEvent(event);
       if (parsed) operations.handleEvent(parsed);
     });
     connection.onClose(() => {
-      if (!over) operations.disconnected(notConnected);
+      if (!over) operations.disconnected(() => chromeUnavailable('extension-not-connected'));
     });
   }
 
@@ -86,8 +87,7 @@ export function startChromeDisplayLink(options: ChromeDisplayLinkOptions): () =>
   };
 }
 
-const ACTIONS = ['pause', 'resume', 'stop'] as const;
-const VIEWS = ['running', 'awaiting-confirm', 'paused', 'idle', 'none'] as const;
+const LONGEST_CONFIRMATION_ID = 128;
 
 /** Nothing for what is not about the display, or makes no sense. */
 export function parseChromeDisplayEvent({
@@ -95,25 +95,25 @@ export function parseChromeDisplayEvent({
   data,
 }: ChromeEvent): ChromeDisplayEvent | undefined {
   if (!isRecord(data)) return undefined;
-  const { action, answer, tabId } = data;
-  const sessionId = idUpTo(data.sessionId, 256);
+  const { sessionId, tabId, action, id, answer } = data;
+  if (name === 'user.input') {
+    if (!isCount(tabId)) return undefined;
+    const input = data.kind === 'key' ? 'key' : 'pointer';
+    return { kind: 'user-input', tabId, input, hints: inputHintsOf(data) };
+  }
+  if (!isSessionId(sessionId)) return undefined;
   switch (name) {
     case 'display.control':
-      return sessionId && isOneOf(ACTIONS, action)
+      return isOneOf(CHROME_DISPLAY_ACTIONS, action)
         ? { kind: 'control', sessionId, action }
         : undefined;
     case 'display.reveal':
-      return sessionId ? { kind: 'reveal', sessionId } : undefined;
+      return { kind: 'reveal', sessionId };
     case 'confirm.answer': {
-      const id = idUpTo(data.id, 128);
-      return sessionId && id && isOneOf(CHROME_CONFIRM_ANSWERS, answer)
+      const isId = isText(id) && id !== '' && id.length <= LONGEST_CONFIRMATION_ID;
+      return isId && isOneOf(CHROME_CONFIRM_ANSWERS, answer)
         ? { kind: 'confirm', sessionId, id, answer }
         : undefined;
-    }
-    case 'user.input': {
-      if (!isCount(tabId)) return undefined;
-      const input = data.kind === 'key' ? 'key' : 'pointer';
-      return { kind: 'user-input', tabId, input, hints: inputHintsOf(data) };
     }
     default:
       return undefined;
@@ -123,14 +123,9 @@ export function parseChromeDisplayEvent({
 function inputHintsOf(data: Readonly<Record<string, unknown>>): ChromeInputHints {
   const { view, agent, ownPress, shown } = data;
   return {
-    ...(isOneOf(VIEWS, view) && { view }),
+    ...(isOneOf(INPUT_VIEWS, view) && { view }),
     ...(agent === true && { agent }),
     ...(ownPress === true && { ownPress }),
     ...(typeof shown === 'boolean' && { shown }),
   };
-}
-
-function idUpTo(value: unknown, longest: number): string | undefined {
-  const id = nonEmptyText(value);
-  return id !== undefined && id.length <= longest ? id : undefined;
 }

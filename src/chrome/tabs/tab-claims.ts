@@ -2,11 +2,12 @@ import {
   type AgentBrowserError,
   type AgentBrowserLog,
   hostOf,
+  isSessionId,
   urlHost,
 } from '../../browser/index.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import { createQueue } from '../../common/queue.ts';
-import { isCount, isRecord, isText, nonEmptyText } from '../../common/records.ts';
+import { isCount, isRecord, isText } from '../../common/records.ts';
 import type { ChromeConnection } from '../connection.ts';
 import { parseChromeTabList } from '../tab-info.ts';
 import { type AddressPlace, placeOf } from './addresses.ts';
@@ -32,7 +33,6 @@ interface TabGroupChange extends AddressPlace {
 }
 
 const REQUEST_TIMEOUT_MS = 15_000;
-const MAX_SESSION_ID = 256;
 
 export function createTabClaims({ groups, refusalFor, log }: TabClaimsOptions): TabClaims {
   const watched = new WeakSet<ChromeConnection>();
@@ -105,8 +105,7 @@ function ask(
 }
 
 function parseGroupChange(data: unknown): TabGroupChange | undefined {
-  if (!isRecord(data) || !isCount(data.tabId)) return undefined;
-  const sessionId = nonEmptyText(data.sessionId);
-  if (sessionId === undefined || sessionId.length > MAX_SESSION_ID) return undefined;
-  return { tabId: data.tabId, sessionId, url: isText(data.url) ? data.url : '' };
+  if (!isRecord(data) || !isCount(data.tabId) || !isSessionId(data.sessionId)) return undefined;
+  const { tabId, sessionId, url } = data;
+  return { tabId, sessionId, url: isText(url) ? url : '' };
 }

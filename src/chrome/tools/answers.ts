@@ -1,8 +1,7 @@
-import { AgentBrowserError } from '../../browser/index.ts';
-import { describeError } from '../../common/errors.ts';
+import { describeError, errorCode } from '../../common/errors.ts';
 import { isFiniteNumber, isRecord, isText } from '../../common/records.ts';
 import type { ToolCallResult } from '../../harness/index.ts';
-import { ChromeToolError } from '../tool-error.ts';
+import { toolErrorCode } from '../tool-error.ts';
 import type { ChromeToolName } from './tool-set.ts';
 
 type Result = Readonly<Record<string, unknown>>;
@@ -163,11 +162,9 @@ export function chromeAnswer(
 /** What the agent is told of a failure. Nothing for one that nobody expected. */
 export function chromeToolFailure(error: unknown, cancelled: boolean): string | undefined {
   const told = (code: string) => `Error (${code}): ${describeError(error)}`;
-  if (error instanceof ChromeToolError || error instanceof AgentBrowserError) {
-    return told(error.code);
-  }
+  const known = toolErrorCode(error);
+  if (known !== undefined) return told(known);
   if (cancelled) return 'Error (cancelled): the call was cancelled.';
-  const { code } = Object(error);
-  const isTold = error instanceof Error && isText(code) && /^[\w-]{1,64}$/.test(code);
-  return isTold ? told(code) : undefined;
+  const code = errorCode(error);
+  return code !== undefined && /^[\w-]{1,64}$/.test(code) ? told(code) : undefined;
 }

@@ -6,10 +6,10 @@ import {
   type ChromeBridgeService,
   createChromeBridgeService,
   createChromeBrowserService,
+  createChromeConfirmNotifier,
   createChromeLook,
   registerChromeBridgeIpcHandlers,
   registerChromeConfirmIpcHandlers,
-  startChromeConfirmNotifier,
 } from '../../chrome/index.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import { harnessHostExecutable, RUN_AS_SCRIPT_SWITCH } from '../../harness/index.ts';
@@ -58,7 +58,7 @@ export async function startChrome(house: House, neighbours: ChromeNeighbours): P
     operations,
     bringForward: (sessionId, tabId) => executor.bringForward(sessionId, tabId),
   });
-  startChromeConfirmNotifier({
+  createChromeConfirmNotifier({
     broker: confirmBroker,
     show: createNotificationPresenter(platform.notifications),
     locale,
