@@ -15,7 +15,6 @@ import type { ChromeTab, ChromeWrites } from '../tabs/chrome-tab.ts';
 import type { ChromeTabs } from '../tabs/chrome-tabs.ts';
 import { type GroupVisit, MAX_CHROME_TABS_PER_SESSION } from '../tabs/tab-groups.ts';
 import { AGENT_TEXT_ACTIONS } from '../tabs/text-actions.ts';
-import { withoutOverlay } from '../tabs/without-overlay.ts';
 import { ChromeToolError } from '../tool-error.ts';
 import type { ChromeToolName } from '../tools/tool-set.ts';
 import type { ChromeLook } from './look-client.ts';
@@ -106,7 +105,7 @@ export const TOOL_CALLS: Readonly<Record<ChromeToolName, ToolCall>> = {
     const tab = await readableTab(chrome, visit, values);
     await look.choose(signal);
     const wish = { type: 'jpeg', maxBytes: LOOK_MAX_BYTES, ref };
-    const capture = await withoutOverlay(host, tab, signal, () =>
+    const capture = await host.withoutOverlay(tab, signal, () =>
       captureInCssPixels(host, tab, wish, signal),
     );
     const request = {

@@ -26,8 +26,15 @@ export interface ChromeTabHost extends PageHost {
   assertAddress(tab: ChromeTab, address: string): void;
   /** Rejects for one that it may not read, which the person's rules say, too. */
   assertReadable(tab: ChromeTab, address: string): Promise<void>;
-  /** Has what the extension draws on the page step aside, or come back. Without the first nothing is sent. */
-  yieldOverlay(tab: ChromeTab, yielded: boolean, signal: AbortSignal): Promise<void>;
+  /**
+   * What the extension draws is neither in the way of the agent's mouse nor in its pictures. Nothing is run
+   * when it does not step aside.
+   */
+  withoutOverlay<Result>(
+    tab: ChromeTab,
+    signal: AbortSignal,
+    run: () => Promise<Result>,
+  ): Promise<Result>;
   /** Shows the tab to the person. Goes on when it cannot. */
   focusTab(tab: ChromeTab, signal: AbortSignal): Promise<void>;
   /** Waits for a load that is on its way, and forgets the refs when it led to another address. */

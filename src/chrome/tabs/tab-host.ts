@@ -28,6 +28,37 @@ export function createChromeTabHost(options: ChromeTabHostOptions): ChromeTabHos
   /** Of the last time that the bar did not move: the log says it once. */
   let yieldFailure: string | undefined;
 
+  /** Without a signal it cannot be called off: the bar comes back whatever has become of the call. */
+  async function yieldOverlay(
+    { link, tabId }: ChromeTab,
+    yielded: boolean,
+    signal?: AbortSignal,
+  ): Promise<void> {
+    if (link.closed) {
+      if (yielded) throw chromeUnavailable('extension-not-connected');
+      return;
+    }
+    const exceeded = () => new Error('The bar did not move in time.');
+    const limit = { milliseconds: YIELD_TIMEOUT_MS, exceeded, signal };
+    try {
+      await withLimit(limit, (within) => link.request('display.yield', { tabId, yielded }, within));
+      yieldFailure = undefined;
+    } catch (error) {
+      if (signal?.aborted) throw error;
+      const failure = errorClassOf(error);
+      if (failure !== yieldFailure) {
+        const what = yielded ? 'stand down' : 'come back';
+        log(`the float bar could not ${what}; tab=${tabId}`, failure);
+      }
+      yieldFailure = failure;
+      if (!yielded) return;
+      throw new ChromeToolError(
+        'overlay-not-yielded',
+        "Orvane AI's bar on the page did not step aside in time, so nothing was done (an input could have hit it). Try again; if it keeps failing, ask the user to reload the tab.",
+      );
+    }
+  }
+
   const host: ChromeTabHost = {
     snapshotMaxChars: SNAPSHOT_MAX_CHARS,
     tablePageRows: TABLE_PAGE_ROWS,
@@ -45,33 +76,12 @@ export function createChromeTabHost(options: ChromeTabHostOptions): ChromeTabHos
     assertAddress: addresses.assertAddress,
     assertReadable: addresses.assertReadable,
 
-    async yieldOverlay({ link, tabId }, yielded, signal) {
-      if (link.closed) {
-        if (yielded) throw chromeUnavailable('extension-not-connected');
-        return;
-      }
-      const exceeded = () => new Error('The bar did not move in time.');
-      // It comes back whatever has become of the call.
-      const until = yielded ? signal : undefined;
-      const limit = { milliseconds: YIELD_TIMEOUT_MS, exceeded, signal: until };
+    async withoutOverlay(tab, signal, run) {
       try {
-        await withLimit(limit, (within) =>
-          link.request('display.yield', { tabId, yielded }, within),
-        );
-        yieldFailure = undefined;
-      } catch (error) {
-        if (until?.aborted) throw error;
-        const failure = errorClassOf(error);
-        if (failure !== yieldFailure) {
-          const what = yielded ? 'stand down' : 'come back';
-          log(`the float bar could not ${what}; tab=${tabId}`, failure);
-        }
-        yieldFailure = failure;
-        if (!yielded) return;
-        throw new ChromeToolError(
-          'overlay-not-yielded',
-          "Orvane AI's bar on the page did not step aside in time, so nothing was done (an input could have hit it). Try again; if it keeps failing, ask the user to reload the tab.",
-        );
+        await yieldOverlay(tab, true, signal);
+        return await run();
+      } finally {
+        await yieldOverlay(tab, false);
       }
     },
 

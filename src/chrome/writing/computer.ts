@@ -5,9 +5,9 @@ import {
   type Click,
   captureInCssPixels,
   clickElement,
+  type ElementBox,
   type ElementRef,
   elementBox,
-  evaluate,
   nodeCommand,
   notInteractable,
   position,
@@ -17,8 +17,7 @@ import {
 } from '../../browser/index.ts';
 import { isCount, isFiniteNumber, isOneOf, isText } from '../../common/records.ts';
 import { wait } from '../../common/wait.ts';
-import type { ChromeWrite } from '../tabs/chrome-tab.ts';
-import { withoutOverlay } from '../tabs/without-overlay.ts';
+import type { ChromeTab, ChromeWrite } from '../tabs/chrome-tab.ts';
 import {
   coordinateArg,
   type Point,
@@ -75,11 +74,11 @@ export function createComputer(parts: ChromeWriterParts): ChromeWrite {
     async (write, values) => {
       const { tab, caller, signal } = write;
       const modifiers = parseClickModifiers(values.modifiers);
-      const point = values.ref === undefined ? coordinateArg(values.coordinate) : undefined;
-      const wanted = point ? await elementAt(write, point) : refOf(tab, withPlace(values));
+      const point = pointIn(values);
+      const wanted = point ? await elementAt(write, point) : refOf(tab, values);
       const target = await authorize(write, { action: 'click', element: wanted });
       const element = target?.element ?? (await resolveElement(host, tab, wanted, signal));
-      await withoutOverlay(host, tab, signal, async () => {
+      await host.withoutOverlay(tab, signal, async () => {
         const box = point
           ? { ...point, width: 0, height: 0 }
           : await elementBox(host, tab, element, signal);
@@ -91,15 +90,15 @@ export function createComputer(parts: ChromeWriterParts): ChromeWrite {
             `the element at ${placeOf(point)} changed before the click, so nothing was clicked. Take a screenshot again.`,
           );
         }
-        const middle = { x: box.x + box.width / 2, y: box.y + box.height / 2 };
-        await clickElement(host, tab, element, middle, { button, count, modifiers }, signal);
+        const how = { button, count, modifiers };
+        await clickElement(host, tab, element, middleOf(box), how, signal);
       });
       await host.settle(tab, signal);
       return done(tab, `${verb} ${point ? placeOf(point) : `element ${wanted.ref}`}`);
     };
 
   async function elementAt({ tab, signal }: WriteInChrome, point: Point): Promise<ElementRef> {
-    const node = await withoutOverlay(host, tab, signal, () => nodeAt(host, tab, point, signal));
+    const node = await host.withoutOverlay(tab, signal, () => nodeAt(host, tab, point, signal));
     if (node !== undefined) {
       const known = [...tab.refs].find(([, its]) => its === node);
       return { ref: known?.[0] ?? placeOf(point), node };
@@ -127,7 +126,7 @@ export function createComputer(parts: ChromeWriterParts): ChromeWrite {
     const insert = async () => {
       await host.command(tab, 'Input.insertText', { text }, signal);
     };
-    await withoutOverlay(host, tab, signal, () =>
+    await host.withoutOverlay(tab, signal, () =>
       sendTo(host, tab, element, undefined, insert, signal),
     );
     return done(tab, `Typed ${[...text].length} character(s) at the focused element`);
@@ -143,7 +142,7 @@ export function createComputer(parts: ChromeWriterParts): ChromeWrite {
       // Each is judged on the page that the one before has left.
       const step = { action: 'press_key', key: word, input: word, refusePassword: true } as const;
       const target = await authorize(write, step);
-      await withoutOverlay(host, tab, signal, () =>
+      await host.withoutOverlay(tab, signal, () =>
         pressKey(host, tab, target ?? {}, press, signal),
       );
       if (press.key === 'Enter' || press.key === ' ') await host.settle(tab, signal);
@@ -161,12 +160,11 @@ export function createComputer(parts: ChromeWriterParts): ChromeWrite {
     if (!isCount(amount) || amount < 1 || amount > MAX_WHEEL_TICKS) {
       throw badRequest(`scroll_amount must be 1 to ${MAX_WHEEL_TICKS} wheel ticks`);
     }
-    const { viewportWidth, viewportHeight } = await position(host, tab, signal);
-    const middle = { x: viewportWidth / 2, y: viewportHeight / 2 };
-    const point = coordinateArg(coordinate) ?? middle;
+    const point =
+      coordinateArg(coordinate) ?? middleOf({ x: 0, y: 0, ...(await viewportOf(tab, signal)) });
     const distance = amount * WHEEL_TICK;
     const by = { x: way.x * distance, y: way.y * distance };
-    await withoutOverlay(host, tab, signal, () => turnWheel(host, tab, point, by, signal));
+    await host.withoutOverlay(tab, signal, () => turnWheel(host, tab, point, by, signal));
     return done(tab, `Scrolled ${direction} ${amount} tick(s)`);
   };
 
@@ -180,32 +178,28 @@ export function createComputer(parts: ChromeWriterParts): ChromeWrite {
 
   const hover: ComputerWrite = async ({ tab, signal }, values) => {
     await host.assertReadable(tab, tab.url);
-    const given = values.ref === undefined ? coordinateArg(values.coordinate) : undefined;
-    const element = given ? undefined : refOf(tab, withPlace(values));
-    const box = element && (await elementBox(host, tab, element, signal));
-    const point = box ? { x: box.x + box.width / 2, y: box.y + box.height / 2 } : given;
-    if (point) {
-      await withoutOverlay(host, tab, signal, () => moveMouse(host, tab, point, signal));
-    }
-    const label = element ? `element ${element.ref}` : placeOf(given);
-    return done(tab, `Moved the mouse over ${label}`);
+    const given = pointIn(values);
+    const point = given ?? middleOf(await elementBox(host, tab, refOf(tab, values), signal));
+    await host.withoutOverlay(tab, signal, () => moveMouse(host, tab, point, signal));
+    return done(tab, `Moved the mouse over ${given ? placeOf(given) : `element ${values.ref}`}`);
   };
 
   const screenshot: ComputerWrite = async ({ tab, signal }) => {
     await host.assertReadable(tab, tab.url);
     const wish = { type: 'jpeg', maxBytes: SCREENSHOT_MAX_BYTES } as const;
-    const picture = await withoutOverlay(host, tab, signal, () =>
+    const picture = await host.withoutOverlay(tab, signal, () =>
       captureInCssPixels(host, tab, wish, signal),
     );
-    const size = await evaluate(host, tab, '() => [innerWidth, innerHeight]', [], signal);
-    const [width, height] = Array.isArray(size) ? size : [];
-    const viewport =
-      isFiniteNumber(width) && isFiniteNumber(height)
-        ? { width: Math.round(width), height: Math.round(height) }
-        : { width: picture.width, height: picture.height };
+    const viewport = await viewportOf(tab, signal);
     const { data, mediaType, ...page } = picture;
     return { tabId: tab.tabId, ...page, image: { data, mediaType }, viewport };
   };
+
+  /** What is seen of the page, without its scroll bars: as in a picture of it. */
+  async function viewportOf(tab: ChromeTab, signal: AbortSignal) {
+    const { viewportWidth: width, viewportHeight: height } = await position(host, tab, signal);
+    return { width, height };
+  }
 
   const pause: ComputerWrite = async ({ tab, signal }, { duration = 1 }) => {
     if (!isFiniteNumber(duration) || duration < 0 || duration > MAX_WAIT_SECONDS) {
@@ -240,12 +234,19 @@ export function createComputer(parts: ChromeWriterParts): ChromeWrite {
   };
 }
 
-function withPlace(values: ActionArguments): ActionArguments {
-  if (values.ref !== undefined) return values;
+/** Where the agent points to, unless it names an element. */
+function pointIn({ ref, coordinate }: ActionArguments): Point | undefined {
+  if (ref !== undefined) return undefined;
+  const point = coordinateArg(coordinate);
+  if (point) return point;
   throw badRequest(
     "give the element's ref (from read_page or find), or a coordinate [x, y] from a screenshot",
   );
 }
 
-const placeOf = (point: Point | undefined) =>
-  `(${Math.round(point?.x ?? 0)}, ${Math.round(point?.y ?? 0)})`;
+const middleOf = ({ x, y, width, height }: ElementBox): Point => ({
+  x: x + width / 2,
+  y: y + height / 2,
+});
+
+const placeOf = ({ x, y }: Point) => `(${Math.round(x)}, ${Math.round(y)})`;

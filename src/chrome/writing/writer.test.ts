@@ -44,7 +44,7 @@ async function atWork(html: string, tier?: SiteRule['tier']) {
     pageInfo: () => tab,
     assertAddress() {},
     async assertReadable() {},
-    async yieldOverlay() {},
+    withoutOverlay: (_tab, _signal, run) => run(),
     async focusTab() {},
     async settle() {},
   };
@@ -148,16 +148,17 @@ test('text and keys go to the field that has the focus, and never to one for pas
 
 test('a read-only site is looked at, and no more', async () => {
   const { page, refTo, computer } = await atWork(
-    '<button id=add>Add</button><p style="height: 9999px">',
+    '<style>::-webkit-scrollbar { width: 15px }</style><button id=add>Add</button><p style="height: 9999px">',
     'read',
   );
   const ref = await refTo('add');
   await assert.rejects(computer({ action: 'left_click', ref }), { code: 'site-read-only' });
   await computer({ action: 'scroll', scroll_direction: 'down' });
   await eventually(async () => Number(await page.evaluate('scrollY')) > 0);
-  const { image, viewport } = Object(await computer({ action: 'screenshot' }));
+  const { image, width, viewport } = Object(await computer({ action: 'screenshot' }));
   assert.equal(image.mediaType, 'image/jpeg');
-  assert.ok(viewport.width > 0);
+  // Neither has the page's scroll bar: what is seen in the picture is pointed at as it is.
+  assert.equal(viewport.width, width);
 });
 
 test('what the agent asks its mouse and keyboard for has to make sense', () => {
