@@ -86,16 +86,13 @@ export { createSiteRuleStore, type SiteRuleStore } from './settings/site-rule-st
 export { answerSiteRulesRequest } from './settings/site-rules-request.ts';
 export { formatAgentSnapshot } from './snapshot/outline.ts';
 export { AGENT_SNAPSHOT_ACTIONS } from './snapshot/snapshot.ts';
+export { DEFAULT_TABLE_PAGE_ROWS, MAX_TABLE_PAGE_ROWS } from './tables/read-table.ts';
 export { AGENT_TABLE_ACTIONS } from './tables/table-actions.ts';
 export type { CdpEvent, CdpTransport } from './tabs/cdp-transport.ts';
-export {
-  AGENT_HANDOFF_REASONS,
-  type AgentHandoffReason,
-  isAgentHandoffReason,
-  MAX_HANDOFF_DETAILS_LENGTH,
-} from './tabs/channels.ts';
+export { AGENT_HANDOFF_REASONS, type AgentHandoff } from './tabs/channels.ts';
 export { createDesktopAgentTabs } from './tabs/desktop-agent-tabs.ts';
 export type { AgentBrowserLifecycleEvent } from './tabs/envelopes.ts';
+export { parseHandoffRequest } from './tabs/handoff.ts';
 export { attachQuietly, holdFileDialogs } from './tabs/page-dialogs.ts';
 export { registerAgentBrowserIpcHandlers } from './tabs/page-requests.ts';
 export { createAgentBrowserRpcServer } from './tabs/rpc-server.ts';

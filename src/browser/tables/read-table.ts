@@ -32,7 +32,9 @@ export interface TablePageRow {
   readonly cells: readonly string[];
 }
 
-const MAX_TABLE_PAGE_ROWS = 200;
+export const MAX_TABLE_PAGE_ROWS = 200;
+/** For a read that does not say how many it wants. */
+export const DEFAULT_TABLE_PAGE_ROWS = 50;
 /** Of the rows of one read. */
 const MAX_TABLE_PAGE_CHARS = 30_000;
 

@@ -13,6 +13,7 @@ import type { AgentBrowserLog } from '../log.ts';
 import { HighRiskConfirmations } from '../settings/high-risk-confirmations.ts';
 import type { HighRiskSettingsStore } from '../settings/high-risk-settings-store.ts';
 import type { SiteRuleStore } from '../settings/site-rule-store.ts';
+import { DEFAULT_TABLE_PAGE_ROWS } from '../tables/read-table.ts';
 import { ACTIONS } from './actions.ts';
 import {
   type AgentTab,
@@ -60,7 +61,7 @@ const LIMITS = {
   /** From an input until the page is looked at again. */
   settleMs: 300,
   snapshotMaxChars: 60_000,
-  tablePageRows: 50,
+  tablePageRows: DEFAULT_TABLE_PAGE_ROWS,
   navigationTimeoutMs: 45_000,
   commandTimeoutMs: 15_000,
   /** For a document that shows tabs, and for a tab in it. */

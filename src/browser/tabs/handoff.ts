@@ -15,13 +15,18 @@ import { publishLock, untilAgentHolds } from './tab-lock.ts';
 
 /** Asks the person to do on the page what the agent cannot. */
 export const handoff: AgentTabAction = async (host, tab, { reason, details }, signal) => {
-  if (!isAgentHandoffReason(reason)) {
-    throw badRequest(`reason must be one of ${AGENT_HANDOFF_REASONS.join(', ')}`);
-  }
-  const told = isText(details) ? details.trim().slice(0, MAX_HANDOFF_DETAILS_LENGTH) : '';
-  await host.waitForHandBack(tab, { reason, ...(told && { details: told }) }, signal);
+  const request = parseHandoffRequest(reason, details);
+  if (!request) throw badRequest(`reason must be one of ${AGENT_HANDOFF_REASONS.join(', ')}`);
+  await host.waitForHandBack(tab, request, signal);
   return host.pageInfo(tab);
 };
+
+/** What the agent asks of the person. */
+export function parseHandoffRequest(reason: unknown, details: unknown): AgentHandoff | undefined {
+  if (!isAgentHandoffReason(reason)) return undefined;
+  const told = isText(details) ? details.trim().slice(0, MAX_HANDOFF_DETAILS_LENGTH) : '';
+  return { reason, ...(told && { details: told }) };
+}
 
 export interface HandBackOptions {
   readonly windowHidden: () => boolean;

@@ -1,14 +1,15 @@
 import {
   type ActionArguments,
+  AGENT_HANDOFF_REASONS,
   AGENT_SNAPSHOT_ACTIONS,
   AGENT_TABLE_ACTIONS,
   badRequest,
   captureInCssPixels,
   type PageAction,
+  parseHandoffRequest,
 } from '../../browser/index.ts';
 import { isText, nonEmptyText } from '../../common/records.ts';
 import type { ChromeConnection } from '../connection.ts';
-import { parseHandoffRequest } from '../session/display-step.ts';
 import type { ChromeOperations } from '../session/operations.ts';
 import type { ChromeTabInfo } from '../tab-info.ts';
 import type { ChromeTab, ChromeWrites } from '../tabs/chrome-tab.ts';
@@ -125,7 +126,7 @@ export const TOOL_CALLS: Readonly<Record<ChromeToolName, ToolCall>> = {
     const { groups, host, operations } = chrome;
     const { group, signal } = visit;
     const request = parseHandoffRequest(reason, details);
-    if (!request) throw badRequest('reason must be one of login, captcha, decision');
+    if (!request) throw badRequest(`reason must be one of ${AGENT_HANDOFF_REASONS.join(', ')}`);
     const tab = await ownTab(chrome, visit, { tabId });
     await host.focusTab(tab, signal);
     await operations.handoff(group.sessionId, request, signal);

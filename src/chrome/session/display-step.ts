@@ -1,16 +1,10 @@
-import {
-  AGENT_HANDOFF_REASONS,
-  type AgentHandoffReason,
-  MAX_HANDOFF_DETAILS_LENGTH,
-} from '../../browser/index.ts';
-import { isCount, isOneOf, isText } from '../../common/records.ts';
+import { DEFAULT_TABLE_PAGE_ROWS, MAX_TABLE_PAGE_ROWS } from '../../browser/index.ts';
+import { isCount, isText } from '../../common/records.ts';
 import type { ChromeDisplayStep } from '../display.ts';
 
 type Arguments = Readonly<Record<string, unknown>>;
 
 const MAX_DISPLAY_TARGET = 160;
-const MAX_TABLE_PAGE_ROWS = 200;
-const DEFAULT_TABLE_PAGE_ROWS = 50;
 
 /** What each tool works on, as far as a person needs to know. */
 const TARGETS: Readonly<Record<string, (values: Arguments) => unknown>> = {
@@ -64,18 +58,4 @@ function pointOf(coordinate: unknown): string | undefined {
   if (!Array.isArray(coordinate) || coordinate.length !== 2) return undefined;
   const [x, y] = coordinate.map((at) => (Number.isFinite(at) ? Math.round(at) : '?'));
   return `(${x}, ${y})`;
-}
-
-export interface ChromeHandoffRequest {
-  readonly reason: AgentHandoffReason;
-  readonly details?: string;
-}
-
-export function parseHandoffRequest(
-  reason: unknown,
-  details: unknown,
-): ChromeHandoffRequest | undefined {
-  if (!isOneOf(AGENT_HANDOFF_REASONS, reason)) return undefined;
-  const told = isText(details) ? details.trim().slice(0, MAX_HANDOFF_DETAILS_LENGTH) : '';
-  return { reason, ...(told && { details: told }) };
 }

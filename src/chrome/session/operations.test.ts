@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import { parseHandoffRequest } from '../../browser/index.ts';
 import type { ChromeCaller } from '../caller.ts';
-import { displayStep, parseHandoffRequest } from './display-step.ts';
+import { displayStep } from './display-step.ts';
 import { ChromeOperations } from './operations.ts';
 
 const TAB = 7;

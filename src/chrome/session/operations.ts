@@ -1,3 +1,4 @@
+import type { AgentHandoff } from '../../browser/index.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import type { Language } from '../../common/language.ts';
 import type { Log } from '../../common/log.ts';
@@ -15,7 +16,7 @@ import type {
   ChromeSessionState,
   ChromeShownConfirmation,
 } from '../display.ts';
-import { type ChromeHandoffRequest, shownText } from './display-step.ts';
+import { shownText } from './display-step.ts';
 import { InputWatch } from './input-watch.ts';
 import { type ChromeSessionRecord, displayOf, newSession } from './session-record.ts';
 import { ChromeUserReclaimed, ChromeUserStopped, ChromeWaitCancelled } from './stop-errors.ts';
@@ -162,11 +163,7 @@ export class ChromeOperations {
   }
 
   /** The person does what the agent cannot. Settles when they say that they have. */
-  async handoff(
-    sessionId: string,
-    request: ChromeHandoffRequest,
-    signal: AbortSignal,
-  ): Promise<void> {
+  async handoff(sessionId: string, request: AgentHandoff, signal: AbortSignal): Promise<void> {
     const record = this.#sessions.get(sessionId);
     if (!record) throw waitCancelled();
     const stop = record.stop.signal;

@@ -1,4 +1,4 @@
-import type { AgentBrowserLog } from '../../browser/index.ts';
+import { type AgentBrowserLog, DEFAULT_TABLE_PAGE_ROWS } from '../../browser/index.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import { withLimit } from '../../common/time-limit.ts';
 import { wait } from '../../common/wait.ts';
@@ -18,7 +18,6 @@ export interface ChromeTabHostOptions {
 }
 
 const SNAPSHOT_MAX_CHARS = 60_000;
-const TABLE_PAGE_ROWS = 50;
 const YIELD_TIMEOUT_MS = 2000;
 /** What a click sets off begins only after it. */
 const SETTLE_MS = 300;
@@ -61,7 +60,7 @@ export function createChromeTabHost(options: ChromeTabHostOptions): ChromeTabHos
 
   const host: ChromeTabHost = {
     snapshotMaxChars: SNAPSHOT_MAX_CHARS,
-    tablePageRows: TABLE_PAGE_ROWS,
+    tablePageRows: DEFAULT_TABLE_PAGE_ROWS,
     /** The person may take the tab back at any moment, also in the middle of a call. */
     async command(tab, method, parameters, signal) {
       const isHeld = () => groups.tabsOf(tab.sessionId).includes(tab);

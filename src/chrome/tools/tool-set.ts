@@ -1,3 +1,4 @@
+import { AGENT_HANDOFF_REASONS } from '../../browser/index.ts';
 import type { BridgeTool } from '../../harness/index.ts';
 import { COMPUTER_ACTIONS } from '../writing/computer.ts';
 
@@ -178,7 +179,7 @@ export const CHROME_TOOLS = [
     "Ask the user to take this Chrome tab over and wait until they press Continue (继续) in Chrome. Use it when the page needs a sign-in, shows a CAPTCHA or other human verification, or needs the user's own judgement. Never type passwords or verification codes yourself, and never ask for them in the chat. The page is not reloaded: call read_page next and go on from where the user left it.",
     {
       reason: oneOf(
-        ['login', 'captcha', 'decision'],
+        AGENT_HANDOFF_REASONS,
         'login: the site needs the user to sign in. captcha: a CAPTCHA or other human verification. decision: the user must check or decide something on the page.',
       ),
       details: text(
