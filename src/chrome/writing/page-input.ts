@@ -1,4 +1,4 @@
-import { AgentBrowserError, sendTo, type WriteTarget } from '../../browser/index.ts';
+import { AgentBrowserError, position, sendTo, type WriteTarget } from '../../browser/index.ts';
 import { describeKey, type KeyPress } from '../../common/keys.ts';
 import type { ChromeTab, ChromeTabHost } from '../tabs/chrome-tab.ts';
 import type { Point } from './input-arguments.ts';
@@ -66,9 +66,11 @@ export async function nodeAt(
   { x, y }: Point,
   signal: AbortSignal,
 ): Promise<number | undefined> {
-  const place = { x: Math.round(x), y: Math.round(y) };
-  const wish = { ...place, includeUserAgentShadowDOM: false, ignorePointerEventsNone: true };
   try {
+    // The browser counts from where the page begins, not from where it is scrolled to.
+    const { left, scrollY } = await position(host, tab, signal);
+    const place = { x: Math.round(x + left), y: Math.round(y + scrollY) };
+    const wish = { ...place, includeUserAgentShadowDOM: false, ignorePointerEventsNone: true };
     const { backendNodeId } = await host.command(tab, 'DOM.getNodeForLocation', wish, signal);
     return Number.isSafeInteger(backendNodeId) ? Number(backendNodeId) : undefined;
   } catch (error) {

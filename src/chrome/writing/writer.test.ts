@@ -115,6 +115,18 @@ test('what is done is what the person agreed to, or nothing', async () => {
   assert.equal(await page.evaluate('told'), 0);
 });
 
+test('a click in a picture of the page reaches what is seen there, however far down', async () => {
+  const { page, computer } = await atWork(
+    `<style>button { display: block; height: 40px }</style><body style="margin: 0"><script>
+      for (let at = 0; at < 99; at += 1) document.write('<button onclick="told = ' + at + '">Add')
+    </script>`,
+    'operate',
+  );
+  await page.evaluate('scrollTo(0, 60)');
+  await computer({ action: 'left_click', coordinate: [20, 30] });
+  assert.equal(await page.evaluate('told'), 2);
+});
+
 test('text and keys go to the field that has the focus, and never to one for passwords', async () => {
   const { page, refTo, computer, formInput } = await atWork(
     `<input id=name><input id=secret type=password><input id=tick type=checkbox>
