@@ -439,6 +439,17 @@ test('a session that cannot be stored is not begun, and none is begun in vain', 
   assert.deepEqual(session.getState(), NO_SESSION);
 });
 
+test('who only has to unlock their secret store is back without the browser', async () => {
+  const { session, disk, opened } = start({ stored: STORED, locked: true });
+  const states: string[] = [];
+  session.subscribe(({ status }) => states.push(status));
+  disk.locked = false;
+  const { completed } = await session.startLogin();
+  assert.deepEqual(await completed, { kind: 'signed-in', user: STORED.user });
+  // Whoever hears of another state in between takes them for gone, and deletes what is theirs.
+  assert.deepEqual([opened, states], [[], ['signed-in']]);
+});
+
 test('a session whose file is gone has ended', async () => {
   const { session, disk } = start({ stored: STORED });
   disk.content = {};

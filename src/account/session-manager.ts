@@ -110,11 +110,19 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
     const login: Login = { abort, completed: undefined };
     newestLogin = login;
     await older;
+    const over = (outcome: LoginOutcome, authorizeUrl = ''): LoginAttempt => {
+      loginEnded(login);
+      const browserOpened = Promise.resolve(true);
+      return { authorizeUrl, expiresAt: now(), browserOpened, completed: Promise.resolve(outcome) };
+    };
 
     const codeVerifier = createCodeVerifier();
     let flow: DesktopLoginFlow;
     try {
       options.store.unlock();
+      const foundNone = state.status === 'signed-out' && state.reason === 'no-session';
+      const found = foundNone ? restore() : undefined;
+      if (found?.status === 'signed-in') return over({ kind: 'signed-in', user: found.user });
       if (!openExternal) throw new Error('This build cannot open a browser to sign in');
       flow = await client.startDesktopLogin({ codeChallenge: createCodeChallenge(codeVerifier) });
     } catch (error) {
@@ -122,15 +130,7 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
       throw error;
     }
     const { authorizeUrl } = flow;
-    if (abort.signal.aborted) {
-      loginEnded(login);
-      return {
-        authorizeUrl,
-        expiresAt: now(),
-        browserOpened: Promise.resolve(true),
-        completed: Promise.resolve({ kind: 'cancelled' }),
-      };
-    }
+    if (abort.signal.aborted) return over({ kind: 'cancelled' }, authorizeUrl);
 
     const expiresAt = deadlineOf(flow, now());
     setState({ status: 'awaiting-browser', authorizeUrl, expiresAt });

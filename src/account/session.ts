@@ -73,7 +73,10 @@ export interface SessionManager {
   subscribe(listener: (state: SessionState) => void): Unsubscribe;
   /** Sets the state from what is stored, without any network request. */
   restore(): SessionState;
-  /** Rejects when it cannot begin: with an `AuthStoreError` when no session could be stored. */
+  /**
+   * Rejects when it cannot begin: with an `AuthStoreError` when no session could be stored. Who has only
+   * had to unlock the secret store is signed in again, without the browser.
+   */
   startLogin(): Promise<LoginAttempt>;
   cancelLogin(): Promise<void>;
   /** A token to send now, or null when nobody is signed in. */
