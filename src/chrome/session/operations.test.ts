@@ -29,6 +29,8 @@ function atWork(t: TestContext) {
     operations,
     log,
     done,
+    /** As Chrome shows it. */
+    state: () => operations.snapshot().sessions[0]?.state,
     begin: (turn?: number, signal = never) =>
       operations.begin(caller(turn), { tool: 'find' }, signal),
     input: (hints = {}) =>
@@ -40,7 +42,7 @@ function atWork(t: TestContext) {
 }
 
 test('who touches the page has it, and the agent waits until they let it go on', async (t) => {
-  const { operations, begin, input, control, passes } = atWork(t);
+  const { operations, state, begin, input, control, passes } = atWork(t);
   const first = await begin(1);
   first.focus(TAB);
   input();
@@ -60,13 +62,13 @@ test('who touches the page has it, and the agent waits until they let it go on',
   assert.equal(operations.snapshot().sessions[0]?.steps.length, 2);
 
   passes(3000);
-  assert.equal(operations.stateOf('s'), 'idle');
+  assert.equal(state(), 'idle');
   passes(10 * 60_000);
-  assert.equal(operations.stateOf('s'), undefined);
+  assert.equal(state(), undefined);
 });
 
 test('the agent’s own input, and a press on our own buttons, pause nothing', async (t) => {
-  const { operations, log, begin, input, control, passes } = atWork(t);
+  const { operations, log, state, begin, input, control, passes } = atWork(t);
   (await begin(1)).focus(TAB);
   const { promise, resolve } = Promise.withResolvers<void>();
   const pressing = operations.agentInput(TAB, () => promise);
@@ -75,20 +77,20 @@ test('the agent’s own input, and a press on our own buttons, pause nothing', a
   await pressing;
   passes(500);
   for (let count = 0; count < 20; count += 1) input();
-  assert.equal(operations.stateOf('s'), 'running');
+  assert.equal(state(), 'running');
   assert.equal(log.filter((line) => line.includes('agent-input')).length, 1);
   passes(200);
   input({ ownPress: true });
-  assert.equal(operations.stateOf('s'), 'running');
+  assert.equal(state(), 'running');
 
   // A command that hangs hides the person for no more than 20 seconds.
   void operations.agentInput(TAB, () => new Promise(() => {}));
   passes(20_000);
   input();
-  assert.equal(operations.stateOf('s'), 'paused');
+  assert.equal(state(), 'paused');
   control('resume');
   input();
-  assert.equal(operations.stateOf('s'), 'running');
+  assert.equal(state(), 'running');
 });
 
 test('"stop" ends the turn, and nothing more', async (t) => {
@@ -115,7 +117,7 @@ test('"stop" ends the turn, and nothing more', async (t) => {
 });
 
 test('a hand-off lasts until the person, or the caller, ends it', async (t) => {
-  const { operations, begin, control, passes } = atWork(t);
+  const { operations, state, begin, control, passes } = atWork(t);
   const request = parseHandoffRequest('login', ` ${'x'.repeat(400)}`);
   assert.ok(request);
   assert.equal(request.details?.length, 300);
@@ -132,7 +134,7 @@ test('a hand-off lasts until the person, or the caller, ends it', async (t) => {
   });
   caller.abort();
   await cancelled;
-  assert.equal(operations.stateOf('s'), 'running');
+  assert.equal(state(), 'running');
   const stopped = assert.rejects(operations.handoff('s', request, call.signal), {
     code: 'user-stopped',
   });
@@ -154,13 +156,13 @@ test('a pause from the last turn is over with the person’s next message, and a
 });
 
 test('a call that outlives its turn leaves the next one alone', async (t) => {
-  const { operations, done, begin, passes } = atWork(t);
+  const { operations, done, state, begin, passes } = atWork(t);
   const late = await begin(1);
   operations.turnEnded('s', 1);
   const next = await begin(2);
   late.end({ ok: true });
   passes(11 * 60_000);
-  assert.equal(operations.stateOf('s'), 'running');
+  assert.equal(state(), 'running');
   assert.deepEqual(done, ['s']);
   next.end();
 });

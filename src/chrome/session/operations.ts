@@ -85,11 +85,6 @@ export class ChromeOperations {
     );
   }
 
-  stateOf(sessionId: string): ChromeSessionState | undefined {
-    const record = this.#sessions.get(sessionId);
-    return record?.shown ? record.state : undefined;
-  }
-
   /** Settles when the call may begin, which is after a pause; rejects when its turn was stopped. */
   async begin(
     caller: ChromeCaller,
@@ -178,10 +173,8 @@ export class ChromeOperations {
     } catch (error) {
       if (stop.aborted) throw record.stopError();
       if (record.pause === pause) {
-        record.pause = undefined;
-        record.state = 'running';
-        this.#armIdle(record);
-        this.#armQuiet(record);
+        endPause(record);
+        this.#armTimers(record);
         this.#changed.emit();
       }
       throw error;
@@ -205,8 +198,7 @@ export class ChromeOperations {
       if (result) record.confirmResult = result;
       if (record.state === 'awaiting-confirm') {
         record.state = record.pause ? 'paused' : 'running';
-        this.#armIdle(record);
-        this.#armQuiet(record);
+        this.#armTimers(record);
       }
     }
     this.#changed.emit();
@@ -244,11 +236,9 @@ export class ChromeOperations {
   resume(sessionId: string): boolean {
     const record = this.#sessions.get(sessionId);
     if (record?.state !== 'paused') return false;
-    record.pause = undefined;
-    record.state = record.confirm ? 'awaiting-confirm' : 'running';
+    endPause(record);
     this.#options.log(`resumed; session=${sessionId}`);
-    this.#armIdle(record);
-    this.#armQuiet(record);
+    this.#armTimers(record);
     this.#changed.emit();
     record.waiters.wake();
     return true;
@@ -392,12 +382,16 @@ export class ChromeOperations {
     const isNewTurn = turn !== undefined && record.turn !== undefined && turn !== record.turn;
     if (!isNewTurn || record.state !== 'paused' || !pause || pause.cause === 'handoff') return;
     if (running > 0 || waiters.size > 0) return;
-    record.pause = undefined;
-    record.state = record.confirm ? 'awaiting-confirm' : 'running';
+    endPause(record);
     this.#options.log(
       `pause from an earlier turn cleared; session=${sessionId} cause=${pause.cause}`,
     );
     this.#changed.emit();
+  }
+
+  #armTimers(record: ChromeSessionRecord): void {
+    this.#armIdle(record);
+    this.#armQuiet(record);
   }
 
   #armIdle(record: ChromeSessionRecord): void {
@@ -453,6 +447,11 @@ function isStopped(record: ChromeSessionRecord, { turn }: ChromeCaller): boolean
   if (turn === undefined || stopped.turn === null || stopped.turn === turn) return true;
   record.stopped = undefined;
   return false;
+}
+
+function endPause(record: ChromeSessionRecord): void {
+  record.pause = undefined;
+  record.state = record.confirm ? 'awaiting-confirm' : 'running';
 }
 
 function hide(record: ChromeSessionRecord): void {
