@@ -8,7 +8,7 @@ import { createDesignationStore } from './link/designation-store.ts';
 import { chromeExtensionIds } from './link/extensions.ts';
 import { type LocalChannel, startLocalChannel } from './link/local-channel.ts';
 import { syncChromeExtension } from './setup/extension-folder.ts';
-import { createNativeHostInstaller } from './setup/native-host.ts';
+import { createNativeHostInstaller } from './setup/native-host-installer.ts';
 import { evaluateChromePolicy } from './setup/policy.ts';
 import { readChromePolicies } from './setup/read-policies.ts';
 

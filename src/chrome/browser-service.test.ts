@@ -51,7 +51,7 @@ test('the agent has the tools of Chrome while its plugin runs and the person has
   browser = 'chrome';
   chosen.emit();
   await listed(14);
-  service.harnessEnded();
+  service.setPluginActive(false);
   await listed(0);
 
   const [none, chrome] = ['tool surface: built-in browser', 'tool surface: chrome'];

@@ -43,8 +43,8 @@ export interface ChromeBrowserService {
   readonly executor: ChromeExecutor;
   /** Absent unless the tools are served. */
   readonly info: BridgeInfo | undefined;
-  /** The harness has gone, and its plugin with it. */
-  harnessEnded(): void;
+  /** Whether the harness's browser plugin is there. It goes with the harness. */
+  setPluginActive(active: boolean): void;
   lifecycle(event: AgentBrowserLifecycleEvent): void;
   /** Rejects when the tools cannot be served. */
   start(): Promise<BridgeInfo>;
@@ -97,7 +97,7 @@ export function createChromeBrowserService(
   }
 
   /** The harness sees the tools of Chrome only while they can be used. */
-  function listTools(): Promise<void> {
+  function sync(): Promise<void> {
     return inOrder(async () => {
       const chosen = await isChosen();
       if (chosen === listed) return;
@@ -110,7 +110,7 @@ export function createChromeBrowserService(
   function setPluginActive(active: boolean): void {
     if (active === pluginActive) return;
     pluginActive = active;
-    void listTools();
+    void sync();
   }
 
   let ends: readonly Unsubscribe[] = [];
@@ -122,7 +122,7 @@ export function createChromeBrowserService(
     get info() {
       return server.info;
     },
-    harnessEnded: () => setPluginActive(false),
+    setPluginActive,
     lifecycle(event) {
       if (event.event === 'provider-started') setPluginActive(true);
       if (event.event === 'provider-stopped') setPluginActive(false);
@@ -135,10 +135,10 @@ export function createChromeBrowserService(
       if (connection) claims.watch(connection);
       ends = [
         bridge.onConnection(claims.watch),
-        choice.onChange(() => void listTools()),
+        choice.onChange(() => void sync()),
         createChromeDisplayLink({ connections: bridge, operations, log }),
       ];
-      await listTools();
+      await sync();
       return info;
     },
 

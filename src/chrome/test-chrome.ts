@@ -12,7 +12,7 @@ import { channelLocation } from './link/channel-location.ts';
 import { chromeExtensionIds } from './link/extensions.ts';
 import { startLocalChannel } from './link/local-channel.ts';
 import { syncChromeExtension } from './setup/extension-folder.ts';
-import { createNativeHostInstaller } from './setup/native-host.ts';
+import { createNativeHostInstaller } from './setup/native-host-installer.ts';
 
 const BUILD = join(dirname(dirname(import.meta.dirname)), 'build');
 const HOST_NAME = 'zenu.orvane.desk.test';

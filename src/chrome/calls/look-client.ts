@@ -48,7 +48,7 @@ export function createChromeLook(harness: Omit<HarnessApiOptions, 'timeoutMs'>):
       const answer = await ask(CHROME_LOOK_PATH, value).catch(() => {
         throw unreachable();
       });
-      return parseAnswer(answer);
+      return answerOf(answer);
     });
   }
 
@@ -59,12 +59,12 @@ export function createChromeLook(harness: Omit<HarnessApiOptions, 'timeoutMs'>):
     async describe(capture, request, signal) {
       const { look } = await post({ op: 'describe', capture, request }, signal);
       if (!isRecord(look)) throw unavailable('the vision model gave no description.');
-      return parseLook(look);
+      return lookOf(look);
     },
   });
 }
 
-async function parseAnswer(answer: Response): Promise<Record<string, unknown>> {
+async function answerOf(answer: Response): Promise<Record<string, unknown>> {
   const { status } = answer;
   if (status === 404) {
     await answer.body?.cancel().catch(() => {});
@@ -88,7 +88,7 @@ async function parseAnswer(answer: Response): Promise<Record<string, unknown>> {
   );
 }
 
-function parseLook(look: Readonly<Record<string, unknown>>): ChromeLookResult {
+function lookOf(look: Readonly<Record<string, unknown>>): ChromeLookResult {
   const text = (value: unknown) => (isText(value) ? value : '');
   const size = (value: unknown) => (isFiniteNumber(value) ? value : 0);
   return {

@@ -73,7 +73,7 @@ export async function startChrome(house: House, neighbours: ChromeNeighbours): P
   onLifecycle(service.lifecycle);
   // The plugin may be there before the harness says that it is ready.
   harness.onPhase((phase) => {
-    if (phase !== 'ready' && phase !== 'starting') service.harnessEnded();
+    if (phase !== 'ready' && phase !== 'starting') service.setPluginActive(false);
   });
   quitSteps.atOnce.push(platform.theme.onChanged(() => operations.refresh()));
   quitSteps.together.push(service.stop);

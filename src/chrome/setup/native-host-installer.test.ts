@@ -4,7 +4,11 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { folderWith } from '../../../tests/support/folder.ts';
 import { syncChromeExtension } from './extension-folder.ts';
-import { createNativeHostInstaller, type NativeHostOptions, wrapperScript } from './native-host.ts';
+import {
+  createNativeHostInstaller,
+  type NativeHostOptions,
+  wrapperScript,
+} from './native-host-installer.ts';
 
 const IDS = { offline: 'a'.repeat(32), store: 'b'.repeat(32) };
 
