@@ -20,9 +20,8 @@ test('a home on another disk is erased there, and nothing that it only links to'
   link(at('disk/backup'), at('data/harness.pre-0.2.1'));
   link(at('disk/home.pre-0.2.2'), at('data/harness.pre-0.2.2'));
   link(at('disk/lost'), at('data/harness.import-tmp'));
-  link(at('documents'), at('data/launch-root'));
 
-  await eraseHarnessData(at('data/harness'), at('data/launch-root'));
+  await eraseHarnessData(at('data/harness'));
   assert.deepEqual(readdirSync(at('data')), ['file']);
   assert.deepEqual(readdirSync(at('disk')), ['home.pre-summer'], 'what is not ours stays');
   assert.deepEqual(readdirSync(at('documents')), ['file']);

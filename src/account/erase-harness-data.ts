@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { lstat, readdir, realpath, rename } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { CLOUD_SPACE_LOCAL_FOLDER, MY_FILES_COPY_PREFIX } from '../common/agent-copies.ts';
 import { removeMovedTree, removeTree, unlessMissing } from '../common/files.ts';
 import { finishAll } from '../common/wait.ts';
 
@@ -8,20 +9,28 @@ import { finishAll } from '../common/wait.ts';
 const COPIES = /^\.(pre-.*|import-tmp|import-discarded-.*)$/;
 /** On a disk of the person's own, where only what has exactly such a name is ours. */
 const MOVED_COPIES = /^\.(pre-\d+\.\d+\.\d+(\.partial)?|import-tmp|import-discarded-\d+)$/;
+const MY_FILES_COPY = new RegExp(`^${MY_FILES_COPY_PREFIX}\\w{6}$`);
 /** What is being deleted. */
 const DOOMED = /^\.erased-/;
 
-/**
- * Deletes the harness home, every copy of it, and the folder that the harness works in, where copies
- * of cloud files lie. One that cannot be deleted spares no other.
- */
-export async function eraseHarnessData(harnessHome: string, launchRoot: string): Promise<void> {
-  // It goes with the home. Where it is a link, what that leads to is the person's own, and stays.
-  await setAside(launchRoot, join(harnessHome, basename(launchRoot)));
+/** Deletes the harness home and every copy of it; one that cannot be deleted spares no other. */
+export async function eraseHarnessData(harnessHome: string): Promise<void> {
   const found = await besideHome(harnessHome, (suffix) => suffix === '' || COPIES.test(suffix));
   await Promise.all(found.map((path) => setAside(path, `${harnessHome}.erased-${randomUUID()}`)));
   // What could not be set aside goes where it is.
-  await finishAll([finishErasing(harnessHome), ...found.map(eraseHome), removeTree(launchRoot)]);
+  await finishAll([finishErasing(harnessHome), ...found.map(eraseHome)]);
+}
+
+/**
+ * Deletes the copies of cloud files in the folder that the harness works in: the next person's agent
+ * would find them there. What else lies there is somebody's own work, and stays.
+ */
+export async function eraseAgentCopies(launchRoot: string): Promise<void> {
+  const names = (await unlessMissing(readdir(launchRoot))) ?? [];
+  const copies = names.filter(
+    (name) => name === CLOUD_SPACE_LOCAL_FOLDER || MY_FILES_COPY.test(name),
+  );
+  await finishAll(copies.map((name) => removeTree(join(launchRoot, name))));
 }
 
 /** Deletes what is left when the app has ended in the middle of it. */

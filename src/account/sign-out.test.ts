@@ -43,7 +43,9 @@ async function inside(t: TestContext, changes: Partial<SignOutOptions> = {}) {
     'harness.import-tmp',
     'harness.import-discarded-1',
     'harness-notes',
-    'launch-root',
+    'launch-root/my-files-a1B2c3/edited',
+    'launch-root/来自频道',
+    'launch-root/report',
   ]) {
     await mkdir(join(userData, folder), { recursive: true });
     await writeFile(join(userData, folder, 'file'), 'text');
@@ -76,7 +78,8 @@ async function inside(t: TestContext, changes: Partial<SignOutOptions> = {}) {
     onFinished: () => done.push('finished'),
     ...changes,
   });
-  return { signOut, session, wall, asked, done, folders: () => readdir(userData) };
+  const folders = (within = '') => readdir(join(userData, within));
+  return { signOut, session, wall, asked, done, folders };
 }
 
 test('signing out keeps the conversations; erasing leaves no copy of them', async (t) => {
@@ -93,7 +96,8 @@ test('signing out keeps the conversations; erasing leaves no copy of them', asyn
 
   const erased = await inside(t);
   await erased.signOut.signOutAndReturnToGate('erase');
-  assert.deepEqual(await erased.folders(), ['harness-notes']);
+  assert.deepEqual(await erased.folders(), ['harness-notes', 'launch-root']);
+  assert.deepEqual(await erased.folders('launch-root'), ['report']);
   assert.deepEqual(erased.done, [
     'leave, signed-in',
     'forget, signed-out',
@@ -163,5 +167,5 @@ test('the app does not end over what a person has confirmed', async (t) => {
   harness.resolve();
   await left;
   assert.equal(session.getState().status, 'signed-out');
-  assert.deepEqual(await folders(), ['harness-notes']);
+  assert.deepEqual(await folders(), ['harness-notes', 'launch-root']);
 });

@@ -4,7 +4,7 @@ import type { Log } from '../common/log.ts';
 import { finishAll } from '../common/wait.ts';
 import type { MessageOptions } from '../platform/platform.ts';
 import type { Companions } from './companions.ts';
-import { eraseHarnessData } from './erase-harness-data.ts';
+import { eraseAgentCopies, eraseHarnessData } from './erase-harness-data.ts';
 import type { SessionManager } from './session.ts';
 import type { OpenSignInGateOptions } from './sign-in-gate.ts';
 import type { SignInWall } from './sign-in-wall.ts';
@@ -110,7 +110,11 @@ export function createSignOut(options: SignOutOptions): SignOut {
 
   async function eraseLocalData(): Promise<void> {
     try {
-      await finishAll([options.erasePageStorage(), eraseHarnessData(harnessHome, launchRoot)]);
+      await finishAll([
+        options.erasePageStorage(),
+        eraseHarnessData(harnessHome),
+        eraseAgentCopies(launchRoot),
+      ]);
     } catch (error) {
       // The sign-in page that comes next would otherwise look as if everything were gone.
       void options.showMessage(eraseFailedMessage(locale(), harnessHome)).catch(() => {});

@@ -1,5 +1,6 @@
 import { mkdir, realpath, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { CLOUD_SPACE_LOCAL_FOLDER } from '../../common/agent-copies.ts';
 import { errorCode } from '../../common/errors.ts';
 import type { CloudSpaceAttachments } from '../attachments/attachments.ts';
 import { removeLeftParts } from '../attachments/store.ts';
@@ -14,8 +15,6 @@ import type {
 export interface CloudSpaceLocalHandoff {
   downloadToWorkspace(request: LocalHandoffRequest): Promise<LocalHandoffAnswer>;
 }
-
-const CLOUD_SPACE_LOCAL_FOLDER = '来自频道';
 
 export function createCloudSpaceLocalHandoff(
   resolveWorkspace: (workspaceId: string) => Promise<string | null>,

@@ -1,5 +1,6 @@
 import { mkdir, mkdtemp, realpath, stat, writeFile } from 'node:fs/promises';
 import { basename, isAbsolute, join, resolve } from 'node:path';
+import { MY_FILES_COPY_PREFIX } from '../../common/agent-copies.ts';
 import { fittingName } from '../../common/file-names.ts';
 import { isUnderRoot, readFileBounded, removeTree, unlessMissing } from '../../common/files.ts';
 import { isText } from '../../common/records.ts';
@@ -91,7 +92,7 @@ export function createMyFilesWorkspace(roots: {
     return fileStage('preserve-copies', async () => {
       const fileName = fittingName(localFileName(name));
       signal.throwIfAborted();
-      const folder = await mkdtemp(join(workspace, 'my-files-'));
+      const folder = await mkdtemp(join(workspace, MY_FILES_COPY_PREFIX));
       const write = async (place: 'original' | 'edited', bytes: Uint8Array) => {
         const path = join(folder, place, fileName);
         await mkdir(join(folder, place));
