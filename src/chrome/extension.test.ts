@@ -273,7 +273,7 @@ test('the agent does in the page what its person has agreed to there', async (t)
   });
   await service.start();
   t.after(service.stop);
-  await app.connection();
+  const link = await app.connection();
   const { signal } = new AbortController();
   const caller = { sessionId: 's', automation: false, turn: 1 };
   const run = (tool: ChromeToolName, values: object) =>
@@ -296,6 +296,15 @@ test('the agent does in the page what its person has agreed to there', async (t)
   // The person has said that it may.
   await run('computer', { action: 'left_click', ref: refOf('button') });
   await person.sees('Hello, 小梅');
+
+  // What the person has made larger is in its pictures as the page counts it.
+  await link.request('settings.open');
+  await chrome.at('permissions.html').evaluate(`(async () => {
+    const [{ id }] = await chrome.tabs.query({ url: 'http://shop.test/*' });
+    await chrome.tabs.setZoom(id, 1.5);
+  })()`);
+  const picture = Object(await run('computer', { action: 'screenshot' }));
+  assert.equal(picture.width, picture.viewport.width);
 
   const handedOver = run('request_handoff', { reason: 'login' });
   await person.clicks('停止');

@@ -56,8 +56,14 @@ export async function captureInCssPixels(
 ): Promise<CaptureResult> {
   const camera: Camera = {
     widest: Number.POSITIVE_INFINITY,
-    async shoot(part, { left, scrollY }, { type, quality, scale }) {
-      const clip = { ...part, x: part.x + left, y: part.y + scrollY, scale };
+    async shoot(part, { left, scrollY, zoom }, { type, quality, scale }) {
+      const clip = {
+        x: (part.x + left) * zoom,
+        y: (part.y + scrollY) * zoom,
+        width: part.width * zoom,
+        height: part.height * zoom,
+        scale,
+      };
       const options = { format: type, quality, clip, captureBeyondViewport: false };
       const { data } = await host.command(tab, 'Page.captureScreenshot', options, signal);
       return Buffer.from(isText(data) ? data : '', 'base64');

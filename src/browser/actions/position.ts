@@ -10,6 +10,8 @@ export interface PagePosition {
   readonly scrollHeight: number;
   readonly viewportWidth: number;
   readonly viewportHeight: number;
+  /** How many pixels of the window one of the page takes: a person may have made the page larger. */
+  readonly zoom: number;
 }
 
 /** As the browser sees it: a page can put other numbers into its own window. */
@@ -20,7 +22,7 @@ export async function position(
 ): Promise<PagePosition> {
   const metrics = await host.command(tab, 'Page.getLayoutMetrics', undefined, signal);
   const { pageX: left, pageY, clientWidth, clientHeight } = Object(metrics.cssLayoutViewport);
-  const { pageX, offsetX } = Object(metrics.cssVisualViewport);
+  const { pageX, offsetX, zoom } = Object(metrics.cssVisualViewport);
   return {
     scrollX: Math.round(pageX - offsetX),
     scrollY: Math.round(pageY),
@@ -28,5 +30,6 @@ export async function position(
     scrollHeight: Math.round(Object(metrics.cssContentSize).height),
     viewportWidth: clientWidth,
     viewportHeight: clientHeight,
+    zoom,
   };
 }
