@@ -3,11 +3,14 @@
 import { readFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { parseJson, parseJsonObject } from '../common/records.ts';
-import { CHROME_TO_NATIVE_LIMIT, encodeFrame, FrameDecoder, frameOf } from './link/frames.ts';
+import {
+  CHROME_TO_NATIVE_LIMIT,
+  encodeFrame,
+  FrameDecoder,
+  frameOf,
+  NATIVE_TO_CHROME_LIMIT,
+} from './link/frames.ts';
 import { channelProof, hostHello, isProof, newSecret } from './link/handshake.ts';
-
-/** Chrome ends the connection at a longer message. */
-const NATIVE_TO_CHROME_LIMIT = 1024 * 1024;
 
 const [, , callerOrigin] = process.argv;
 const tokenFile = process.env.ORVANE_AI_CHROME_TOKEN_FILE ?? '';

@@ -1,6 +1,6 @@
 import { isOneOf, isRecord, isText, parseSome } from '../common/records.ts';
 import type { ChromeConnectionInfo } from './connection.ts';
-import { chromeWebStoreUrl } from './link/extensions.ts';
+import { chromeWebStoreUrl, isExtensionId } from './link/extensions.ts';
 import {
   CHROME_BRIDGE_PROBLEMS,
   CHROME_BRIDGE_STATES,
@@ -21,8 +21,7 @@ export function parseChromeBridgeStatus(value: unknown): ChromeBridgeStatus | un
   const policy = parseSome(value.policy, parseFinding).slice(0, 16);
   // A page opens the address, so it must be the store's own.
   const store =
-    isText(storeExtensionId) &&
-    /^[a-p]{32}$/.test(storeExtensionId) &&
+    isExtensionId(storeExtensionId) &&
     storeUrl === chromeWebStoreUrl(storeExtensionId) &&
     storeExtensionId;
   if (

@@ -7,11 +7,9 @@ import {
   type ChromeConnectionInfo,
   type ChromeEvent,
 } from '../connection.ts';
+import { NATIVE_TO_CHROME_LIMIT } from './frames.ts';
 import type { HostLink } from './host-link.ts';
 import { parseExtensionMessage } from './messages.ts';
-
-/** Chrome takes no longer message from a program: one would end the connection. */
-const NATIVE_TO_CHROME_LIMIT = 1024 * 1024;
 
 /** Requests and events over a link whose extension has said who it is. */
 export function createExtensionConnection(

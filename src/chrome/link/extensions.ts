@@ -1,3 +1,4 @@
+import { isText } from '../../common/records.ts';
 import type { ExtensionCopy } from './status.ts';
 
 /** The copies of our extension that may speak to the app. */
@@ -10,13 +11,16 @@ export interface ChromeExtensionIds {
 
 /** Follows from the key in the extension's manifest. */
 const OFFLINE_ID = 'mheijhkhkkeahllnbgpdmaimnpafgkfd';
-const STORE_ID = 'PENDING-CHROME-WEB-STORE-ID';
-const EXTENSION_ID = /^[a-p]{32}$/;
+const STORE_ID: string = 'PENDING-CHROME-WEB-STORE-ID';
 
 export const chromeExtensionIds: ChromeExtensionIds = {
   offline: OFFLINE_ID,
-  ...(EXTENSION_ID.test(STORE_ID) && { store: STORE_ID }),
+  ...(isExtensionId(STORE_ID) && STORE_ID !== OFFLINE_ID && { store: STORE_ID }),
 };
+
+export function isExtensionId(value: unknown): value is string {
+  return isText(value) && /^[a-p]{32}$/.test(value);
+}
 
 export const chromeWebStoreUrl = (id: string) => `https://chromewebstore.google.com/detail/${id}`;
 

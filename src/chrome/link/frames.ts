@@ -1,5 +1,7 @@
 /** The longest message that Chrome sends. */
 export const CHROME_TO_NATIVE_LIMIT = 64 * 1024 * 1024;
+/** The longest that it takes: a longer one would end the connection. */
+export const NATIVE_TO_CHROME_LIMIT = 1024 * 1024;
 const HEADER_BYTES = 4;
 
 export class FrameTooLargeError extends Error {

@@ -1,5 +1,5 @@
 import { isRecord, isText, nonEmptyText } from '../../common/records.ts';
-import { isProfileId } from './status.ts';
+import { type ExtensionCopy, isProfileId } from './status.ts';
 
 export const CHROME_BRIDGE_PROTOCOL = 2;
 /** Of the copy that comes with the app. */
@@ -31,7 +31,7 @@ export function parseExtensionHello(value: unknown): ExtensionHello | undefined 
 export interface ExtensionRejection {
   readonly reason: 'bad-hello' | 'protocol-mismatch' | 'extension-outdated' | 'busy';
   /** With "busy": the profile in use has the other copy. */
-  readonly otherCopy?: 'offline' | 'store';
+  readonly otherCopy?: ExtensionCopy;
 }
 
 export const rejected = (rejection: ExtensionRejection) => ({
