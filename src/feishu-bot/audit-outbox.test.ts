@@ -174,12 +174,16 @@ test('events stay with whom they belong to, over a restart and in the middle of 
   assert.deepEqual(uploads, []);
 });
 
-test('what a busy bot reports at once is written once', async (t) => {
+test('what a busy bot reports in a second is written once or twice', async (t) => {
   const { path, lines, open, pass } = begin(t);
   const outbox = open();
   // Each attempt to save leaves a line.
   mkdirSync(path, { recursive: true });
-  for (let call = 0; call < 40; call += 1) outbox.enqueue(events(1));
-  await pass(0);
+  for (let call = 0; call < 40; call += 1) {
+    outbox.enqueue(events(1));
+    await pass(0);
+  }
   assert.equal(lines.length, 1);
+  await pass(1);
+  assert.equal(lines.length, 2);
 });

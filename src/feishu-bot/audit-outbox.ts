@@ -2,6 +2,7 @@ import { type AppServerAccess, type AppServerAnswer, askAppServer } from '../acc
 import type { SessionManager, SessionState } from '../account/session.ts';
 import { errorClassOf } from '../common/errors.ts';
 import type { Log } from '../common/log.ts';
+import { paced } from '../common/paced.ts';
 import { isRecord, isText } from '../common/records.ts';
 import { createStateFile } from '../common/state-file.ts';
 import { type FeishuAuditEvent, parseAuditEvent } from './rpc/audit-event.ts';
@@ -44,6 +45,7 @@ const AUDIT_FLUSH_INTERVAL_MS = 30_000;
 const AUDIT_BACKOFF_MAX_MS = 15 * 60_000;
 const AUDIT_MAX_EVENTS = 2000;
 const REQUEST_TIMEOUT_MS = 30_000;
+const SAVE_PAUSE_MS = 1000;
 const FORBIDDEN =
   'HTTP 403, not a member of this workspace; nothing more is uploaded until the next sign-in';
 const NOTHING: Queue = { owner: null, events: [] };
@@ -70,7 +72,6 @@ export function createFeishuAuditOutbox(options: FeishuAuditOutboxOptions): Feis
   let uploading = false;
   let started = false;
   let unsubscribe = () => {};
-  let nextSave: NodeJS.Immediate | undefined;
 
   function takeUp({ owner, events }: Queue): void {
     if (takenUp) return;
@@ -89,13 +90,9 @@ export function createFeishuAuditOutbox(options: FeishuAuditOutboxOptions): Feis
   }
 
   /** A full queue takes a while to write, and a busy bot would hold up the app with each event. */
-  function saveSoon(): void {
-    nextSave ??= setImmediate(save);
-  }
+  const saveSoon = paced(SAVE_PAUSE_MS, save);
 
   function save(): void {
-    clearImmediate(nextSave);
-    nextSave = undefined;
     try {
       file.change((left) => {
         takeUp(left);
@@ -208,7 +205,7 @@ export function createFeishuAuditOutbox(options: FeishuAuditOutboxOptions): Feis
       schedule();
     },
     stop() {
-      if (nextSave) save();
+      save();
       started = false;
       cancelTimer();
       unsubscribe();
