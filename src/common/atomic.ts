@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { chmodSync, constants, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { chmod, copyFile, open, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { errorCode } from './errors.ts';
+import { codeOf } from './errors.ts';
 import { parseJsonObject } from './records.ts';
 import { standStill } from './wait.ts';
 
@@ -83,7 +83,7 @@ export function replace(temporary: string, path: string, [pause, ...later] = PAU
   try {
     renameSync(temporary, path);
   } catch (error) {
-    const held = ['EPERM', 'EACCES', 'EBUSY'].includes(errorCode(error) ?? '');
+    const held = ['EPERM', 'EACCES', 'EBUSY'].includes(codeOf(error));
     if (process.platform !== 'win32' || !held || pause === undefined) throw error;
     standStill(pause);
     replace(temporary, path, later);

@@ -60,6 +60,16 @@ export function readFrontmatter(text: string): Frontmatter {
   return { kind: 'read', name: entry('name'), description: entry('description') };
 }
 
+/** The skill as the agent can use it; nothing without a proper name and words that describe it. */
+export function describedSkill(
+  facts: Frontmatter,
+): { readonly name: string; readonly description: string } | undefined {
+  if (facts.kind !== 'read') return undefined;
+  const { name, description } = facts;
+  const isDescribed = isText(description) && description.trim() !== '';
+  return isSkillName(name) && isDescribed ? { name, description } : undefined;
+}
+
 /** Throws unless the `SKILL.md` names and describes its skill; for an upload, within its limits. */
 export function assertSkillFrontmatter(skillMd: Uint8Array, localUpload = false): void {
   const facts = readFrontmatter(decodeSkillMd(skillMd));

@@ -1,7 +1,7 @@
 import { type BigIntStats, constants } from 'node:fs';
 import { lstat, open, readdir, realpath } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { errorCode } from '../../common/errors.ts';
+import { codeOf } from '../../common/errors.ts';
 import { fileExtension } from '../../common/file-names.ts';
 import { isWithin } from '../../common/files.ts';
 import { isText } from '../../common/records.ts';
@@ -169,7 +169,7 @@ async function look(path: string): Promise<BigIntStats> {
   try {
     return await lstat(path, { bigint: true });
   } catch (error) {
-    const isMissing = ['ENOENT', 'ENOTDIR'].includes(errorCode(error) ?? '');
+    const isMissing = ['ENOENT', 'ENOTDIR'].includes(codeOf(error));
     throw isMissing ? new PackageError('missing') : error;
   }
 }

@@ -2,13 +2,12 @@ import { randomUUID } from 'node:crypto';
 import { lstat, mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { replace } from '../../common/atomic.ts';
-import { errorCode } from '../../common/errors.ts';
+import { codeOf, errorCode } from '../../common/errors.ts';
 import { exists, readFileBounded, removeTree, unlessMissing } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
 import { createQueue } from '../../common/queue.ts';
-import { isText } from '../../common/records.ts';
 import { SkillArchiveError } from '../archives/archive-error.ts';
-import { isSkillName, readFrontmatter } from '../archives/frontmatter.ts';
+import { describedSkill, isSkillName, readFrontmatter } from '../archives/frontmatter.ts';
 import { SKILL_FILE } from '../archives/limits.ts';
 import { readSkillArchive } from '../archives/read-skill-archive.ts';
 import type { ZipEntry } from '../archives/read-zip.ts';
@@ -41,7 +40,7 @@ export class LocalSkillStore {
     const skills: LocalSkill[] = [];
     for (const entry of await readdir(this.#folder, { withFileTypes: true })) {
       const text = entry.isDirectory() && (await this.#skillMd(entry.name));
-      const skill = text ? parseLocalSkill(text) : undefined;
+      const skill = text ? describedSkill(readFrontmatter(text)) : undefined;
       if (skill?.name === entry.name) skills.push(skill);
     }
     return skills.toSorted((left, right) => left.name.localeCompare(right.name));
@@ -109,12 +108,12 @@ export class LocalSkillStore {
 }
 
 export function isRefused(error: unknown): boolean {
-  return ['EACCES', 'EPERM'].includes(errorCode(error) ?? '');
+  return ['EACCES', 'EPERM'].includes(codeOf(error));
 }
 
 function metadata(entries: readonly ZipEntry[]): LocalSkill {
   const skillMd = entries.find(({ path }) => path === SKILL_FILE);
-  const skill = skillMd && parseLocalSkill(decodeText(skillMd.content));
+  const skill = skillMd && describedSkill(readFrontmatter(decodeText(skillMd.content)));
   if (!skill) {
     throw new SkillArchiveError('missing-description', 'Skill description must not be blank.');
   }
@@ -122,14 +121,6 @@ function metadata(entries: readonly ZipEntry[]): LocalSkill {
     throw new SkillArchiveError('invalid-name', 'Skill name is a reserved device name.');
   }
   return skill;
-}
-
-function parseLocalSkill(skillMd: string): LocalSkill | undefined {
-  const facts = readFrontmatter(skillMd);
-  if (facts.kind !== 'read') return undefined;
-  const { name, description } = facts;
-  const isDescribed = isText(description) && description.trim() !== '';
-  return isSkillName(name) && isDescribed ? { name, description } : undefined;
 }
 
 /** As much of a stranger's text as a page can show. */

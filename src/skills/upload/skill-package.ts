@@ -1,9 +1,9 @@
+import { isUtf8 } from 'node:buffer';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { readFileBounded } from '../../common/files.ts';
-import { isText } from '../../common/records.ts';
 import { compareCodeUnits, type SkillFile, skillContentHash } from '../archives/content-hash.ts';
-import { isSkillName, readFrontmatter } from '../archives/frontmatter.ts';
+import { describedSkill, readFrontmatter } from '../archives/frontmatter.ts';
 import { RESOURCE_DIRECTORIES, SKILL_FILE, SKILL_UPLOAD_LIMITS } from '../archives/limits.ts';
 import { storedZipSize } from '../archives/stored-zip.ts';
 import { decodeText } from '../archives/text.ts';
@@ -27,7 +27,7 @@ export async function readSkillPackage(folder: string): Promise<OwnSkillPackage>
   try {
     const files = await collect(folder);
     const skillMd = files.find(({ path }) => path === SKILL_FILE);
-    if (!skillMd || !isDescribed(skillMd.content)) throw new Refused('package-frontmatter');
+    if (!skillMd || !isWellDescribed(skillMd.content)) throw new Refused('package-frontmatter');
     if (storedZipSize(files) > SKILL_UPLOAD_LIMITS.zipBytes) throw new Refused('package-too-large');
     return {
       kind: 'ok',
@@ -79,20 +79,12 @@ async function collect(root: string): Promise<readonly SkillFile[]> {
   return files.toSorted((one, other) => compareCodeUnits(one.path, other.path));
 }
 
-function isUtf8(bytes: Uint8Array): boolean {
-  try {
-    decodeText(bytes);
-    return true;
-  } catch {
-    return false;
-  }
-}
-
-function isDescribed(skillMd: Uint8Array): boolean {
-  const facts = readFrontmatter(decodeText(skillMd));
-  if (facts.kind !== 'read') return false;
-  const { name, description } = facts;
-  if (!isSkillName(name) || name.length > SKILL_UPLOAD_LIMITS.name) return false;
-  const length = isText(description) ? description.trim().length : 0;
-  return length > 0 && length <= SKILL_UPLOAD_LIMITS.description;
+function isWellDescribed(skillMd: Uint8Array): boolean {
+  const skill = describedSkill(readFrontmatter(decodeText(skillMd)));
+  const { name, description } = SKILL_UPLOAD_LIMITS;
+  return (
+    skill !== undefined &&
+    skill.name.length <= name &&
+    skill.description.trim().length <= description
+  );
 }

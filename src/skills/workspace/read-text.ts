@@ -1,6 +1,6 @@
 import { constants } from 'node:fs';
 import { open } from 'node:fs/promises';
-import { errorCode } from '../../common/errors.ts';
+import { codeOf } from '../../common/errors.ts';
 
 export interface TextHead {
   readonly text: string;
@@ -31,7 +31,7 @@ export async function readText(path: string, maxBytes: number): Promise<TextRead
     }
     return { kind: 'read', ...cutText(bytes.toString('utf8', 0, length), maxBytes) };
   } catch (error) {
-    if (['ENOENT', 'ENOTDIR'].includes(errorCode(error) ?? '')) return { kind: 'missing' };
+    if (['ENOENT', 'ENOTDIR'].includes(codeOf(error))) return { kind: 'missing' };
     return { kind: 'failed', error };
   }
 }

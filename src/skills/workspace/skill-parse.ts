@@ -1,7 +1,7 @@
 import { dirname, join } from 'node:path';
 import { exists } from '../../common/files.ts';
 import { isText } from '../../common/records.ts';
-import { isSkillName, readFrontmatter } from '../archives/frontmatter.ts';
+import { describedSkill, isSkillName, readFrontmatter } from '../archives/frontmatter.ts';
 import type { SkillProblem } from './records.ts';
 
 export type ParsedSkill =
@@ -27,12 +27,14 @@ export function parseSkillText(text: string): ParsedSkill {
   if (facts.kind === 'invalid') {
     return { ok: false, reasons: [{ code: 'invalid-yaml', detail: facts.message }] };
   }
+  const skill = describedSkill(facts);
+  if (skill) return { ok: true, skill };
   const { name, description } = facts;
-  const isDescribed = isText(description) && description.trim() !== '';
-  if (isSkillName(name) && isDescribed) return { ok: true, skill: { name, description } };
   const reasons: SkillProblem[] = [];
   if (name === undefined || name === null) reasons.push({ code: 'missing-name' });
   else if (!isSkillName(name)) reasons.push({ code: 'invalid-name', detail: String(name) });
-  if (!isDescribed) reasons.push({ code: 'missing-description' });
+  if (!isText(description) || description.trim() === '') {
+    reasons.push({ code: 'missing-description' });
+  }
   return { ok: false, reasons };
 }
