@@ -34,7 +34,11 @@ export function registerMyFiles(options: FileSpaceOptions): MyFiles {
     service,
     scope: createAgentScope(options.session, () => myFilesRecentScope(client.owner())),
     userData: options.userData,
-    refreshCopies: options.materials.refreshPersonal,
+    refreshCopies: () =>
+      options.materials.refreshPersonal().then(
+        () => true,
+        () => false,
+      ),
     log: options.log,
   });
   return Object.freeze({ ...service, materials, ai });

@@ -5,7 +5,12 @@ import { readFileBounded } from '../../common/files.ts';
 import { attachmentOf, failureOfStatus } from '../read-answers.ts';
 import type { AttachmentPreview, CloudSpaceResult, UploadResult } from '../records.ts';
 import { contentDispositionFileName, safeAttachmentFileName } from './file-names.ts';
-import { type AttachmentRequest, leave, receiveAttachment, TRANSFER_MS } from './receive.ts';
+import {
+  type AttachmentRequest,
+  DEFAULT_TRANSFER_TIMEOUT_MS,
+  leave,
+  receiveAttachment,
+} from './receive.ts';
 import {
   type AttachmentStoreOptions,
   CLOUD_SPACE_MAX_ATTACHMENT_BYTES,
@@ -153,7 +158,7 @@ export function createCloudSpaceAttachments(options: AttachmentsOptions): CloudS
         method: 'POST',
         path: ['attachments'],
         body,
-        timeoutMs: TRANSFER_MS,
+        timeoutMs: DEFAULT_TRANSFER_TIMEOUT_MS,
         alive,
       });
       if (answer.kind === 'signed-out') return answer;

@@ -9,8 +9,8 @@ import { failureOfStatus } from '../read-answers.ts';
 import type { CloudSpaceResult } from '../records.ts';
 
 /** For a file of any size, in either direction. */
-export const TRANSFER_MS = 10 * 60_000;
-const RESPONSE_MS = 20_000;
+export const DEFAULT_TRANSFER_TIMEOUT_MS = 10 * 60_000;
+const DEFAULT_REQUEST_TIMEOUT_MS = 20_000;
 
 export interface AttachmentRequest {
   readonly access: Pick<AppServerAccess, 'appOrigin' | 'session'> & {
@@ -41,8 +41,8 @@ export async function receiveAttachment<Value>(
 
   const over = new AbortController();
   const timeUp = () => over.abort(new DOMException('It took too long.', 'TimeoutError'));
-  const transferTimer = setTimeout(timeUp, TRANSFER_MS);
-  const responseTimer = setTimeout(timeUp, RESPONSE_MS);
+  const transferTimer = setTimeout(timeUp, DEFAULT_TRANSFER_TIMEOUT_MS);
+  const responseTimer = setTimeout(timeUp, DEFAULT_REQUEST_TIMEOUT_MS);
   try {
     const result = await sendAuthorized<Response>({
       session,

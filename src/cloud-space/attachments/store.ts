@@ -8,7 +8,7 @@ import { saveBody } from '../../common/saved-body.ts';
 import type { CloudSpaceResult } from '../records.ts';
 import { claimFile } from './claim-file.ts';
 import type { OriginMarker } from './origin-marker.ts';
-import { leave, TRANSFER_MS } from './receive.ts';
+import { DEFAULT_TRANSFER_TIMEOUT_MS, leave } from './receive.ts';
 
 export interface DownloadedAttachment {
   readonly path: string;
@@ -107,7 +107,7 @@ export async function removeLeftParts(folder: string): Promise<void> {
   const parts = (await readdir(folder)).filter((name) => /^\.[\da-f-]{36}\.part$/.test(name));
   for (const path of parts.map((name) => join(folder, name))) {
     const { mtimeMs } = await stat(path);
-    if (Date.now() - mtimeMs > TRANSFER_MS) await rm(path);
+    if (Date.now() - mtimeMs > DEFAULT_TRANSFER_TIMEOUT_MS) await rm(path);
   }
 }
 

@@ -16,7 +16,7 @@ export interface SessionFiles {
   resolve(sessionId: string, path: string): Promise<LocalAttachmentFile | undefined>;
 }
 
-const MAX_FILES = 20;
+const DEFAULT_MAX_FILES = 20;
 
 export function createSessionFiles(cwdOf: SessionCwd): SessionFiles {
   async function folderOf(sessionId: string): Promise<string | undefined> {
@@ -39,7 +39,7 @@ export function createSessionFiles(cwdOf: SessionCwd): SessionFiles {
       if (folder === undefined) return [];
       const found = new Map<string, SessionFile>();
       for (const candidate of candidates) {
-        if (found.size >= MAX_FILES) break;
+        if (found.size >= DEFAULT_MAX_FILES) break;
         const file = await fileIn(folder, candidate);
         if (!file) continue;
         const path = relative(folder, file.path).split(sep).join('/');

@@ -10,7 +10,7 @@ import type {
   MyFilesFetch,
   MyFilesService,
 } from '../contracts.ts';
-import { MAX_FILE_BYTES } from '../file-limit.ts';
+import { DEFAULT_MAX_FILE_BYTES } from '../limits.ts';
 import { MyFilesFileError, readFailure, retold } from '../local/file-error.ts';
 import type { AgentRequest, LocalFile } from '../local/workspace.ts';
 import type { MyFileNode, MyFilesListing } from '../records.ts';
@@ -20,8 +20,8 @@ export interface CloudFilesOptions {
   readonly cache: Pick<MyFilesCache, 'ensure'>;
   readonly fetch: Pick<MyFilesFetch, 'read'>;
   readonly uploads: Pick<DirectUploads, 'uploadBytes'>;
-  /** Has the assistants' copies follow what was saved. */
-  readonly refreshCopies: () => Promise<void>;
+  /** Has the assistants' copies follow what was saved; answers whether all of them do. */
+  readonly refreshCopies: () => Promise<boolean>;
   readonly log: Log;
 }
 
@@ -40,7 +40,7 @@ export interface SavedFile {
 }
 
 /** After these nothing was saved. */
-const REJECTIONS: ReadonlySet<string> = new Set([
+const definiteRejections: ReadonlySet<string> = new Set([
   'replace-conflict',
   'name-conflict',
   'quota-exceeded',
@@ -69,10 +69,7 @@ export function createCloudFiles(options: CloudFilesOptions) {
   ): Promise<Omit<SavedFile, 'reused'>> {
     await service.acceptFile(value);
     request.checkCurrent();
-    const copiesRefreshed = await refreshCopies().then(
-      () => true,
-      () => false,
-    );
+    const copiesRefreshed = await refreshCopies();
     request.checkCurrent();
     const content = await fetch.read(value.id, Math.max(1, bytes.length), 'whole');
     request.checkCurrent();
@@ -96,12 +93,15 @@ export function createCloudFiles(options: CloudFilesOptions) {
     },
 
     async read(file: KnownFile, request: AgentRequest): Promise<Uint8Array> {
-      if (file.byteSize > MAX_FILE_BYTES) throw new MyFilesFileError('file-too-large');
+      if (file.byteSize > DEFAULT_MAX_FILE_BYTES) throw new MyFilesFileError('file-too-large');
       const copy = await cache.ensure(file);
       request.checkCurrent();
       if (copy.kind !== 'ok') throw new MyFilesFileError(copy.kind);
       const { signal } = request;
-      const content = await readFileBounded(copy.path, { maxBytes: MAX_FILE_BYTES, signal });
+      const content = await readFileBounded(copy.path, {
+        maxBytes: DEFAULT_MAX_FILE_BYTES,
+        signal,
+      });
       request.checkCurrent();
       if (content.kind !== 'read') throw readFailure(content);
       if ((await sha256OfBytes(content.bytes)) !== file.sha256) {
@@ -128,7 +128,7 @@ export function createCloudFiles(options: CloudFilesOptions) {
         return { ...(await confirm(node, content, request)), reused };
       };
       return retold(work, (failure) => {
-        if (REJECTIONS.has(failure.kind)) return failure;
+        if (definiteRejections.has(failure.kind)) return failure;
         log(`[library] my-files a save is in doubt (${failure.kind})`);
         return new MyFilesFileError('save-unverified', failure.details);
       });
@@ -158,7 +158,7 @@ function savedNode(result: DirectUploadResult, { name, namePolicy, replace }: Wi
   return node;
 }
 
-export function knownFile({ nodes }: MyFilesListing, id: string): KnownFile {
+export function nodeOf({ nodes }: MyFilesListing, id: string): KnownFile {
   const node = nodes.find((one) => one.id === id && one.kind === 'file');
   if (!node) throw new MyFilesFileError('not-found');
   const { byteSize, sha256 } = node;

@@ -8,7 +8,7 @@ import {
   type LocalFile,
 } from '../local/workspace.ts';
 import type { MyFileNode } from '../records.ts';
-import { type CloudFilesOptions, createCloudFiles, knownFile } from './cloud-files.ts';
+import { type CloudFilesOptions, createCloudFiles, nodeOf } from './cloud-files.ts';
 import type { FileRequest, MyFilesAiResult } from './requests.ts';
 import type { AgentCall } from './scope.ts';
 import { isEditableLibraryTextName } from './text.ts';
@@ -65,7 +65,7 @@ export function createMyFilesFileService(
   }
 
   async function download({ id }: Request<'download'>, request: AgentRequest) {
-    const file = knownFile(await cloud.list(request), id);
+    const file = nodeOf(await cloud.list(request), id);
     const bytes = await cloud.read(file, request);
     const { name, sha256, byteSize: size } = file;
     const copies = await files.preserve(name, { working: bytes, original: bytes }, request);
@@ -74,7 +74,7 @@ export function createMyFilesFileService(
   }
 
   async function replace({ id, sha256, path }: Request<'replace'>, request: AgentRequest) {
-    const file = knownFile(await cloud.list(request), id);
+    const file = nodeOf(await cloud.list(request), id);
     if (file.sha256 !== sha256) throw new MyFilesFileError('replace-conflict');
     const content = await files.read(path, request);
     const original = await cloud.read(file, request);
@@ -96,7 +96,7 @@ export function createMyFilesFileService(
     if (!receipt) throw new MyFilesFileError('invalid-save-token');
     const { id: cloudId, sha256 } = receipt;
     const cloudSaved = true;
-    const file = knownFile(await cloud.list(request), cloudId);
+    const file = nodeOf(await cloud.list(request), cloudId);
     if (file.sha256 !== sha256) throw new MyFilesFileError('replace-conflict', { cloudSaved });
     const written = await retold(
       () => files.writeLocal(localToken, receipt, request),
@@ -151,7 +151,7 @@ export function createMyFilesFileService(
       call: AgentCall,
     ): Promise<Copies> {
       const request = await at(wanted.workspace, call);
-      const file = knownFile(await cloud.list(request), wanted.id);
+      const file = nodeOf(await cloud.list(request), wanted.id);
       if (!isEditableLibraryTextName(file.name)) throw new MyFilesFileError('unsupported');
       if (file.sha256 !== wanted.sha256) throw new MyFilesFileError('replace-conflict');
       const original = await cloud.read(file, request);

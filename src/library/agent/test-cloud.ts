@@ -94,7 +94,7 @@ export function startAgent(t: TestContext) {
     },
     scope: () => scope,
     userData: folder,
-    async refreshCopies() {},
+    refreshCopies: async () => true,
     log() {},
   });
   const { signal } = new AbortController();

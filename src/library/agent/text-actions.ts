@@ -8,8 +8,8 @@ import type { MyFilesTextService, SavedText } from './text-service.ts';
 export interface TextActionParts {
   readonly text: MyFilesTextService;
   readonly files: Pick<MyFilesFileService, 'preserveText' | 'preserveNewText' | 'failureOf'>;
-  /** Has the assistants' copies follow what was saved. */
-  readonly refreshCopies: () => Promise<void>;
+  /** Has the assistants' copies follow what was saved; answers whether all of them do. */
+  readonly refreshCopies: () => Promise<boolean>;
 }
 
 /** After these, nobody knows whether the text was saved. The agent has to look before it tries again. */
@@ -99,10 +99,7 @@ async function save(
   }
   const { value } = saved;
   const { id } = value;
-  const copiesRefreshed = await refreshCopies().then(
-    () => true,
-    () => false,
-  );
+  const copiesRefreshed = await refreshCopies();
   if (!call.isCurrent()) return inDoubt({ id });
   const present = await service.read(id, call);
   const isThere = present.kind === 'ok' && present.text === text && present.sha256 === value.sha256;

@@ -1,5 +1,5 @@
 import { basename } from 'node:path';
-import { maxFileBytesOf } from '../file-limit.ts';
+import { maxFileBytesOf } from '../limits.ts';
 import { MyFilesFileError, retold, withDetails } from '../local/file-error.ts';
 import { absoluteFilePath } from '../local/names.ts';
 import type { AgentRequest, Copies, LocalFile, MyFilesWorkspace } from '../local/workspace.ts';
@@ -8,7 +8,7 @@ import type { CloudFiles, SavedFile } from './cloud-files.ts';
 import type { MyFilesAiResult, UploadRequest } from './requests.ts';
 
 /** After these the next file would fail as well, or nobody knows what was saved. */
-const BATCH_STOPS: ReadonlySet<string> = new Set([
+const batchStops: ReadonlySet<string> = new Set([
   'signed-out',
   'scope-changed',
   'forbidden',
@@ -45,7 +45,7 @@ export async function uploadBatch(
     }
     const result = await upload(parts, path, target, request).catch(parts.failureOf);
     results.push({ ...result, path });
-    if (BATCH_STOPS.has(result.kind)) reason = result.kind;
+    if (batchStops.has(result.kind)) reason = result.kind;
   }
   const isDone = results.every(({ kind }) => kind === 'ok');
   return { kind: reason !== undefined ? 'stopped' : isDone ? 'ok' : 'partial', results };

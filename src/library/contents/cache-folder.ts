@@ -9,7 +9,7 @@ import type { FileVersion } from '../contracts.ts';
 export const PART = '.part';
 
 /** All copies of a space, whosoever they are. */
-const MAX_CACHE_BYTES = 1024 ** 3;
+const MY_FILES_CACHE_LIMIT_BYTES = 1024 ** 3;
 
 /** Every version of a file is a copy of its own. */
 export function cacheName({ id, sha256 }: Pick<FileVersion, 'id' | 'sha256'>): string {
@@ -37,7 +37,7 @@ export async function evict(directory: string, kept: string, log: Log): Promise<
     .sort((a, b) => a.usedAt - b.usedAt);
   let total = copies.reduce((sum, { size }) => sum + size, 0);
   for (const { path, size } of copies) {
-    if (total <= MAX_CACHE_BYTES) return;
+    if (total <= MY_FILES_CACHE_LIMIT_BYTES) return;
     if (path === kept) continue;
     if (await remove(path, log)) total -= size;
   }

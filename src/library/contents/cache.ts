@@ -1,13 +1,14 @@
 import { randomBytes } from 'node:crypto';
 import { rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { createBackgroundWork } from '../../common/background-work.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { isText } from '../../common/records.ts';
 import type { NetworkFetch } from '../../platform/index.ts';
 import type { CachedCopy, FileVersion, MyFilesCache, MyFilesClient } from '../contracts.ts';
 import type { MyFilesAnswer } from '../records.ts';
-import { ownerFolder, ownerKey } from '../spaces/owner.ts';
+import { ownerFolder, watchOwner } from '../spaces/owner.ts';
 import { cacheName, evict, PART, removeCopies, removeParts } from './cache-folder.ts';
 import { createCopyCheck } from './copy-check.ts';
 import { receive } from './receive.ts';
@@ -20,6 +21,9 @@ export interface MyFilesCacheOptions {
   readonly space: 'my-files' | 'team-space';
   readonly log: Log;
 }
+
+/** How long a disk that hangs keeps the next person waiting. */
+const LAST_WRITE_MS = 10_000;
 
 /** The downloads of one owner, until they are ended. */
 interface Stay {
@@ -41,7 +45,7 @@ export function createMyFilesCache(options: MyFilesCacheOptions): MyFilesCache {
   const log: Log = (line) => options.log(`[library] ${space} ${line}`);
   const check = createCopyCheck();
   const partsRemoved = removeParts(directory);
-  const writing = new Set<Promise<unknown>>();
+  const writing = createBackgroundWork();
   let stay: Stay = { end: new AbortController(), copies: new Map() };
 
   async function provide(file: FileVersion, path: string, asker: Asker): Promise<CachedCopy> {
@@ -51,10 +55,7 @@ export function createMyFilesCache(options: MyFilesCacheOptions): MyFilesCache {
     await partsRemoved;
     if (!asker.isSame()) return { kind: 'signed-out' };
     if (address.kind !== 'ok') return address;
-    const download = bring(file, path, address.value, asker);
-    writing.add(download);
-    const kind = await download;
-    writing.delete(download);
+    const kind = await writing.track(bring(file, path, address.value, asker));
     return kind === 'ok' ? { ...copy, hit: false } : { kind };
   }
 
@@ -93,10 +94,8 @@ export function createMyFilesCache(options: MyFilesCacheOptions): MyFilesCache {
       if (!owner) return { kind: 'signed-out' };
       const { end, copies } = stay;
       const path = join(directory, ownerFolder(owner, space), cacheName(file));
-      const asker = {
-        signal: end.signal,
-        isSame: () => !end.signal.aborted && ownerKey(client.owner()) === ownerKey(owner),
-      };
+      const isOwner = watchOwner(client);
+      const asker = { signal: end.signal, isSame: () => !end.signal.aborted && isOwner() };
       const copy =
         copies.get(path) ?? provide(file, path, asker).finally(() => copies.delete(path));
       copies.set(path, copy);
@@ -106,7 +105,7 @@ export function createMyFilesCache(options: MyFilesCacheOptions): MyFilesCache {
       const { end } = stay;
       stay = { end: new AbortController(), copies: new Map() };
       end.abort();
-      await Promise.all(writing);
+      await writing.settled(LAST_WRITE_MS);
     },
     async forget(ids) {
       const owner = client.owner();

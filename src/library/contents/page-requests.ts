@@ -3,7 +3,7 @@ import type { PageRequestRegistry } from '../../common/page-channel.ts';
 import { isOneOf } from '../../common/records.ts';
 import type { FileSpaceChannels } from '../channels.ts';
 import type { MyFilesFetch } from '../contracts.ts';
-import { readLimitOf } from '../read-limit.ts';
+import { readLimitOf } from '../limits.ts';
 
 const READ_MODES = ['whole', 'head'] as const;
 type ReadMode = (typeof READ_MODES)[number];

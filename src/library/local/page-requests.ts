@@ -8,7 +8,7 @@ import type { PageRequestRegistry } from '../../common/page-channel.ts';
 import { isRecord } from '../../common/records.ts';
 import type { Platform } from '../../platform/index.ts';
 import { libraryRequests } from '../channels.ts';
-import { readLimitOf } from '../read-limit.ts';
+import { readLimitOf } from '../limits.ts';
 import type { LibraryFailureReason, LibraryPathResult, ReadFile } from '../records.ts';
 import { libraryFailureReasonOf, readFailureOf } from './failures.ts';
 import type { LibraryIndex } from './harness-index.ts';

@@ -16,7 +16,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { sha256Of } from '../../common/sha256.ts';
-import { MAX_FILE_BYTES } from '../file-limit.ts';
+import { DEFAULT_MAX_FILE_BYTES } from '../limits.ts';
 import { MyFilesFileError } from './file-error.ts';
 import { localFileName } from './names.ts';
 import { createTokens } from './tokens.ts';
@@ -95,7 +95,7 @@ test('the agent works in a folder of its own, and reaches nothing that others ke
   writeFileSync(at('library', 'team-space', 'secret'), 'secret');
   writeFileSync(at('work', 'file'), '');
   writeFileSync(at('work', 'large'), '');
-  truncateSync(at('work', 'large'), MAX_FILE_BYTES + 1);
+  truncateSync(at('work', 'large'), DEFAULT_MAX_FILE_BYTES + 1);
   symlinkSync(at('library', 'team-space', 'secret'), at('work', 'link'));
   symlinkSync(at('work'), at('short'));
 

@@ -5,7 +5,7 @@ import { fittingName } from '../../common/file-names.ts';
 import { isUnderRoot, readFileBounded, removeTree, unlessMissing } from '../../common/files.ts';
 import { isText } from '../../common/records.ts';
 import { sha256OfBytes } from '../../common/sha256.ts';
-import { MAX_FILE_BYTES } from '../file-limit.ts';
+import { DEFAULT_MAX_FILE_BYTES } from '../limits.ts';
 import { fileStage, MyFilesFileError, readFailure } from './file-error.ts';
 import { absoluteFilePath, localFileName } from './names.ts';
 import { type AgentDesk, createTokens } from './tokens.ts';
@@ -63,7 +63,7 @@ export function createMyFilesWorkspace(roots: {
   function read(
     value: unknown,
     { workspace, signal }: Pick<AgentRequest, 'workspace' | 'signal'>,
-    maxBytes = MAX_FILE_BYTES,
+    maxBytes = DEFAULT_MAX_FILE_BYTES,
   ): Promise<LocalFile> {
     const work = async () => {
       signal.throwIfAborted();
@@ -71,7 +71,7 @@ export function createMyFilesWorkspace(roots: {
       const path = await realpath(named);
       await rejectRoots(path, readOnlyRoots);
       const state = await stateOf(path);
-      const limit = Math.min(maxBytes, MAX_FILE_BYTES);
+      const limit = Math.min(maxBytes, DEFAULT_MAX_FILE_BYTES);
       const content = await readFileBounded(path, { maxBytes: limit, signal });
       signal.throwIfAborted();
       if (content.kind !== 'read') throw readFailure(content);

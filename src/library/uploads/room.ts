@@ -1,4 +1,4 @@
-import { maxFileBytesOf } from '../file-limit.ts';
+import { maxFileBytesOf } from '../limits.ts';
 import type { MyFilesUsage, UploadEntryView } from '../records.ts';
 import type { UploadOutcome } from './answers.ts';
 
