@@ -25,6 +25,8 @@ const FAILURES: ReadonlyMap<string, Bilingual> = new Map([
   ['file-unavailable', GONE],
   ['profile-incomplete', { zh: '请先补全个人资料。', en: 'Please complete your profile first.' }],
   ['not-a-file', { zh: '这不是文件。', en: 'This is not a file.' }],
+  ['name-conflict', { zh: '已经有同名的了。', en: 'Something with this name is there already.' }],
+  ['read-failed', { zh: '这个文件读不出来。', en: 'This file cannot be read.' }],
   ['too-many-files', { zh: '文件太多，有些没有上传。', en: 'Too many files; some were left out.' }],
   ['changed', { zh: '上传时文件有了改动。', en: 'The file changed while it was uploaded.' }],
   [
