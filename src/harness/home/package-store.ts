@@ -1,7 +1,7 @@
 import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { atomicText } from '../../common/atomic.ts';
-import { readForChange, readIfPresent } from '../../common/files.ts';
+import { readForChange } from '../../common/files.ts';
 import { configuredStoreDir, pinStoreDir, updateProfileNpmrc } from './npmrc.ts';
 import { profilePackagesPath, webProfilePath } from './paths.ts';
 
@@ -10,7 +10,7 @@ const npmrcPath = (ravkHome: string) => join(webProfilePath(ravkHome), '.npmrc')
 /** Answers whether the settings of the profile's package installer were out of date. */
 export async function migrateProfileNpmrc(ravkHome: string): Promise<boolean> {
   const path = npmrcPath(ravkHome);
-  const text = (await readIfPresent(path)) ?? '';
+  const text = (await readForChange(path)) ?? '';
   const updated = updateProfileNpmrc(text);
   if (updated === text) return false;
   await mkdir(webProfilePath(ravkHome), { recursive: true });

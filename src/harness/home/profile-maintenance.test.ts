@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { symlinkSync } from 'node:fs';
+import { readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { folderWith, readText } from '../../../tests/support/folder.ts';
@@ -45,6 +45,18 @@ test('the store is the one from which the packages were linked', async (t) => {
     assert.equal(lines.length, store === '' ? 1 : 2);
     assert.deepEqual(await maintain(home), []);
   }
+});
+
+test('settings in another encoding stay as they are, and installs get their commands', async (t) => {
+  const settings =
+    'package-import-method=clone-or-copy\nchild-concurrency=1\nstore-dir=/home/J\xfcrgen\n';
+  const home = folderWith(t, { [NPMRC]: '' });
+  writeFileSync(join(home, NPMRC), settings, 'latin1');
+  let prepared = false;
+  await maintain(home, async () => {
+    prepared = true;
+  });
+  assert.deepEqual([readFileSync(join(home, NPMRC), 'latin1'), prepared], [settings, true]);
 });
 
 test('what does not fit together in a profile is logged, and stops no launch', async (t) => {

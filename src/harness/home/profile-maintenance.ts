@@ -19,10 +19,11 @@ export async function runProfileStartupMaintenance(
 ): Promise<{ readonly consistencyReport: Promise<void> }> {
   const { ravkHome, note, preparePnpmShim } = options;
   try {
+    // First: without these commands no install runs, whatever is wrong with the settings.
+    await preparePnpmShim(ravkHome);
     if (await migrateProfileNpmrc(ravkHome)) note("[desktop] updated the profile's .npmrc");
     const store = await ensureStoreDirPinned(ravkHome);
     if (store !== undefined) note(`[desktop] pinned the profile's pnpm store: ${store}`);
-    await preparePnpmShim(ravkHome);
   } catch (error) {
     const message = describeError(error);
     note(`[desktop] profile package store preparation failed; the launch goes on: ${message}`);

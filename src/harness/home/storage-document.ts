@@ -1,5 +1,5 @@
 import { errorClassOf } from '../../common/errors.ts';
-import { readIfPresent } from '../../common/files.ts';
+import { readForChange } from '../../common/files.ts';
 import { isFiniteNumber, isRecord } from '../../common/records.ts';
 
 export type Fields = Readonly<Record<string, unknown>>;
@@ -28,7 +28,7 @@ export class MigrationError extends Error {
 
 /** The object in the store's file; nothing without a file. */
 export async function readDocument(path: string, name: string): Promise<Fields | undefined> {
-  const text = await readIfPresent(path).catch((error) => {
+  const text = await readForChange(path).catch((error) => {
     throw new MigrationError('read', `${name}: ${errorClassOf(error)}`);
   });
   if (text === undefined) return undefined;
