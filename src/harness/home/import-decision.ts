@@ -1,4 +1,4 @@
-import { mkdir, readdir, realpath } from 'node:fs/promises';
+import { readdir, realpath } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { readJsonObject, writeFileDurably } from '../../common/atomic.ts';
 import { errorCode } from '../../common/errors.ts';
@@ -29,11 +29,6 @@ export async function desktopHomeIsUnused(home: string): Promise<boolean> {
     if (await exists(join(home, file)).catch(() => true)) return false;
   }
   return !(await hasSessions(home)) && (await communityPlugins(home)).length === 0;
-}
-
-export async function writeSkipDecision(home: string, source = defaultWebHome()): Promise<void> {
-  await mkdir(home, { recursive: true });
-  await writeDecision(home, 'skipped', source);
 }
 
 export function writeDecision(

@@ -13,8 +13,8 @@ import {
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { folderWith, readText, withUnreadable, writeFiles } from '../../../tests/support/folder.ts';
-import { shouldOfferWebHomeImport, writeSkipDecision } from './import-decision.ts';
-import { importWebHome, type WebHomeImportOptions } from './import-web-home.ts';
+import { shouldOfferWebHomeImport } from './import-decision.ts';
+import { importWebHome, type WebHomeImportOptions, writeSkipDecision } from './import-web-home.ts';
 import { finishSwap } from './swap-home.ts';
 import { countWorkspaceValue, previewWebHome } from './web-home.ts';
 
@@ -116,9 +116,9 @@ test('the question is asked only where an answer can be followed', async (t) => 
     assert.equal(await prepare(t, files).offered(), expected, JSON.stringify(files));
   }
 
-  const { at, offered, run } = prepare(t);
+  const { at, offered, run } = prepare(t, { 'harness.import-tmp/left': 'by a crash' });
   await writeSkipDecision(at('harness'), at('web'));
-  assert.equal(await offered(), false);
+  assert.deepEqual([await offered(), existsSync(at('harness.import-tmp'))], [false, false]);
   assert.equal(await shouldOfferWebHomeImport(at('harness'), at('nowhere')), false);
   mkdirSync(at('linked'));
   symlinkSync(at('web'), at('linked/harness'));

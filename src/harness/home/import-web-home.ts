@@ -1,7 +1,7 @@
 import { mkdir, realpath } from 'node:fs/promises';
 import { dirname, resolve, sep } from 'node:path';
 import { describeError } from '../../common/errors.ts';
-import { removeTree } from '../../common/files.ts';
+import { removeTree, removeTreeIfPossible } from '../../common/files.ts';
 import type { CopyPlan } from './copy-tree.ts';
 import { flushTree } from './flush-tree.ts';
 import {
@@ -16,7 +16,7 @@ import { OWN_SETTINGS } from './paths.ts';
 import { placeOfHome } from './place.ts';
 import { type DiskSpace, FREE_SPACE_MARGIN_BYTES, freeBytesAt } from './room.ts';
 import { stagingOf, swapHome } from './swap-home.ts';
-import { looksLikeHome } from './web-home.ts';
+import { defaultWebHome, looksLikeHome } from './web-home.ts';
 
 export interface WebHomeImportOptions {
   /** The web home. It is only read. */
@@ -81,6 +81,13 @@ export async function importWebHome(options: WebHomeImportOptions): Promise<WebH
   } finally {
     await removeTree(staging).catch(() => undefined);
   }
+}
+
+/** For a person who starts empty: an import that was killed has left no copy of their data either. */
+export async function writeSkipDecision(home: string, source = defaultWebHome()): Promise<void> {
+  await mkdir(home, { recursive: true });
+  await removeTreeIfPossible(stagingOf(await placeOfHome(home)));
+  await writeDecision(home, 'skipped', source);
 }
 
 /** For the copy, and for the backup that the next start makes of it. */

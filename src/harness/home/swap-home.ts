@@ -16,14 +16,20 @@ export function stagingOf(home: string): string {
   return home + IMPORT_TMP_SUFFIX;
 }
 
+/** Where the old one, and what was copied of it, makes room. */
+export function discardedPathOf(home: string): string {
+  return `${home}${IMPORT_DISCARD_SUFFIX}-${Date.now()}`;
+}
+
 /** Puts the new home there, unless somebody works in the old one by now. */
 export async function swapHome(home: string, onProgress: (line: string) => void): Promise<void> {
   if (!(await desktopHomeIsUnused(home))) throw new Error('desktop home became used while copying');
   if (!(await exists(home))) return rename(stagingOf(home), home);
-  const discarded = `${home}${IMPORT_DISCARD_SUFFIX}-${Date.now()}`;
-  await rename(home, discarded);
+  const discarded = discardedPathOf(home);
+  // At once: whatever else of the app writes into its home would make it anew in between.
+  renameSync(home, discarded);
   try {
-    await rename(stagingOf(home), home);
+    renameSync(stagingOf(home), home);
   } catch (error) {
     await rename(discarded, home).catch(() => undefined);
     throw error;

@@ -129,6 +129,15 @@ test('what stands in the home and beside it decides what happens', async (t) => 
       { outcome: 'failed', stage: 'inspect', kind: 'io' },
     ],
     'a finished backup': [{ ...used, [`${BACKUP}/${MANIFEST}`]: COMPLETE }, { outcome: 'adopted' }],
+    'the backup of a home that an import has replaced': [
+      {
+        ...used,
+        'harness/.web-import-decision.json': '{"decision":"imported"}',
+        [`${BACKUP}/${MANIFEST}`]: COMPLETE,
+        [`${BACKUP}/old`]: '',
+      },
+      { outcome: 'backed-up' },
+    ],
     'the backup of another version there': [
       { ...used, [`${BACKUP}/${MANIFEST}`]: '{"protocol":1,"baseline":"0.2.1"}' },
       { outcome: 'failed', stage: 'inspect', kind: 'unverified-backup' },

@@ -1,7 +1,7 @@
-import { readdir, symlink } from 'node:fs/promises';
+import { readdir, rename, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { describeError } from '../../common/errors.ts';
-import { exists, unlessMissing } from '../../common/files.ts';
+import { exists, readIfPresent, unlessMissing } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
 import {
   type BackupFailureFacts,
@@ -21,6 +21,7 @@ import { WEB_IMPORT_DECISION_FILE } from './import-decision.ts';
 import { discardUnfinished, makeBackup } from './make-backup.ts';
 import { placeOfHome } from './place.ts';
 import { freeBytesAt } from './room.ts';
+import { discardedPathOf } from './swap-home.ts';
 
 /** The harness version that rewrites a home of earlier ones at its first start. */
 export const HARNESS_BACKUP_BASELINE = '0.2.2';
@@ -78,22 +79,34 @@ export async function ensurePreUpgradeBackup(
   const visibleAt = backupPathOf(userData, baseline);
   const at = () => now().toISOString();
 
+  /** The places are those of the home. */
   async function findBackup(places: Iterable<string>): Promise<string | undefined> {
-    for (const path of places) {
+    for (const place of places) {
+      const path = backupOf(place, baseline);
       if (!(await exists(path))) continue;
-      if (await isCompleteBackup(path, baseline)) return path;
-      const message = `${path} exists but is not a complete backup written by this app`;
-      const facts = { backupPath: path };
-      throw new BackupStageError('inspect', 'unverified-backup', message, facts);
+      if (!(await isCompleteBackup(path, baseline))) {
+        const message = `${path} exists but is not a complete backup written by this app`;
+        const facts = { backupPath: path };
+        throw new BackupStageError('inspect', 'unverified-backup', message, facts);
+      }
+      if (await isOfPresentHome(path)) return path;
+      await rename(path, discardedPathOf(place));
     }
     return undefined;
   }
 
-  async function backUp(): Promise<PreUpgradeBackupResult> {
-    const backupPath = await during('inspect', async () =>
-      backupOf(await placeOfHome(home), baseline),
+  /** An import since then has put another home, with its own decision, in the place of that one. */
+  async function isOfPresentHome(backup: string): Promise<boolean> {
+    const [then, now] = await Promise.all(
+      [backup, home].map((path) => readIfPresent(join(path, WEB_IMPORT_DECISION_FILE))),
     );
-    const places = new Set([visibleAt, backupPath]);
+    return then === now;
+  }
+
+  async function backUp(): Promise<PreUpgradeBackupResult> {
+    const place = await during('inspect', () => placeOfHome(home));
+    const places = new Set([home, place]);
+    const backupPath = backupOf(place, baseline);
     const found = await during('inspect', () => findBackup(places));
     if (found !== undefined) {
       note(`[desktop] pre-upgrade backup: adopting the complete backup at ${found}`);
@@ -104,7 +117,7 @@ export async function ensurePreUpgradeBackup(
     note(
       `[desktop] pre-upgrade backup: copying ${home} to ${backupPath} before Harness ${baseline} migrates it`,
     );
-    for (const path of places) await discardUnfinished(path, note);
+    for (const each of places) await discardUnfinished(backupOf(each, baseline), note);
     const { files, bytes, omitted } = await makeBackup({
       home,
       backupPath,
