@@ -17,7 +17,7 @@ import type {
   ChromeShownConfirmation,
 } from '../display.ts';
 import { shownText } from './display-step.ts';
-import { InputWatch } from './input-watch.ts';
+import { createInputWatch, type InputWatch } from './input-watch.ts';
 import { type ChromeSessionRecord, displayOf, newSession } from './session-record.ts';
 import { ChromeUserReclaimed, ChromeUserStopped, ChromeWaitCancelled } from './stop-errors.ts';
 
@@ -60,7 +60,7 @@ export class ChromeOperations {
 
   constructor(options: ChromeOperationsOptions) {
     this.#options = options;
-    this.#input = new InputWatch(options.log);
+    this.#input = createInputWatch(options.log);
   }
 
   /** Something is to be shown differently. */
@@ -214,6 +214,7 @@ export class ChromeOperations {
     this.#tellOf(record);
   }
 
+  /** Runs one command by which the agent presses or types, so that it is not taken for the person's. */
   agentInput<Value>(tabId: number, run: () => Promise<Value>): Promise<Value> {
     return this.#input.agentInput(tabId, run);
   }
