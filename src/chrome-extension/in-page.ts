@@ -23,9 +23,9 @@ function begin(): void {
   const raising = overlay && setInterval(overlay.raise, RAISE_MS);
   const ended = new AbortController();
 
-  port.onMessage.addListener((view: PageView) => {
-    overlay?.show(view);
-    tell({ kind: 'shown', number: view.number });
+  port.onMessage.addListener(async (view: PageView) => {
+    await overlay?.show(view);
+    if (!ended.signal.aborted) tell({ kind: 'shown', number: view.number });
   });
   port.onDisconnect.addListener(() => {
     clearInterval(raising);

@@ -8,7 +8,8 @@ import { describeRefusal, describeSession, PAGE_TEXTS } from './page-texts.ts';
 /** What lies over a page while the agent works in it: a frame, a bar, and at times a question. */
 export interface Overlay {
   readonly host: HTMLElement;
-  show(view: PageView): void;
+  /** Settles once the agent's mouse would find nothing of ours that is not in the view. */
+  show(view: PageView): Promise<void>;
   /** Back over all that the page has opened meanwhile. */
   raise(): void;
   remove(): void;
@@ -17,7 +18,6 @@ export interface Overlay {
 /** A click that was on its way elsewhere when a button came up is not for that button. */
 const SETTLE_MS = 400;
 const GAP = 12;
-const CARD_WIDTH = 380;
 /** The leaf of the app's icon. */
 const LEAF = 'M5 15C5.8 9.2 9.6 5.4 17 3 14.4 10.4 10.6 14.2 5 15Z';
 
@@ -29,6 +29,8 @@ export function createOverlay(tell: (message: PageMessage) => void): Overlay {
   let stateSince = 0;
   /** The element in question, and where the page was scrolled to when the app measured it. */
   let measured: Measured = { rect: undefined, x: 0, y: 0 };
+  /** Until the last press is over. */
+  let pressed = Promise.resolve();
 
   const frame = create('div', { className: 'frame' });
   const ring = create('div', { className: 'ring' });
@@ -94,7 +96,9 @@ export function createOverlay(tell: (message: PageMessage) => void): Overlay {
     const made = create('button', { type: 'button', tabIndex: -1 });
     made.dataset.text = text;
     made.addEventListener('click', ({ isTrusted }) => {
-      if (isTrusted && view && !view.yielded) act();
+      if (!isTrusted || !view || view.yielded) return;
+      pressed = catchSecondClick(host);
+      act();
     });
     return made;
   }
@@ -137,7 +141,7 @@ export function createOverlay(tell: (message: PageMessage) => void): Overlay {
 
   return Object.freeze<Overlay>({
     host,
-    show(latest) {
+    async show(latest) {
       const { theme, locale, session, refusal, yielded } = latest;
       view = latest;
       const rect = session?.confirm?.rect ?? session?.current?.rect;
@@ -167,6 +171,7 @@ export function createOverlay(tell: (message: PageMessage) => void): Overlay {
       // It measures the card, which has no size while it cannot be seen.
       place();
       watchCard();
+      await pressed;
     },
     raise,
     remove() {
@@ -179,6 +184,20 @@ export function createOverlay(tell: (message: PageMessage) => void): Overlay {
 }
 
 const hasSettled = (since: number): boolean => performance.now() - since >= SETTLE_MS;
+
+/** People click twice. By then the button may be gone, and the page would get the second click. */
+function catchSecondClick(host: HTMLElement): Promise<void> {
+  const shield = create('div', { popover: 'manual' });
+  shield.style.cssText = 'all: initial; position: fixed; inset: 0; width: auto; height: auto';
+  host.after(shield);
+  shield.showPopover();
+  return new Promise((over) => {
+    setTimeout(() => {
+      shield.remove();
+      over();
+    }, SETTLE_MS);
+  });
+}
 
 interface Measured {
   readonly rect: ChromeRect | undefined;
@@ -195,16 +214,18 @@ function placeAll({ rect, x, y }: Measured, ring: HTMLElement, card: HTMLElement
     ring.style.width = `${box.width}px`;
     ring.style.height = `${box.height}px`;
   }
-  const { left, top } = cardPlace(box, card.offsetHeight);
+  const { left, top } = cardPlace(box, card);
   card.style.left = `${left}px`;
   card.style.top = `${top}px`;
 }
 
 /** Below the element, else above it; without one, over the bar. */
-function cardPlace(box: ChromeRect | undefined, height: number) {
-  const widest = innerWidth - CARD_WIDTH - GAP;
+function cardPlace(box: ChromeRect | undefined, card: HTMLElement) {
+  const { offsetWidth: width, offsetHeight: height } = card;
+  const { clientWidth } = document.documentElement;
+  const widest = clientWidth - width - GAP;
   const lowest = innerHeight - height - 80;
-  if (!box) return { left: (innerWidth - CARD_WIDTH) / 2, top: lowest };
+  if (!box) return { left: (clientWidth - width) / 2, top: lowest };
   const below = box.y + box.height + GAP;
   const above = box.y - height - GAP;
   const top = below <= lowest || above < GAP ? below : above;

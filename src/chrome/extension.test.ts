@@ -209,8 +209,13 @@ test('people see the agent at work, and only their own word counts', async (t) =
     await page.see('document.querySelector("input").focus()');
     await asks('Your name');
     await sleep(SETTLED_MS);
+    const pressedAt = performance.now();
     await person.clicks('允许这一次');
     await untilTold('confirm.answer allow-once');
+    // Until then the agent's mouse would meet what keeps a second click from the page.
+    await link.request('display.yield', { tabId, yielded: true });
+    assert.ok(performance.now() - pressedAt >= 400);
+    await link.request('display.yield', { tabId, yielded: false });
     assert.equal(await page.see('document.activeElement.name'), 'name');
   });
 
