@@ -1,5 +1,6 @@
 import type { Bilingual } from '../../../src/common/language.ts';
 import { find } from './dom.ts';
+import { createNotice } from './notice.ts';
 import { createRows, type Row } from './rows.ts';
 import { spoken } from './texts.ts';
 
@@ -18,11 +19,32 @@ const PERMISSIONS: Bilingual = { zh: '权限', en: 'Permissions' };
 const STATES: Readonly<Record<string, Bilingual>> = {
   connected: { zh: '已连接', en: 'Connected' },
   'extension-not-connected': {
-    zh: '在 chrome://extensions 中加载扩展文件夹',
-    en: 'Load the extension’s folder in chrome://extensions',
+    zh: '等待 Chrome 连接；还没有扩展的话，请在 chrome://extensions 中加载它的文件夹',
+    en: 'Waits for Chrome. If it lacks the extension, load its folder in chrome://extensions',
   },
   'host-missing': { zh: '未安装本地组件', en: 'The local component is not installed' },
 };
+/** Why it is not connected, where that is known. */
+const PROBLEMS: Readonly<Record<string, Bilingual>> = {
+  'not-designated-profile': {
+    zh: '打开的是另一个用户配置',
+    en: 'Another profile is open than the one in use',
+  },
+  'extension-outdated': {
+    zh: '在 chrome://extensions 中重新加载扩展',
+    en: 'Reload the extension in chrome://extensions',
+  },
+  'policy-blocked': {
+    zh: '你的组织不允许在 Chrome 中使用',
+    en: 'Your organisation does not allow it in Chrome',
+  },
+  'channel-unavailable': {
+    zh: '暂时无法连接，请重新启动 Orvane AI',
+    en: 'It cannot connect. Please restart Orvane AI',
+  },
+};
+const OTHER_PROFILE: Bilingual = { zh: '另一个 Chrome 用户配置', en: 'Another Chrome profile' };
+const FAILED: Bilingual = { zh: '没有成功，请再试一次', en: 'That did not work. Please try again' };
 const ANSWERS: Readonly<Record<string, Bilingual>> = {
   'allow-once': { zh: '允许这一次', en: 'Allow once' },
   'trust-site': { zh: '一直允许此网站', en: 'Always on this site' },
@@ -39,24 +61,27 @@ const CONTROLS: Readonly<Record<string, Bilingual>> = {
 export function showChrome(bridge: ChromeBridge, choice: BrowserChoice): void {
   const section = find('#chrome', HTMLElement);
   const rows = createRows();
-  section.replaceChildren(spoken('h2', TITLE), rows.element);
+  const { notice, trying } = createTrying();
+  section.replaceChildren(spoken('h2', TITLE), notice, rows.element);
 
   async function draw(): Promise<void> {
     const [status, chosen] = await Promise.all([bridge.status(), choice.get()]);
     const browser = chosen.ok ? chosen.choice.browser : 'builtin';
     const use = (wanted: string) =>
-      browser === wanted ? [] : [{ text: USE, act: () => choice.put({ browser: wanted }) }];
-    const state = status && STATES[status.state];
+      browser === wanted ? [] : [{ text: USE, act: trying(() => choice.put({ browser: wanted })) }];
+    const state = status && (PROBLEMS[status.problem ?? ''] ?? STATES[status.state]);
     const chrome: Row = {
       id: 'chrome',
       title: 'Chrome',
       state: browser === 'chrome' ? joined(IN_USE, state) : state,
       acts: [
         ...use('chrome'),
-        ...(status?.state === 'host-missing' ? [{ text: INSTALL, act: bridge.install }] : []),
+        ...(status?.state === 'host-missing'
+          ? [{ text: INSTALL, act: trying(bridge.install) }]
+          : []),
         ...(status?.state === 'connected'
-          ? [{ text: PERMISSIONS, act: bridge.openExtensionSettings }]
-          : [{ text: SHOW_FOLDER, act: bridge.revealExtensionDirectory }]),
+          ? [{ text: PERMISSIONS, act: trying(bridge.openExtensionSettings) }]
+          : [{ text: SHOW_FOLDER, act: trying(bridge.revealExtensionDirectory) }]),
       ],
     };
     const builtin: Row = {
@@ -65,11 +90,28 @@ export function showChrome(bridge: ChromeBridge, choice: BrowserChoice): void {
       state: browser === 'builtin' ? joined(IN_USE, BUILTIN) : BUILTIN,
       acts: use('builtin'),
     };
-    rows.show([builtin, chrome]);
+    const profiles = (status?.otherProfiles ?? []).map(({ profileId, name, firstConnectedAt }) => ({
+      id: profileId,
+      title: name ?? 'Chrome',
+      state: OTHER_PROFILE,
+      about: firstConnectedAt ? new Date(firstConnectedAt).toLocaleString() : undefined,
+      acts: [{ text: USE, act: trying(() => bridge.switchProfile(profileId)) }],
+    }));
+    rows.show([builtin, chrome, ...profiles]);
   }
   bridge.onChange(() => void draw());
   choice.onChange(() => void draw());
   void draw();
+}
+
+/** Says so when something that the person has pressed did not come to be. */
+function createTrying() {
+  const { notice, tell } = createNotice();
+  const trying = (act: () => Promise<{ readonly ok: boolean }>) => async () => {
+    tell();
+    if (!(await act()).ok) tell(FAILED);
+  };
+  return { notice, trying };
 }
 
 function joined(first: Bilingual, second: Bilingual | undefined): Bilingual {
@@ -80,7 +122,8 @@ function joined(first: Bilingual, second: Bilingual | undefined): Bilingual {
 /** Above the next question: what the agent waits for in Chrome. */
 export function showChromeWaits(confirm: ChromeConfirm): void {
   const rows = createRows();
-  find('#chrome-waits', HTMLElement).replaceChildren(rows.element);
+  const { notice, trying } = createTrying();
+  find('#chrome-waits', HTMLElement).replaceChildren(notice, rows.element);
 
   async function draw(): Promise<void> {
     const { pending, paused } = await confirm.state();
@@ -99,7 +142,7 @@ export function showChromeWaits(confirm: ChromeConfirm): void {
       state: PAUSED,
       acts: Object.entries(CONTROLS).map(([action, words]) => ({
         text: words,
-        act: () => confirm.control(sessionId, action),
+        act: trying(() => confirm.control(sessionId, action)),
       })),
     }));
     rows.show([...questions, ...pauses]);
