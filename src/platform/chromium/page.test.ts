@@ -223,7 +223,7 @@ test('a frame cannot put a page of its own in the place of the page around it', 
   t.after(mouse.close);
   const middle = { x: 40, y: 40, button: 'left', clickCount: 1 };
   const blob = `URL.createObjectURL(new Blob(['<h1>Sign in</h1>'], { type: 'text/html' }))`;
-  for (made of [blob, `'about:blank'`]) {
+  for (made of [blob, `'about:blank'`, `'about:srcdoc'`]) {
     const { length } = site.requests;
     await person.evaluate(`new Promise((resolve) => {
       document.body.innerHTML = '<iframe src="${other.origin}" style="all: unset">';

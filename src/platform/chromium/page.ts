@@ -183,10 +183,11 @@ export function createPage(options: PageOptions): OwnedPage {
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== frameId || navigation.loading()) return;
       const { address } = page;
-      // The browser's own error page is none of ours.
-      if (frame.unreachableUrl) navigation.clear();
+      const { url, unreachableUrl } = frame;
       // What needs no network asks nobody: any frame can lead the page around it there by a click.
-      else if (address && !/^https?:/.test(frame.url)) page.load(address).catch(() => {});
+      if (address && !/^https?:/.test(unreachableUrl ?? url)) page.load(address).catch(() => {});
+      // The browser's own error page is none of ours.
+      else if (unreachableUrl) navigation.clear();
     });
     view.onCrashed((loss) => {
       const { address } = page;
