@@ -20,7 +20,7 @@ export interface HostLink {
 /** The link of a connection, and how what arrives is handed to its listeners. */
 export function linkFor(
   socket: Socket,
-  callerOrigin: () => string | undefined,
+  callerOrigin: string | undefined,
   log: AgentBrowserLog,
 ): { readonly link: HostLink; readonly deliver: (value: unknown) => void } {
   const messages = createSignal<[unknown]>((error) =>
@@ -42,9 +42,7 @@ export function linkFor(
     get closed() {
       return closed;
     },
-    get callerOrigin() {
-      return callerOrigin();
-    },
+    callerOrigin,
   });
   return { link, deliver: messages.emit };
 }

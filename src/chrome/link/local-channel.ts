@@ -7,7 +7,7 @@ import { errorClassOf } from '../../common/errors.ts';
 import { unlessMissing } from '../../common/files.ts';
 import { parseJson } from '../../common/records.ts';
 import { type ChannelLocation, preparePrivateDirectory } from './channel-location.ts';
-import { CHROME_TO_NATIVE_LIMIT, FrameDecoder } from './frames.ts';
+import { CHROME_TO_NATIVE_LIMIT, encodeFrame, FrameDecoder } from './frames.ts';
 import { channelProof, type HostHello, isProof, newSecret, parseHostHello } from './handshake.ts';
 import { type HostLink, linkFor } from './host-link.ts';
 
@@ -84,8 +84,8 @@ function welcome(socket: Socket, secret: string, { onHost, log }: LocalChannelOp
   const decoder = new FrameDecoder(CHROME_TO_NATIVE_LIMIT);
   const challenge = newSecret();
   let hello: HostHello | undefined;
-  let proven = false;
-  const { link, deliver } = linkFor(socket, () => hello?.callerOrigin, log);
+  /** Once the other end has proved itself. */
+  let deliver: ((value: unknown) => void) | undefined;
 
   function refuse(why: string, errorClass?: string): void {
     log(why, errorClass);
@@ -94,21 +94,22 @@ function welcome(socket: Socket, secret: string, { onHost, log }: LocalChannelOp
 
   function take(body: Buffer): void {
     const message = parseJson(body.toString());
-    if (proven) {
+    if (deliver) {
       if (message) deliver(message.value);
       else log('host sent a frame that is not JSON');
     } else if (!hello) {
       hello = parseHostHello(message?.value);
       if (hello) {
         const proof = channelProof(secret, 'desk', hello.challenge);
-        link.send({ type: 'desk-proof', proof, challenge });
+        socket.write(encodeFrame({ type: 'desk-proof', proof, challenge }));
       } else {
         refuse('rejected a host without a valid hello');
       }
     } else if (isProof(message?.value, secret, 'host', challenge)) {
-      proven = true;
       clearTimeout(timer);
-      onHost(link);
+      const host = linkFor(socket, hello.callerOrigin, log);
+      deliver = host.deliver;
+      onHost(host.link);
     } else {
       refuse('rejected a host without the channel secret');
     }

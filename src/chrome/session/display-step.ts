@@ -34,7 +34,7 @@ export function displayStep(tool: string, values: Arguments): ChromeDisplayStep 
 }
 
 /** The rows that were asked for, counted from 1. The table may have fewer. */
-export function tableRows({ offset = 0, limit = DEFAULT_TABLE_PAGE_ROWS }: Arguments) {
+function tableRows({ offset = 0, limit = DEFAULT_TABLE_PAGE_ROWS }: Arguments) {
   if (!isCount(offset) || !isCount(limit)) return undefined;
   if (limit < 1 || limit > MAX_TABLE_PAGE_ROWS) return undefined;
   return { first: offset + 1, last: offset + limit };

@@ -9,7 +9,7 @@ export interface ExtensionDeskConfig {
   readonly environment: string;
 }
 
-export const CHROME_EXTENSION_CONFIG_FILE = 'desk-config.json';
+const CHROME_EXTENSION_CONFIG_FILE = 'desk-config.json';
 
 /**
  * Brings the folder that the person loads in Chrome to what comes with the app. Answers the paths that
