@@ -305,10 +305,15 @@ test('people put their assistants into the workspace, and lose nothing of their 
     );
   });
 
-  await t.test('a skill that was deleted in the market is published again', async () => {
+  await t.test('skills that were deleted in the market are published again', async () => {
+    writeFiles(join(directory, 'harness', 'skills', 'discounts'), {
+      'SKILL.md': '---\nname: discounts\ndescription: Who gets them\n---\n',
+    });
+    await save({ id, skillNames: ['quote-rules', 'discounts'] });
+    assert.equal((await run(id)).kind, 'ok');
     market.skills.clear();
     assert.equal((await run(id)).reason, 'invalid-reference');
     assert.equal((await run(id)).kind, 'ok');
-    assert.equal(market.skills.size, 1);
+    assert.equal(market.skills.size, 2);
   });
 });

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { basename } from 'node:path';
 import { errorClassOf } from '../../common/errors.ts';
+import { oneForEach } from '../../common/one-for-each.ts';
 import { paced } from '../../common/paced.ts';
-import { createQueue, type Queue } from '../../common/queue.ts';
+import { createQueue } from '../../common/queue.ts';
 import type { DirectUploadResult, DirectUploads } from '../contracts.ts';
 import type {
   MyFileNode,
@@ -73,7 +74,7 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
   let entries: readonly Entry[] = [];
   const direct = new Set<Entry>();
   /** By the file that gets a new version. The server knows of one at a time, under the file's own id. */
-  const turns = new Map<string, Queue>();
+  let turnOf = oneForEach(createQueue);
   let discarded = new AbortController();
 
   const snapshot = (): UploadsSnapshot => ({ uploads: entries.map(({ view }) => view) });
@@ -171,12 +172,6 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
     return outcome;
   }
 
-  function turnOf(id: string): Queue {
-    const turn = turns.get(id) ?? createQueue();
-    turns.set(id, turn);
-    return turn;
-  }
-
   /** How the person sees the end of a run. */
   function endOf(entry: Entry, outcome: Exclude<UploadOutcome, { kind: 'unwanted' }>): Change {
     if (outcome.kind === 'done') {
@@ -255,7 +250,7 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
 
     discard() {
       room.forget();
-      turns.clear();
+      turnOf = oneForEach(createQueue);
       discarded.abort();
       discarded = new AbortController();
       if (entries.length === 0) return;

@@ -200,6 +200,7 @@ function startAssistantUpload(
     links: createUploadLinks(house.userData, uploadLog),
     client: createWorkspaceAssistantsWriteClient(access),
     publish: createSkillPublishClient(access),
+    market: createSkillMarketClient(access),
     materials: { teamSpace, myFiles: myFiles.materials },
     session,
     // A server on this computer needs no network.

@@ -4,6 +4,7 @@ import { basename, dirname, join, resolve } from 'node:path';
 import { replace } from '../../common/atomic.ts';
 import { describeError } from '../../common/errors.ts';
 import { exists, removeTree } from '../../common/files.ts';
+import { oneForEach } from '../../common/one-for-each.ts';
 import { createQueue, type Queue } from '../../common/queue.ts';
 import { isSha256, sha256Of } from '../../common/sha256.ts';
 import { skillContentHash } from '../archives/content-hash.ts';
@@ -37,18 +38,20 @@ export class ManagedSkillInstallError extends Error {
   }
 }
 
-/** Whoever changes a records file waits for those before them, also of another store over it. */
-const mutationQueues = new Map<string, Queue>();
+/** Whoever changes what is installed waits for those before them, also of another store there. */
+const mutationQueueOf = oneForEach(createQueue);
 
 /** The market skills on this computer, in the harness's home, where the agent finds them. */
 export class PlivexManagedSkillStore {
   readonly #recordsPath: string;
   readonly #skillsRoot: string;
+  readonly #inTurn: Queue;
 
   constructor(harnessHome: string) {
     const store = resolve(harnessHome, STORE_DIRECTORY);
     this.#recordsPath = join(store, RECORDS_FILE);
     this.#skillsRoot = join(store, SKILLS_DIRECTORY);
+    this.#inTurn = mutationQueueOf(process.platform === 'win32' ? store.toLowerCase() : store);
   }
 
   async list(): Promise<readonly ManagedSkillRecord[]> {
@@ -64,20 +67,12 @@ export class PlivexManagedSkillStore {
    * `ManagedSkillInstallError` for what the bundle or the place is to blame for.
    */
   install(input: ManagedSkillInstall): Promise<ManagedSkillRecord> {
-    return this.#serialized(() => this.#installNow(input));
+    return this.#inTurn(() => this.#installNow(input));
   }
 
   /** Answers whether it was installed. */
   uninstall(skillId: string): Promise<boolean> {
-    return this.#serialized(() => this.#uninstallNow(skillId));
-  }
-
-  #serialized<Result>(work: () => Promise<Result>): Promise<Result> {
-    const path = this.#recordsPath;
-    const key = process.platform === 'win32' ? path.toLowerCase() : path;
-    const queue = mutationQueues.get(key) ?? createQueue();
-    mutationQueues.set(key, queue);
-    return queue(work);
+    return this.#inTurn(() => this.#uninstallNow(skillId));
   }
 
   async #installNow(input: ManagedSkillInstall): Promise<ManagedSkillRecord> {

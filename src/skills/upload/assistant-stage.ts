@@ -44,8 +44,7 @@ export async function writeAssistant(
   if (written.kind !== 'ok') {
     if (!target && REFUSED.includes(written.kind)) await links.setPendingCreate(slug, assistantId);
     if (written.kind === 'invalid-reference' && written.reference.kind === 'skill') {
-      // If it came from here, it is published again the next time.
-      await links.forgetPublishedSkill(slug, written.reference.id);
+      await forgetDeletedSkills(options, slug, skills, written.reference.id);
     }
     const { kind: reason, ...details } = written;
     return { reason, ...details };
@@ -57,6 +56,21 @@ export async function writeAssistant(
   if (isNew) await links.setPendingCreate(slug, assistantId);
   tell('assistant', 1, 1);
   return { workspaceAssistantId, created: isNew };
+}
+
+/** If they came from here, they are published again the next time. The server names only one of them. */
+async function forgetDeletedSkills(
+  { market, links }: UploadRunOptions,
+  slug: string,
+  ids: readonly string[],
+  named: string,
+): Promise<void> {
+  await Promise.all(
+    ids.map(async (id) => {
+      const isGone = id === named || (await market.detail(id)).kind === 'not-found';
+      if (isGone) await links.forgetPublishedSkill(slug, id);
+    }),
+  );
 }
 
 /** Answers that leave no doubt: nothing was created. */

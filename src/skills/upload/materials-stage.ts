@@ -1,7 +1,7 @@
 import { toWorkspaceAssistantId } from '../assistants/records.ts';
 import { lostCreate } from './lost-create.ts';
 import type { StageFailure } from './records.ts';
-import type { UploadRun, UploadRunOptions } from './run.ts';
+import type { UploadMemory, UploadRun, UploadRunOptions } from './run.ts';
 import { type MaterialToSend, sendMaterials } from './send-materials.ts';
 import { materialKey } from './source-record.ts';
 import type { AssistantMaterial } from './write-client.ts';
@@ -14,7 +14,7 @@ export interface CopiedMaterials {
 }
 
 export async function copyMaterials(
-  options: UploadRunOptions,
+  options: UploadRunOptions & Pick<UploadMemory, 'foldersOf'>,
   run: UploadRun,
 ): Promise<CopiedMaterials | StageFailure> {
   const { links } = options;
@@ -34,11 +34,15 @@ export async function copyMaterials(
   tell('materials', done, total);
   if (toSend.length > 0) {
     let link = run.link;
+    const inUse = await materialsInUse(options, run);
+    const ownFolders = options.foldersOf(assistantId);
+    for (const id of inUse?.own ?? []) ownFolders.add(id);
     const failure = await sendMaterials(toSend, {
       spaces: options.materials,
       assistantName: record.name,
       link,
-      others: await othersMaterials(options, run),
+      ownFolders,
+      others: inUse?.others,
       isStillSignedIn,
       onFileSent: () => tell('materials', ++done, total),
       async onSent(key, nodeId) {
@@ -63,11 +67,19 @@ export async function copyMaterials(
   return { materials, nodes };
 }
 
-/** Nothing when the list of the workspace's assistants cannot be had now. */
-async function othersMaterials(
+interface MaterialsInUse {
+  readonly own: readonly string[];
+  readonly others: ReadonlySet<string>;
+}
+
+/**
+ * What this assistant, and all others, have in Team Space. Nothing when the list of the workspace's
+ * assistants cannot be had now.
+ */
+async function materialsInUse(
   options: UploadRunOptions,
   run: UploadRun,
-): Promise<ReadonlySet<string> | undefined> {
+): Promise<MaterialsInUse | undefined> {
   const { links, refreshWorkspace, readWorkspaceAssistants } = options;
   const { plan, link } = run;
   const refreshed = await refreshWorkspace();
@@ -75,13 +87,14 @@ async function othersMaterials(
   if (refreshed.kind !== 'updated' || read.kind !== 'present') return undefined;
   // The one that nobody has heard of has this one's materials, too: they are not to be sent again.
   const lost = await lostCreate(options, run);
-  const own = [link?.workspaceAssistantId, lost.kind === 'found' ? lost.target.id : undefined]
+  const ids = [link?.workspaceAssistantId, lost.kind === 'found' ? lost.target.id : undefined]
     .filter((id) => id !== undefined)
     .map(toWorkspaceAssistantId);
-  const shared = read.cache.assistants.filter(({ id }) => !own.includes(id));
-  const others = await links.others(plan.workspace, plan.assistantId);
-  return new Set([
-    ...others.flatMap(({ materials }) => [...materials.values()]),
-    ...shared.flatMap(({ materials }) => materials.map(({ ref }) => ref)),
-  ]);
+  const refsOf = (isOwn: boolean) =>
+    read.cache.assistants
+      .filter(({ id }) => ids.includes(id) === isOwn)
+      .flatMap(({ materials }) => materials.map(({ ref }) => ref));
+  const here = await links.others(plan.workspace, plan.assistantId);
+  const recorded = here.flatMap(({ materials }) => [...materials.values()]);
+  return { own: refsOf(true), others: new Set([...recorded, ...refsOf(false)]) };
 }

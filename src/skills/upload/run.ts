@@ -1,6 +1,7 @@
 import { describeError } from '../../common/errors.ts';
 import type { Queue } from '../../common/queue.ts';
 import type { WorkspaceAssistantsRefresh } from '../assistants/service.ts';
+import type { SkillMarketClient } from '../market/client.ts';
 import { writeAssistant } from './assistant-stage.ts';
 import type { SkillCategory } from './categories.ts';
 import { copyMaterials } from './materials-stage.ts';
@@ -28,7 +29,16 @@ export interface UploadRunOptions extends UploadPlannerOptions {
   readonly client: AssistantsWriteClient;
   readonly materials: UploadSpaces;
   readonly publish: SkillPublisher;
+  readonly market: Pick<SkillMarketClient, 'detail'>;
   readonly refreshWorkspace: () => Promise<WorkspaceAssistantsRefresh>;
+}
+
+/** What one run leaves for the next, until the app ends. */
+export interface UploadMemory {
+  /** By the name of the assistant's folder in Team Space. */
+  readonly queueOf: (folderName: string) => Queue;
+  /** By the assistant's id: folders there that are its own, also when no upload of it was ever done. */
+  readonly foldersOf: (assistantId: string) => Set<string>;
 }
 
 /** What all stages of a run go by. */
@@ -39,7 +49,7 @@ export interface UploadRun extends PreparedUpload {
 
 /** Does what the person has agreed to, if it still is what there is to do. */
 export async function runUpload(
-  options: UploadRunOptions & { readonly queueOf: (folderName: string) => Queue },
+  options: UploadRunOptions & UploadMemory,
   request: UploadRunRequest,
   onProgress: (progress: UploadProgress) => void,
 ): Promise<UploadRunResult> {

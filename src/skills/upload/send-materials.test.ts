@@ -17,7 +17,11 @@ function start(nodes: readonly Partial<MyFileNode>[] = []) {
   const refusals: UploadFailure[] = [];
   const state = { signedIn: true, files: 0 };
 
-  const send = (others?: readonly string[], materials: Record<string, string> = {}) =>
+  const send = (
+    others?: readonly string[],
+    materials: Record<string, string> = {},
+    ownFolders: readonly string[] = [],
+  ) =>
     sendMaterials(
       [
         {
@@ -64,6 +68,7 @@ function start(nodes: readonly Partial<MyFileNode>[] = []) {
           ...{ workspaceAssistantId: 'a1', contentUpdatedAt: null, uploadedAt: 1 },
           materials: new Map(Object.entries(materials)),
         },
+        ownFolders: new Set(ownFolders),
         others: others && new Set(others),
         isStillSignedIn: () => state.signedIn,
         onFileSent() {
@@ -93,15 +98,17 @@ test('what was sent before is replaced, and what has changed there meanwhile sta
   assert.equal(state.files, 2);
 });
 
-test('a folder of the same name is only taken when it is known to be nobody else’s', async () => {
-  const nodes = [...HOME, folder('other', 'home', 'prices')];
-  for (const [others, made] of [
-    [[], []],
-    [['other'], ['make home/prices (2)']],
-    [undefined, ['make home/prices (2)']],
+test('a folder of the same name is only taken when it is known to be this assistant’s alone', async () => {
+  const nodes = [...HOME, folder('found', 'home', 'prices')];
+  for (const [own, others, made] of [
+    [['found'], [], []],
+    // A colleague's upload may be filling it at this moment.
+    [[], [], ['make home/prices (2)']],
+    [['found'], ['found'], ['make home/prices (2)']],
+    [['found'], undefined, ['make home/prices (2)']],
   ] as const) {
     const { send, done } = start(nodes);
-    assert.equal(await send(others), undefined);
+    assert.equal(await send(others, {}, own), undefined);
     assert.deepEqual(
       done.filter((step) => step.startsWith('make')),
       made,

@@ -30,6 +30,11 @@ export interface SendMaterialsOptions {
   readonly spaces: UploadSpaces;
   readonly assistantName: string;
   readonly link: UploadLink | undefined;
+  /**
+   * The only folders that are found by their names: any other may be one that a colleague's upload is
+   * just filling. Those that are made are added.
+   */
+  readonly ownFolders: Set<string>;
   /** What other assistants have among their materials, and is not ours to change. Absent: nobody knows. */
   readonly others: ReadonlySet<string> | undefined;
   readonly isStillSignedIn: () => boolean;
@@ -87,7 +92,7 @@ async function send(
   materials: readonly MaterialToSend[],
   options: SendMaterialsOptions,
 ): Promise<void> {
-  const { assistantName, link, others, onFileSent, onSent } = options;
+  const { assistantName, link, ownFolders, others, onFileSent, onSent } = options;
   const spaces = whileSignedIn(options);
   const { teamSpace } = spaces;
   const answer = await teamSpace.list();
@@ -96,47 +101,46 @@ async function send(
   const folders = { tree, createFolder: teamSpace.createFolder };
   const root = await folderIn(folders, null, UPLOAD_MATERIALS_FOLDER, UPLOAD_MATERIALS_FOLDER);
   const homeName = folderSegment(assistantName);
-  const home = await folderIn(
-    folders,
-    root.id,
-    homeName,
-    assistantName,
-    ({ id }) => !others?.has(id),
-  );
+  const isNoMaterial = ({ id }: MyFileNode) => !others?.has(id);
+  const home = await folderIn(folders, root.id, homeName, assistantName, isNoMaterial);
   /** What lies in it may still be a colleague's, whose assistant has the same name. */
   const isFree = ({ id }: MyFileNode) => others?.has(id) === false;
-  const recorded = new Set(link?.materials.values());
+  const taken = new Set(link?.materials.values());
 
-  for (const { material, name, files } of materials) {
-    const key = materialKey(material);
-    const earlier = tree.get(link?.materials.get(key));
-    const sendOne = async (file: SurveyedFile, place: FilePlace, shownAs: string) => {
-      const node = await sendFile(spaces, file, place, shownAs);
-      tree.put(node);
-      onFileSent();
-      return node;
-    };
+  async function sendOne(
+    file: SurveyedFile,
+    place: FilePlace,
+    shownAs: string,
+  ): Promise<MyFileNode> {
+    const node = await sendFile(spaces, file, place, shownAs);
+    tree.put(node);
+    onFileSent();
+    return node;
+  }
 
-    if (material.kind === 'file') {
-      const [file] = files;
-      if (!file) throw new Stop('failed', name);
-      // The server may have named a colleague's file as the same one.
-      const mayReplace = earlier !== undefined && isFree(earlier);
-      const place = { folderId: home.id, name: folderSegment(name), earlier, mayReplace };
-      await onSent(key, (await sendOne(file, place, name)).id);
-      continue;
-    }
+  async function sendSingle(
+    { name, files: [file] }: MaterialToSend,
+    earlier: MyFileNode | undefined,
+  ): Promise<MyFileNode> {
+    if (!file) throw new Stop('failed', name);
+    // The server may have named a colleague's file as the same one.
+    const mayReplace = earlier !== undefined && isFree(earlier);
+    const place = { folderId: home.id, name: folderSegment(name), earlier, mayReplace };
+    return sendOne(file, place, name);
+  }
+
+  async function sendFolder(
+    { name, files }: MaterialToSend,
+    earlier: MyFileNode | undefined,
+  ): Promise<MyFileNode> {
     const isStillThere = earlier?.kind === 'folder' && earlier.parentId === home.id;
+    const mayUse = (node: MyFileNode) =>
+      ownFolders.has(node.id) && isFree(node) && !taken.has(node.id);
     const folder = isStillThere
       ? earlier
-      : await folderIn(
-          folders,
-          home.id,
-          folderSegment(name),
-          name,
-          (node) => isFree(node) && !recorded.has(node.id),
-        );
-    recorded.add(folder.id);
+      : await folderIn(folders, home.id, folderSegment(name), name, mayUse);
+    taken.add(folder.id);
+    ownFolders.add(folder.id);
     for (const file of files) {
       const shownAs = `${name}/${file.segments.join('/')}`;
       let parent = folder;
@@ -148,7 +152,14 @@ async function send(
       const place = { folderId: parent.id, name: free, earlier: node, mayReplace: true };
       await sendOne(file, place, shownAs);
     }
-    await onSent(key, folder.id);
+    return folder;
+  }
+
+  for (const each of materials) {
+    const key = materialKey(each.material);
+    const earlier = tree.get(link?.materials.get(key));
+    const sent = await (each.material.kind === 'file' ? sendSingle : sendFolder)(each, earlier);
+    await onSent(key, sent.id);
   }
 }
 

@@ -1,5 +1,6 @@
 import { describeError } from '../../common/errors.ts';
-import { createQueue, type Queue } from '../../common/queue.ts';
+import { oneForEach } from '../../common/one-for-each.ts';
+import { createQueue } from '../../common/queue.ts';
 import { isPlivexId, plivexAssistantIdOf } from '../assistants/records.ts';
 import { UploadLinksUnreadableError } from './links.ts';
 import { prepareUpload, signedInWorkspace } from './plan.ts';
@@ -9,7 +10,12 @@ import type {
   UploadProgress,
   UploadRunResult,
 } from './records.ts';
-import { runUpload, type UploadRunOptions, type UploadRunRequest } from './run.ts';
+import {
+  runUpload,
+  type UploadMemory,
+  type UploadRunOptions,
+  type UploadRunRequest,
+} from './run.ts';
 import { parseUploadSourceRecord } from './source-record.ts';
 
 /** Puts the person's own assistants into their workspace, with skills and materials. Never fails. */
@@ -37,14 +43,10 @@ export function createAssistantUpload(options: UploadRunOptions): AssistantUploa
   const { links, session, readRecord, readWorkspaceAssistants, log } = options;
   /** By the assistant's id. */
   const running = new Map<string, RunningUpload>();
-  /** By the name of the assistant's folder in Team Space. */
-  const queues = new Map<string, Queue>();
-
-  function queueOf(folderName: string): Queue {
-    const queue = queues.get(folderName) ?? createQueue();
-    queues.set(folderName, queue);
-    return queue;
-  }
+  const memory: UploadMemory = {
+    queueOf: oneForEach(createQueue),
+    foldersOf: oneForEach(() => new Set<string>()),
+  };
 
   async function runOnce(
     request: UploadRunRequest,
@@ -52,7 +54,7 @@ export function createAssistantUpload(options: UploadRunOptions): AssistantUploa
   ): Promise<UploadRunResult> {
     const { assistantId } = request;
     try {
-      return await runUpload({ ...options, queueOf }, request, onProgress);
+      return await runUpload({ ...options, ...memory }, request, onProgress);
     } catch (error) {
       if (error instanceof UploadLinksUnreadableError) {
         return { kind: 'failed', stage: 'plan', reason: 'links-unreadable' };

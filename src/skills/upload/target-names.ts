@@ -1,4 +1,5 @@
 import { extname } from 'node:path';
+import { oneForEach } from '../../common/one-for-each.ts';
 
 const MAX_NAME_LENGTH = 255;
 
@@ -28,13 +29,11 @@ export function freeName(name: string, isTaken: (name: string) => boolean): stri
  */
 export function createTargetNames(): (names: readonly string[]) => readonly string[] {
   /** By the place that they have here: what its entries are called there. */
-  const folders = new Map<string, Map<string, string>>();
+  const givenIn = oneForEach(() => new Map<string, string>());
 
   return (names) =>
     names.map((name, depth) => {
-      const place = names.slice(0, depth).join('\0');
-      const given = folders.get(place) ?? new Map<string, string>();
-      folders.set(place, given);
+      const given = givenIn(names.slice(0, depth).join('\0'));
       const taken = () => [...given.values()].map((other) => other.toLowerCase());
       const target =
         given.get(name) ?? freeName(folderSegment(name), (free) => taken().includes(free));
