@@ -297,7 +297,8 @@ test('before a write it is known what it would be done to, and whether it sends 
     submits: boolean,
     names: readonly string[],
   ])[] = [
-    ['click', 'inner', {}, true, ['Search now', 'Go', 'Go']],
+    ['click', 'inner', {}, true, ['Search now', 'Go']],
+    ['click', 'go', {}, true, ['Go', 'Search now']],
     ['click', 'plain', {}, false, ['Plain i']],
     ['click', 'icon', {}, false, ['i', 'Plain i']],
     ['click', 'alone', {}, false, ['Alone']],

@@ -30,6 +30,8 @@ export interface WriteTarget {
   readonly role: string;
   /** What stands there, when it has no name, as in most list items. */
   readonly name: string;
+  /** Which a person reads there, and has not written. A page can call it something else. */
+  readonly text: string;
   /** It takes a password or a verification code. */
   readonly password: boolean;
   readonly submitsForm: boolean;
@@ -53,6 +55,7 @@ const NOTHING: WriteTarget = {
   identity: '',
   role: '',
   name: '',
+  text: '',
   password: false,
   submitsForm: false,
   submitter: '',
@@ -99,13 +102,13 @@ export async function inspectWriteTarget(
   const mode = submitMode(write, values);
   const { loaderId } = await shownDocument(host, tab, signal);
   const { role, name } = accessibleNameIn(nodes);
-  const { text, ...facts } = await inspectElementOf(host, tab, element, mode, signal);
+  const facts = await inspectElementOf(host, tab, element, mode, signal);
   return {
     element,
     ...(!isKey && { ref: element.ref }),
     identity: `${loaderId} ${element.node}`,
     role,
-    name: name || text,
+    name: name || facts.text,
     ...facts,
   };
 }
@@ -127,11 +130,11 @@ export function confirmationTargetOf(
 export function keywordNamesOf(
   write: WriteAction,
   values: ActionArguments,
-  { name, field, submitter, control }: WriteTarget,
+  { name, text, field, submitter, control }: WriteTarget,
 ): readonly string[] {
   if (!writeNeedsInspection(write, values)) return [];
-  const own = write === 'type' || field ? [] : [name, control];
-  return [...own, submitter].filter((text) => text !== '');
+  const own = write === 'type' || field ? [] : [name, text, control];
+  return [...new Set([...own, submitter])].filter((label) => label !== '');
 }
 
 export async function focusedElement(
@@ -160,11 +163,7 @@ export async function elementToWrite(
 }
 
 /** What only the page can tell of an element. */
-interface ElementFacts
-  extends Pick<WriteTarget, 'password' | 'submitsForm' | 'submitter' | 'control' | 'field'> {
-  /** Which a person reads there, and has not written. */
-  readonly text: string;
-}
+type ElementFacts = Omit<WriteTarget, 'element' | 'ref' | 'identity' | 'role' | 'name'>;
 
 export async function inspectElementOf(
   host: PageHost,

@@ -46,9 +46,10 @@ function keywordIn(names: readonly string[], keywords: readonly string[]): strin
   return keywords.find((keyword) => folded.some((name) => name.includes(fold(keyword))));
 }
 
-/** Some pages part the characters of a button, as in "删 除". */
+/** Some pages part the characters of a button, as in "删 除", or hide by others that nobody sees. */
 function fold(text: string): string {
-  return text.normalize('NFKC').toLowerCase().replace(/\s+/g, '');
+  const unseen = /[\s\u2800\p{Default_Ignorable_Code_Point}]+/gu;
+  return text.normalize('NFKC').toLowerCase().replace(unseen, '');
 }
 
 /** For the log: neither names nor keywords. */

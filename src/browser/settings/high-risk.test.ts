@@ -70,6 +70,7 @@ test('an act is high-risk for reasons that a person can read', () => {
       'result=confirm reasons=keyword tier=unlisted',
     ],
     [{ ...plain, names: ['删 除'] }, {}, 'result=confirm reasons=keyword tier=unlisted'],
+    [{ ...plain, names: ['付\u200b款'] }, {}, 'result=confirm reasons=keyword tier=unlisted'],
   ];
   for (const [facts, changes, decision] of cases) {
     const settings = { ...DEFAULT_HIGH_RISK_SETTINGS, ...changes };

@@ -73,7 +73,7 @@ export function inspectElement(this: Element, mode: string | undefined, controls
   return {
     password: takesSecret(),
     field,
-    text: isRead ? labelOf(element) : '',
+    text: isRead ? element.textContent.slice(0, 2000) : '',
     control: labelOf(control),
     ...submission(),
   };
