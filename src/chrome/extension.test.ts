@@ -302,6 +302,17 @@ test('the agent does in the page what its person has agreed to there', async (t)
   await run('computer', { action: 'left_click', ref: refOf('button') });
   await person.sees('Hello, 小梅');
 
+  // The system's dialog for files would lie over whatever the person does.
+  let isHeldBack = false;
+  link.onEvent(({ data }) => {
+    isHeldBack ||= Object(data).method === 'Page.fileChooserOpened';
+  });
+  await person.evaluate(`document.querySelector('button').onclick = () => {
+    Object.assign(document.createElement('input'), { type: 'file' }).click();
+  }`);
+  await run('computer', { action: 'left_click', ref: refOf('button') });
+  await until('the dialog to be held back', () => isHeldBack);
+
   // What the person has made larger is in its pictures as the page counts it.
   await link.request('settings.open');
   await chrome.at('permissions.html').evaluate(`(async () => {

@@ -8,6 +8,7 @@ import {
   type ElementBox,
   type ElementRef,
   elementBox,
+  holdFileDialogs,
   nodeCommand,
   notInteractable,
   position,
@@ -78,7 +79,7 @@ export function createComputer(parts: ChromeWriterParts): ChromeWrite {
       const wanted = point ? await elementAt(write, point) : refOf(tab, values);
       const target = await authorize(write, { action: 'click', element: wanted });
       const element = target?.element ?? (await resolveElement(host, tab, wanted, signal));
-      await host.withoutOverlay(tab, signal, async () => {
+      await act(tab, signal, async () => {
         const box = point
           ? { ...point, width: 0, height: 0 }
           : await elementBox(host, tab, element, signal);
@@ -93,9 +94,26 @@ export function createComputer(parts: ChromeWriterParts): ChromeWrite {
         const how = { button, count, modifiers };
         await clickElement(host, tab, element, middleOf(box), how, signal);
       });
-      await host.settle(tab, signal);
       return done(tab, `${verb} ${point ? placeOf(point) : `element ${wanted.ref}`}`);
     };
+
+  /**
+   * Input that may set something off, up to what comes of it. When a page asks for files then, nobody
+   * chooses any: the dialog would lie over whatever the person does. They may have it at all other times.
+   */
+  async function act(
+    tab: ChromeTab,
+    signal: AbortSignal,
+    input: () => Promise<void>,
+  ): Promise<void> {
+    holdFileDialogs(tab, true);
+    try {
+      await host.withoutOverlay(tab, signal, input);
+      await host.settle(tab, signal);
+    } finally {
+      holdFileDialogs(tab, false);
+    }
+  }
 
   async function elementAt({ tab, signal }: WriteInChrome, point: Point): Promise<ElementRef> {
     const node = await host.withoutOverlay(tab, signal, () => nodeAt(host, tab, point, signal));
@@ -142,10 +160,9 @@ export function createComputer(parts: ChromeWriterParts): ChromeWrite {
       // Each is judged on the page that the one before has left.
       const step = { action: 'press_key', key: word, input: word, refusePassword: true } as const;
       const target = await authorize(write, step);
-      await host.withoutOverlay(tab, signal, () =>
-        pressKey(host, tab, target ?? {}, press, signal),
-      );
-      if (press.key === 'Enter' || press.key === ' ') await host.settle(tab, signal);
+      const input = () => pressKey(host, tab, target ?? {}, press, signal);
+      const isLikeClick = press.key === 'Enter' || press.key === ' ';
+      await (isLikeClick ? act(tab, signal, input) : host.withoutOverlay(tab, signal, input));
     }
     await host.settle(tab, signal);
     const words = keys.map(({ word }) => word).join(' ');

@@ -25,9 +25,14 @@ after(pages.end);
 /** The agent at a real page, with a person who answers by the test. */
 async function atWork(html: string, tier?: SiteRule['tier']) {
   const page = await pages.open(html);
+  const { signal } = new AbortController();
   const url = String(await page.evaluate('location.href'));
   const { refs } = page.tab;
-  const tab = { tabId: 1, sessionId: 's', url, title: '', refs } as unknown as ChromeTab;
+  const cdp = {
+    send: (_target: string, method: string, parameters: object) =>
+      page.host.command(page.tab, method, parameters, signal),
+  };
+  const tab = { tabId: 1, sessionId: 's', url, title: '', refs, cdp } as unknown as ChromeTab;
   const log = () => {};
   const rules: SiteRule[] = tier
     ? [{ pattern: urlHost(url), tier, source: { kind: 'manual', at: 1 }, updatedAt: 1 }]
@@ -60,7 +65,6 @@ async function atWork(html: string, tier?: SiteRule['tier']) {
     log,
   });
   const caller: ChromeCaller = { sessionId: 's', automation: false };
-  const { signal } = new AbortController();
   return {
     page,
     broker,
