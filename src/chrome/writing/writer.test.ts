@@ -134,6 +134,7 @@ test('a click in a picture of the page reaches what is seen there, however far d
 test('text and keys go to the field that has the focus, and never to one for passwords', async () => {
   const { page, refTo, computer, formInput } = await atWork(
     `<input id=name><input id=secret type=password><input id=tick type=checkbox>
+     <input id=loud type=range><input id=day type=date value="2027-01-01">
      <select id=size><option>S<option>M</select><button id=other>Other</button>`,
     'operate',
   );
@@ -152,11 +153,12 @@ test('text and keys go to the field that has the focus, and never to one for pas
   assert.match(Object(await set('name_', 'x')).done, /^Set e\d+ to "x"$/);
   await set('tick', true);
   await set('size', ['M']);
-  assert.deepEqual(await page.evaluate('[name_.value, tick.checked, size.value]'), [
-    'x',
-    true,
-    'M',
-  ]);
+  await set('loud', 70);
+  await assert.rejects(set('day', 'tomorrow'), { code: 'not-interactable' });
+  assert.deepEqual(
+    await page.evaluate('[name_.value, tick.checked, size.value, loud.value, day.value]'),
+    ['x', true, 'M', '70', '2027-01-01'],
+  );
   await assert.rejects(set('secret', 'x'), { code: 'password-field' });
   await assert.rejects(set('other', 'x'), { code: 'not-interactable' });
   assert.equal(await page.evaluate('secret.value'), '');

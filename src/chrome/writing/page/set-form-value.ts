@@ -16,9 +16,13 @@ export function setFormValue(this: HTMLElement, value: unknown) {
   const text = String(value);
   this.focus();
   if (this instanceof HTMLInputElement || this instanceof HTMLTextAreaElement) {
-    // The page may have put a setter of its own on the element, by which it tells itself from others.
-    const own = this instanceof HTMLInputElement ? HTMLInputElement : HTMLTextAreaElement;
-    Object.getOwnPropertyDescriptor(own.prototype, 'value')?.set?.call(this, text);
+    const before = this.value;
+    this.value = text;
+    // A field for dates or numbers does not take every text, and would lose what it had.
+    if (text !== '' && this.value === '') {
+      this.value = before;
+      return undefined;
+    }
     fire();
     return this.value;
   }
