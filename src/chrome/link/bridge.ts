@@ -14,15 +14,14 @@ import {
   rejected,
   welcome,
 } from './messages.ts';
-import {
-  type ChromeBridgeInstallResult,
-  type ChromeBridgeProblem,
-  type ChromeBridgeStatus,
-  type ChromeBridgeSwitchResult,
-  type ChromePolicyFinding,
-  type ChromeProfileInfo,
-  type ExtensionCopy,
-  normalizeChromeProfileName,
+import { createChromeProfiles } from './profiles.ts';
+import type {
+  ChromeBridgeInstallResult,
+  ChromeBridgeProblem,
+  ChromeBridgeStatus,
+  ChromeBridgeSwitchResult,
+  ChromePolicyFinding,
+  ExtensionCopy,
 } from './status.ts';
 
 /** Whether Chrome finds our program: "stale" is there, but as an older version has left it. */
@@ -67,23 +66,20 @@ export interface ChromeBridge extends ChromeConnections {
 const HELLO_MS = 10_000;
 /** Two copies that have both been there within this time are both switched on. */
 const BOTH_COPIES_MS = 120_000;
-const MAX_OTHER_PROFILES = 4;
 
 export function createChromeBridge(options: ChromeBridgeOptions): ChromeBridge {
-  const { extensionIds, installation, designation, log } = options;
+  const { extensionIds, installation, log } = options;
   const listenerFailed = (kind: string) => (error: unknown) =>
     log(`${kind} listener failed`, errorClassOf(error));
   const statusChanged = createSignal<[ChromeBridgeStatus]>(listenerFailed('status'));
   const connected = createSignal<[ChromeConnection]>(listenerFailed('connection'));
 
+  const profiles = createChromeProfiles(options.designation, log);
   const links = new Set<HostLink>();
   const helloAt = new Map<ExtensionCopy, number>();
   let active: { readonly link: HostLink; readonly connection: ChromeConnection } | undefined;
   let registration: 'missing' | 'installed' | 'unsupported' = 'missing';
   let policy: readonly ChromePolicyFinding[] = [];
-  let designated: ChromeProfileInfo | undefined;
-  /** The latest last. */
-  let others: readonly ChromeProfileInfo[] = [];
   let channelUnavailable = false;
   let outdated = false;
   /** Another profile was sent away since the last connection. */
@@ -93,6 +89,7 @@ export function createChromeBridge(options: ChromeBridgeOptions): ChromeBridge {
   function status(): ChromeBridgeStatus {
     const { extensionDirectory, hostName } = options;
     const { offline, store } = extensionIds;
+    const { designated, others } = profiles;
     const found = problem();
     return {
       state: active
@@ -131,18 +128,6 @@ export function createChromeBridge(options: ChromeBridgeOptions): ChromeBridge {
     if (text === announced) return;
     announced = text;
     statusChanged.emit(present);
-  }
-
-  function designate(profile: ChromeProfileInfo): void {
-    designated = profile;
-    designation
-      .save(profile)
-      .catch((error) => log('could not save the designated Chrome profile', errorClassOf(error)));
-  }
-
-  function setAside(profile: ChromeProfileInfo): void {
-    const rest = others.filter(({ profileId }) => profileId !== profile.profileId);
-    others = [...rest, profile].slice(-MAX_OTHER_PROFILES);
   }
 
   function acceptHost(link: HostLink): void {
@@ -206,23 +191,16 @@ export function createChromeBridge(options: ChromeBridgeOptions): ChromeBridge {
       outdated = true;
       return { reason: 'extension-outdated' };
     }
-    if (designated && designated.profileId !== profileId) {
-      log('refused a Chrome profile that is not the designated one');
-      const known = others.find((other) => other.profileId === profileId);
-      setAside(known ?? { profileId, firstConnectedAt: Date.now(), copy });
+    if (!profiles.admit(profileId, copy)) {
       refusedProfile = true;
-      const { copy: otherCopy = 'offline' } = designated;
+      const otherCopy = profiles.designated?.copy ?? 'offline';
       return { reason: 'busy', ...(otherCopy !== copy && { otherCopy }) };
     }
     return { chromeVersion, extensionVersion, profileId, copy };
   }
 
   function take(link: HostLink, info: ChromeConnectionInfo): void {
-    const { chromeVersion, extensionVersion, profileId, copy } = info;
-    if (!designated) log('the first Chrome profile to connect is now the designated one');
-    if (!designated?.firstConnectedAt || !designated.copy) {
-      designate({ profileId, firstConnectedAt: Date.now(), copy, ...designated });
-    }
+    const { chromeVersion, extensionVersion, copy } = info;
     if (active) {
       log('the designated Chrome profile connected again; replacing its old link');
       const { link: old } = active;
@@ -263,33 +241,19 @@ export function createChromeBridge(options: ChromeBridgeOptions): ChromeBridge {
   return Object.freeze<ChromeBridge>({
     acceptHost,
     async restore() {
-      try {
-        designated = (await designation.load()) ?? designated;
-      } catch (error) {
-        log('could not read the designated Chrome profile', errorClassOf(error));
-      }
+      await profiles.restore();
       announce();
     },
     switchProfile(profileId) {
-      const chosen = others.find((other) => other.profileId === profileId);
-      if (!chosen) return { ok: false, code: 'unknown-profile' };
-      others = others.filter((other) => other !== chosen);
-      if (designated) setAside(designated);
-      designate(chosen);
+      if (!profiles.switchTo(profileId)) return { ok: false, code: 'unknown-profile' };
       refusedProfile = false;
-      log('the designated Chrome profile was switched');
       active?.link.close();
       announce();
       return { ok: true, status: status() };
     },
-    renameProfile(profileId, wanted) {
-      if (!designated || designated.profileId !== profileId)
-        return { ok: false, code: 'unknown-profile' };
-      const name = normalizeChromeProfileName(wanted);
-      if (name === undefined) return { ok: false, code: 'invalid-name' };
-      const { name: _, ...unnamed } = designated;
-      designate({ ...unnamed, ...(name && { name }) });
-      log('the designated Chrome profile was renamed');
+    renameProfile(profileId, name) {
+      const code = profiles.rename(profileId, name);
+      if (code) return { ok: false, code };
       announce();
       return { ok: true, status: status() };
     },
