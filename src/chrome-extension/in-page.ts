@@ -27,12 +27,15 @@ function begin(): void {
     await overlay?.show(view);
     if (!ended.signal.aborted) tell({ kind: 'shown', number: view.number });
   });
-  port.onDisconnect.addListener(() => {
+  function end(): void {
     clearInterval(raising);
     overlay?.remove();
     ended.abort();
     globalThis.orvaneInPage = undefined;
-  });
+  }
+  port.onDisconnect.addListener(end);
+  // One that the person comes back to is as it was when they left it, but for the port.
+  addEventListener('pagehide', end, { signal: ended.signal });
 
   function hear(event: Event): void {
     if (!event.isTrusted || (event instanceof KeyboardEvent && HELD_KEYS.has(event.key))) return;

@@ -258,7 +258,12 @@ test('people see the agent at work, and only their own word counts', async (t) =
 
   await t.test('nothing stays when the agent has gone', async () => {
     await link.request('display.sync', { theme: 'light', locale: 'zh', sessions: [] });
-    await until('the end', () => page.see('!document.querySelector("#orvane-ai-work")'));
+    const isFree = () => page.see('!document.querySelector("#orvane-ai-work")');
+    await until('the end', isFree);
+    // Chrome has kept the page before as it was left.
+    await page.see('history.back()');
+    await until('the page before', () => page.see('location.search === ""'));
+    assert.equal(await isFree(), true);
   });
 });
 
