@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createSignal } from '../../common/signal.ts';
-import type { ChromeConnection, ChromeEvent } from '../connection.ts';
+import type { ChromeConnection } from '../connection.ts';
+import { createTestConnection } from '../test-connection.ts';
 import { createChromeDisplayLink, parseChromeDisplayEvent } from './display-link.ts';
 
 const fail = (error: unknown) => {
@@ -12,18 +13,12 @@ const settled = () => new Promise(setImmediate);
 test('the extension is told of many changes at once, and heard until it goes', async (t) => {
   const changed = createSignal<[]>(fail);
   const connected = createSignal<[ChromeConnection]>(fail);
-  const events = createSignal<[ChromeEvent]>(fail);
-  const closing = createSignal<[]>(fail);
   const sent: unknown[] = [];
   const told: string[] = [];
   let steps = 0;
   let current: ChromeConnection | undefined;
-  const connection = {
-    closed: false,
-    request: async (_: string, snapshot: unknown) => void sent.push(snapshot),
-    onEvent: events.subscribe,
-    onClose: closing.subscribe,
-  } as unknown as ChromeConnection;
+  const connect = () => createTestConnection({ 'display.sync': (snapshot) => sent.push(snapshot) });
+  const connection = connect();
   const stop = createChromeDisplayLink({
     connections: { current: () => current, onConnection: connected.subscribe },
     operations: {
@@ -46,11 +41,12 @@ test('the extension is told of many changes at once, and heard until it goes', a
   await settled();
   assert.deepEqual(sent, [{ theme: 'light', locale: 'zh', sessions: [], steps: 10 }]);
 
-  events.emit({ name: 'tabs.removed', data: { tabId: 7 } });
-  events.emit({ name: 'display.reveal', data: { sessionId: 's' } });
-  closing.emit();
+  connection.tells('tabs.removed', { tabId: 7 });
+  connection.tells('display.reveal', { sessionId: 's' });
+  connection.close();
   assert.deepEqual(told, ['removed 7', 'reveal', 'chrome-unavailable']);
   stop();
+  current = connect();
   changed.emit();
   await settled();
   assert.equal(sent.length, 1);
