@@ -119,16 +119,20 @@ test('what is done is what the person agreed to, or nothing', async () => {
   assert.equal(await page.evaluate('told'), 0);
 });
 
-test('a click in a picture of the page reaches what is seen there, however far down', async () => {
+test('a click in a picture of the page reaches what is seen there, also further down and in a frame', async () => {
   const { page, computer } = await atWork(
-    `<style>button { display: block; height: 40px }</style><body style="margin: 0"><script>
+    `<style>button, iframe { display: block; height: 40px }</style><body style="margin: 0"><script>
       for (let at = 0; at < 99; at += 1) document.write('<button onclick="told = ' + at + '">Add')
-    </script>`,
+    </script><iframe srcdoc="<button onclick='parent.told = event.isTrusted'>Add"></iframe>`,
     'operate',
   );
   await page.evaluate('scrollTo(0, 60)');
   await computer({ action: 'left_click', coordinate: [20, 30] });
   assert.equal(await page.evaluate('told'), 2);
+  await page.evaluate('scrollTo(0, 99 * 40 - 200)');
+  const top = await page.evaluate('document.querySelector("iframe").getBoundingClientRect().top');
+  await computer({ action: 'left_click', coordinate: [30, Number(top) + 20] });
+  assert.equal(await page.evaluate('told'), true);
 });
 
 test('text and keys go to the field that has the focus, and never to one for passwords', async () => {

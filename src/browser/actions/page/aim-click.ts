@@ -21,6 +21,22 @@ export function aimClick(this: Element, controls: string) {
   let arrived = this.matches('iframe, frame') || ('host' in root && root.host.shadowRoot !== root);
   let isPressed = false;
 
+  /** Those that the element is in, from the inside out. The mouse goes by the page around them all. */
+  const frames: Element[] = [];
+  for (let frame = defaultView?.frameElement; frame; ) {
+    frames.push(frame);
+    frame = frame.ownerDocument.defaultView?.frameElement;
+  }
+  const windows = [this, ...frames].map(({ ownerDocument }) => ownerDocument.defaultView);
+  const startInPage = (): Point =>
+    frames.reduce(
+      (start, frame) => {
+        const { x, y } = frame.getBoundingClientRect();
+        return { x: start.x + x + frame.clientLeft, y: start.y + y + frame.clientTop };
+      },
+      { x: 0, y: 0 },
+    );
+
   /** As the page shows it: what a component is given lies in the component's own elements. */
   const around = (element: Element) =>
     element.assignedSlot ??
@@ -56,13 +72,17 @@ export function aimClick(this: Element, controls: string) {
           [0.5, 0.1, 0.9].map((down) => ({ x: x + width * across, y: y + height * down })),
         ),
       );
-  const findAnywhere = () => [this, ...(labels ?? [])].flatMap(pointsOn).find(reaches);
+  const findAnywhere = (): Point | undefined => {
+    const point = [this, ...(labels ?? [])].flatMap(pointsOn).find(reaches);
+    const start = startInPage();
+    return point && { x: point.x + start.x, y: point.y + start.y };
+  };
 
   function watch(event: Event): void {
     if (!event.isTrusted) return;
     if (event.type === 'pointerdown') {
       const { clientX: x, clientY: y, pointerId } = event as PointerEvent;
-      isPressed = reaches({ x, y });
+      isPressed = (event as PointerEvent).view === defaultView && reaches({ x, y });
       arrived ||= isPressed;
       // The button comes up there too, wherever the page has moved it meanwhile.
       if (isPressed) (event.composedPath()[0] as Element).setPointerCapture(pointerId);
@@ -71,7 +91,9 @@ export function aimClick(this: Element, controls: string) {
     if (event.type !== 'pointerdown') event.preventDefault();
     event.stopImmediatePropagation();
   }
-  for (const type of MOUSE_EVENTS) defaultView?.addEventListener(type, watch, true);
+  for (const type of MOUSE_EVENTS) {
+    for (const each of windows) each?.addEventListener(type, watch, true);
+  }
 
   return {
     /**
@@ -79,7 +101,8 @@ export function aimClick(this: Element, controls: string) {
      * label. Nothing when something else would get the click.
      */
     find: (wanted: Point): Point | null => {
-      if (reaches(wanted)) return wanted;
+      const start = startInPage();
+      if (reaches({ x: wanted.x - start.x, y: wanted.y - start.y })) return wanted;
       const point = findAnywhere();
       if (point) return point;
       // It may be under a header that stays where it is.
@@ -87,7 +110,9 @@ export function aimClick(this: Element, controls: string) {
       return findAnywhere() ?? null;
     },
     end() {
-      for (const type of MOUSE_EVENTS) defaultView?.removeEventListener(type, watch, true);
+      for (const type of MOUSE_EVENTS) {
+        for (const each of windows) each?.removeEventListener(type, watch, true);
+      }
       return arrived;
     },
   };
