@@ -7,6 +7,7 @@ import type {
 } from '../../../src/skills/upload/records.ts';
 import { create } from './dom.ts';
 import { speak, spoken } from './texts.ts';
+import { CHANGED_FIELDS, failureText, PLAN_REASONS } from './upload-texts.ts';
 
 declare global {
   var ravkAssistantUpload: AssistantUpload | undefined;
@@ -34,53 +35,6 @@ const STAGES: Readonly<Record<'skills' | 'materials' | 'assistant', Bilingual>> 
   materials: { zh: '正在上传资料…', en: 'Uploading the materials…' },
   assistant: { zh: '正在上传助手…', en: 'Uploading the assistant…' },
 };
-
-/** What each thing in a plan means to a person; the rest stands in the way. */
-const REASONS: ReadonlyMap<string, Bilingual> = new Map([
-  ['create', { zh: '新建', en: 'New' }],
-  ['recreate', { zh: '工作区里的已被删除，会重新建立', en: 'Deleted there, and made anew' }],
-  ['update', { zh: '更新', en: 'Update' }],
-  ['own-published', { zh: '技能已在市场中', en: 'The skill is in the market' }],
-  ['own-publish', { zh: '技能会发布到市场', en: 'The skill goes to the market' }],
-  ['own-update', { zh: '技能会在市场中更新', en: 'The skill is updated in the market' }],
-  ['market', { zh: '来自市场的技能', en: 'A skill of the market' }],
-  [
-    'market-modified',
-    { zh: '你改过这个市场技能，改动不会上传', en: 'Your changes to it stay here' },
-  ],
-  ['team-space', { zh: '在团队空间', en: 'In Team Space' }],
-  ['local', { zh: '资料会复制到团队空间', en: 'Copied to Team Space' }],
-  ['my-files', { zh: '资料会复制到团队空间', en: 'Copied to Team Space' }],
-  ['absolute-path', { zh: '说明里有这台电脑的路径', en: 'A path of this computer' }],
-]);
-
-const FAILURES: ReadonlyMap<string, Bilingual> = new Map([
-  ['offline', { zh: '现在连不上网络。', en: 'You are offline right now.' }],
-  ['forbidden', { zh: '你不能向这个工作区上传助手。', en: 'You may not upload assistants here.' }],
-  ['stale', { zh: '内容刚刚变了，请再看一遍。', en: 'Something has just changed. Look again.' }],
-  [
-    'skill-name-taken',
-    { zh: '市场里已有同名的技能。', en: 'The market has a skill of that name.' },
-  ],
-  [
-    'invalid-reference',
-    { zh: '有技能或资料已被删除，请再试一次。', en: 'A skill or material is gone. Try again.' },
-  ],
-  ['quota-exceeded', { zh: '团队空间不够了。', en: 'Team Space is full.' }],
-]);
-const FAILED: Bilingual = {
-  zh: '没有上传成功，请再试一次。',
-  en: 'It could not be uploaded. Try again.',
-};
-
-const FIELDS: ReadonlyMap<string, Bilingual> = new Map([
-  ['name', { zh: '名称', en: 'name' }],
-  ['description', { zh: '简介', en: 'description' }],
-  ['instructions', { zh: '说明', en: 'instructions' }],
-  ['connectorIds', { zh: '连接器', en: 'connectors' }],
-  ['skills', { zh: '技能', en: 'skills' }],
-  ['materials', { zh: '资料', en: 'materials' }],
-]);
 
 /** Shows what an upload would do, and does it when the person agrees. Settles when the dialog is closed. */
 export async function uploadAssistant(upload: AssistantUpload, assistantId: string): Promise<void> {
@@ -120,7 +74,7 @@ export async function uploadAssistant(upload: AssistantUpload, assistantId: stri
       return;
     }
     show(result.plan ?? plan);
-    speak(notice, FAILURES.get(result.reason) ?? FAILED);
+    speak(notice, failureText(result.reason));
     if (result.reason !== 'assistant-changed') return;
     speak(notice, describeChanges(result.conflict?.changedFields ?? []));
     speak(go, TEXTS.overwrite);
@@ -130,14 +84,14 @@ export async function uploadAssistant(upload: AssistantUpload, assistantId: stri
 
   const answer = await upload.plan(assistantId);
   if (answer.kind === 'ok') show(answer.plan);
-  else speak(notice, FAILURES.get(answer.reason) ?? FAILED);
+  else speak(notice, failureText(answer.reason));
   if (dialog.open) await new Promise((resolve) => dialog.addEventListener('close', resolve));
   endProgress();
   dialog.remove();
 }
 
 function describeChanges(fields: readonly string[]): Bilingual {
-  const names = fields.map((field) => FIELDS.get(field) ?? { zh: field, en: field });
+  const names = fields.map((field) => CHANGED_FIELDS.get(field) ?? { zh: field, en: field });
   return {
     zh: TEXTS.changed.zh + names.map(({ zh }) => zh).join('、'),
     en: TEXTS.changed.en + names.map(({ en }) => en).join(', '),
@@ -154,8 +108,6 @@ function describeAmount({ fileCount, byteSize }: UploadPlan['totals']): Bilingua
 
 function describe(item: UploadPlanItem): HTMLElement {
   const name = item.category === 'instruction' ? item.excerpt : item.name;
-  const meaning = REASONS.get(item.reason);
-  const words = meaning ? spoken('span', meaning) : create('span', { textContent: item.reason });
-  words.className = item.status === 'ok' ? 'quiet' : 'state';
-  return create('li', {}, name, ' ', words);
+  const className = item.status === 'ok' ? 'quiet' : 'state';
+  return create('li', {}, name, ' ', spoken('span', PLAN_REASONS[item.reason], { className }));
 }

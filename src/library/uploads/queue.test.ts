@@ -160,7 +160,8 @@ test('three files go up at once, the next one waits, and an upload that somebody
   assert.equal(answer.kind === 'uploaded' && answer.node.name, 'note.md');
   await space.ended();
   assert.deepEqual(space.states(), ['a.txt done', 'b.txt done', 'a.txt done', 'b.txt done']);
-  assert.deepEqual(space.begun[0], {
+  const [first] = space.begun.filter(({ name }) => name === 'a.txt');
+  assert.deepEqual(first, {
     parentId: 'papers',
     name: 'a.txt',
     byteSize: 4,

@@ -1,0 +1,85 @@
+import type { Bilingual } from '../../../src/common/language.ts';
+import type { UploadFailureReason, UploadPlanItem } from '../../../src/skills/upload/records.ts';
+
+const UNUSABLE: Bilingual = {
+  zh: '市场不能接受这个技能的文件',
+  en: 'The market cannot take the files of this skill',
+};
+const NO_TEAM_SPACE: Bilingual = {
+  zh: '现在看不到团队空间',
+  en: 'Team Space cannot be looked at right now',
+};
+const COPIED: Bilingual = { zh: '资料会复制到团队空间', en: 'Copied to Team Space' };
+
+/** What each thing in a plan means to a person. */
+export const PLAN_REASONS: Readonly<Record<UploadPlanItem['reason'], Bilingual>> = {
+  create: { zh: '新建', en: 'New' },
+  recreate: { zh: '工作区里的已被删除，会重新建立', en: 'Deleted there, and made anew' },
+  update: { zh: '更新', en: 'Update' },
+
+  'own-published': { zh: '技能已在市场中', en: 'The skill is in the market' },
+  'own-publish': { zh: '技能会发布到市场', en: 'The skill goes to the market' },
+  'own-update': { zh: '技能会在市场中更新', en: 'The skill is updated in the market' },
+  market: { zh: '来自市场的技能', en: 'A skill of the market' },
+  'market-modified': { zh: '你改过这个市场技能，改动不会上传', en: 'Your changes to it stay here' },
+  'builtin-local-only': { zh: '这个技能不能分享', en: 'This skill cannot be shared' },
+  missing: { zh: '找不到', en: 'Not found' },
+  'package-layout': UNUSABLE,
+  'package-too-many-files': UNUSABLE,
+  'package-file-too-large': UNUSABLE,
+  'package-too-large': UNUSABLE,
+  'package-not-text': UNUSABLE,
+  'package-frontmatter': UNUSABLE,
+  'package-unreadable': UNUSABLE,
+
+  'team-space': { zh: '在团队空间', en: 'In Team Space' },
+  local: COPIED,
+  'my-files': COPIED,
+  'purpose-missing': { zh: '没有说明用途', en: 'Nobody has said what it is for' },
+  'my-files-unavailable': {
+    zh: '现在看不到我的文件',
+    en: 'Your files cannot be looked at right now',
+  },
+  'team-space-unavailable': NO_TEAM_SPACE,
+  'too-many-files': { zh: '文件太多，最多 500 个', en: 'More than 500 files' },
+  'file-too-large': { zh: '有文件太大', en: 'A file is too large' },
+  'quota-exceeded': { zh: '团队空间不够', en: 'Team Space has no room for it' },
+
+  'absolute-path': { zh: '说明里有这台电脑的路径', en: 'A path of this computer' },
+};
+
+const FAILURES: Partial<Readonly<Record<UploadFailureReason, Bilingual>>> = {
+  offline: { zh: '现在连不上网络。', en: 'You are offline right now.' },
+  'signed-out': { zh: '请重新登录。', en: 'Please sign in again.' },
+  forbidden: { zh: '你不能向这个工作区上传助手。', en: 'You may not upload assistants here.' },
+  stale: { zh: '内容刚刚变了，请再看一遍。', en: 'Something has just changed. Look again.' },
+  busy: { zh: '这个助手正在上传。', en: 'It is being uploaded already.' },
+  'skill-name-taken': {
+    zh: '市场里已有同名的技能。',
+    en: 'The market has a skill of that name.',
+  },
+  'invalid-reference': {
+    zh: '有技能或资料已被删除，请再试一次。',
+    en: 'A skill or material is gone. Try again.',
+  },
+  'material-unreadable': { zh: '有资料读不出来。', en: 'A material cannot be read.' },
+  'quota-exceeded': { zh: '团队空间不够了。', en: 'Team Space is full.' },
+};
+
+export function failureText(reason: UploadFailureReason): Bilingual {
+  return (
+    FAILURES[reason] ?? {
+      zh: '没有上传成功，请再试一次。',
+      en: 'It could not be uploaded. Try again.',
+    }
+  );
+}
+
+export const CHANGED_FIELDS: ReadonlyMap<string, Bilingual> = new Map([
+  ['name', { zh: '名称', en: 'name' }],
+  ['description', { zh: '简介', en: 'description' }],
+  ['instructions', { zh: '说明', en: 'instructions' }],
+  ['connectorIds', { zh: '连接器', en: 'connectors' }],
+  ['skills', { zh: '技能', en: 'skills' }],
+  ['materials', { zh: '资料', en: 'materials' }],
+]);
