@@ -86,6 +86,17 @@ export async function readFileBounded(
   }
 }
 
+/** Fills the bytes with what stands in the file from there on; answers how many there were. */
+export async function readInto(bytes: Uint8Array, file: FileHandle, start = 0): Promise<number> {
+  let length = 0;
+  while (length < bytes.length) {
+    const { bytesRead } = await file.read(bytes, length, bytes.length - length, start + length);
+    if (bytesRead === 0) break;
+    length += bytesRead;
+  }
+  return length;
+}
+
 /** Makes a folder with all around it. A file that stands there is set aside. */
 export async function ensureFolder(path: string): Promise<void> {
   try {

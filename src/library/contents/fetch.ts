@@ -2,7 +2,7 @@ import { open } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { atomicCopy } from '../../common/atomic.ts';
 import { errorClassOf } from '../../common/errors.ts';
-import { readFileBounded } from '../../common/files.ts';
+import { readFileBounded, readInto } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
 import type { FileVersion, MyFilesCache, MyFilesFetch, MyFilesService } from '../contracts.ts';
 import type { MyFilesAnswer } from '../records.ts';
@@ -89,11 +89,6 @@ async function readHead(path: string, maxBytes: number, offset: number) {
   const { size } = await file.stat();
   const start = Math.min(offset, size);
   const bytes = Buffer.allocUnsafeSlow(Math.min(maxBytes, size - start));
-  let length = 0;
-  while (length < bytes.length) {
-    const { bytesRead } = await file.read(bytes, length, bytes.length - length, start + length);
-    if (bytesRead === 0) break;
-    length += bytesRead;
-  }
+  const length = await readInto(bytes, file, start);
   return { size, bytes: bytes.subarray(0, length), truncated: start + length < size };
 }

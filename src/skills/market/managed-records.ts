@@ -1,6 +1,6 @@
 import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { atomicText } from '../../common/atomic.ts';
+import { writeFileDurably } from '../../common/atomic.ts';
 import { readIfPresent } from '../../common/files.ts';
 import { isRecord, isText, parseJson, serialize } from '../../common/records.ts';
 import type { ManagedSkillRecord } from './records.ts';
@@ -25,9 +25,10 @@ export async function readRecords(path: string): Promise<ManagedSkillRecords> {
   );
 }
 
+/** On the disk when this settles: after a power cut, half a file would keep people from all their skills. */
 export async function writeRecords(path: string, records: ManagedSkillRecords): Promise<void> {
   await mkdir(dirname(path), { recursive: true });
-  atomicText(path, serialize(Object.fromEntries(records)));
+  await writeFileDurably(path, serialize(Object.fromEntries(records)));
 }
 
 function isManagedSkillRecord(value: unknown): value is ManagedSkillRecord {

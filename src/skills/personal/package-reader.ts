@@ -3,7 +3,7 @@ import { lstat, open, readdir, realpath } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { codeOf } from '../../common/errors.ts';
 import { fileExtension } from '../../common/file-names.ts';
-import { isWithin } from '../../common/files.ts';
+import { isWithin, readInto } from '../../common/files.ts';
 import { isText } from '../../common/records.ts';
 import { isSkillName } from '../archives/frontmatter.ts';
 import { SKILL_FILE, SKILL_UPLOAD_LIMITS } from '../archives/limits.ts';
@@ -198,13 +198,7 @@ async function readSame({ path, stats }: Target, maxBytes: number): Promise<Uint
   if (!isPlainFile(now) || !isSame(now, stats)) throw new PackageError('blocked');
   if (now.size > maxBytes) throw new PackageError('too-large');
   const bytes = new Uint8Array(Number(now.size) + 1);
-  let length = 0;
-  while (length < bytes.length) {
-    const { bytesRead } = await file.read(bytes, length);
-    if (bytesRead === 0) break;
-    length += bytesRead;
-  }
-  return bytes.slice(0, length);
+  return bytes.slice(0, await readInto(bytes, file));
 }
 
 function textFile(bytes: Uint8Array, isMarkdown: boolean): SkillPackageFile {

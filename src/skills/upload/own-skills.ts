@@ -1,12 +1,13 @@
 import type { Dirent } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { describeError, errorCode } from '../../common/errors.ts';
-import { readFileBounded, unlessMissing } from '../../common/files.ts';
+import { describeError } from '../../common/errors.ts';
+import { unlessMissing } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
 import { isText } from '../../common/records.ts';
 import { readFrontmatter } from '../archives/frontmatter.ts';
 import { SKILL_FILE } from '../archives/limits.ts';
+import { readText } from '../workspace/read-text.ts';
 
 /** What one cannot read is passed over, or in a strict look makes it fail. */
 export interface SkillLook {
@@ -14,8 +15,8 @@ export interface SkillLook {
   readonly strict?: boolean;
 }
 
-/** Far more than any. */
-const MAX_SKILL_MD_BYTES = 32 * 1024 * 1024;
+/** Its facts stand at the beginning, and are not read when they are longer. */
+const SKILL_MD_HEAD_BYTES = 32 * 1024;
 
 /** The skills in the person's own folder: by the name that each gives itself, where it lies. */
 export async function listOwnSkills(
@@ -39,12 +40,10 @@ export async function listOwnSkills(
   return skills;
 }
 
-/** A link may lead to anything, also to what never ends. Only files are read. */
 export async function skillNameOf(folder: string, strict = false): Promise<string | undefined> {
-  const path = join(folder, SKILL_FILE);
-  const read = await readFileBounded(path, { maxBytes: MAX_SKILL_MD_BYTES, followLink: true });
-  if (read.kind === 'failed' && strict && errorCode(read.error) !== 'ENOENT') throw read.error;
+  const read = await readText(join(folder, SKILL_FILE), SKILL_MD_HEAD_BYTES);
+  if (read.kind === 'failed' && strict) throw read.error;
   if (read.kind !== 'read') return undefined;
-  const facts = readFrontmatter(Buffer.from(read.bytes).toString());
+  const facts = readFrontmatter(read.text);
   return facts.kind === 'read' && isText(facts.name) ? facts.name : undefined;
 }

@@ -1,9 +1,10 @@
 import { posix, win32 } from 'node:path';
 import { isOneOf } from '../../common/records.ts';
-import type { OwnSkillPackage, SkillSource } from '../skill-source.ts';
 import { DEFAULT_SKILL_CATEGORY, SKILL_CATEGORIES } from './categories.ts';
 import type { PublishedSkill, UploadLink } from './links.ts';
 import type { InstructionItem, MaterialItem, SkillItem, TargetItem } from './records.ts';
+import type { OwnSkillPackage } from './skill-package.ts';
+import type { SkillSource } from './skill-sources.ts';
 import { materialKey, type UploadMaterial, type UploadSourceRecord } from './source-record.ts';
 import { amountOf, type MaterialFacts, newBytesOf } from './survey.ts';
 

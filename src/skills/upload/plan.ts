@@ -4,7 +4,6 @@ import type { Log } from '../../common/log.ts';
 import { sha256Of } from '../../common/sha256.ts';
 import type { WorkspaceAssistantsRead } from '../assistants/cache-file.ts';
 import { isPlivexId } from '../assistants/records.ts';
-import type { SkillSource } from '../skill-source.ts';
 import {
   type PublishedSkill,
   type UploadLink,
@@ -19,7 +18,7 @@ import {
   type LinkedAssistant,
 } from './plan-items.ts';
 import type { Amount, PlanFailure, UploadPlan, UploadPlanItem } from './records.ts';
-import type { SkillSources } from './skill-sources.ts';
+import type { SkillSource, SkillSources } from './skill-sources.ts';
 import {
   type HarnessRecordReader,
   parseUploadSourceRecord,

@@ -8,7 +8,24 @@ import { RESOURCE_DIRECTORIES, SKILL_FILE, SKILL_UPLOAD_LIMITS } from '../archiv
 import { storedZipSize } from '../archives/stored-zip.ts';
 import { decodeText } from '../archives/text.ts';
 import { isJunk } from '../archives/upload.ts';
-import type { OwnSkillPackage } from '../skill-source.ts';
+import type { SkillPackageFault } from './records.ts';
+
+/** A skill of the person's own, as it would be published. */
+export type OwnSkillPackage =
+  | {
+      readonly kind: 'ok';
+      /** In the order of their paths. */
+      readonly files: readonly SkillFile[];
+      readonly contentHash: string;
+      readonly fileCount: number;
+      readonly byteSize: number;
+    }
+  | {
+      readonly kind: 'invalid';
+      readonly reason: SkillPackageFault;
+      /** The path concerned, within the skill. */
+      readonly detail?: string;
+    };
 
 type Refusal = Extract<OwnSkillPackage, { kind: 'invalid' }>;
 

@@ -3,9 +3,23 @@ import type { Log } from '../../common/log.ts';
 import { directoryContentHash } from '../archives/skill-folder.ts';
 import type { PlivexManagedSkillStore } from '../market/managed-store.ts';
 import type { ManagedSkillRecord } from '../market/records.ts';
-import type { OwnSkillPackage, SkillSource } from '../skill-source.ts';
 import { listOwnSkills, skillNameOf } from './own-skills.ts';
-import { readSkillPackage } from './skill-package.ts';
+import { type OwnSkillPackage, readSkillPackage } from './skill-package.ts';
+
+/** Where a skill that an assistant names comes from. */
+export type SkillSource =
+  | { readonly kind: 'own'; readonly directory: string; readonly package: OwnSkillPackage }
+  | {
+      readonly kind: 'market';
+      readonly marketId: string;
+      readonly directory: string;
+      /** Of the installed version. */
+      readonly contentHash: string;
+      /** Of what lies there now; null when nobody can tell. */
+      readonly localContentHash: string | null;
+    }
+  | { readonly kind: 'builtin' }
+  | { readonly kind: 'missing' };
 
 /** Finds where the skills that an assistant names come from. */
 export interface SkillSources {

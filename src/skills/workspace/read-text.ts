@@ -1,6 +1,7 @@
 import { constants } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { codeOf } from '../../common/errors.ts';
+import { readInto } from '../../common/files.ts';
 
 export interface TextHead {
   readonly text: string;
@@ -23,12 +24,7 @@ export async function readText(path: string, maxBytes: number): Promise<TextRead
     await using file = await open(path, O_RDONLY | O_NONBLOCK);
     if (!(await file.stat()).isFile()) return { kind: 'not-a-file' };
     const bytes = Buffer.alloc(maxBytes + 1);
-    let length = 0;
-    while (length < bytes.length) {
-      const { bytesRead } = await file.read(bytes, length);
-      if (bytesRead === 0) break;
-      length += bytesRead;
-    }
+    const length = await readInto(bytes, file);
     return { kind: 'read', ...cutText(bytes.toString('utf8', 0, length), maxBytes) };
   } catch (error) {
     if (['ENOENT', 'ENOTDIR'].includes(codeOf(error))) return { kind: 'missing' };
