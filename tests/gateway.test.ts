@@ -40,7 +40,7 @@ test('the models, through the days of their gateway', async (t) => {
 
     gateway.play('web-page', 0);
     const second = launch().processId;
-    assert.deepEqual(await retry(), { status: { state: 'available' }, restarting: true });
+    await person.clicks('重试');
     await until('a harness with models', () => launch().processId !== second);
   });
 

@@ -1,4 +1,4 @@
-import type { createSessionBridge } from '../../../src/account/page.ts';
+import type { createGatewayStatusBridge, createSessionBridge } from '../../../src/account/page.ts';
 import type { createPageGlobals } from '../../../src/page-bridge/globals.ts';
 import type { WebViewElement } from '../../../src/page-bridge/web-view/element.ts';
 
@@ -22,6 +22,7 @@ declare global {
 
   var ravkDesktop: ReturnType<typeof createPageGlobals>['ravkDesktop'] | undefined;
   var ravkSession: ReturnType<typeof createSessionBridge> | undefined;
+  var ravkGatewayStatus: ReturnType<typeof createGatewayStatusBridge> | undefined;
   var __RAVK_LOCALE__: ReturnType<typeof createPageGlobals>['__RAVK_LOCALE__'] | undefined;
   var ravkAutomation: PendingSessions | undefined;
   var ravkQuestionNotifications: PendingSessions | undefined;

@@ -65,9 +65,14 @@ export function createConversations(options: ConversationsOptions): Conversation
 
   const noModels = find('#no-models', HTMLElement);
   noModels.hidden = models.length > 0;
-  const restart = find('button', HTMLButtonElement, noModels);
-  restart.hidden = globalThis.ravkDesktop === undefined;
-  restart.onclick = () => globalThis.ravkDesktop?.restartHarness();
+  const again = find('button', HTMLButtonElement, noModels);
+  again.hidden = globalThis.ravkGatewayStatus === undefined;
+  again.onclick = async () => {
+    again.disabled = true;
+    // When there are some now, the app starts the agent anew, and this page with it.
+    await globalThis.ravkGatewayStatus?.retry();
+    again.disabled = false;
+  };
 
   question.value = localStorage.getItem('draft') ?? '';
   question.oninput = () => {

@@ -23,7 +23,7 @@ const TEXTS = {
     zh: '目前没有可用的模型，智能体还无法回答。',
     en: 'The agent has no model to answer with right now.',
   },
-  restartAgent: { zh: '重新启动智能体', en: 'Restart the agent' },
+  lookAgain: { zh: '重试', en: 'Try again' },
   exportSession: { zh: '导出对话', en: 'Export conversation' },
   copy: { zh: '复制', en: 'Copy' },
   close: { zh: '关闭', en: 'Close' },
