@@ -119,6 +119,18 @@ test('records that make no sense are never written over', async (t) => {
     await assert.rejects(store.uninstall('weekly'));
     assert.equal(readText(home, RECORDS), text);
   }
+  // The person's home has another name here; or the record names a folder that is not the store's.
+  const moved = { ...record, managedDirectory: '/Users/before/skills/weekly' };
+  writeFiles(home, { [RECORDS]: JSON.stringify({ weekly: moved }) });
+  assert.deepEqual(
+    (await store.install(version('weekly'))).managedDirectory,
+    record.managedDirectory,
+  );
+  writeFiles(home, {
+    [RECORDS]: JSON.stringify({ weekly: { ...record, managedDirectory: home } }),
+  });
+  await assert.rejects(store.install(version('weekly')), { reason: 'directory-conflict' });
+  await assert.rejects(store.uninstall('weekly'), /unexpected directory/);
   // What another version of the app has written beside it stays.
   writeFiles(home, { [RECORDS]: JSON.stringify({ weekly: { ...record, pinned: true } }) });
   await store.install(version('other'));

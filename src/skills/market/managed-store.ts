@@ -118,7 +118,7 @@ export class PlivexManagedSkillStore {
     if (!record) return false;
     assertSkillId(skillId);
     const folder = this.#folderOf(skillId);
-    assertFolderOf(record, folder);
+    await assertFolderOf(record, folder);
     const removing = besides(folder, 'removing');
     await allOrNothing(async (undo) => {
       if (await exists(folder)) {
@@ -146,9 +146,7 @@ async function isFolderOurs(
   record: ManagedSkillRecord | undefined,
   { skillId, contentHash }: Pick<ManagedSkillRecord, 'skillId' | 'contentHash'>,
 ): Promise<boolean> {
-  if (record) {
-    classified('directory-conflict', () => assertFolderOf(record, folder));
-  }
+  if (record) await assertFolderOf(record, folder);
   if (!(await exists(folder))) return false;
   if (record) return true;
   const standing = await directoryContentHash(folder).catch(() => undefined);
@@ -191,10 +189,14 @@ function assertSkillId(skillId: string): void {
   }
 }
 
-function assertFolderOf({ skillId, managedDirectory }: ManagedSkillRecord, folder: string): void {
-  if (managedDirectory !== folder) {
-    throw new Error(`Managed Skill record for ${skillId} has an unexpected directory.`);
-  }
+/** A recorded folder that is nowhere has come here with all that the person has, as to a new computer. */
+async function assertFolderOf(
+  { skillId, managedDirectory }: ManagedSkillRecord,
+  folder: string,
+): Promise<void> {
+  if (managedDirectory === folder || !(await exists(managedDirectory))) return;
+  const message = `Managed Skill record for ${skillId} has an unexpected directory.`;
+  throw new ManagedSkillInstallError('directory-conflict', message);
 }
 
 /** Answers the hash of the files, as it is recorded. */
