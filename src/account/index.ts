@@ -21,7 +21,7 @@ export {
   sendAuthorized,
   sendBounded,
 } from './server-requests.ts';
-export { type SessionManager, signedInUserId } from './session.ts';
+export { type SessionManager, signedInUserId, signedInWorkspace } from './session.ts';
 export { type SessionGuard, startSessionGuard, watchSessionDuringBoot } from './session-guard.ts';
 export { createSessionManager } from './session-manager.ts';
 export { createSignInGate, type SignInGate } from './sign-in-gate.ts';

@@ -91,3 +91,11 @@ export function signedInUserId({ getState }: Pick<SessionManager, 'getState'>): 
   const state = getState();
   return (state.status === 'signed-in' && state.user?.id) || null;
 }
+
+/** Its slug; nothing before it is known. */
+export function signedInWorkspace({
+  getState,
+}: Pick<SessionManager, 'getState'>): string | undefined {
+  const state = getState();
+  return (state.status === 'signed-in' && state.workspaceSlug) || undefined;
+}

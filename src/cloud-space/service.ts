@@ -1,5 +1,10 @@
-import { type AppServerAccess, addressPath, askAppServer, endpoint } from '../account/index.ts';
-import { nonEmptyText } from '../common/records.ts';
+import {
+  type AppServerAccess,
+  addressPath,
+  askAppServer,
+  endpoint,
+  signedInWorkspace,
+} from '../account/index.ts';
 import { readOverview } from './overview.ts';
 import {
   attentionItemOf,
@@ -190,8 +195,7 @@ export function createCloudSpaceService(access: AppServerAccess): CloudSpaceServ
       });
     },
     webUrl() {
-      const state = session.getState();
-      const slug = state.status === 'signed-in' ? nonEmptyText(state.workspaceSlug) : undefined;
+      const slug = signedInWorkspace(session);
       const path = slug === undefined ? undefined : addressPath(['s', slug]);
       return path === undefined ? null : endpoint(appOrigin, path);
     },

@@ -1,3 +1,4 @@
+import { signedInWorkspace } from '../../account/index.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
@@ -88,7 +89,7 @@ export function createCloudSpaceRealtime(options: CloudSpaceRealtimeOptions): Cl
       const end = await attempt(mine);
       if (signal.aborted) return;
       if (end === 'offline') reportOffline();
-      if (end === 'signed-out' && !signedInWorkspace()) {
+      if (end === 'signed-out' && !signedInWorkspace(access.session)) {
         link = undefined;
         return;
       }
@@ -150,11 +151,6 @@ export function createCloudSpaceRealtime(options: CloudSpaceRealtimeOptions): Cl
     updated.emit({ kind: 'connection', state });
   }
 
-  function signedInWorkspace(): string | undefined {
-    const session = access.session.getState();
-    return (session.status === 'signed-in' && session.workspaceSlug) || undefined;
-  }
-
   function leave(): void {
     rereads.forget();
     link?.over.abort();
@@ -164,7 +160,7 @@ export function createCloudSpaceRealtime(options: CloudSpaceRealtimeOptions): Cl
 
   return Object.freeze<CloudSpaceRealtime>({
     start() {
-      const slug = signedInWorkspace();
+      const slug = signedInWorkspace(access.session);
       if (slug === undefined || link?.slug === slug) return;
       const moved = shown !== undefined && shown !== slug;
       leave();

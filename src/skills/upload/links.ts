@@ -158,33 +158,10 @@ function emptyTable(): Table {
   return { links: new Map(), published: new Map(), pendingCreates: new Map() };
 }
 
-function format({ links, published, pendingCreates }: Table): string {
-  const written = new Map([...links].map(([slug, entries]) => [slug, withPlainMaterials(entries)]));
-  return JSON.stringify({
-    version: VERSION,
-    links: toRecords(written),
-    published: toRecords(published),
-    pendingCreates: toRecords(pendingCreates),
-  });
-}
-
-function withPlainMaterials(links: ReadonlyMap<string, UploadLink>) {
-  return new Map(
-    [...links].map(([id, { workspaceAssistantId, contentUpdatedAt, materials, uploadedAt }]) => [
-      id,
-      {
-        ...{ workspaceAssistantId, contentUpdatedAt },
-        materials: Object.fromEntries(materials),
-        uploadedAt,
-      },
-    ]),
-  );
-}
-
-function toRecords(table: ReadonlyMap<string, ReadonlyMap<string, unknown>>): object {
-  return Object.fromEntries(
-    [...table].map(([slug, entries]) => [slug, Object.fromEntries(entries)]),
-  );
+function format(table: Table): string {
+  const plain = (_: string, value: unknown) =>
+    value instanceof Map ? Object.fromEntries(value) : value;
+  return JSON.stringify({ version: VERSION, ...table }, plain);
 }
 
 /** Keeps the entries that are sound. */

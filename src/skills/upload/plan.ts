@@ -1,4 +1,4 @@
-import { type SessionManager, signedInUserId } from '../../account/index.ts';
+import { type SessionManager, signedInUserId, signedInWorkspace } from '../../account/index.ts';
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { sha256Of } from '../../common/sha256.ts';
@@ -110,13 +110,6 @@ export async function prepareUpload(
   const plan = build({ gone, name: linked?.kind === 'ok' ? linked.assistant.name : undefined });
   const digestWhileLinked = gone ? build({ gone: false }).digest : undefined;
   return { kind: 'ok', plan, digestWhileLinked, record, sources, link, facts, isStillSignedIn };
-}
-
-export function signedInWorkspace({
-  getState,
-}: Pick<SessionManager, 'getState'>): string | undefined {
-  const state = getState();
-  return state.status === 'signed-in' ? state.workspaceSlug : undefined;
 }
 
 /** What the list of this workspace says. Where it says nothing, the server decides. */

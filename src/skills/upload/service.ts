@@ -1,9 +1,10 @@
+import { signedInWorkspace } from '../../account/index.ts';
 import { describeError } from '../../common/errors.ts';
 import { oneForEach } from '../../common/one-for-each.ts';
 import { createQueue } from '../../common/queue.ts';
 import { isPlivexId, plivexAssistantIdOf } from '../assistants/records.ts';
 import { UploadLinksUnreadableError } from './links.ts';
-import { prepareUpload, signedInWorkspace } from './plan.ts';
+import { prepareUpload } from './plan.ts';
 import type {
   CopyLinkAnswer,
   UploadPlanAnswer,
