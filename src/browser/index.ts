@@ -29,7 +29,7 @@ export { selectOptions } from './actions/select-option.ts';
 export { clip } from './actions/text.ts';
 export {
   confirmationTargetOf,
-  focusedElement,
+  findElement,
   inspectWriteTarget,
   secretField,
   type WriteTarget,

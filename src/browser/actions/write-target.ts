@@ -142,11 +142,22 @@ export async function focusedElement(
   tab: PageTab,
   signal: AbortSignal,
 ): Promise<ResolvedElement | undefined> {
-  const find = { functionDeclaration: FOCUSED_ELEMENT };
+  return findElement(host, tab, 'focused element', FOCUSED_ELEMENT, [], signal);
+}
+
+/** The element that a page function answers, under the name by which the agent is told of it. */
+export async function findElement(
+  host: PageHost,
+  tab: PageTab,
+  ref: string,
+  functionDeclaration: string,
+  values: readonly unknown[],
+  signal: AbortSignal,
+): Promise<ResolvedElement | undefined> {
+  const find = { functionDeclaration, arguments: values.map((value) => ({ value })) };
   const { result } = await callInWorld(host, tab, find, signal);
   const objectId = objectIdIn(result);
   if (objectId === undefined) return undefined;
-  const ref = 'focused element';
   const { node } = await nodeCommand(host, tab, ref, 'DOM.describeNode', { objectId }, signal);
   return { ref, objectId, node: Number(Object(node).backendNodeId) };
 }

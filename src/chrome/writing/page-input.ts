@@ -1,8 +1,9 @@
-import { AgentBrowserError, position, sendTo, type WriteTarget } from '../../browser/index.ts';
+import { findElement, pageFunction, sendTo, type WriteTarget } from '../../browser/index.ts';
 import { describeKey, type KeyPress } from '../../common/keys.ts';
 import type { ChromeTab, ChromeTabHost } from '../tabs/chrome-tab.ts';
 import type { Point } from './input-arguments.ts';
 
+const ELEMENT_AT = pageFunction(new URL('page/element-at.ts', import.meta.url));
 /** On a Mac, pages do nothing by themselves for these; the browser has to be told. */
 const MAC_COMMANDS: Readonly<Record<string, string>> = {
   a: 'selectAll',
@@ -66,15 +67,6 @@ export async function nodeAt(
   { x, y }: Point,
   signal: AbortSignal,
 ): Promise<number | undefined> {
-  try {
-    // The browser counts from where the page begins, not from where it is scrolled to.
-    const { left, scrollY } = await position(host, tab, signal);
-    const place = { x: Math.round(x + left), y: Math.round(y + scrollY) };
-    const wish = { ...place, includeUserAgentShadowDOM: false, ignorePointerEventsNone: true };
-    const { backendNodeId } = await host.command(tab, 'DOM.getNodeForLocation', wish, signal);
-    return Number.isSafeInteger(backendNodeId) ? Number(backendNodeId) : undefined;
-  } catch (error) {
-    if (signal.aborted || error instanceof AgentBrowserError) throw error;
-    return undefined;
-  }
+  const found = await findElement(host, tab, `(${x}, ${y})`, ELEMENT_AT, [x, y], signal);
+  return found?.node;
 }
