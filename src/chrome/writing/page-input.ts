@@ -24,7 +24,7 @@ export async function pressKey(
   const described = describeKey(key, modifiers);
   const { windowsVirtualKeyCode: nativeVirtualKeyCode } = described;
   const command =
-    process.platform === 'darwin' && modifiers.includes('meta') ? MAC_COMMANDS[key] : undefined;
+    process.platform === 'darwin' && modifiers.join() === 'meta' ? MAC_COMMANDS[key] : undefined;
   const down = {
     ...described,
     nativeVirtualKeyCode,
