@@ -152,6 +152,10 @@ test('what has gone from the cloud goes from here, and does not come back offlin
   // Deleted by the person here: at once, and also when nobody can be asked.
   await service.revoke('team-space', { slug: 'juniper', userId: 'mei' }, ['a']);
   assert.deepEqual(copies(), ['plan']);
+  // No later save of the agent's is told that copies are old.
+  mine.remove('plan');
+  await service.refreshPersonal();
+  assert.deepEqual(copies(), []);
 });
 
 test('a new version that cannot be had or kept leaves the older one', async (t) => {

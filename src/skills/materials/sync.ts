@@ -150,7 +150,10 @@ export function createMaterialSync({
         const items = [...personal.values()];
         for (const item of items) await space.copies.withdraw(space.copies.placeOf(item).key);
         const entries = await run(items);
-        if (!entries.every(({ state }) => state === 'available')) {
+        // A file that has gone from the cloud has no copy that could be old.
+        const isGone = (entry: MaterialSyncEntry) =>
+          entry.state === 'unavailable' && entry.reason === 'not-found';
+        if (!entries.every((entry) => entry.state === 'available' || isGone(entry))) {
           throw new Error('Personal material refresh incomplete');
         }
       }),
