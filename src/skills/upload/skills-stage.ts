@@ -1,14 +1,17 @@
+import { describeError } from '../../common/errors.ts';
 import { isText } from '../../common/records.ts';
+import { storedZip } from '../archives/stored-zip.ts';
 import { DEFAULT_SKILL_CATEGORY } from './categories.ts';
-import { publishOwnSkill } from './publish.ts';
-import type { StageFailure } from './records.ts';
+import type { SkillItem, StageFailure } from './records.ts';
 import type { UploadRun, UploadRunOptions } from './run.ts';
+import { readSkillPackage } from './skill-package.ts';
 
 /** Answers the ids in the market of all skills that the assistant names. */
 export async function publishSkills(
-  { publish, links, log }: UploadRunOptions,
-  { plan, sources, request, tell, isStillSignedIn }: UploadRun,
+  options: UploadRunOptions,
+  run: UploadRun,
 ): Promise<readonly string[] | StageFailure> {
+  const { plan, tell, isStillSignedIn } = run;
   const items = plan.items.filter((item) => item.category === 'skill');
   const ids: string[] = [];
   const taken: string[] = [];
@@ -18,16 +21,7 @@ export async function publishSkills(
     if (!isStillSignedIn()) return { reason: 'signed-out' };
     const { name, reason, marketId } = item;
     if (reason === 'own-publish' || reason === 'own-update') {
-      const source = sources.get(name);
-      const category =
-        request.skillCategories.get(name) ?? item.skillCategory ?? DEFAULT_SKILL_CATEGORY;
-      const slug = plan.workspace;
-      const outcome: string | StageFailure =
-        source?.kind === 'own'
-          ? await publishOwnSkill({
-              ...{ item, category, directory: source.directory, slug, publish, links, log },
-            })
-          : { reason: 'stale' };
+      const outcome = await publishOwnSkill(options, run, item);
       if (isText(outcome)) {
         ids.push(outcome);
         published.push(name);
@@ -48,4 +42,36 @@ export async function publishSkills(
   if (first === undefined) return ids;
   const reference = { kind: 'skill', id: first };
   return { reason: 'skill-name-taken', reference, skills: { taken, published } };
+}
+
+/** Publishes a skill as the person has seen it in the plan. Answers its id in the market. */
+async function publishOwnSkill(
+  { publish, links, log }: UploadRunOptions,
+  { plan, sources, request }: UploadRun,
+  { name, reason, skillCategory = DEFAULT_SKILL_CATEGORY, contentHash }: SkillItem,
+): Promise<string | StageFailure> {
+  const source = sources.get(name);
+  if (source?.kind !== 'own') return { reason: 'stale' };
+  const noted = (what: string) => log(`run — stage=skills skill=${name} ${what}`);
+  const read = await readSkillPackage(source.directory).catch((error: unknown) =>
+    noted(`the directory could not be read (${describeError(error)})`),
+  );
+  if (read?.kind !== 'ok' || read.contentHash !== contentHash) return { reason: 'stale' };
+
+  const reference = { kind: 'skill', id: name };
+  const archive = storedZip(read.files);
+  if (!archive) return { reason: 'skill-invalid', reference };
+  const category = request.skillCategories.get(name) ?? skillCategory;
+  const answer = await publish(name, new Uint8Array(archive), category);
+  if (answer.kind === 'name-taken') return { reason: 'skill-name-taken', reference };
+  if (answer.kind === 'invalid') return { reason: 'skill-invalid', reference };
+  if (answer.kind !== 'ok') return { reason: answer.kind };
+  if (answer.contentHash !== null && answer.contentHash !== contentHash) {
+    noted("Plivex answered another contentHash than this machine's");
+  }
+  const { id: marketId } = answer;
+  await links.putPublishedSkill(plan.workspace, name, { marketId, contentHash, category });
+  const outcome = reason === 'own-update' ? 'updated' : 'new';
+  log(`published own skill ${name} as ${marketId} (${outcome})`);
+  return marketId;
 }
