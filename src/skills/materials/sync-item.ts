@@ -66,27 +66,14 @@ export async function syncWithListing(
   }
   await removeHalves(place.content);
   const pathOf = ({ path }: CopyTarget) => (kind === 'file' ? root : join(root, path));
-  const unchanged = await findUnchanged(wanted, previous, pathOf);
-
-  const records = new Map<string, FileRecord>();
-  const present: CopiedFile[] = [];
-  const failed: FailedFile[] = [];
-  for (const target of wanted) {
-    const known = previous?.files.get(target.path);
-    const isUnchanged = unchanged.has(target);
-    const result = await copyFile(sync, target, pathOf(target), { known, isUnchanged });
-    if (result.kind === 'failed') failed.push({ path: target.path, reason: result.reason });
-    if (result.kind === 'signed-out' || !isOwner()) {
-      // What has just been written belongs to somebody who has gone.
-      if (result.kind === 'copied') await removeTree(place.content);
-      return SIGNED_OUT;
-    }
-    if (result.kind === 'failed') continue;
-    const { record } = result;
-    records.set(target.path, record);
-    const stale = result.kind === 'older' && ({ stale: true } as const);
-    present.push({ path: target.path, size: record.byteSize, ...stale });
+  const copied = await copyFiles(sync, wanted, previous, pathOf);
+  if (!copied) {
+    // Some of it may belong to somebody who has gone.
+    await removeTree(place.content);
+    return SIGNED_OUT;
   }
+
+  const { records, present, failed } = copied;
   for (const path of previous?.files.keys() ?? []) {
     if (records.has(path)) continue;
     if (kind === 'file') await removeTree(root);
@@ -105,6 +92,41 @@ export async function syncWithListing(
     log(`the synced-copy record could not be written (${errorClassOf(error)})`);
   }
   return describe(root, manifest, present, failed);
+}
+
+interface CopiedFiles {
+  /** Of what lies there now, by the files' paths. */
+  readonly records: ReadonlyMap<string, FileRecord>;
+  readonly present: readonly CopiedFile[];
+  readonly failed: readonly FailedFile[];
+}
+
+/** Nothing when they have become somebody else's meanwhile. */
+async function copyFiles(
+  sync: ItemSync,
+  targets: readonly CopyTarget[],
+  previous: SyncedCopyManifest | undefined,
+  pathOf: (target: CopyTarget) => string,
+): Promise<CopiedFiles | undefined> {
+  const unchanged = await findUnchanged(targets, previous, pathOf);
+  const records = new Map<string, FileRecord>();
+  const present: CopiedFile[] = [];
+  const failed: FailedFile[] = [];
+  for (const target of targets) {
+    const { path } = target;
+    const known = previous?.files.get(path);
+    const isUnchanged = unchanged.has(target);
+    const result = await copyFile(sync, target, pathOf(target), { known, isUnchanged });
+    if (result.kind === 'signed-out' || !sync.isOwner()) return undefined;
+    if (result.kind === 'failed') {
+      failed.push({ path, reason: result.reason });
+      continue;
+    }
+    const { kind, record } = result;
+    records.set(path, record);
+    present.push({ path, size: record.byteSize, ...(kind === 'older' && { stale: true }) });
+  }
+  return { records, present, failed };
 }
 
 /** What the last sync has left, when the cloud does not say what there is now. */
@@ -136,7 +158,7 @@ export async function answerFromLastSync(
 }
 
 type FileResult =
-  | { readonly kind: 'unchanged' | 'copied' | 'older'; readonly record: FileRecord }
+  | { readonly kind: 'present' | 'older'; readonly record: FileRecord }
   | { readonly kind: 'failed'; readonly reason: MaterialFailure }
   | { readonly kind: 'signed-out' };
 
@@ -167,7 +189,7 @@ async function copyFile(
   if (byteSize === null) return { kind: 'failed', reason: 'failed' };
   if (byteSize > MAX_SYNCED_FILE_BYTES) return { kind: 'failed', reason: 'too-large' };
   const record = recordOf(node, byteSize);
-  if (isUnchanged) return { kind: 'unchanged', record };
+  if (isUnchanged) return { kind: 'present', record };
   const copy = await ensure({ id, byteSize, sha256 });
   if (!isOwner() || copy.kind === 'signed-out') return { kind: 'signed-out' };
   let reason: MaterialFailure = 'failed';
@@ -175,7 +197,7 @@ async function copyFile(
     try {
       await mkdir(dirname(path), { recursive: true });
       await atomicCopy(copy.path, path);
-      return { kind: 'copied', record };
+      return { kind: 'present', record };
     } catch (error) {
       log(`a synced file could not be written (${errorClassOf(error)})`);
     }
