@@ -1,6 +1,9 @@
-import { elementBox, evaluate } from '../../browser/index.ts';
-import { isFiniteNumber, isRecord } from '../../common/records.ts';
-import type { ChromeConfirmAnswer, ChromeConfirmQuestion } from '../confirmation.ts';
+import { elementBox, findElement } from '../../browser/index.ts';
+import type {
+  ChromeConfirmAnswer,
+  ChromeConfirmQuestion,
+  ChromeConfirmRequest,
+} from '../confirmation.ts';
 import type { ChromeRect } from '../display.ts';
 import { type ChromeConfirmBroker, ChromeConfirmWithdrawn } from '../session/confirm-broker.ts';
 import type { ChromeOperations } from '../session/operations.ts';
@@ -9,24 +12,16 @@ import type { ChromeTabHost } from '../tabs/chrome-tab.ts';
 import { ChromeToolError } from '../tool-error.ts';
 import type { ChromeWriteStep, WriteInChrome } from './write-gate.ts';
 
-type Question = Pick<
-  ChromeConfirmQuestion,
-  'kind' | 'id' | 'host' | 'target' | 'reasons' | 'impact'
->;
-
 /** Settles with the person's yes. Rejects with a no, and when none came. */
 export type AskPerson = (
   write: WriteInChrome,
   step: ChromeWriteStep,
-  question: Question,
-  answers: readonly ChromeConfirmAnswer[],
+  question: Omit<ChromeConfirmQuestion, 'tabId' | 'input'>,
 ) => Promise<ChromeConfirmAnswer>;
 
-const FOCUSED_RECT = `() => {
-  const element = document.activeElement;
-  if (!element || element === document.body || element === document.documentElement) return undefined;
-  const { left, top, width, height } = element.getBoundingClientRect();
-  return { x: left, y: top, width, height };
+const FOCUSED_FIELD = `() => {
+  const { activeElement } = document;
+  return activeElement?.matches('html, body') ? null : activeElement;
 }`;
 
 /** Asks in Chrome, beside the element, and in the app. */
@@ -37,34 +32,24 @@ export function createAskPerson(options: {
 }): AskPerson {
   const { host, broker, operations } = options;
 
-  return async function ask(write, step, question, answers) {
-    const { tab, caller, signal } = write;
-    const { sessionId } = caller;
+  return async function ask(write, step, question) {
+    const { tab, signal } = write;
+    const { sessionId } = question;
+    const { input } = step;
     await host.focusTab(tab, signal);
     const rect = await rectFor(write, step);
-    const { action, input } = step;
-    const asked = {
-      ...question,
-      sessionId,
-      tabId: tab.tabId,
-      action,
-      ...(input !== undefined && { input }),
-      answers,
-    };
-    try {
-      const { answer, via, request } = await broker.ask(asked, signal, (opened) => {
-        const { sessionId: _, tabId: __, ...shown } = opened;
-        operations.setConfirm(sessionId, { ...shown, ...(rect && { rect }) });
-      });
-      operations.setConfirm(sessionId, undefined, { id: request.id, answer, ...(via && { via }) });
-      if (answer === 'deny') throw denied(via);
-      if (answer === 'expired') throw notConfirmed();
-      return answer;
-    } catch (error) {
-      if (!(error instanceof ChromeConfirmWithdrawn)) throw error;
+    const asked = { ...question, tabId: tab.tabId, ...(input !== undefined && { input }) };
+    const show = ({ sessionId: _, tabId: __, ...shown }: ChromeConfirmRequest) =>
+      operations.setConfirm(sessionId, { ...shown, ...(rect && { rect }) });
+    const outcome = await broker.ask(asked, signal, show).catch((error: unknown) => {
       operations.setConfirm(sessionId, undefined);
-      throw error.reason instanceof Error ? error.reason : new ChromeWaitCancelled();
-    }
+      throw error instanceof ChromeConfirmWithdrawn ? withdrawn(error) : error;
+    });
+    const { answer, via, request } = outcome;
+    operations.setConfirm(sessionId, undefined, { id: request.id, answer, ...(via && { via }) });
+    if (answer === 'deny') throw denied(via);
+    if (answer === 'expired') throw notConfirmed();
+    return answer;
   };
 
   /** Without one, the question stands beside the bar. */
@@ -73,10 +58,9 @@ export function createAskPerson(options: {
     { element }: ChromeWriteStep,
   ): Promise<ChromeRect | undefined> {
     try {
-      const found = element
-        ? await elementBox(host, tab, element, signal)
-        : await evaluate(host, tab, FOCUSED_RECT, [], signal);
-      return rectOf(found);
+      const found =
+        element ?? (await findElement(host, tab, 'focused element', FOCUSED_FIELD, [], signal));
+      return found && (await elementBox(host, tab, found, signal));
     } catch (error) {
       if (signal.aborted || error instanceof ChromeToolError) throw error;
       return undefined;
@@ -84,14 +68,8 @@ export function createAskPerson(options: {
   }
 }
 
-function rectOf(value: unknown): ChromeRect | undefined {
-  const { x, y, width, height } = isRecord(value) ? value : {};
-  if (![x, y, width, height].every(isFiniteNumber)) return undefined;
-  const [left = 0, top = 0, wide = 0, high = 0] = [x, y, width, height].map((each) =>
-    Math.round(Number(each)),
-  );
-  return { x: left, y: top, width: wide, height: high };
-}
+const withdrawn = ({ reason }: ChromeConfirmWithdrawn) =>
+  reason instanceof Error ? reason : new ChromeWaitCancelled();
 
 function denied(via: 'chrome' | 'desk' | undefined): ChromeToolError {
   const where = via === 'chrome' ? 'in Chrome' : 'in Orvane AI';

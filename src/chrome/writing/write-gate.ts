@@ -7,6 +7,7 @@ import {
   type ElementRef,
   evaluate,
   type HighRiskConfirmations,
+  type HighRiskReason,
   type HighRiskSettingsStore,
   inspectWriteTarget,
   MAX_IMPACT_LENGTH,
@@ -22,7 +23,8 @@ import {
 import { errorClassOf } from '../../common/errors.ts';
 import { isText, nonEmptyText } from '../../common/records.ts';
 import type { ChromeCaller } from '../caller.ts';
-import type { ChromeConfirmAnswer, ChromeConfirmQuestion } from '../confirmation.ts';
+import type { ChromeConfirmQuestion } from '../confirmation.ts';
+import { placeOf } from '../tabs/addresses.ts';
 import type { ChromeTab, ChromeTabHost } from '../tabs/chrome-tab.ts';
 import type { AskPerson } from './ask-person.ts';
 
@@ -83,74 +85,72 @@ export function createWriteGate(options: WriteGateOptions): AuthorizeWrite {
 
   return async function authorize(write, step) {
     const { tab, caller, consent, signal } = write;
-    const values = step.key === undefined ? {} : { key: step.key };
-    const place = `session=${caller.sessionId} tab=${tab.tabId}`;
     const hostname = urlHost(await addressOf(host, tab, signal));
-    const site = siteHostOf(hostname);
     host.assertAddress(tab, tab.url);
-    const decision = await siteRules.decide(hostname, 'write');
-    if (decision.kind === 'deny') throw refuseSite(decision, place);
+    const site = await siteRules.decide(hostname, 'write');
+    if (site.kind === 'deny') throw refuseSite(site, tab);
 
-    const asksForSite =
-      decision.kind === 'ask' && consent.clearedHost !== site && caller.fullAccess !== true;
+    const isNewSite =
+      site.kind === 'ask' && consent.clearedHost !== site.host && caller.fullAccess !== true;
+    const { target, reasons } = await judge(write, step, site, isNewSite);
+    const asks = isNewSite || reasons.length > 0;
+    const agreed = target && asks ? await confirm(write, step, target, reasons) : target;
+    consent.clearedHost = site.host;
+    return agreed;
+  };
+
+  /** What is written to, where that matters, and why it is of high risk, if it is. */
+  async function judge(
+    write: WriteInChrome,
+    step: ChromeWriteStep,
+    site: SiteDecision,
+    isNewSite: boolean,
+  ) {
+    const { tab, consent } = write;
+    const { action, refusePassword } = step;
     const { declared } = consent;
-    const inspects =
-      writeNeedsInspection(step.action, values) || step.refusePassword || asksForSite || declared;
-    const target = inspects ? await inspect(write, step) : undefined;
-    const settings = await highRisk.get();
-    const reasons = reasonsFor(
-      {
-        action: step.action,
-        values,
-        target,
-        declared,
-        site: decision,
-        place: `${place} host=${site || '-'}`,
-      },
-      settings,
-      log,
-    );
     consent.declared = false;
-    if (!target || (reasons.length === 0 && !asksForSite)) {
-      consent.clearedHost = site;
-      return target;
-    }
+    const values = { key: step.key };
+    const isSeen = writeNeedsInspection(action, values) || refusePassword || isNewSite || declared;
+    const target = isSeen ? await inspect(write, step) : undefined;
+    const place = `${placeOf(tab)} host=${site.host || '-'}`;
+    const question = { action, values, target, declared, site, place };
+    return { target, reasons: reasonsFor(question, await highRisk.get(), log) };
+  }
 
-    const { role, name, ref } = target;
-    const subjectOf = (present: WriteTarget, presentHost: string) => ({
-      sessionId: caller.sessionId,
-      action: step.action,
-      host: presentHost,
-      target: confirmationTargetOf(step.action, values, present),
+  /** Asks the person, and answers what they have agreed to. */
+  async function confirm(
+    write: WriteInChrome,
+    step: ChromeWriteStep,
+    target: WriteTarget,
+    reasons: readonly HighRiskReason[],
+  ): Promise<WriteTarget> {
+    const { tab, caller, consent, signal } = write;
+    const { sessionId } = caller;
+    const { action, key } = step;
+    const hostname = urlHost(tab.url);
+    const subjectOf = (present: WriteTarget) => ({
+      sessionId,
+      action,
+      host: siteHostOf(urlHost(tab.url)),
+      target: confirmationTargetOf(action, { key }, present),
     });
-    const { id, impact } = confirmations.issue(
-      subjectOf(target, site),
-      target,
-      reasons,
-      consent.impact,
-    );
     const isHighRisk = reasons.length > 0;
-    const question = {
-      ...(isHighRisk ? { kind: 'high-risk' as const, id } : { kind: 'site' as const }),
-      host: hostname,
-      target: { role, name, ...(ref !== undefined && { ref }) },
-      reasons,
-      ...(isHighRisk && impact && { impact }),
-    };
-    const answers: readonly ChromeConfirmAnswer[] = isHighRisk
-      ? ['allow-once', 'deny']
-      : ['allow-once', 'trust-site', 'deny'];
-    const answer = await ask(write, step, question, answers);
-    if (answer === 'trust-site') await trust(hostname, caller.sessionId);
+    const impact = isHighRisk ? consent.impact : undefined;
+    const request = confirmations.issue(subjectOf(target), target, reasons, impact);
+    const question = isHighRisk
+      ? ({ kind: 'high-risk', answers: ['allow-once', 'deny'] } as const)
+      : ({ kind: 'site', answers: ['allow-once', 'trust-site', 'deny'] } as const);
+    const answer = await ask(write, step, { ...request, ...question, action });
+    if (answer === 'trust-site') await trust(hostname, sessionId);
 
     // People think for a while, and pages go on meanwhile.
     const hostNow = siteHostOf(urlHost(await addressOf(host, tab, signal)));
-    if (hostNow !== site) throw staleSite(hostNow);
-    const targetNow = await inspect(write, step);
-    if (!confirmations.consume(id, subjectOf(targetNow, hostNow))) throw staleTarget();
-    consent.clearedHost = site;
-    return targetNow;
-  };
+    if (hostNow !== request.host) throw staleSite(hostNow);
+    const present = await inspect(write, step);
+    if (!confirmations.consume(request.id, subjectOf(present))) throw staleTarget();
+    return present;
+  }
 
   async function inspect(
     { tab, signal }: WriteInChrome,
@@ -163,10 +163,11 @@ export function createWriteGate(options: WriteGateOptions): AuthorizeWrite {
     return target;
   }
 
-  function refuseSite(decision: Extract<SiteDecision, { kind: 'deny' }>, place: string): Error {
-    const { code, host: denied, rule } = decision;
-    log(`website rule refused a write; ${place} code=${code} host=${denied} rule=${rule.pattern}`);
-    return new AgentBrowserError(code, describeSiteDenial(decision));
+  function refuseSite(denial: Extract<SiteDecision, { kind: 'deny' }>, tab: ChromeTab): Error {
+    const { code, rule } = denial;
+    const why = `code=${code} host=${denial.host} rule=${rule.pattern}`;
+    log(`website rule refused a write; ${placeOf(tab)} ${why}`);
+    return new AgentBrowserError(code, describeSiteDenial(denial));
   }
 
   /** The person has said yes to this write in any case. */
@@ -182,7 +183,7 @@ export function createWriteGate(options: WriteGateOptions): AuthorizeWrite {
 }
 
 /** Where the tab is at this moment. Its refs are no good at another address. */
-export async function addressOf(
+async function addressOf(
   host: ChromeTabHost,
   tab: ChromeTab,
   signal: AbortSignal,
