@@ -23,6 +23,7 @@ const ALONE_WIDTH = 480;
 
 document.title = options.name;
 const themeColor = document.querySelector('meta') ?? document.createElement('meta');
+let background = '';
 const style = document.createElement('style');
 style.textContent = outerStyle;
 document.head.append(style);
@@ -75,11 +76,17 @@ function part(className: string): HTMLElement {
   return element;
 }
 
-function setLook({ dark, background }: WindowLook): void {
-  document.documentElement.style.colorScheme = dark ? 'dark' : 'light';
+function setLook(look: WindowLook): void {
+  background = look.background;
+  document.documentElement.style.colorScheme = look.dark ? 'dark' : 'light';
   document.documentElement.style.background = background;
-  // The browser takes the colour of the window's edge and buttons from it.
-  themeColor.content = background;
+  colorEdge();
+}
+
+/** The browser takes the colour of the window's edge and buttons from it. */
+function colorEdge(): void {
+  const behindMessage = document.querySelector('[role=alertdialog]:modal') !== null;
+  themeColor.content = behindMessage ? dimmed(background) : background;
 }
 
 /** A colour as it looks behind a message. */
@@ -118,13 +125,12 @@ const operations: OuterOperations = {
   },
   async showMessage(message) {
     const dialog = createMessageDialog(message);
-    const { content } = themeColor;
     document.body.append(dialog.element);
-    themeColor.content = dimmed(content);
     dialog.element.showModal();
+    colorEdge();
     const answer = await dialog.answer;
-    themeColor.content = content;
     dialog.element.remove();
+    colorEdge();
     focusPage();
     return answer;
   },
