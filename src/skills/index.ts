@@ -1,6 +1,6 @@
 export { workspaceAssistantsChanged } from './assistants/channels.ts';
 export { createWorkspaceAssistants, type WorkspaceAssistants } from './assistants/service.ts';
-export { createSkillMarketClient } from './market/client.ts';
+export { createSkillMarketClient, type SkillMarketClient } from './market/client.ts';
 export { PlivexManagedSkillStore } from './market/managed-store.ts';
 export {
   registerSkillMarketIpcHandlers,

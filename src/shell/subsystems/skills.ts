@@ -28,6 +28,7 @@ import {
   registerMaterialSyncIpc,
   registerSkillMarketIpcHandlers,
   registerWorkspaceSkillIpcHandler,
+  type SkillMarketClient,
   skillZipPickerTitle,
   type WorkspaceAssistants,
   workspaceAssistantsChanged,
@@ -50,24 +51,24 @@ export interface Skills {
 export function startSkills(house: House, library: Library): Skills {
   const assistants = startWorkspaceAssistants(house);
   startMaterialPicker(house);
-  startOwnSkills(house, assistants);
+  startPersonalSkills(house);
+  startProjectView(house);
+  const market = startSkillMarket(house, assistants);
   const materials = startMaterialSync(house, library);
-  startAssistantUpload(house, library, assistants);
+  startAssistantUpload(house, { library, assistants, market });
   return { assistants, materials };
 }
 
-/** What the person's agent can do beyond its tools: by skills of theirs, of the market and of the app. */
-function startOwnSkills(house: House, assistants: WorkspaceAssistants): void {
-  const { platform, environment, account, harness, window, requests } = house;
-  const harnessHome = ravkHomePath(house);
-  const log: Log = (line) => console.warn(line);
+const warn: Log = (line) => console.warn(line);
+
+/** What people bring themselves, beside what comes with the app. */
+function startPersonalSkills(house: House): void {
+  const { platform, harness, window, requests } = house;
   const builtinSkillsDir = join(platform.application.resourcesDirectory, 'skills');
   harness.provide(() => ({ builtinSkillsDir }));
-
-  const personal = new LocalSkillStore(harnessHome, log);
   registerLocalSkillHandlers({
     requests,
-    store: personal,
+    store: new LocalSkillStore(ravkHomePath(house), warn),
     async pickZip() {
       const title = skillZipPickerTitle[house.locale()];
       const filter = { name: 'Skill ZIP', ending: 'zip' };
@@ -75,36 +76,49 @@ function startOwnSkills(house: House, assistants: WorkspaceAssistants): void {
       const chosen = owner && (await platform.dialogs.pick({ kind: 'file', title, filter }, owner));
       return chosen?.[0];
     },
-    log,
+    log: warn,
   });
+}
 
+/** What the agent reads of the project that is open. */
+function startProjectView(house: House): void {
+  const { platform, requests } = house;
+  const resolveWorkspace = createHarnessWorkspaceResolver(ravkHomePath(house));
+  registerCurrentWorkspaceIpcHandlers({ requests, platform, resolveWorkspace, log: warn });
+}
+
+interface SkillMarket {
+  readonly client: SkillMarketClient;
+  /** What is installed from there. */
+  readonly store: PlivexManagedSkillStore;
+}
+
+/** What people install, and what their colleagues' assistants bring along. */
+function startSkillMarket(house: House, assistants: WorkspaceAssistants): SkillMarket {
+  const { platform, environment, account, window, requests } = house;
+  const { appOrigin } = environment.auth;
+  const harnessHome = ravkHomePath(house);
   const market = {
     client: createSkillMarketClient({
-      appOrigin: environment.auth.appOrigin,
+      appOrigin,
       session: account.session,
       request: platform.request,
     }),
     store: new PlivexManagedSkillStore(harnessHome),
-    log,
+    log: warn,
   };
   registerSkillMarketIpcHandlers({ ...market, requests });
   const installer = createWorkspaceSkillInstaller({
     ...market,
     readAssistants: assistants.read,
     async ownSkillNames() {
-      const own = await listOwnSkills(personalSkillsFolder(harnessHome), { log });
+      const own = await listOwnSkills(personalSkillsFolder(harnessHome), { log: warn });
       return new Set(own.keys());
     },
     onInstalled: (names) => window.push(workspaceAssistantsChanged, { kind: 'skills', names }),
   });
   registerWorkspaceSkillIpcHandler(requests, installer);
-
-  registerCurrentWorkspaceIpcHandlers({
-    requests,
-    platform,
-    resolveWorkspace: createHarnessWorkspaceResolver(harnessHome),
-    log,
-  });
+  return market;
 }
 
 /** The list of them is fetched behind this, however slow the network. */
@@ -175,14 +189,14 @@ function startMaterialSync({ requests, log }: House, library: Library): Material
 
 function startAssistantUpload(
   house: House,
-  { myFiles, teamSpace }: Library,
-  assistants: WorkspaceAssistants,
+  parts: Pick<Skills, 'assistants'> & { readonly library: Library; readonly market: SkillMarket },
 ): void {
+  const { assistants, market } = parts;
+  const { myFiles, teamSpace } = parts.library;
   const { platform, environment, account, harness, requests, log } = house;
   const { appOrigin } = environment.auth;
   const { session } = account;
   const access = { appOrigin, session, request: platform.request };
-  const harnessHome = ravkHomePath(house);
   const uploadLog: Log = (line) => log(`[assistant-upload] ${line}`);
   const askHarness = createHarnessApi({
     fetch: platform.fetch,
@@ -193,14 +207,14 @@ function startAssistantUpload(
   const upload = createAssistantUpload({
     readRecord: createHarnessRecordReader(askHarness),
     skills: createSkillSources({
-      ownRoot: personalSkillsFolder(harnessHome),
-      store: new PlivexManagedSkillStore(harnessHome),
+      ownRoot: personalSkillsFolder(ravkHomePath(house)),
+      store: market.store,
       log: uploadLog,
     }),
     links: createUploadLinks(house.userData, uploadLog),
     client: createWorkspaceAssistantsWriteClient(access),
     publish: createSkillPublishClient(access),
-    market: createSkillMarketClient(access),
+    market: market.client,
     materials: { teamSpace, myFiles: myFiles.materials },
     session,
     // A server on this computer needs no network.
