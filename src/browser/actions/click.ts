@@ -68,7 +68,7 @@ export async function clickElement(
       const found = (await find()) ?? (await wait(FADING_MS, signal).then(find));
       if (!isRecord(found)) {
         throw notInteractable(
-          `a click on element ${ref} would not reach it: something else on the page lies over it, or it takes no clicks. Nothing was clicked. Call browser_snapshot; a dialog or a banner may have to be closed first.`,
+          `a click on element ${ref} would not reach it: something else on the page lies over it, or it takes no clicks. Nothing was clicked. Call browser_snapshot; a dialog or a banner may have to be closed first. What a list offers can also be chosen with the arrow keys and Enter.`,
         );
       }
       point = found;

@@ -237,28 +237,6 @@ test('the requests of a session run one after the other, unless they are cancell
   assert.equal(await ask('toString'), 'bad-request');
 });
 
-test('a page whose script never ends can still be left', async () => {
-  const sent: string[] = [];
-  const hung: Partial<CdpTransport> = {
-    targets: async () => [{ targetId: 'page', url: '', title: '' }],
-    isAttached: () => true,
-    attach: async () => {},
-    async send(_target, method) {
-      sent.push(method);
-      return method === 'Runtime.evaluate' ? new Promise(() => {}) : {};
-    },
-  };
-  const { service, page, open } = start({
-    options: {
-      cdpTransport: () => hung as CdpTransport,
-      limits: { commandTimeoutMs: 20 },
-    },
-  });
-  service.attachHost(page.document);
-  assert.deepEqual(await open('http://a.test/'), { url: 'http://a.test/', title: '' });
-  assert.deepEqual(sent.slice(-2), ['Runtime.evaluate', 'Runtime.terminateExecution']);
-});
-
 test('an address is refused by the app, by the person, and where a page leads to one', async () => {
   const { service, page, open, ask, latest } = start({
     rules: { 'blocked.test': 'block', 'read.test': 'read' },

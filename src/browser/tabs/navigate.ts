@@ -27,11 +27,6 @@ export const navigate: AgentTabAction = async (host, tab, values, signal) => {
   await host.assertSite(tab, url, 'read');
   tab.blocked = undefined;
   tab.refs = new Map();
-  // A script that never ends would keep the next page of its site from beginning, too.
-  await host
-    .command(tab, 'Runtime.evaluate', { expression: '0' }, signal)
-    .catch(() => host.command(tab, 'Runtime.terminateExecution', undefined, signal))
-    .catch(() => {});
   if (guest.loading) guest.stop();
   // A page can move on to such an address while it still loads, perhaps for ever.
   const refused = Promise.withResolvers<never>();

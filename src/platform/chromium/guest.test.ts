@@ -71,6 +71,24 @@ test('a guest loads, goes back and forth, and tells what it shows', async (t) =>
   await assert.rejects(guest.load(site.origin), { code: 'ERR_ABORTED' });
 });
 
+test('a guest leaves a page whose script never ends, whichever way it goes', async (t) => {
+  const site = await siteOf(t);
+  const guest = await browser.openFor(t).openGuest(OPEN);
+  const devTools = await guest.openDevTools();
+  const hang = () => evaluate(devTools, 'setTimeout(() => { for (;;); }), 0');
+  await guest.load(`${site.origin}/first`);
+  await guest.load(`${site.origin}/second`);
+  await hang();
+  assert.equal(await guest.back(), true);
+  await eventually(() => guest.address === `${site.origin}/first` && !guest.loading);
+  await hang();
+  const { length } = site.requests;
+  guest.reload();
+  await eventually(() => site.requests.length > length && !guest.loading);
+  await hang();
+  await guest.load(`${site.origin}/last`);
+});
+
 test('what the filter refuses never leaves the guest, and the reason is known by then', async (t) => {
   const window = browser.openFor(t);
   const site = await siteOf(t, (path, response) => {

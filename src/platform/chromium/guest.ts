@@ -18,6 +18,7 @@ import {
 } from '../platform.ts';
 import type { PageMessage } from './bridge-channel.ts';
 import { followDocuments, OF_STRANGER, type PageDocument } from './documents.ts';
+import { endEndlessScript } from './endless-script.ts';
 import { followFrames } from './frames.ts';
 import { createNavigation } from './navigation.ts';
 import type { ViewPlace } from './outer-channel.ts';
@@ -160,11 +161,17 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     title ||= answer?.targetInfo.title ?? '';
   }
 
+  /** By another way than a load, which sees to this by itself. */
+  async function leave(): Promise<void> {
+    await dialogs.leave();
+    await endEndlessScript(session);
+  }
+
   async function go(steps: number): Promise<boolean> {
     const { currentIndex, entries } = await session.send('Page.getNavigationHistory');
     const entry = entries[currentIndex + steps];
     if (!entry) return false;
-    await dialogs.leave();
+    await leave();
     const begun = new Promise<void>((resolve) => {
       const end = changed.subscribe(() => {
         end();
@@ -280,7 +287,7 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
       }
     },
     stop: navigation.stop,
-    reload: () => void dialogs.leave().then(() => view.tell('reload')),
+    reload: () => void leave().then(() => view.tell('reload')),
     back: () => go(-1),
     forward: () => go(1),
     place(wanted: GuestPlace | undefined) {
