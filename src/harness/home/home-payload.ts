@@ -7,7 +7,8 @@ import { cloneFile } from './copy-file.ts';
 import { type CopyPlan, copyTree, type TreeCopy } from './copy-tree.ts';
 import { type FollowOptions, planFollowingLinks } from './follow-plan.ts';
 import { profileCordisPatchPath, profilePackagesPath, webProfilePath } from './paths.ts';
-import { type ProviderFileKind, pruneProviderText } from './provider-text.ts';
+import { type ProviderFile, providerFiles } from './provider-files.ts';
+import { pruneProviderText } from './provider-text.ts';
 import { communityPlugins } from './web-home.ts';
 
 /** One file or folder of a home, with all that belongs to it. */
@@ -19,13 +20,12 @@ export interface HomePart {
 // Paths are those within a home.
 const PROFILE = webProfilePath('');
 const PACKAGES = profilePackagesPath('');
-const SETTINGS = 'settings.yaml';
 const CREDENTIALS = '.credentials.yaml';
 const WORKSPACE_FILE = join(PROFILE, 'pnpm-workspace.yaml');
 
 /** What a person has made, and what the profile is installed from. */
 const PAYLOAD: readonly string[] = [
-  SETTINGS,
+  'settings.yaml',
   CREDENTIALS,
   'sessions',
   'storages',
@@ -45,11 +45,6 @@ const DEFAULT_WORKSPACE_FILE = `packages:
 nodeLinker: hoisted
 autoInstallPeers: false
 `;
-
-const PROVIDER_FILES: Readonly<Record<string, ProviderFileKind>> = {
-  [SETTINGS]: 'legacy-settings',
-  [profileCordisPatchPath('')]: 'profile-patch',
-};
 
 /** All that a person would miss in another home. */
 export async function planHomePayload(
@@ -112,28 +107,27 @@ export async function adaptPayload(
     await mkdir(join(home, PROFILE), { recursive: true });
     await writeFile(join(home, WORKSPACE_FILE), DEFAULT_WORKSPACE_FILE);
   }
-  for (const [path, kind] of Object.entries(PROVIDER_FILES)) {
+  for (const file of providerFiles('web')) {
     try {
-      await dropNonGatewayProviders(home, path, kind, onProgress);
+      await dropNonGatewayProviders(home, file, onProgress);
     } catch (error) {
       // No reason to do without the person's settings, and each launch tries again.
-      onProgress(`${path}: imported with all its providers: ${describeError(error)}`);
+      onProgress(`${file.document}: imported with all its providers: ${describeError(error)}`);
     }
   }
 }
 
 async function dropNonGatewayProviders(
   home: string,
-  path: string,
-  kind: ProviderFileKind,
+  { document, kind }: ProviderFile,
   onProgress: (line: string) => void,
 ): Promise<void> {
-  const file = join(home, path);
+  const file = join(home, document);
   const text = await readForChange(file);
   if (text === undefined) return;
   const pruned = pruneProviderText(kind, text);
   if (typeof pruned === 'string') return;
   await writeFileDurably(file, pruned.text, (await stat(file)).mode & 0o777);
   const models = pruned.removedGatewayModels ? ['zavro-gateway models'] : [];
-  onProgress(`${path}: not imported: ${[...pruned.removedProviders, ...models].join(', ')}`);
+  onProgress(`${document}: not imported: ${[...pruned.removedProviders, ...models].join(', ')}`);
 }

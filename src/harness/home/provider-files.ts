@@ -17,7 +17,8 @@ export interface PrunedDocument {
   readonly result: PruneFileResult;
 }
 
-interface ProviderFile {
+/** A file of the harness that may name providers of models. */
+export interface ProviderFile {
   readonly document: string;
   readonly kind: ProviderFileKind;
   /** Absent: whatever it has. */
@@ -26,7 +27,7 @@ interface ProviderFile {
   readonly lockFile?: string;
 }
 
-function providerFiles(profile: string): readonly ProviderFile[] {
+export function providerFiles(profile: string): readonly ProviderFile[] {
   return [
     { document: 'settings.yaml', kind: 'legacy-settings' },
     {
