@@ -93,8 +93,8 @@ export const loginNoticeTexts = {
     en: 'The session ended before your workspace could be checked. Sign in again.',
   },
   'session-unreadable': {
-    zh: '这台电脑上保存着登录状态，但现在读不出来：密钥存储可能已锁定。解锁后重新打开应用，或者重新登录。',
-    en: 'Your sign-in is kept on this computer, but cannot be read now: the key store may be locked. Unlock it and open the app again, or sign in anew.',
+    zh: '这台电脑上保存着登录状态，但现在读不出来：密钥存储可能已锁定。请点击「登录」，并在系统询问时解锁。',
+    en: 'Your sign-in is kept on this computer, but cannot be read now: the key store may be locked. Click “Sign in”, and unlock it when the system asks.',
   },
   'session-expired': {
     zh: '登录状态已失效，需要重新登录。这不是你主动退出的：凭据可能已被吊销，或这台电脑超过 30 天没有使用。',
