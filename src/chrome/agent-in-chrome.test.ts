@@ -34,7 +34,7 @@ test('the agent acts in a real Chrome, behind the person’s back and with their
   const { confirmBroker, operations } = service;
   await service.start();
   t.after(service.stop);
-  await app.connection();
+  const link = await app.connection();
   let turn = 1;
   const never = new AbortController().signal;
   const call = async (tool: ChromeToolName, values = {}) => {
@@ -96,5 +96,15 @@ test('the agent acts in a real Chrome, behind the person’s back and with their
     await until('the pause', () => operations.paused()[0]);
     assert.equal(operations.resume('s'), true);
     assert.match(await handoff, /^The user pressed Continue/);
+  });
+
+  await t.test('nobody is asked any longer about a tab that has gone', async () => {
+    await call('navigate', { url: 'http://coffee.test/form' });
+    const click = call('computer', { action: 'left_click', ref: await refOf('greet') });
+    const refused = assert.rejects(click, { code: 'not-in-group' });
+    const asked = await until('the question', () => confirmBroker.state().pending[0]);
+    await link.request('tabs.close', { tabId: asked.tabId });
+    await refused;
+    assert.deepEqual(confirmBroker.state().pending, []);
   });
 });

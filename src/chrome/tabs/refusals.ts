@@ -75,6 +75,13 @@ export function extensionSiteRefusal(code: unknown): AgentBrowserError | undefin
   return new AgentBrowserError(code, SITE_TEXT[code]);
 }
 
+export function lostTab(tabId: number): ChromeToolError {
+  return new ChromeToolError(
+    'not-in-group',
+    `tab ${tabId} is not in this session's Chrome tab group (it was closed, or the user moved it out of the group, which takes it away from you). Call tabs_context to see the tabs you may use.`,
+  );
+}
+
 export function badTabId(): ChromeToolError {
   return new ChromeToolError('bad-request', 'tabId must be a tab id from tabs_context');
 }

@@ -9,7 +9,13 @@ import { type ChromeTabInfo, parseChromeTabInfo, parseChromeTabList } from '../t
 import { ChromeToolError } from '../tool-error.ts';
 import { placeOf } from './addresses.ts';
 import type { ChromeTab } from './chrome-tab.ts';
-import { badTabId, type ChromeTabOwnedCode, chromeTabOwnedError, isOwnedCode } from './refusals.ts';
+import {
+  badTabId,
+  type ChromeTabOwnedCode,
+  chromeTabOwnedError,
+  isOwnedCode,
+  lostTab,
+} from './refusals.ts';
 import type { TabAccess } from './tab-access.ts';
 
 export const MAX_CHROME_TABS_PER_SESSION = 4;
@@ -148,11 +154,7 @@ export function createTabGroups({ access, operations, log }: TabGroupsOptions): 
 
   function notInGroup(sessionId: string, tabId: number): ChromeToolError {
     const code = refused.get(sessionId)?.get(tabId);
-    if (code) return chromeTabOwnedError(code, tabId);
-    return new ChromeToolError(
-      'not-in-group',
-      `tab ${tabId} is not in this session's Chrome tab group (it was closed, or the user moved it out of the group, which takes it away from you). Call tabs_context to see the tabs you may use.`,
-    );
+    return code ? chromeTabOwnedError(code, tabId) : lostTab(tabId);
   }
 
   function member({ sessionId, tabs }: ChromeSessionGroup, tabId: number): ChromeTab {

@@ -9,6 +9,7 @@ import { type ChromeConfirmBroker, ChromeConfirmWithdrawn } from '../session/con
 import type { ChromeOperations } from '../session/operations.ts';
 import { ChromeWaitCancelled } from '../session/stop-errors.ts';
 import type { ChromeTabHost } from '../tabs/chrome-tab.ts';
+import { chromeUnavailable, lostTab } from '../tabs/refusals.ts';
 import { ChromeToolError } from '../tool-error.ts';
 import type { ChromeWriteStep, WriteInChrome } from './write-gate.ts';
 
@@ -28,7 +29,7 @@ const FOCUSED_FIELD = `() => {
 export function createAskPerson(options: {
   readonly host: ChromeTabHost;
   readonly broker: ChromeConfirmBroker;
-  readonly operations: Pick<ChromeOperations, 'setConfirm'>;
+  readonly operations: Pick<ChromeOperations, 'setConfirm' | 'snapshot' | 'onChange'>;
 }): AskPerson {
   const { host, broker, operations } = options;
 
@@ -41,7 +42,16 @@ export function createAskPerson(options: {
     const asked = { ...question, tabId: tab.tabId, ...(input !== undefined && { input }) };
     const show = ({ sessionId: _, tabId: __, ...shown }: ChromeConfirmRequest) =>
       operations.setConfirm(sessionId, { ...shown, ...(rect && { rect }) });
-    const outcome = await broker.ask(asked, signal, show).catch((error: unknown) => {
+    // The person may close the tab, drag it away or quit Chrome in place of an answer.
+    const gone = new AbortController();
+    const stopWatching = operations.onChange(() => {
+      const { sessions } = operations.snapshot();
+      if (sessions.some((each) => each.sessionId === sessionId && each.tabId === tab.tabId)) return;
+      const isOff = tab.link.closed;
+      gone.abort(isOff ? chromeUnavailable('extension-not-connected') : lostTab(tab.tabId));
+    });
+    const asking = broker.ask(asked, AbortSignal.any([signal, gone.signal]), show);
+    const outcome = await asking.finally(stopWatching).catch((error: unknown) => {
       operations.setConfirm(sessionId, undefined);
       throw error instanceof ChromeConfirmWithdrawn ? withdrawn(error) : error;
     });
