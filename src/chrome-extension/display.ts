@@ -9,6 +9,8 @@ export interface Display {
   sync(snapshot: ChromeDisplaySnapshot): void;
   /** Answers once nothing lies over the page any more, or all is back. */
   yield(request: { readonly tabId: number; readonly yielded: boolean }): Promise<void>;
+  /** The person is about to see a tab that they were not at. */
+  comesForward(tabId: number): void;
   /** Tells the person why a tab that they have dragged to the agent is theirs again. */
   explain(tabId: number, refusal: TabRefusal): void;
   /** The app has gone. */
@@ -141,6 +143,7 @@ export function createDisplay(tell: AppLink['tell']): Display {
         drawer.postMessage(view);
       });
     },
+    comesForward: (tabId) => drawerOf(tabId)?.postMessage({ ...viewOf(tabId), comesForward: true }),
     explain(tabId, refusal) {
       update(() => refusals.set(tabId, refusal));
       setTimeout(() => update(() => refusals.delete(tabId)), EXPLAINED_MS);

@@ -9,7 +9,9 @@ declare global {
 }
 
 const RAISE_MS = 500;
-/** Held for something else. Alone they do nothing to a page. */
+/** Whoever looks up from typing pauses for as long. */
+const REST_MS = 700;
+/** Alone they do nothing to a page. */
 const HELD_KEYS = new Set(['Alt', 'AltGraph', 'CapsLock', 'Control', 'Fn', 'Meta', 'Shift']);
 
 if (!globalThis.orvaneInPage && document.documentElement instanceof HTMLElement) begin();
@@ -22,8 +24,13 @@ function begin(): void {
   // A page may take it out, or open something over it.
   const raising = overlay && setInterval(overlay.raise, RAISE_MS);
   const ended = new AbortController();
+  let yielded = false;
+  /** What a person types until then is for the page that they were at, and must not do anything here. */
+  let strayUntil = 0;
 
   port.onMessage.addListener(async (view: PageView) => {
+    yielded = view.yielded;
+    if (view.comesForward) strayUntil = performance.now() + REST_MS;
     await overlay?.show(view);
     if (!ended.signal.aborted) tell({ kind: 'shown', number: view.number });
   });
@@ -38,11 +45,24 @@ function begin(): void {
   addEventListener('pagehide', end, { signal: ended.signal });
 
   function hear(event: Event): void {
-    if (!event.isTrusted || (event instanceof KeyboardEvent && HELD_KEYS.has(event.key))) return;
+    if (!event.isTrusted || (event instanceof KeyboardEvent && leadsElsewhere(event))) return;
+    if (event.type !== 'keydown') {
+      strayUntil = 0;
+    } else if (!yielded && performance.now() < strayUntil) {
+      strayUntil = performance.now() + REST_MS;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      return;
+    }
     const ownPress = event.target === overlay?.host;
     tell({ kind: 'input', input: event.type === 'keydown' ? 'key' : 'pointer', ownPress });
   }
-  const first = { capture: true, passive: true, signal: ended.signal };
+  const first = { capture: true, signal: ended.signal };
   addEventListener('keydown', hear, first);
   addEventListener('pointerdown', hear, first);
+}
+
+/** Held for something else, or on the way to another tab. */
+function leadsElsewhere({ key, altKey, ctrlKey, metaKey }: KeyboardEvent): boolean {
+  return HELD_KEYS.has(key) || ((altKey || ctrlKey || metaKey) && /^\d$/.test(key));
 }

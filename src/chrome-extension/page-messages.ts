@@ -8,6 +8,8 @@ export interface PageView extends Pick<ChromeDisplaySnapshot, 'theme' | 'locale'
   readonly refusal?: TabRefusal | undefined;
   /** The agent's mouse is on its way: nothing of ours may lie under it. */
   readonly yielded: boolean;
+  /** The agent brings the tab before the person now, whatever they are typing elsewhere. */
+  readonly comesForward?: true;
   /** Each has its own, the latest the highest. */
   readonly number: number;
 }

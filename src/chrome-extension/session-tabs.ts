@@ -22,6 +22,8 @@ export interface SessionTabs {
   list(session: SessionNamed): Promise<object>;
   create(session: SessionNamed & { readonly color: TabGroupColor }): Promise<object>;
   focus(tab: TabNamed): Promise<void>;
+  /** Whether the person's keyboard is with it. */
+  isInFront(tab: TabNamed): Promise<boolean>;
   close(tab: TabNamed): Promise<void>;
   /** The tabs stay, as the person's own. */
   release(session: SessionNamed): Promise<void>;
@@ -182,6 +184,10 @@ export function createSessionTabs(options: SessionTabsOptions): SessionTabs {
       const { state } = await chrome.windows.get(windowId);
       const shown = state === 'minimized' ? ({ state: 'normal' } as const) : {};
       await chrome.windows.update(windowId, { focused: true, ...shown });
+    },
+    async isInFront({ tabId }) {
+      const { active, windowId } = await chrome.tabs.get(tabId);
+      return active && (await chrome.windows.get(windowId)).focused;
     },
     close: ({ tabId }) =>
       change(async () => {

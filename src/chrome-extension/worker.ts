@@ -37,7 +37,10 @@ const link = createAppLink({
     'settings.trust': trustSite,
     'tabs.list': tabs.listAll,
     'tabs.create': tabs.create,
-    'tabs.focus': tabs.focus,
+    'tabs.focus': async (tab: { readonly tabId: number }) => {
+      if (!(await tabs.isInFront(tab))) display.comesForward(tab.tabId);
+      await tabs.focus(tab);
+    },
     'tabs.close': tabs.close,
     'tabs.refuse': async ({ tabId, ...refusal }: TabRefusal & { readonly tabId: number }) => {
       await tabs.refuse({ tabId });
