@@ -53,6 +53,12 @@ test('the agent acts in a real Chrome, behind the person’s back and with their
   const person = chrome.at('shop.test/form');
   await person.sees('Say hello');
   await person.clicks('Your name');
+
+  await t.test('a picture that never comes holds nothing up', async () => {
+    const begun = performance.now();
+    assert.match(await call('navigate', { url: 'http://tea.test/unfinished' }), /Unfinished/);
+    assert.ok(performance.now() - begun < 30_000);
+  });
   await call('navigate', { url: 'http://tea.test/form' });
 
   await t.test('it fills a form in, where it may once and again', async () => {

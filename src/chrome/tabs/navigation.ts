@@ -33,6 +33,8 @@ export type Navigate = (
 const BLANK = 'about:blank';
 const LOAD_TIMEOUT_MS = 45_000;
 const LOAD_POLL_MS = 200;
+/** So long a page that can be read may wait for its pictures and counters, of which some never come. */
+const REST_TIMEOUT_MS = 3000;
 const LOAD_STATE =
   '() => ({ state: document.readyState, url: location.href, title: document.title })';
 
@@ -72,7 +74,7 @@ export function createNavigation({ host, addresses, log }: NavigationOptions): N
   /** A redirect may lead to where the agent may not be, which the extension says, too. */
   async function land(tab: ChromeTab, signal: AbortSignal): Promise<void> {
     try {
-      await untilLoaded(host, tab, signal);
+      if (!(await untilLoaded(host, tab, signal))) throw silent();
       log(`navigated; ${placeOf(tab)} host=${hostOf(tab.url)}`);
       await addresses.assertReadable(tab, tab.url);
     } catch (error) {
@@ -122,30 +124,45 @@ async function historyOf(host: ChromeTabHost, tab: ChromeTab, signal: AbortSigna
   };
 }
 
-/** Waits for a load that is on its way; not for ever, and without a failure when it takes longer. */
+/**
+ * Waits for a load that is on its way; not for ever, and without a failure when it takes longer. Answers
+ * whether the page has told where it is.
+ */
 export async function untilLoaded(
   host: ChromeTabHost,
   tab: ChromeTab,
   signal: AbortSignal,
-): Promise<void> {
+): Promise<boolean> {
+  let hasAnswered = false;
+  const begun = performance.now();
   await until(async () => {
     const page = await evaluate(host, tab, LOAD_STATE, [], signal);
     if (!isRecord(page)) return false;
+    hasAnswered = true;
     if (isText(page.url)) tab.url = page.url;
     if (isText(page.title)) tab.title = page.title;
-    return page.state === 'complete';
+    const hasWaited = performance.now() - begun > REST_TIMEOUT_MS;
+    return page.state === 'complete' || (page.state === 'interactive' && hasWaited);
   }, signal);
+  return hasAnswered;
+}
+
+function silent(): AgentBrowserError {
+  return new AgentBrowserError(
+    'timeout',
+    'the page does not respond: it may be busy, or too large. Call tabs_context to see where the tab is, and read_page in a while.',
+  );
 }
 
 /** A page that is just being left may fail to answer, and is asked again. */
 async function until(holds: () => Promise<boolean>, signal: AbortSignal): Promise<void> {
-  const deadline = Date.now() + LOAD_TIMEOUT_MS;
+  const deadline = performance.now() + LOAD_TIMEOUT_MS;
   while (true) {
     const done = await holds().catch((error: unknown) => {
       if (signal.aborted || isFinal(error)) throw error;
       return false;
     });
-    const left = deadline - Date.now();
+    const left = deadline - performance.now();
     if (done || left <= 0) return;
     await wait(Math.min(LOAD_POLL_MS, left), signal);
     signal.throwIfAborted();

@@ -50,6 +50,8 @@ interface Way {
 
 /** Of one command in a page, and of one request to the extension. */
 const COMMAND_TIMEOUT_MS = 15_000;
+/** Whoever comes to a page that shows a dialog already need not wait for the person again. */
+const DIALOG_TIMEOUT_MS = 2000;
 const CANCELLED_BY_USER = 'canceled_by_user';
 /** As small and as rare as can be asked for. */
 const TINY_FILM = { format: 'jpeg', quality: 1, maxWidth: 10, maxHeight: 10, everyNthFrame: 1000 };
@@ -150,8 +152,10 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
     async command(tab, method, parameters, signal) {
       const { cdp, target, link } = tab;
       if (link.closed) throw chromeUnavailable('extension-not-connected');
-      const exceeded = () => (wayOf(link).asking.has(target) ? dialogOpen(tab) : notInTime());
-      const limit = { milliseconds: COMMAND_TIMEOUT_MS, exceeded, signal };
+      const { asking } = wayOf(link);
+      const milliseconds = asking.has(target) ? DIALOG_TIMEOUT_MS : COMMAND_TIMEOUT_MS;
+      const exceeded = () => (asking.has(target) ? dialogOpen(tab) : notInTime());
+      const limit = { milliseconds, exceeded, signal };
       return withLimit(limit, async () => {
         let failureOf = attachFailure;
         try {

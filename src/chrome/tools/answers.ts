@@ -1,3 +1,4 @@
+import { clip } from '../../browser/index.ts';
 import { describeError, errorCode } from '../../common/errors.ts';
 import { isFiniteNumber, isRecord, isText } from '../../common/records.ts';
 import type { ToolCallResult } from '../../harness/index.ts';
@@ -6,6 +7,8 @@ import type { ChromeToolName } from './tool-set.ts';
 
 type Result = Readonly<Record<string, unknown>>;
 
+/** Nor does the agent open a longer one. */
+const LONGEST_URL = 8192;
 const WRITTEN = 'Refs may have changed: call read_page (or find) before the next step.';
 
 /** What each tool's result is in words. */
@@ -125,8 +128,10 @@ function pageLine(page: Result): string {
   return `Tab ${page.tabId}: ${placeOf(page)}`;
 }
 
+/** A page gives itself any title and address, however long. */
 function placeOf({ title, url }: Result): string {
-  return `${textOf(title) || '(no title)'} — ${textOf(url) || 'about:blank'}`;
+  const address = textOf(url).slice(0, LONGEST_URL);
+  return `${clip(textOf(title)) || '(no title)'} — ${address || 'about:blank'}`;
 }
 
 function textOf(value: unknown): string {

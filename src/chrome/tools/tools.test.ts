@@ -17,14 +17,16 @@ test('the agent reads what came of a call, and what to do next', () => {
           { ...PAGE, current: true },
           { tabId: 4, url: '', title: 'Blocked', blocked: true },
           { tabId: 5, url: '', title: '' },
+          { tabId: 6, url: '', title: 'x'.repeat(1e6) },
         ],
         max: 4,
       },
       [
-        "Tabs in this session's Chrome tab group (3 of at most 4):",
+        "Tabs in this session's Chrome tab group (4 of at most 4):",
         '- tabId 3 (current): Shop — https://shop.test/',
         '- tabId 4: Blocked; you may not use it',
         '- tabId 5: (no title) — about:blank',
+        `- tabId 6: ${'x'.repeat(500)}… — about:blank`,
       ],
     ],
     [
