@@ -24,7 +24,7 @@ export function createDisplay(tell: AppLink['tell']): Display {
   let snapshot: ChromeDisplaySnapshot | undefined;
   const yielded = new Set<number>();
   const refusals = new Map<number, TabRefusal>();
-  /** Of each document in the tab. The first one draws. */
+  /** Of each document in the tab. */
   const documents = new Map<number, Set<Port>>();
   /** Who waits for a view to be seen. */
   const waiting = new Set<{ readonly port: Port; readonly number: number; done(): void }>();
@@ -33,11 +33,14 @@ export function createDisplay(tell: AppLink['tell']): Display {
   const sessionOn = (tabId: number) => snapshot?.sessions.find((each) => each.tabId === tabId);
   const isShown = (tabId: number) => refusals.has(tabId) || sessionOn(tabId) !== undefined;
   const portsOf = (tabId: number) => [...(documents.get(tabId) ?? [])];
-  const drawerOf = (tabId: number) => portsOf(tabId).find(({ sender }) => sender?.frameId === 0);
+  const drawerOf = (tabId: number) => portsOf(tabId).find(draws);
 
   function viewOf(tabId: number): PageView {
     const { theme = 'light', locale = 'zh' } = snapshot ?? {};
-    const [session, refusal] = [sessionOn(tabId), refusals.get(tabId)];
+    const refusal = refusals.get(tabId);
+    const known = sessionOn(tabId);
+    // What the agent did elsewhere is nothing for this page's process.
+    const session = known && { ...known, steps: [] };
     lastNumber += 1;
     return { theme, locale, session, refusal, yielded: yielded.has(tabId), number: lastNumber };
   }
@@ -90,8 +93,8 @@ export function createDisplay(tell: AppLink['tell']): Display {
       tell('user.input', { tabId, kind: input, view: state, agent, ownPress, shown: !agent });
       return;
     }
-    // The agent's own click looks like a person's.
-    if (agent) return;
+    // The agent's own click looks like a person's, and a frame has nothing of ours to press.
+    if (agent || !draws(port)) return;
     if (message.kind === 'control') {
       tell('display.control', { sessionId, action: message.action });
     } else if (message.kind === 'reveal') {
@@ -110,9 +113,9 @@ export function createDisplay(tell: AppLink['tell']): Display {
       void chrome.runtime.lastError;
       forget(tabId, port);
       // The next document has come.
-      if (port.sender?.frameId === 0 && isShown(tabId)) enter(tabId);
+      if (draws(port) && isShown(tabId)) enter(tabId);
     });
-    port.postMessage(viewOf(tabId));
+    if (draws(port)) port.postMessage(viewOf(tabId));
   });
   chrome.tabs.onUpdated.addListener((tabId, { status }) => {
     // Documents in the page come later than the page, and those that have the script already keep it.
@@ -155,3 +158,6 @@ export function createDisplay(tell: AppLink['tell']): Display {
       }),
   });
 }
+
+/** Only the page itself does, not the frames in it. */
+const draws = ({ sender }: Port): boolean => sender?.frameId === 0;
