@@ -14,7 +14,7 @@ import type {
 
 // What a page may send. Each throws what the page is then told, before anything has been asked.
 
-export const CLOUD_SPACE_MAX_ATTACHMENTS_PER_MESSAGE = 10;
+const CLOUD_SPACE_MAX_ATTACHMENTS_PER_MESSAGE = 10;
 const MAX_MESSAGE_LENGTH = 50_000;
 const MAX_CURSOR_LENGTH = 2048;
 const MAX_DISPLAY_NAME_LENGTH = 200;
@@ -25,7 +25,7 @@ const CLOUD_SPACE_MAX_HANDOFF_ATTACHMENTS = 500;
 const WORKSPACE_ID = /^[\w-]{1,200}$/;
 const MAX_REPLY_LENGTH = 200_000;
 
-export function optionalId(value: unknown, label: string): string | undefined {
+function optionalId(value: unknown, label: string): string | undefined {
   return value == null ? undefined : requiredId(value, label);
 }
 
@@ -129,7 +129,7 @@ function messageTextOf(value: unknown, hasAttachments: boolean): string {
   throw new Error('Message text is required.');
 }
 
-export function mentionOf(value: unknown): OutgoingMention {
+function mentionOf(value: unknown): OutgoingMention {
   const invalid = 'Mention is invalid.';
   const displayName = isRecord(value) ? value.displayName : undefined;
   if (typeof displayName !== 'string' || displayName.length > MAX_DISPLAY_NAME_LENGTH) {

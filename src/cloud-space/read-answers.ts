@@ -109,11 +109,11 @@ export function attachmentOf(value: unknown): CloudSpaceAttachment | null {
   return { id, fileName, mimeType, size: countOf(value.size) };
 }
 
-export function attachmentsOf(value: unknown): readonly CloudSpaceAttachment[] {
+function attachmentsOf(value: unknown): readonly CloudSpaceAttachment[] {
   return listOf(value, attachmentOf);
 }
 
-export function systemNoticeOf(value: unknown): SystemNotice | null {
+function systemNoticeOf(value: unknown): SystemNotice | null {
   const failureKind = isRecord(value) ? textOf(value.failureKind) : null;
   if (!isRecord(value) || !failureKind) return null;
   return { failureKind, agentName: stringOf(value.agentName), reason: stringOf(value.reason) };

@@ -124,8 +124,8 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
     if (!entries.includes(entry)) return;
     if (outcome.kind === 'unwanted') remove(entry);
     else show(entry, endOf(entry, outcome));
-    const { failure = outcome.kind === 'skipped' && 'duplicate-file' } = entry.view;
-    if (failure) log(`[library] my-files upload stopped: ${failure}`);
+    if (outcome.kind === 'failed') log(`[library] my-files upload stopped: ${outcome.failure}`);
+    if (outcome.kind === 'skipped') log('[library] my-files upload stopped: duplicate-file');
     pump();
   }
 
