@@ -1,5 +1,5 @@
 /** Does the work at once, but then no sooner again than after the pause. Whatever comes last is done. */
-export function paced(pauseMs: number, work: () => void): () => void {
+export function paced(pauseMs: number | (() => number), work: () => void): () => void {
   let pausing = false;
   let wanted = false;
 
@@ -7,10 +7,11 @@ export function paced(pauseMs: number, work: () => void): () => void {
     wanted = pausing;
     if (pausing) return;
     pausing = true;
+    const pause = typeof pauseMs === 'number' ? pauseMs : pauseMs();
     setTimeout(() => {
       pausing = false;
       if (wanted) ask();
-    }, pauseMs).unref();
+    }, pause).unref();
     work();
   };
 }

@@ -42,8 +42,11 @@ export interface FileSpaceOptions extends AppServerAccess {
   readonly log: Log;
 }
 
-/** Each change has the page ask for the whole listing, and a thousand uploads are as many changes. */
-const CHANGES_APART_MS = 300;
+/**
+ * Each change has the page ask for the whole listing, and a thousand uploads are as many changes. Where
+ * there are many files, the app would do nothing else meanwhile.
+ */
+const changesApartMs = (files: number) => 300 + files / 20;
 
 /** What one space has for itself. */
 export interface FileSpace {
@@ -69,7 +72,11 @@ export function openFileSpace(options: FileSpaceOptions, space: FileSpace) {
     space: name,
     log,
   });
-  const changed = paced(CHANGES_APART_MS, () => push(channels.changed, { reason: 'changed' }));
+  let files = 0;
+  const changed = paced(
+    () => changesApartMs(files),
+    () => push(channels.changed, { reason: 'changed' }),
+  );
   const uploads = createMyFilesUploadQueue({
     client,
     put: options.put,
@@ -83,7 +90,10 @@ export function openFileSpace(options: FileSpaceOptions, space: FileSpace) {
     client,
     store,
     push: (change) => (change.reason === 'changed' ? changed() : push(channels.changed, change)),
-    onListing: ({ usage }) => uploads.noteUsage(usage),
+    onListing({ nodes, usage }) {
+      files = nodes.length;
+      uploads.noteUsage(usage);
+    },
     async onRemoved(ids, owner) {
       try {
         await options.materials.revoke(name, owner, ids);
