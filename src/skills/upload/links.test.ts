@@ -27,6 +27,12 @@ test('what uploads came to is kept for each workspace, also by changes at the sa
   assert.deepEqual(await again.get('juniper', '__proto__'), LINK);
   assert.deepEqual(await again.uploadedIds('juniper'), ['__proto__']);
   assert.equal((await again.others('juniper', 'copy')).length, 1);
+  // Also what an upload has sent that was never finished.
+  await again.putMaterial('juniper', 'new', 'my-files:file:f1', 'n2');
+  await again.putMaterial('juniper', 'copy', 'my-files:file:f1', 'n3');
+  assert.deepEqual([...(await links.materials('juniper', 'new')).values()], ['n2']);
+  assert.deepEqual([...(await links.materials('juniper', 'copy')).values()], ['n1', 'n3']);
+  assert.equal(await links.get('juniper', 'new'), undefined);
   assert.deepEqual(await again.publishedSkills('juniper'), new Map([['constructor', skill]]));
   assert.equal(await again.get('harbour', '__proto__'), undefined);
   await again.setPendingCreate('juniper', 'other');

@@ -39,6 +39,9 @@ export interface UploadLinks {
   /** Those of the person's other assistants. */
   others(slug: string, assistantId: string): Promise<readonly UploadLink[]>;
   put(slug: string, assistantId: string, link: UploadLink): Promise<void>;
+  /** Where its materials lie in Team Space, by their keys; also when no upload of it was ever finished. */
+  materials(slug: string, assistantId: string): Promise<ReadonlyMap<string, string>>;
+  putMaterial(slug: string, assistantId: string, key: string, nodeId: string): Promise<void>;
   uploadedIds(slug: string): Promise<readonly string[]>;
   /** By their names. */
   publishedSkills(slug: string): Promise<ReadonlyMap<string, PublishedSkill>>;
@@ -64,6 +67,8 @@ interface Table {
   readonly links: BySlug<UploadLink>;
   readonly published: BySlug<PublishedSkill>;
   readonly pendingCreates: BySlug<PendingCreate>;
+  /** Materials of assistants that have no link yet. */
+  readonly unfinished: BySlug<ReadonlyMap<string, string>>;
 }
 
 const ASSISTANT_UPLOAD_LINKS_FILE = 'assistant-upload-links.json';
@@ -112,7 +117,23 @@ export function createUploadLinks(userDataDirectory: string, log: Log): UploadLi
       ask(({ links }) =>
         [...(links.get(slug) ?? [])].filter(([other]) => other !== id).map(([, link]) => link),
       ),
-    put: (slug, id, link) => change(({ links }) => entriesOf(links, slug).set(id, link)),
+    put: (slug, id, link) =>
+      change(({ links, unfinished }) => {
+        entriesOf(links, slug).set(id, link);
+        entriesOf(unfinished, slug).delete(id);
+      }),
+    materials: (slug, id) => ask((table) => materialsIn(table, slug, id)),
+    putMaterial: (slug, id, key, nodeId) =>
+      change((table) => {
+        const known = materialsIn(table, slug, id);
+        if (known.get(key) === nodeId) return false;
+        const materials = new Map(known).set(key, nodeId);
+        const links = entriesOf(table.links, slug);
+        const link = links.get(id);
+        return link
+          ? links.set(id, { ...link, materials })
+          : entriesOf(table.unfinished, slug).set(id, materials);
+      }),
     uploadedIds: (slug) =>
       ask(({ links }) =>
         [...(links.get(slug) ?? [])].filter(([, link]) => link.uploadedAt > 0).map(([id]) => id),
@@ -135,6 +156,11 @@ export function createUploadLinks(userDataDirectory: string, log: Log): UploadLi
   });
 }
 
+function materialsIn({ links, unfinished }: Table, slug: string, id: string) {
+  const link = links.get(slug)?.get(id);
+  return link?.materials ?? unfinished.get(slug)?.get(id) ?? new Map<string, string>();
+}
+
 function entriesOf<Entry>(table: BySlug<Entry>, slug: string): Map<string, Entry> {
   const entries = table.get(slug) ?? new Map<string, Entry>();
   table.set(slug, entries);
@@ -155,7 +181,12 @@ async function persistently<Result>(step: () => Promise<Result>): Promise<Result
 }
 
 function emptyTable(): Table {
-  return { links: new Map(), published: new Map(), pendingCreates: new Map() };
+  return {
+    links: new Map(),
+    published: new Map(),
+    pendingCreates: new Map(),
+    unfinished: new Map(),
+  };
 }
 
 function format(table: Table): string {
@@ -167,7 +198,7 @@ function format(table: Table): string {
 /** Keeps the entries that are sound. */
 function parseTable(value: unknown): Table {
   if (!isRecord(value)) throw new UploadLinksUnreadableError('not an object');
-  const { version = null, links, published, pendingCreates } = value;
+  const { version = null, links, published, pendingCreates, unfinished } = value;
   if (version !== VERSION) {
     throw new UploadLinksUnreadableError(`version ${JSON.stringify(version)}`);
   }
@@ -176,6 +207,7 @@ function parseTable(value: unknown): Table {
     links: parseBySlug(links, parseLink),
     published: parseBySlug(published, parsePublished),
     pendingCreates: parseBySlug(pendingCreates, parsePending),
+    unfinished: parseBySlug(unfinished, (materials) => parseEntries(materials, nonEmptyText)),
   };
 }
 

@@ -1,7 +1,6 @@
 import { toWorkspaceAssistantId } from '../assistants/records.ts';
-import { lostCreate } from './lost-create.ts';
 import type { StageFailure } from './records.ts';
-import type { UploadMemory, UploadRun, UploadRunOptions } from './run.ts';
+import type { UploadRun, UploadRunOptions } from './run.ts';
 import { type MaterialToSend, sendMaterials } from './send-materials.ts';
 import { materialKey } from './source-record.ts';
 import type { AssistantMaterial } from './write-client.ts';
@@ -14,7 +13,7 @@ export interface CopiedMaterials {
 }
 
 export async function copyMaterials(
-  options: UploadRunOptions & Pick<UploadMemory, 'foldersOf'>,
+  options: UploadRunOptions,
   run: UploadRun,
 ): Promise<CopiedMaterials | StageFailure> {
   const { links } = options;
@@ -33,24 +32,17 @@ export async function copyMaterials(
   let done = 0;
   tell('materials', done, total);
   if (toSend.length > 0) {
-    let link = run.link;
-    const inUse = await materialsInUse(options, run);
-    const ownFolders = options.foldersOf(assistantId);
-    for (const id of inUse?.own ?? []) ownFolders.add(id);
     const failure = await sendMaterials(toSend, {
       spaces: options.materials,
       assistantName: record.name,
-      link,
-      ownFolders,
-      others: inUse?.others,
+      sent: run.sent,
+      others: await othersMaterials(options, run),
       isStillSignedIn,
       onFileSent: () => tell('materials', ++done, total),
-      async onSent(key, nodeId) {
+      // A later failure loses nothing of what is there already.
+      async onPlaced(key, nodeId) {
         nodes.set(key, nodeId);
-        // A later failure loses nothing of what is there already.
-        if (!link) return;
-        link = { ...link, materials: new Map(link.materials).set(key, nodeId) };
-        await links.put(slug, assistantId, link);
+        await links.putMaterial(slug, assistantId, key, nodeId);
       },
     });
     if (failure) return failure;
@@ -67,34 +59,19 @@ export async function copyMaterials(
   return { materials, nodes };
 }
 
-interface MaterialsInUse {
-  readonly own: readonly string[];
-  readonly others: ReadonlySet<string>;
-}
-
-/**
- * What this assistant, and all others, have in Team Space. Nothing when the list of the workspace's
- * assistants cannot be had now.
- */
-async function materialsInUse(
-  options: UploadRunOptions,
-  run: UploadRun,
-): Promise<MaterialsInUse | undefined> {
-  const { links, refreshWorkspace, readWorkspaceAssistants } = options;
-  const { plan, link } = run;
+/** What other assistants work from. Nothing when the list of the workspace's cannot be had now. */
+async function othersMaterials(
+  { links, refreshWorkspace, readWorkspaceAssistants }: UploadRunOptions,
+  { plan: { workspace: slug, assistantId }, link }: UploadRun,
+): Promise<ReadonlySet<string> | undefined> {
   const refreshed = await refreshWorkspace();
   const read = await readWorkspaceAssistants();
   if (refreshed.kind !== 'updated' || read.kind !== 'present') return undefined;
-  // The one that nobody has heard of has this one's materials, too: they are not to be sent again.
-  const lost = await lostCreate(options, run);
-  const ids = [link?.workspaceAssistantId, lost.kind === 'found' ? lost.target.id : undefined]
-    .filter((id) => id !== undefined)
-    .map(toWorkspaceAssistantId);
-  const refsOf = (isOwn: boolean) =>
-    read.cache.assistants
-      .filter(({ id }) => ids.includes(id) === isOwn)
-      .flatMap(({ materials }) => materials.map(({ ref }) => ref));
-  const here = await links.others(plan.workspace, plan.assistantId);
-  const recorded = here.flatMap(({ materials }) => [...materials.values()]);
-  return { own: refsOf(true), others: new Set([...recorded, ...refsOf(false)]) };
+  const own = link && toWorkspaceAssistantId(link.workspaceAssistantId);
+  const shared = read.cache.assistants.filter(({ id }) => id !== own);
+  const here = await links.others(slug, assistantId);
+  return new Set([
+    ...here.flatMap(({ materials }) => [...materials.values()]),
+    ...shared.flatMap(({ materials }) => materials.map(({ ref }) => ref)),
+  ]);
 }

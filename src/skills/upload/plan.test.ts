@@ -53,7 +53,14 @@ function start(t: TestContext) {
     skills: { resolve: async () => new Map() },
     links: {
       ...{ get: async () => state.link, publishedSkills: async () => new Map() },
-      ...{ others: unused, uploadedIds: unused, pendingCreate: unused, put: unused },
+      materials: async () => state.link?.materials ?? new Map(),
+      ...{
+        putMaterial: unused,
+        others: unused,
+        uploadedIds: unused,
+        pendingCreate: unused,
+        put: unused,
+      },
       ...{ putPublishedSkill: unused, forgetPublishedSkill: unused, setPendingCreate: unused },
     },
     client: { read: async () => state.linked },

@@ -1,5 +1,4 @@
 import { describeError } from '../../common/errors.ts';
-import type { Queue } from '../../common/queue.ts';
 import type { WorkspaceAssistantsRefresh } from '../assistants/service.ts';
 import type { SkillMarketClient } from '../market/client.ts';
 import { writeAssistant } from './assistant-stage.ts';
@@ -10,7 +9,6 @@ import type { SkillPublisher } from './publish.ts';
 import type { StageFailure, UploadProgress, UploadRunResult, UploadStage } from './records.ts';
 import type { UploadSpaces } from './send-materials.ts';
 import { publishSkills } from './skills-stage.ts';
-import { folderSegment } from './target-names.ts';
 import type { AssistantsWriteClient } from './write-client.ts';
 
 export interface UploadRunRequest {
@@ -33,14 +31,6 @@ export interface UploadRunOptions extends UploadPlannerOptions {
   readonly refreshWorkspace: () => Promise<WorkspaceAssistantsRefresh>;
 }
 
-/** What one run leaves for the next, until the app ends. */
-export interface UploadMemory {
-  /** By the name of the assistant's folder in Team Space. */
-  readonly queueOf: (folderName: string) => Queue;
-  /** By the assistant's id: folders there that are its own, also when no upload of it was ever done. */
-  readonly foldersOf: (assistantId: string) => Set<string>;
-}
-
 /** What all stages of a run go by. */
 export interface UploadRun extends PreparedUpload {
   readonly request: UploadRunRequest;
@@ -49,11 +39,11 @@ export interface UploadRun extends PreparedUpload {
 
 /** Does what the person has agreed to, if it still is what there is to do. */
 export async function runUpload(
-  options: UploadRunOptions & UploadMemory,
+  options: UploadRunOptions,
   request: UploadRunRequest,
   onProgress: (progress: UploadProgress) => void,
 ): Promise<UploadRunResult> {
-  const { refreshWorkspace, queueOf, log } = options;
+  const { refreshWorkspace, log } = options;
   const { assistantId, digest, recreate } = request;
   const prepared = await prepareUpload(options, assistantId);
   if (prepared.kind === 'unavailable') {
@@ -87,14 +77,10 @@ export async function runUpload(
     const skills = await publishSkills(options, run);
     if ('reason' in skills) return failed(skills);
     stage = 'materials';
-    // Until an assistant is written, another one of its name would take the same new folder.
-    const inTurn = queueOf(folderSegment(plan.assistantName).toLowerCase());
-    const written = await inTurn(async () => {
-      const copied = await copyMaterials(options, run);
-      if ('reason' in copied) return copied;
-      stage = 'assistant';
-      return writeAssistant(options, run, { ...copied, skills });
-    });
+    const copied = await copyMaterials(options, run);
+    if ('reason' in copied) return failed(copied);
+    stage = 'assistant';
+    const written = await writeAssistant(options, run, { ...copied, skills });
     if ('reason' in written) return failed(written);
     const { workspaceAssistantId: id, created } = written;
     const outcome = created ? 'created' : 'updated';

@@ -15,13 +15,12 @@ function start(nodes: readonly Partial<MyFileNode>[] = []) {
   });
   const done: string[] = [];
   const refusals: UploadFailure[] = [];
+  const placed: string[] = [];
+  /** Folders that a colleague makes right before. */
+  const overtaking: string[] = [];
   const state = { signedIn: true, files: 0 };
 
-  const send = (
-    others?: readonly string[],
-    materials: Record<string, string> = {},
-    ownFolders: readonly string[] = [],
-  ) =>
+  const send = (sent: Readonly<Record<string, string>> = {}) =>
     sendMaterials(
       [
         {
@@ -46,8 +45,11 @@ function start(nodes: readonly Partial<MyFileNode>[] = []) {
             }),
             async createFolder(parentId, name) {
               done.push(`make ${parentId}/${name}`);
-              const folder = { kind: 'folder', byteSize: null, sha256: null } as const;
-              return { kind: 'ok', value: { ...NODE, ...folder, id: name, parentId, name } };
+              const made = { ...NODE, ...folder(name, parentId, name) };
+              if (overtaking[0] !== name) return { kind: 'ok', value: made };
+              overtaking.shift();
+              listed.push({ ...made, id: `their ${name}` });
+              return { kind: 'name-conflict' };
             },
             async uploadFile(
               _path: string,
@@ -64,20 +66,16 @@ function start(nodes: readonly Partial<MyFileNode>[] = []) {
           },
         },
         assistantName: 'Quotes',
-        link: {
-          ...{ workspaceAssistantId: 'a1', contentUpdatedAt: null, uploadedAt: 1 },
-          materials: new Map(Object.entries(materials)),
-        },
-        ownFolders: new Set(ownFolders),
-        others: others && new Set(others),
+        sent: new Map(Object.entries(sent)),
+        others: undefined,
         isStillSignedIn: () => state.signedIn,
         onFileSent() {
           state.files += 1;
         },
-        onSent: async () => {},
+        onPlaced: async (_, nodeId) => void placed.push(nodeId),
       },
     );
-  return { send, done, refusals, state };
+  return { send, done, refusals, placed, overtaking, state };
 }
 
 const folder = (id: string, parentId: string | null, name: string) =>
@@ -93,33 +91,29 @@ test('what was sent before is replaced, and what has changed there meanwhile sta
     folder('b', 'mine', 'b.txt'),
   ]);
   refusals.push('replace-conflict');
-  assert.equal(await send([], { 'local:folder:/prices': 'mine' }), undefined);
+  assert.equal(await send({ 'local:folder:/prices': 'mine' }), undefined);
   assert.deepEqual(done, ['replace a mine/a.txt', 'add mine/a.txt', 'add mine/b (2).txt']);
   assert.equal(state.files, 2);
 });
 
-test('a folder of the same name is only taken when it is known to be this assistant’s alone', async () => {
-  const nodes = [...HOME, folder('found', 'home', 'prices')];
-  for (const [own, others, made] of [
-    [['found'], [], []],
-    // A colleague's upload may be filling it at this moment.
-    [[], [], ['make home/prices (2)']],
-    [['found'], ['found'], ['make home/prices (2)']],
-    [['found'], undefined, ['make home/prices (2)']],
-  ] as const) {
-    const { send, done } = start(nodes);
-    assert.equal(await send(others, {}, own), undefined);
-    assert.deepEqual(
-      done.filter((step) => step.startsWith('make')),
-      made,
-    );
-  }
+test('a colleague who uploads an assistant of that name at the same moment has a folder of their own', async () => {
+  const { send, done, placed, overtaking } = start([folder('root', null, '助手资料')]);
+  overtaking.push('Quotes', 'prices');
+  assert.equal(await send(), undefined);
+  assert.deepEqual(done, [
+    'make root/Quotes',
+    'make their Quotes/prices',
+    'make their Quotes/prices (2)',
+    'add prices (2)/a.txt',
+    'add prices (2)/b.txt',
+  ]);
+  assert.deepEqual(placed, ['prices (2)']);
 });
 
 test('nothing goes on in the name of somebody else', async () => {
   const { send, done, state } = start();
   Object.defineProperty(state, 'signedIn', { get: () => state.files === 0 });
-  const failure = await send([]);
+  const failure = await send();
   assert.equal(failure?.reason, 'signed-out');
   assert.equal(done.filter((step) => step.startsWith('add')).length, 1);
 });

@@ -6,7 +6,6 @@ import type {
   MyFilesService,
 } from '../../library/contracts.ts';
 import type { MyFileNode } from '../../library/records.ts';
-import type { UploadLink } from './links.ts';
 import { createNodeTree, type NodeTree } from './node-tree.ts';
 import type { StageFailure, UploadFailureReason } from './records.ts';
 import { materialKey, type UploadMaterial } from './source-record.ts';
@@ -29,22 +28,20 @@ export interface MaterialToSend {
 export interface SendMaterialsOptions {
   readonly spaces: UploadSpaces;
   readonly assistantName: string;
-  readonly link: UploadLink | undefined;
-  /**
-   * The only folders that are found by their names: any other may be one that a colleague's upload is
-   * just filling. Those that are made are added.
-   */
-  readonly ownFolders: Set<string>;
+  /** Where earlier uploads have put the materials, by their keys. */
+  readonly sent: ReadonlyMap<string, string>;
   /** What other assistants have among their materials, and is not ours to change. Absent: nobody knows. */
   readonly others: ReadonlySet<string> | undefined;
   readonly isStillSignedIn: () => boolean;
   readonly onFileSent: () => void;
-  /** Told of each material as soon as all of it is there. */
-  readonly onSent: (key: string, nodeId: string) => Promise<void>;
+  /** Told where each material lies: a folder before it is filled. */
+  readonly onPlaced: (key: string, nodeId: string) => Promise<void>;
 }
 
 /** In the top folder of Team Space; each assistant has a folder in it. */
 const UPLOAD_MATERIALS_FOLDER = '助手资料';
+/** To make a folder, while colleagues do the same. */
+const ATTEMPTS = 5;
 
 const REASONS: ReadonlyMap<string, UploadFailureReason> = new Map([
   ['offline', 'offline'],
@@ -92,74 +89,56 @@ async function send(
   materials: readonly MaterialToSend[],
   options: SendMaterialsOptions,
 ): Promise<void> {
-  const { assistantName, link, ownFolders, others, onFileSent, onSent } = options;
+  const { assistantName, sent, others, onFileSent, onPlaced } = options;
   const spaces = whileSignedIn(options);
   const { teamSpace } = spaces;
   const answer = await teamSpace.list();
   if (answer.kind !== 'live') throw stop(answer.kind, UPLOAD_MATERIALS_FOLDER);
   const tree = createNodeTree(answer.listing.nodes);
-  const folders = { tree, createFolder: teamSpace.createFolder };
-  const root = await folderIn(folders, null, UPLOAD_MATERIALS_FOLDER, UPLOAD_MATERIALS_FOLDER);
+  const space = { tree, teamSpace };
+  const root = await folderIn(space, null, UPLOAD_MATERIALS_FOLDER, UPLOAD_MATERIALS_FOLDER);
   const homeName = folderSegment(assistantName);
   const isNoMaterial = ({ id }: MyFileNode) => !others?.has(id);
-  const home = await folderIn(folders, root.id, homeName, assistantName, isNoMaterial);
-  /** What lies in it may still be a colleague's, whose assistant has the same name. */
-  const isFree = ({ id }: MyFileNode) => others?.has(id) === false;
-  const taken = new Set(link?.materials.values());
+  const home = await folderIn(space, root.id, homeName, assistantName, isNoMaterial);
 
   async function sendOne(
     file: SurveyedFile,
-    place: FilePlace,
+    target: FilePlace,
     shownAs: string,
   ): Promise<MyFileNode> {
-    const node = await sendFile(spaces, file, place, shownAs);
+    const node = await sendFile(spaces, file, target, shownAs);
     tree.put(node);
     onFileSent();
     return node;
   }
 
-  async function sendSingle(
-    { name, files: [file] }: MaterialToSend,
-    earlier: MyFileNode | undefined,
-  ): Promise<MyFileNode> {
-    if (!file) throw new Stop('failed', name);
-    // The server may have named a colleague's file as the same one.
-    const mayReplace = earlier !== undefined && isFree(earlier);
-    const place = { folderId: home.id, name: folderSegment(name), earlier, mayReplace };
-    return sendOne(file, place, name);
-  }
-
-  async function sendFolder(
-    { name, files }: MaterialToSend,
-    earlier: MyFileNode | undefined,
-  ): Promise<MyFileNode> {
+  for (const { material, name, files } of materials) {
+    const key = materialKey(material);
+    const earlier = tree.get(sent.get(key));
+    if (material.kind === 'file') {
+      // The server may have named a colleague's file as the same one.
+      const mayReplace = earlier !== undefined && others?.has(earlier.id) === false;
+      const target = { folderId: home.id, name: folderSegment(name), earlier, mayReplace };
+      for (const file of files) await onPlaced(key, (await sendOne(file, target, name)).id);
+      continue;
+    }
     const isStillThere = earlier?.kind === 'folder' && earlier.parentId === home.id;
-    const mayUse = (node: MyFileNode) =>
-      ownFolders.has(node.id) && isFree(node) && !taken.has(node.id);
+    // Any other folder of that name is a colleague's, whose assistant is called the same.
     const folder = isStillThere
       ? earlier
-      : await folderIn(folders, home.id, folderSegment(name), name, mayUse);
-    taken.add(folder.id);
-    ownFolders.add(folder.id);
+      : await folderIn(space, home.id, folderSegment(name), name, () => false);
+    await onPlaced(key, folder.id);
     for (const file of files) {
       const shownAs = `${name}/${file.segments.join('/')}`;
       let parent = folder;
       for (const part of file.target.slice(0, -1)) {
-        parent = await folderIn(folders, parent.id, part, shownAs);
+        parent = await folderIn(space, parent.id, part, shownAs);
       }
       const isFile = ({ kind }: MyFileNode) => kind === 'file';
       const { name: free, node } = placeIn(tree, parent.id, file.target.at(-1) ?? '', isFile);
-      const place = { folderId: parent.id, name: free, earlier: node, mayReplace: true };
-      await sendOne(file, place, shownAs);
+      const target = { folderId: parent.id, name: free, earlier: node, mayReplace: true };
+      await sendOne(file, target, shownAs);
     }
-    return folder;
-  }
-
-  for (const each of materials) {
-    const key = materialKey(each.material);
-    const earlier = tree.get(link?.materials.get(key));
-    const sent = await (each.material.kind === 'file' ? sendSingle : sendFolder)(each, earlier);
-    await onSent(key, sent.id);
   }
 }
 
@@ -182,21 +161,34 @@ function whileSignedIn({ spaces, isStillSignedIn }: SendMaterialsOptions): Uploa
   };
 }
 
+interface Space {
+  readonly tree: NodeTree;
+  readonly teamSpace: UploadSpaces['teamSpace'];
+}
+
 /** The folder of that name, made when there is none. */
 async function folderIn(
-  { tree, createFolder }: { readonly tree: NodeTree } & Pick<MyFilesService, 'createFolder'>,
+  { tree, teamSpace }: Space,
   parentId: string | null,
   wanted: string,
   shownAs: string,
   mayUse: (folder: MyFileNode) => boolean = () => true,
 ): Promise<MyFileNode> {
   const isUsable = (node: MyFileNode) => node.kind === 'folder' && mayUse(node);
-  const { name, node } = placeIn(tree, parentId, wanted, isUsable);
-  if (node) return node;
-  const made = await createFolder(parentId, name);
-  if (made.kind !== 'ok') throw stop(made.kind, shownAs);
-  tree.put(made.value);
-  return made.value;
+  for (let attempt = 1; ; attempt += 1) {
+    const { name, node } = placeIn(tree, parentId, wanted, isUsable);
+    if (node) return node;
+    const made = await teamSpace.createFolder(parentId, name);
+    if (made.kind === 'ok') {
+      tree.put(made.value);
+      return made.value;
+    }
+    // A colleague has just made one of that name.
+    const isOvertaken = made.kind === 'name-conflict' && attempt < ATTEMPTS;
+    const answer = isOvertaken ? await teamSpace.list() : undefined;
+    if (answer?.kind !== 'live') throw stop(made.kind, shownAs);
+    for (const each of answer.listing.nodes) if (each.parentId === parentId) tree.put(each);
+  }
 }
 
 /**

@@ -1,7 +1,5 @@
 import { signedInWorkspace } from '../../account/index.ts';
 import { describeError } from '../../common/errors.ts';
-import { oneForEach } from '../../common/one-for-each.ts';
-import { createQueue } from '../../common/queue.ts';
 import { isPlivexId, plivexAssistantIdOf } from '../assistants/records.ts';
 import { UploadLinksUnreadableError } from './links.ts';
 import { prepareUpload } from './plan.ts';
@@ -11,12 +9,7 @@ import type {
   UploadProgress,
   UploadRunResult,
 } from './records.ts';
-import {
-  runUpload,
-  type UploadMemory,
-  type UploadRunOptions,
-  type UploadRunRequest,
-} from './run.ts';
+import { runUpload, type UploadRunOptions, type UploadRunRequest } from './run.ts';
 import { parseUploadSourceRecord } from './source-record.ts';
 
 /** Puts the person's own assistants into their workspace, with skills and materials. Never fails. */
@@ -44,10 +37,6 @@ export function createAssistantUpload(options: UploadRunOptions): AssistantUploa
   const { links, session, readRecord, readWorkspaceAssistants, log } = options;
   /** By the assistant's id. */
   const running = new Map<string, RunningUpload>();
-  const memory: UploadMemory = {
-    queueOf: oneForEach(createQueue),
-    foldersOf: oneForEach(() => new Set<string>()),
-  };
 
   async function runOnce(
     request: UploadRunRequest,
@@ -55,7 +44,7 @@ export function createAssistantUpload(options: UploadRunOptions): AssistantUploa
   ): Promise<UploadRunResult> {
     const { assistantId } = request;
     try {
-      return await runUpload({ ...options, ...memory }, request, onProgress);
+      return await runUpload(options, request, onProgress);
     } catch (error) {
       if (error instanceof UploadLinksUnreadableError) {
         return { kind: 'failed', stage: 'plan', reason: 'links-unreadable' };
