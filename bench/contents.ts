@@ -114,7 +114,7 @@ async function runApp(origin: string, directory: string): Promise<void> {
     };
     const pickSaveLocation = async () => undefined;
     return createMyFilesFetch({
-      service: { file },
+      service: { file, list: async () => ({ kind: 'failed' }) },
       cache,
       pickSaveLocation,
       space: 'my-files',

@@ -120,6 +120,7 @@ test('people and their agent work on the same files', async (t) => {
     readdirSync(cache, { recursive: true, withFileTypes: true })
       .filter((entry) => entry.isFile())
       .map(({ parentPath, name }) => join(parentPath, name));
+  const list = () => person.evaluate('ravkMyFiles.list().then(({ kind }) => kind)');
   const downloads = () => storage.requests.filter(({ method }) => method === 'GET').length;
   const read = (id: string) =>
     person.evaluate(`ravkMyFiles.read('${id}', 1000).then(({ kind, bytes }) =>
@@ -136,6 +137,11 @@ test('people and their agent work on the same files', async (t) => {
     assert.equal(downloads(), 2);
     storage.play('download-altered', 1);
     assert.equal(await read((await mine.save('other.txt', 'other')).id), 'download-incomplete');
+
+    const draft = await mine.save('draft.txt', 'first');
+    await list();
+    await mine.save('draft.txt', 'second, from another computer');
+    assert.equal(await read(draft.id), 'second, from another computer');
 
     const empty = await mine.save('empty.txt', '');
     const target = join(home, 'empty.txt');

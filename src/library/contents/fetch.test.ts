@@ -85,6 +85,7 @@ function start(t: TestContext) {
   let brought = 0;
   const fetch = createMyFilesFetch({
     service: {
+      list: async () => ({ kind: 'failed' }),
       async file(id) {
         const byteSize = sizes.get(id);
         if (byteSize === undefined) return { kind: 'not-found' };

@@ -4,11 +4,17 @@ import { atomicCopy } from '../../common/atomic.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import { readFileBounded, readInto } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
-import type { FileVersion, MyFilesCache, MyFilesFetch, MyFilesService } from '../contracts.ts';
+import type {
+  CachedCopy,
+  FileVersion,
+  MyFilesCache,
+  MyFilesFetch,
+  MyFilesService,
+} from '../contracts.ts';
 import type { MyFilesAnswer } from '../records.ts';
 
 export interface MyFilesFetchOptions {
-  readonly service: Pick<MyFilesService, 'file'>;
+  readonly service: Pick<MyFilesService, 'file' | 'list'>;
   readonly cache: Pick<MyFilesCache, 'ensure'>;
   /** Asks the person where a file of this name is to go. */
   readonly pickSaveLocation: (name: string) => Promise<string | undefined>;
@@ -31,13 +37,23 @@ export function createMyFilesFetch(options: MyFilesFetchOptions): MyFilesFetch {
       : { kind: 'ok', value: { id, name, byteSize, sha256 } };
   }
 
+  /** Somebody may have saved the file anew since it was listed: then what comes is not what it was. */
+  async function bring(file: FileVersion): Promise<CachedCopy> {
+    const copy = await cache.ensure(file);
+    if (copy.kind !== 'download-incomplete') return copy;
+    await service.list();
+    const latest = await find(file.id);
+    const isNewer = latest.kind === 'ok' && latest.value.sha256 !== file.sha256;
+    return isNewer ? cache.ensure(latest.value) : copy;
+  }
+
   return Object.freeze<MyFilesFetch>({
     async download(id) {
       const found = await find(id);
       if (found.kind !== 'ok') return found;
       const target = await pickSaveLocation(found.value.name);
       if (target === undefined) return { kind: 'cancelled' };
-      const copy = await cache.ensure(found.value);
+      const copy = await bring(found.value);
       if (copy.kind !== 'ok') return copy;
       try {
         await atomicCopy(copy.path, target);
@@ -55,7 +71,7 @@ export function createMyFilesFetch(options: MyFilesFetchOptions): MyFilesFetch {
       if (mode === 'whole' && byteSize > maxBytes) {
         return { kind: 'too-large', size: byteSize, maxBytes };
       }
-      const copy = await cache.ensure(found.value);
+      const copy = await bring(found.value);
       if (copy.kind !== 'ok') return copy;
       const unreadable = (reason: string) => {
         log(`cached copy unreadable (${reason})`);
@@ -70,8 +86,10 @@ export function createMyFilesFetch(options: MyFilesFetchOptions): MyFilesFetch {
       }
       const content = await readFileBounded(copy.path, { maxBytes });
       switch (content.kind) {
-        case 'read':
-          return { kind: 'ok', name, size: byteSize, bytes: content.bytes, truncated: false };
+        case 'read': {
+          const { bytes } = content;
+          return { kind: 'ok', name, size: bytes.length, bytes, truncated: false };
+        }
         case 'too-large':
           return { ...content, maxBytes };
         case 'failed':
