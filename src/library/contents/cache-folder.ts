@@ -23,8 +23,11 @@ export async function removeParts(directory: string): Promise<void> {
   await Promise.allSettled(parts.map((path) => rm(path, { force: true })));
 }
 
-/** Makes room: the copies that were not used for longest go, but never the one that has just come. */
-export async function evict(directory: string, kept: string, log: Log): Promise<void> {
+/**
+ * Makes room: the copies that were not used for longest go, but never the one that has just come. Answers
+ * how many bytes still fit.
+ */
+export async function evict(directory: string, kept: string, log: Log): Promise<number> {
   const paths = (await filesIn(directory)).filter((path) => !path.endsWith(PART));
   const looks = await Promise.allSettled(
     paths.map(async (path) => {
@@ -37,10 +40,11 @@ export async function evict(directory: string, kept: string, log: Log): Promise<
     .sort((a, b) => a.usedAt - b.usedAt);
   let total = copies.reduce((sum, { size }) => sum + size, 0);
   for (const { path, size } of copies) {
-    if (total <= MY_FILES_CACHE_LIMIT_BYTES) return;
+    if (total <= MY_FILES_CACHE_LIMIT_BYTES) break;
     if (path === kept) continue;
     if (await remove(path, log)) total -= size;
   }
+  return MY_FILES_CACHE_LIMIT_BYTES - total;
 }
 
 /** Every version of these files, in the folder of their owner. */

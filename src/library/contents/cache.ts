@@ -45,6 +45,8 @@ export function createMyFilesCache(options: MyFilesCacheOptions): MyFilesCache {
   const log: Log = (line) => options.log(`[library] ${space} ${line}`);
   const check = createCopyCheck();
   const partsRemoved = removeParts(directory);
+  /** So much surely fits before somebody has to look at all copies again. */
+  let room = 0;
   const writing = createBackgroundWork();
   let stay: Stay = { end: new AbortController(), copies: new Map() };
 
@@ -78,7 +80,8 @@ export function createMyFilesCache(options: MyFilesCacheOptions): MyFilesCache {
       if (result !== 'ok') return result;
       await rename(part, path);
       await check.accept(path);
-      await evict(directory, path, log);
+      room -= file.byteSize;
+      if (room < 0) room = await evict(directory, path, log);
       return 'ok';
     } catch (error) {
       log(`download failed (${errorClassOf(error)})`);
