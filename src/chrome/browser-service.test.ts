@@ -51,7 +51,12 @@ test('the agent has the tools of Chrome while its plugin runs and the person has
   browser = 'chrome';
   chosen.emit();
   await listed(14);
+  const { operations } = service;
+  const caller = { sessionId: 's', automation: false };
+  await operations.begin(caller, { tool: 'look' }, new AbortController().signal);
+  assert.equal(operations.snapshot().sessions.length, 1);
   service.setPluginActive(false);
+  assert.deepEqual(operations.snapshot().sessions, []);
   await listed(0);
 
   const [none, chrome] = ['tool surface: built-in browser', 'tool surface: chrome'];

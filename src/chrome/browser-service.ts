@@ -110,6 +110,7 @@ export function createChromeBrowserService(
   function setPluginActive(active: boolean): void {
     if (active === pluginActive) return;
     pluginActive = active;
+    if (!active) operations.allEnded();
     void sync();
   }
 

@@ -136,14 +136,17 @@ export function showChromeWaits(confirm: ChromeConfirm): void {
         return words ? [{ text: words, act: () => confirm.answer(id, answer) }] : [];
       }),
     }));
-    const pauses = paused.map(({ sessionId, details }) => ({
+    const pauses = paused.map(({ sessionId, tabId, details }) => ({
       id: `pause of ${sessionId}`,
       title: details ?? 'Chrome',
       state: PAUSED,
-      acts: Object.entries(CONTROLS).map(([action, words]) => ({
-        text: words,
-        act: trying(() => confirm.control(sessionId, action)),
-      })),
+      acts: Object.entries(CONTROLS)
+        // The person may have closed it meanwhile.
+        .filter(([action]) => action !== 'focus' || tabId !== null)
+        .map(([action, words]) => ({
+          text: words,
+          act: trying(() => confirm.control(sessionId, action)),
+        })),
     }));
     rows.show([...questions, ...pauses]);
   }

@@ -298,6 +298,11 @@ export class ChromeOperations {
     this.#done.emit(sessionId);
   }
 
+  /** Nobody is left who would go on with any of it. */
+  allEnded(): void {
+    for (const sessionId of this.#sessions.keys()) this.turnEnded(sessionId);
+  }
+
   /** It stays open, but is no longer the agent's. */
   tabLeft(tabId: number): void {
     for (const { sessionId } of this.#sessionsOn(tabId)) {
