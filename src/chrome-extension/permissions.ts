@@ -50,6 +50,7 @@ form('add-keyword', 'keyword-problem', async (values) => {
 });
 
 function show(settings: SiteSettings): void {
+  const label = document.activeElement?.ariaLabel;
   const sorted = settings.rules.toSorted((a, b) => a.pattern.localeCompare(b.pattern));
   rules?.replaceChildren(...sorted.map(ruleRow));
   words?.replaceChildren(
@@ -65,6 +66,9 @@ function show(settings: SiteSettings): void {
       ),
     ),
   );
+  // The keyboard stays where it was.
+  const controls = [...document.querySelectorAll<HTMLElement>('li [aria-label]')];
+  controls.find(({ ariaLabel }) => ariaLabel === label)?.focus();
 }
 
 function ruleRow({ pattern, tier }: SiteRule): HTMLElement {
@@ -87,7 +91,10 @@ function tierOptions(chosen: SiteTier): readonly HTMLOptionElement[] {
 function removal(name: string, update: (settings: SiteSettings) => SiteSettings): HTMLElement {
   const title = fillIn(texts.remove, { name });
   const button = create('button', { type: 'button', textContent: '×', title, ariaLabel: title });
-  button.addEventListener('click', () => void changeListed(update));
+  button.addEventListener('click', ({ detail: clicks }) => {
+    // By the second click of a double click, the next entry has come up to the mouse.
+    if (clicks <= 1) void changeListed(update);
+  });
   return button;
 }
 
