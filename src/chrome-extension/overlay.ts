@@ -29,7 +29,9 @@ export function createOverlay(tell: (message: PageMessage) => void): Overlay {
   let stateSince = 0;
   /** The element in question, and where the page was scrolled to when the app measured it. */
   let measured: Measured = { rect: undefined, x: 0, y: 0 };
-  /** Until the last press is over. */
+  /** Lies over all until the last press is over. */
+  const shield = create('div', { popover: 'manual' });
+  shield.style.cssText = 'all: initial; position: fixed; inset: 0; width: auto; height: auto';
   let pressed = Promise.resolve();
 
   const frame = create('div', { className: 'frame' });
@@ -97,10 +99,22 @@ export function createOverlay(tell: (message: PageMessage) => void): Overlay {
     made.dataset.text = text;
     made.addEventListener('click', ({ isTrusted }) => {
       if (!isTrusted || !view || view.yielded) return;
-      pressed = catchSecondClick(host);
+      pressed = catchSecondClick();
       act();
     });
     return made;
+  }
+
+  /** People click twice. By then the button may be gone, and the page would get the second click. */
+  function catchSecondClick(): Promise<void> {
+    host.after(shield);
+    shield.showPopover();
+    return new Promise((over) => {
+      setTimeout(() => {
+        shield.remove();
+        over();
+      }, SETTLE_MS);
+    });
   }
 
   function showQuestion(confirm: ChromeShownConfirmation | undefined, locale: Language): void {
@@ -126,7 +140,7 @@ export function createOverlay(tell: (message: PageMessage) => void): Overlay {
   }
 
   function raise(): void {
-    if (host.hidden) return;
+    if (host.hidden || shield.isConnected) return;
     // Beside a modal dialog of the page nothing can be pressed, but in it.
     const dialog = [...document.querySelectorAll('dialog:modal')].at(-1);
     const parent = dialog ?? document.documentElement;
@@ -184,20 +198,6 @@ export function createOverlay(tell: (message: PageMessage) => void): Overlay {
 }
 
 const hasSettled = (since: number): boolean => performance.now() - since >= SETTLE_MS;
-
-/** People click twice. By then the button may be gone, and the page would get the second click. */
-function catchSecondClick(host: HTMLElement): Promise<void> {
-  const shield = create('div', { popover: 'manual' });
-  shield.style.cssText = 'all: initial; position: fixed; inset: 0; width: auto; height: auto';
-  host.after(shield);
-  shield.showPopover();
-  return new Promise((over) => {
-    setTimeout(() => {
-      shield.remove();
-      over();
-    }, SETTLE_MS);
-  });
-}
 
 interface Measured {
   readonly rect: ChromeRect | undefined;
