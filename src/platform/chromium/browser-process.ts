@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, statfsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import type { Readable, Writable } from 'node:stream';
@@ -50,6 +50,8 @@ const GRAPHICS_SWITCHES: Readonly<Record<GraphicsLevel, readonly string[]>> = {
 /** The browser writes the logins of the last half minute only now; on a busy computer that takes long. */
 const STOP_LIMIT = 10_000;
 const HAND_OVER_LIMIT = 20_000;
+/** With less of it on the disk, the browser starts and never opens a window. */
+const LEAST_ROOM = 8 * 1024 * 1024;
 /** How a browser ends that finds another one on its profile: it hands over to it, or cannot. */
 const PROFILE_TAKEN = [0, 21];
 
@@ -159,6 +161,8 @@ function prepareProfile(options: BrowserProcessOptions): NodeJS.ProcessEnv {
   const { profileDirectory } = options;
   try {
     prepareFirstWindow(profileDirectory);
+    const { bavail, bsize } = statfsSync(profileDirectory);
+    if (bavail * bsize < LEAST_ROOM) throw new Error('The disk is full.');
     return browserEnvironment(options);
   } catch (error) {
     throw new StartProblem(dataFolderUnusable(profileDirectory), describeError(error));
