@@ -110,9 +110,12 @@ function startSidebarBrowser(house: House): BrowserGuests {
       const reason = describeError(error);
       log(`[browser] adopting the signed-in user's browser storage failed: ${reason}`);
     });
-  session.subscribe(({ status }) => {
-    if (status === 'signed-in') adopt();
-  });
+  const adoptUser = () => {
+    if (session.getState().status === 'signed-in') adopt();
+  };
+  session.subscribe(adoptUser);
+  // Once more with each agent: what a full disk has refused must not last until the app ends.
+  harness.onPhase((phase) => phase === 'ready' && adoptUser());
   // Whoever cannot be told from a stranger keeps their logins until somebody signs in.
   if (!session.isUnreadable()) adopt();
   return guests;
