@@ -118,7 +118,7 @@ function openSpace(space: MyFiles, uploadText: Bilingual, choose?: TeamSpace['ch
   };
   space.onChanged(refresh);
   void refresh();
-  return { refresh, content: [upload, createUploads(space, choose), notice, rows.element] };
+  return { refresh, content: [upload, ...createUploads(space, choose), notice, rows.element] };
 }
 
 export function sizeOf(byteSize: number | null): string {

@@ -3,10 +3,12 @@ import type { UploadEntryView, UploadStatus } from '../../../src/library/records
 import { failureText } from './file-failures.ts';
 import type { MyFiles, TeamSpace } from './files.ts';
 import { createRows, type Row } from './rows.ts';
+import { spoken } from './texts.ts';
 
 const TEXTS = {
   retry: { zh: '重试', en: 'Try again' },
   dismiss: { zh: '移除', en: 'Dismiss' },
+  tidy: { zh: '清除上传记录', en: 'Clear finished uploads' },
   update: { zh: '更新原有文件', en: 'Update that file' },
   keepBoth: { zh: '另存为新文件', en: 'Save as a new file' },
   cancel: { zh: '取消', en: 'Cancel' },
@@ -29,8 +31,9 @@ const STATES: Readonly<Record<Exclude<UploadStatus, 'failed'>, Bilingual>> = {
 export function createUploads(
   { uploads, onUploads, retryUpload, dismissUpload }: MyFiles,
   choose?: TeamSpace['chooseUpload'],
-): HTMLElement {
+): readonly HTMLElement[] {
   const rows = createRows();
+  const tidy = spoken('button', TEXTS.tidy, { type: 'button', className: 'link', hidden: true });
   /** What was left out, and never began. */
   const hopeless = new Set<string>();
 
@@ -61,9 +64,13 @@ export function createUploads(
     ];
   }
 
-  const show = ({ uploads }: Awaited<ReturnType<MyFiles['uploads']>>) =>
+  function show({ uploads }: Awaited<ReturnType<MyFiles['uploads']>>): void {
     rows.show(uploads.map(toRow));
+    const uploaded = uploads.filter(({ status }) => status === 'done');
+    tidy.hidden = uploaded.length < 2;
+    tidy.onclick = () => uploaded.forEach(({ id }) => void dismissUpload(id));
+  }
   onUploads(show);
   void uploads().then(show);
-  return rows.element;
+  return [tidy, rows.element];
 }
