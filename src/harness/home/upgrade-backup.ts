@@ -79,7 +79,7 @@ export async function ensurePreUpgradeBackup(
   const visibleAt = backupPathOf(userData, baseline);
   const at = () => now().toISOString();
 
-  /** The places are those of the home. */
+  /** The one beside a place of the home. That of an earlier home makes room. */
   async function findBackup(places: Iterable<string>): Promise<string | undefined> {
     for (const place of places) {
       const path = backupOf(place, baseline);
@@ -90,7 +90,9 @@ export async function ensurePreUpgradeBackup(
         throw new BackupStageError('inspect', 'unverified-backup', message, facts);
       }
       if (await isOfPresentHome(path)) return path;
-      await rename(path, discardedPathOf(place));
+      const aside = discardedPathOf(place);
+      await rename(path, aside);
+      note(`[desktop] pre-upgrade backup: that of the home before the import is kept in ${aside}`);
     }
     return undefined;
   }
