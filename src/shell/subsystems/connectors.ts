@@ -19,7 +19,7 @@ export async function startConnectors(
   house: House,
   { onManualRefresh }: { readonly onManualRefresh: () => void },
 ): Promise<void> {
-  const { platform, environment, account, harness, window, requests, quitSteps } = house;
+  const { platform, environment, account, harness, wall, window, requests, quitSteps } = house;
   const { session } = account;
   const { appOrigin } = environment.auth;
   const log: Log = (line) => house.log(`[connectors] ${line}`);
@@ -49,6 +49,11 @@ export async function startConnectors(
         .refresh()
         .catch((error) => log(`catalog refresh after sign-in failed: ${describeError(error)}`)),
     leave: registry.clearForSignOut,
+  });
+  // Who they are, and where they work, may be learned only after they were let in.
+  session.subscribe(({ status }) => {
+    const waits = status === 'signed-in' && wall.admitted && !registry.directoryKnown();
+    if (waits) void registry.refresh();
   });
   const stopListening = platform.application.onResume(() => {
     registry.onSystemResume().catch((error: unknown) => {
