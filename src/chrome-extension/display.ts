@@ -1,6 +1,11 @@
 import type { ChromeDisplaySnapshot } from '../chrome/display.ts';
 import type { AppLink } from './app-link.ts';
-import type { PageMessage, PageView, TabRefusal } from './page-messages.ts';
+import {
+  IN_PAGE_SCRIPT,
+  type PageMessage,
+  type PageView,
+  type TabRefusal,
+} from './page-messages.ts';
 
 type Port = chrome.runtime.Port;
 
@@ -17,7 +22,6 @@ export interface Display {
   clear(): void;
 }
 
-const SCRIPT = 'in-page.js';
 const EXPLAINED_MS = 8000;
 
 export function createDisplay(tell: AppLink['tell']): Display {
@@ -56,7 +60,7 @@ export function createDisplay(tell: AppLink['tell']): Display {
   /** Comes into the page only while there is something to show. Some pages let nobody in. */
   function enter(tabId: number): void {
     const target = { tabId, allFrames: true };
-    const script = { target, files: [SCRIPT], injectImmediately: true };
+    const script = { target, files: [IN_PAGE_SCRIPT], injectImmediately: true };
     chrome.scripting.executeScript(script).catch(() => {});
   }
 

@@ -1,11 +1,16 @@
+import { focusedElement } from '../browser/actions/page/focused-element.ts';
+import { inspectElement } from '../browser/actions/page/inspect-element.ts';
 import { createOverlay } from './overlay.ts';
 import type { PageMessage, PageView } from './page-messages.ts';
 
 // Runs in each document of a tab that the agent works in, and leaves it together with the agent.
 
 declare global {
-  /** Set while this script runs here. Pages don't see it. */
-  var orvaneInPage: true | undefined;
+  /**
+   * There while this script runs here: whether what is typed now goes into a field of this document for
+   * secrets. Pages don't see it.
+   */
+  var orvaneInPage: (() => boolean) | undefined;
 }
 
 const RAISE_MS = 500;
@@ -17,7 +22,7 @@ const HELD_KEYS = new Set(['Alt', 'AltGraph', 'CapsLock', 'Control', 'Fn', 'Meta
 if (!globalThis.orvaneInPage && document.documentElement instanceof HTMLElement) begin();
 
 function begin(): void {
-  globalThis.orvaneInPage = true;
+  globalThis.orvaneInPage = takesSecret;
   const port = chrome.runtime.connect();
   const tell = (message: PageMessage) => port.postMessage(message);
   const overlay = window === top ? createOverlay(tell) : undefined;
@@ -60,6 +65,11 @@ function begin(): void {
   const first = { capture: true, signal: ended.signal };
   addEventListener('keydown', hear, first);
   addEventListener('pointerdown', hear, first);
+}
+
+function takesSecret(): boolean {
+  const focused = document.hasFocus() ? focusedElement() : null;
+  return focused !== null && inspectElement.call(focused, undefined, 'label').password;
 }
 
 /** Held for something else, or on the way to another tab. */

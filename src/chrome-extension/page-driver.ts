@@ -1,6 +1,8 @@
 import { describeError } from '../common/errors.ts';
 import { parseJsonObject } from '../common/records.ts';
 import type { AppLink } from './app-link.ts';
+import { IN_PAGE_SCRIPT } from './page-messages.ts';
+import { Refusal } from './refusal.ts';
 import { assertAllowed } from './site-guard.ts';
 import type { SiteSettings } from './site-settings.ts';
 
@@ -59,6 +61,9 @@ export function createPageDriver({ tell, settings }: PageDriverOptions): PageDri
         const { url = '' } = await chrome.tabs.get(tabId);
         assertAllowed(held, url, method, params);
       }
+      if (isTyping(method, params) && (await takesSecret(tabId))) {
+        throw new Refusal('password-field');
+      }
       const acts = method.startsWith('Input.');
       if (acts) actedAt = Date.now();
       try {
@@ -76,4 +81,18 @@ export function createPageDriver({ tell, settings }: PageDriverOptions): PageDri
     },
     actedLately: () => Date.now() - actedAt < LATELY_MS,
   });
+}
+
+function isTyping(method: string, { type }: Readonly<Record<string, unknown>>): boolean {
+  if (method === 'Input.dispatchKeyEvent') return type !== 'keyUp';
+  return method === 'Input.insertText';
+}
+
+/** The app sees no field in the frames of other sites, of which one may have come only now. */
+async function takesSecret(tabId: number): Promise<boolean> {
+  const place = { target: { tabId, allFrames: true }, injectImmediately: true };
+  await chrome.scripting.executeScript({ ...place, files: [IN_PAGE_SCRIPT] });
+  const func = () => globalThis.orvaneInPage?.();
+  const answers = await chrome.scripting.executeScript({ ...place, func });
+  return answers.some(({ result }) => result === true);
 }

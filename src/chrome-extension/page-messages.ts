@@ -1,6 +1,9 @@
 import type { ChromeConfirmAnswer } from '../chrome/confirmation.ts';
 import type { ChromeDisplaySnapshot, ChromeSessionDisplay } from '../chrome/display.ts';
 
+/** Runs in the documents of the agent's tabs. Where it does already, it does nothing. */
+export const IN_PAGE_SCRIPT = 'in-page.js';
+
 /** What one page shows of the agent. */
 export interface PageView extends Pick<ChromeDisplaySnapshot, 'theme' | 'locale'> {
   readonly session?: ChromeSessionDisplay | undefined;

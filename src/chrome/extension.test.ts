@@ -332,6 +332,24 @@ test('the agent does in the page what its person has agreed to there', async (t)
   const picture = Object(await run('computer', { action: 'screenshot' }));
   assert.equal(picture.width, picture.viewport.width);
 
+  // The app itself sees nothing in a frame of another site.
+  await person.evaluate(`(() => {
+    const frame = document.createElement('iframe');
+    frame.style = 'position: fixed; top: 0; left: 0';
+    frame.src = 'http://bank.test/sign-in';
+    document.body.append(frame);
+  })()`);
+  const type = async () => {
+    await run('computer', { action: 'left_click', coordinate: [20, 20] });
+    await run('computer', { action: 'key', text: 'Tab Tab x' });
+  };
+  await until('the field for the password', () =>
+    type().then(
+      () => false,
+      (error) => error.code === 'password-field',
+    ),
+  );
+
   const handedOver = run('request_handoff', { reason: 'login' });
   await person.clicks('停止');
   await assert.rejects(handedOver, { code: 'user-stopped' });

@@ -1,4 +1,4 @@
-import { AgentBrowserError, type AgentBrowserLog } from '../../browser/index.ts';
+import { AgentBrowserError, type AgentBrowserLog, secretField } from '../../browser/index.ts';
 import { describeError, errorClassOf, errorCode } from '../../common/errors.ts';
 import type { ChromeConnection } from '../connection.ts';
 import { ChromeToolError } from '../tool-error.ts';
@@ -28,6 +28,7 @@ export function commandFailure(error: unknown, tab: ChromeTab, log: AgentBrowser
     log(`the extension's website rules refused a command; ${placeOf(tab)} code=${code}`);
     return siteRefusal;
   }
+  if (code === 'password-field') return secretField();
   if (code !== 'tab-gone' && !TAB_GONE.test(describeError(error))) return error;
   return new AgentBrowserError(
     'tab-crashed',
