@@ -142,7 +142,8 @@ function openChannels(space: CloudSpace): readonly Node[] {
       const here = place?.rootId === undefined ? null : place.rootId;
       return channelId === place?.channelId && message.parentId === here;
     });
-    const ids = seen?.map(({ messageId }) => messageId) ?? [];
+    // The app takes no more at once. When these are read, it says so, and the rest follows.
+    const ids = seen?.slice(0, 1000).map(({ messageId }) => messageId) ?? [];
     if (ids.length > 0) await space.markAttentionRead(ids);
   }
 
