@@ -288,22 +288,29 @@ test('people put their assistants into the workspace, and lose nothing of their 
     assert.deepEqual(held.toSorted(), [['a.txt 3'], ['a.txt 9']]);
   });
 
-  await t.test('an answer that is lost makes no second assistant', async () => {
-    const lost = await save({ name: 'Lost', materials: [await pick(folder)] });
-    const named = () => [...juniper.records.values()].filter(({ name }) => name === 'Lost');
-    appServer.play('assistant-create-lost', 1);
-    assert.equal((await run(lost)).reason, 'offline');
-    // Another one of that name has come there meanwhile, also from here.
-    assert.equal((await run(await save({ name: 'Lost', description: 'other' }))).kind, 'ok');
-    const sent = team.files().length;
-    assert.equal((await run(lost)).created, true);
-    // Nor a second copy of its materials.
-    assert.equal(team.files().length, sent);
-    assert.deepEqual(
-      named().map(({ description }) => description),
-      ['', 'other'],
-    );
-  });
+  await t.test(
+    'an answer that is lost makes no second assistant, and no colleague of its person',
+    async () => {
+      const lost = await save({ name: 'Lost', materials: [await pick(folder)] });
+      const named = () => [...juniper.records.values()].filter(({ name }) => name === 'Lost');
+      appServer.play('assistant-write-lost', 1);
+      assert.equal((await run(lost)).reason, 'offline');
+      // Another one of that name has come there meanwhile, also from here.
+      assert.equal((await run(await save({ name: 'Lost', description: 'other' }))).kind, 'ok');
+      const sent = team.files().length;
+      assert.equal((await run(lost)).created, true);
+      // Nor a second copy of its materials.
+      assert.equal(team.files().length, sent);
+      assert.deepEqual(
+        named().map(({ description }) => description),
+        ['', 'other'],
+      );
+      await save({ id: lost, description: 'changed' });
+      appServer.play('assistant-write-lost', 1);
+      assert.equal((await run(lost)).reason, 'offline');
+      assert.equal((await run(lost)).kind, 'ok');
+    },
+  );
 
   await t.test('skills that were deleted in the market are published again', async () => {
     writeFiles(join(directory, 'harness', 'skills', 'discounts'), {

@@ -62,9 +62,9 @@ const SCENARIOS = {
     on: [READ, UPDATE],
     answer: { status: 404 },
   },
-  'assistant-create-lost': {
-    about: 'an assistant is created, but the answer never arrives',
-    on: CREATE,
+  'assistant-write-lost': {
+    about: 'an assistant is created or changed, but the answer never arrives',
+    on: [CREATE, UPDATE],
     answer: lost,
   },
 } as const;

@@ -37,10 +37,16 @@ export async function writeAssistant(
   }
 
   if (!run.isStillSignedIn()) return { reason: 'signed-out' };
-  const written = await client.write(
+  let written = await client.write(
     fields,
     target && { ...target, ...(request.force && { expectedUpdatedAt: null }) },
   );
+  if (written.kind === 'assistant-changed' && target) {
+    // Not by a colleague, when this is what it says: the answer to an earlier upload was lost.
+    const read = await client.read(target.id);
+    const isDone = read.kind === 'ok' && changedFieldsOf(read.assistant, fields).length === 0;
+    if (isDone) written = { kind: 'ok', ...read.assistant };
+  }
   if (written.kind !== 'ok') {
     if (!target && REFUSED.includes(written.kind)) await links.setPendingCreate(slug, assistantId);
     if (written.kind === 'invalid-reference' && written.reference.kind === 'skill') {
