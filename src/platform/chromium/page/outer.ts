@@ -44,6 +44,11 @@ if (options.menuButton) document.body.append(createMenuButton(() => tell({ type:
 addEventListener('focus', () => {
   if (!document.querySelector('dialog:modal') && !inPageDialog(document.activeElement)) focusPage();
 });
+// A page that was given the keyboard a moment ago can take it only now, from what has opened over it since.
+addEventListener('blur', () => {
+  const opened = document.querySelector<HTMLElement>('dialog:modal');
+  (opened?.querySelector<HTMLElement>('[autofocus]') ?? opened)?.focus();
+});
 addEventListener('keydown', (event) => {
   const typed = inPageDialog(event.target);
   // On its way between two views the keyboard is nowhere.
