@@ -22,6 +22,27 @@ export interface HarnessSpawnOptions {
 /** On macOS the app's own executable hosts the harness; with this variable it only runs a script. */
 export const RUN_AS_SCRIPT_SWITCH = 'ORVANE_RUN_AS_SCRIPT';
 
+/** What the app has brought along to start a harness with. */
+export interface InstalledHarness {
+  readonly ravkEntryPath: string;
+  readonly hostExecutablePath: string;
+  /** Runs first in the child, and reports what keeps the harness from starting. */
+  readonly nodeEntryPath: string;
+  readonly ravkPatchPath: string;
+}
+
+/** Says which file of it is not there, if one is missing. */
+export function findMissingFile(installed: InstalledHarness): string | undefined {
+  const files = {
+    'Harness entry': installed.ravkEntryPath,
+    'Harness host executable': installed.hostExecutablePath,
+    'Harness diagnostic entry': installed.nodeEntryPath,
+    'Desktop patch': installed.ravkPatchPath,
+  };
+  const missing = Object.entries(files).find(([, path]) => !existsSync(path));
+  return missing && `${missing[0]} was not found: ${missing[1]}`;
+}
+
 export function harnessHostExecutable(
   platform: NodeJS.Platform,
   runtimePath: string,

@@ -1,3 +1,4 @@
+import type { Log } from '../common/log.ts';
 import { isOneOf, parseJsonObject } from '../common/records.ts';
 import { AUTOMATION_NOTIFY_PREFIX, QUESTION_NOTIFY_PREFIX } from './wire.ts';
 
@@ -55,6 +56,33 @@ const QUESTION_ID = /^[A-Za-z0-9][A-Za-z0-9_-]{0,199}$/;
 
 export function isTaskSession(sessionId: string): boolean {
   return TASK_SESSION.test(sessionId);
+}
+
+export interface NotificationReceivers {
+  readonly onAutomationNotification?: (notification: AutomationNotification) => void;
+  readonly onQuestionNotification?: (notification: QuestionNotification) => void;
+}
+
+/** Answers whether the line asks for a notification. What it says is none of the log's. */
+export function passNotificationOn(
+  line: string,
+  { onAutomationNotification, onQuestionNotification }: NotificationReceivers,
+  log: Log,
+): boolean {
+  const passOn = <Notification extends object>(
+    kind: string,
+    notification: Notification | 'malformed' | undefined,
+    receive: ((notification: Notification) => void) | undefined,
+  ): boolean => {
+    if (notification === 'malformed') {
+      log(`[desktop] ignored a malformed ${kind} notification request`);
+    } else if (notification) receive?.(notification);
+    return notification !== undefined;
+  };
+  return (
+    passOn('question', parseQuestionNotifyLine(line), onQuestionNotification) ||
+    passOn('automation', parseAutomationNotifyLine(line), onAutomationNotification)
+  );
 }
 
 /** Nothing for a line of another kind. */

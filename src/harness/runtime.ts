@@ -1,9 +1,5 @@
-import type { ChildProcessByStdio } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
-import type { Readable, Writable } from 'node:stream';
-import { setTimeout as delay } from 'node:timers/promises';
 import { describeError } from '../common/errors.ts';
 import { reserveLoopbackPort } from '../common/loopback.ts';
 import { onChildEnd } from './child-end.ts';
@@ -12,25 +8,22 @@ import {
   extractRavkEntryFailureCause,
   formatExitCode,
 } from './failure-cause.ts';
+import { endHarness, type HarnessProcess, type RunningHarness } from './harness-process.ts';
 import { keepToGateway } from './home/gateway-only.ts';
 import {
   buildHarnessSpawnOptions,
   buildNodeArguments,
+  findMissingFile,
   type HarnessSpawnOptions,
+  type InstalledHarness,
   launchPatchOverlays,
 } from './launch.ts';
 import { extractLaunchToken } from './launch-line.ts';
 import { endHarnessLeftBehind, noteHarnessProcess } from './left-behind.ts';
 import { createLineReader } from './line-reader.ts';
 import type { HarnessLog } from './log.ts';
-import {
-  type AutomationNotification,
-  parseAutomationNotifyLine,
-  parseQuestionNotifyLine,
-  type QuestionNotification,
-} from './notify-lines.ts';
+import { type NotificationReceivers, passNotificationOn } from './notify-lines.ts';
 import { parsePluginStartupFailures } from './plugin-failures.ts';
-import { endProgram, endWindowsTree, programsStartedBy } from './programs.ts';
 import { waitUntilReady } from './readiness.ts';
 import { type HarnessServices, secretsOf } from './services.ts';
 import type { Variables } from './shell-environment.ts';
@@ -41,8 +34,6 @@ import type {
   PluginStartupFailure,
 } from './snapshot.ts';
 import { removeStaleWriterLocks } from './writer-locks.ts';
-
-export type HarnessProcess = ChildProcessByStdio<Writable, Readable, Readable>;
 
 /** How long the harness gets for each thing. */
 const LIMITS = {
@@ -59,12 +50,10 @@ type OutputStream = (typeof OUTPUT_STREAMS)[number];
 
 const NOT_RUNNING = 'Harness is not running.';
 
-export interface HarnessRuntimeOptions extends Readonly<Partial<typeof LIMITS>> {
-  readonly ravkEntryPath: string;
-  readonly hostExecutablePath: string;
-  /** Runs first in the child, and reports what keeps the harness from starting. */
-  readonly nodeEntryPath: string;
-  readonly ravkPatchPath: string;
+export interface HarnessRuntimeOptions
+  extends InstalledHarness,
+    NotificationReceivers,
+    Readonly<Partial<typeof LIMITS>> {
   readonly ravkPrivatePatchPath?: string;
   readonly ravkHome: string;
   readonly log: HarnessLog;
@@ -80,14 +69,6 @@ export interface HarnessRuntimeOptions extends Readonly<Partial<typeof LIMITS>> 
     options: HarnessSpawnOptions,
   ) => HarnessProcess;
   readonly onChanged: (snapshot: HarnessSnapshot) => void;
-  readonly onAutomationNotification?: (notification: AutomationNotification) => void;
-  readonly onQuestionNotification?: (notification: QuestionNotification) => void;
-}
-
-interface Child {
-  readonly process: HarnessProcess;
-  /** Settles when the process is gone and its last line is logged. */
-  readonly ended: Promise<void>;
 }
 
 /** Owns the one harness process, from its launch to its end, and the log. */
@@ -104,7 +85,7 @@ export class HarnessRuntime {
   #launchAttempts = 0;
 
   /** The harness whose end would be a crash. */
-  #child: Child | undefined;
+  #child: RunningHarness | undefined;
   /**
    * The end of the last harness that was told to go, at first of one whose app was killed. There is
    * never more than one.
@@ -151,7 +132,7 @@ export class HarnessRuntime {
     this.#launchDirectory = launchDirectory;
     this.#pluginFailures = [];
     this.#forgetAddress();
-    const missingFile = this.#findMissingFile();
+    const missingFile = findMissingFile(this.#options);
     if (missingFile) {
       this.#setState('failed', missingFile);
       return;
@@ -254,7 +235,7 @@ export class HarnessRuntime {
   /** The port is chosen right before its use. When another program is faster still, another one is. */
   async #startOnFreePort(
     turn: AbortSignal,
-    spawn: (port: number) => Child | undefined,
+    spawn: (port: number) => RunningHarness | undefined,
   ): Promise<void> {
     for (const taken of [new AbortController(), undefined]) {
       let port: number;
@@ -290,7 +271,7 @@ export class HarnessRuntime {
   }
 
   /** Answers whether the harness ends for a port that is no longer free, and may have another one. */
-  #leavesPort(child: Child, cause: string | undefined): boolean {
+  #leavesPort(child: RunningHarness, cause: string | undefined): boolean {
     if (this.#phase !== 'starting' || !this.#portTaken || !cause?.includes('EADDRINUSE'))
       return false;
     this.#end(child);
@@ -299,23 +280,11 @@ export class HarnessRuntime {
     return true;
   }
 
-  #findMissingFile(): string | undefined {
-    const { ravkEntryPath, hostExecutablePath, nodeEntryPath, ravkPatchPath } = this.#options;
-    const files = {
-      'Harness entry': ravkEntryPath,
-      'Harness host executable': hostExecutablePath,
-      'Harness diagnostic entry': nodeEntryPath,
-      'Desktop patch': ravkPatchPath,
-    };
-    const missing = Object.entries(files).find(([, path]) => !existsSync(path));
-    return missing && `${missing[0]} was not found: ${missing[1]}`;
-  }
-
   #spawn(
     args: readonly string[],
     launchDirectory: string,
     environment: Variables,
-  ): Child | undefined {
+  ): RunningHarness | undefined {
     const { hostExecutablePath, ravkHome, launchProcess } = this.#options;
     const { gatewayBrokerConnection, ...services } = this.#options.services();
     this.#hideSecretsOf(services);
@@ -338,7 +307,7 @@ export class HarnessRuntime {
     return this.#child;
   }
 
-  async #awaitReadiness(child: Child, url: string, turn: AbortSignal): Promise<void> {
+  async #awaitReadiness(child: RunningHarness, url: string, turn: AbortSignal): Promise<void> {
     const { startupTimeoutMs, launchedTimeoutMs } = this.#options;
     const began = performance.now();
     const progress = setInterval(() => {
@@ -411,7 +380,7 @@ export class HarnessRuntime {
     if (stream === 'stderr') {
       const failures = parsePluginStartupFailures(line) ?? [];
       this.#pluginFailures = [...this.#pluginFailures, ...failures];
-    } else if (this.#passNotificationOn(line)) {
+    } else if (passNotificationOn(line, this.#options, (told) => this.note(told))) {
       return;
     }
     // Before the line is logged, so that the log can hide the token.
@@ -421,25 +390,6 @@ export class HarnessRuntime {
     if (token === undefined) return;
     this.#launchToken = token;
     this.note('[desktop] Harness announced its endpoint; probing until it answers');
-  }
-
-  /** Answers whether the line asks for a notification. What it says is none of the log's. */
-  #passNotificationOn(line: string): boolean {
-    const { onQuestionNotification, onAutomationNotification } = this.#options;
-    const passOn = <Notification extends object>(
-      kind: string,
-      notification: Notification | 'malformed' | undefined,
-      receive: ((notification: Notification) => void) | undefined,
-    ): boolean => {
-      if (notification === 'malformed') {
-        this.note(`[desktop] ignored a malformed ${kind} notification request`);
-      } else if (notification) receive?.(notification);
-      return notification !== undefined;
-    };
-    return (
-      passOn('question', parseQuestionNotifyLine(line), onQuestionNotification) ||
-      passOn('automation', parseAutomationNotifyLine(line), onAutomationNotification)
-    );
   }
 
   /** A harness that could not start may still stay alive, and would keep the person waiting. */
@@ -458,29 +408,10 @@ export class HarnessRuntime {
     this.#setState('failed', message, 'harness-exit');
   }
 
-  #end(child: Child): Promise<void> {
+  #end(child: RunningHarness): Promise<void> {
     this.#child = undefined;
-    this.#ending = this.#stopChild(child);
+    this.#ending = endHarness(child, this.#options);
     return this.#ending;
-  }
-
-  async #stopChild({ process: harness, ended }: Child): Promise<void> {
-    const endsWithin = (limit: number) =>
-      Promise.race([ended.then(() => true), delay(limit, false, { ref: false })]);
-    const { terminateTimeoutMs, killTimeoutMs } = this.#options;
-    if (process.platform !== 'win32') {
-      harness.kill('SIGTERM');
-      if (await endsWithin(terminateTimeoutMs)) return;
-    } else if (harness.pid !== undefined && harness.exitCode === null) {
-      // Nobody can be asked to go there.
-      const killed = endWindowsTree(harness.pid).then(() => endsWithin(killTimeoutMs));
-      if (await killed.catch(() => false)) return;
-    }
-    // Found before it is gone, and ended for it: it gets no chance to do so itself.
-    const programs = await programsStartedBy(harness.pid);
-    harness.kill('SIGKILL');
-    for (const { id } of programs) endProgram(id);
-    await endsWithin(killTimeoutMs);
   }
 
   #forgetAddress(): void {
