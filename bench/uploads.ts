@@ -56,6 +56,7 @@ async function runApp(origin: string, files: readonly string[]): Promise<void> {
     client: {
       owner: () => ({ slug: 'juniper' }),
       call: async () => ({ kind: 'ok', value: { status: 200, body: { file, upload } } }),
+      list: async () => ({ kind: 'failed' }),
       remove: async () => ({ kind: 'failed' }),
     },
     put: netStoragePut(fetch),

@@ -322,13 +322,19 @@ test('what people bring to the cloud arrives once, or they are told why not', as
         mine.files().map(({ name, sha256 }) => [name, sha256]),
         [['report.txt', hash('sha256', 'final')]],
       );
+      // Nobody else has changed it meanwhile.
+      await person.evaluate(
+        `ravkMyFiles.uploads().then(({ uploads }) => ravkMyFiles.retryUpload(uploads[1].id))`,
+      );
+      await ended('ravkMyFiles', 'offline', 'skipped');
+      steps();
     },
   );
 
   await t.test('a storage that keeps losing a file gets it three times', async () => {
     appServer.play('upload-incomplete');
     await person.clicks('上传到我的资料');
-    await ended('ravkMyFiles', 'offline', 'offline', 'upload-incomplete');
+    await ended('ravkMyFiles', 'offline', 'skipped', 'upload-incomplete');
     appServer.play('upload-incomplete', 0);
     const wanted = 'POST PUT complete PUT complete DELETE POST PUT complete DELETE';
     assert.equal(steps().join(' '), wanted);

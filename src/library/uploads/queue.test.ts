@@ -83,6 +83,7 @@ function startQueue(t: TestContext, script: Script = {}) {
         const answer = { file: { ...file, status: 'pending' }, upload, uploadChoiceProtocol: 1 };
         return { kind: 'ok', value: { status: 201, body: next(answer) } };
       },
+      list: async () => ({ kind: 'offline' }),
       async remove(id) {
         asked.push(`DELETE ${id}`);
         return { kind: 'ok', value: null };

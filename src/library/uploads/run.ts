@@ -33,7 +33,7 @@ export interface Upload {
 }
 
 export interface UploadServices {
-  readonly client: Pick<MyFilesClient, 'owner' | 'call' | 'remove'>;
+  readonly client: Pick<MyFilesClient, 'owner' | 'call' | 'list' | 'remove'>;
   readonly put: StoragePut;
   readonly log: Log;
 }
@@ -122,6 +122,10 @@ export async function runUpload(
       if (candidates.length === 0) throw failed('failed');
       throw new Stopped({ kind: 'awaiting-choice', candidates, sha256: content.sha256 });
     }
+    if (answer.kind === 'replace-conflict') {
+      const existing = await findSaved(content);
+      if (existing) throw new Stopped({ kind: 'skipped', existing });
+    }
     if (answer.kind !== 'ok') throw new Stopped(refusalOf(answer));
 
     const { body } = answer.value;
@@ -140,6 +144,16 @@ export async function runUpload(
       throw failed('name-conflict');
     }
     return { file, address, completionAsked: false };
+  }
+
+  /** The file, if it has this very content: nobody else has changed it, but an answer was lost. */
+  async function findSaved({ sha256 }: Content): Promise<MyFileNode | undefined> {
+    const listing = await client.list();
+    checkWanted();
+    if (listing.kind !== 'ok') return undefined;
+    return listing.value.nodes.find(
+      (node) => node.id === upload.replace?.id && node.sha256 === sha256,
+    );
   }
 
   /** Answers nothing when the storage turns out not to hold the content. */
