@@ -42,6 +42,10 @@ const PROBLEMS: Readonly<Record<string, Bilingual>> = {
     zh: '暂时无法连接，请重新启动 Orvane AI',
     en: 'It cannot connect. Please restart Orvane AI',
   },
+  'unsupported-platform': {
+    zh: '这个系统上还不能使用 Chrome',
+    en: 'Chrome cannot be used on this system yet',
+  },
 };
 const OTHER_PROFILE: Bilingual = { zh: '另一个 Chrome 用户配置', en: 'Another Chrome profile' };
 const FAILED: Bilingual = { zh: '没有成功，请再试一次', en: 'That did not work. Please try again' };
@@ -79,9 +83,9 @@ export function showChrome(bridge: ChromeBridge, choice: BrowserChoice): void {
         ...(status?.state === 'host-missing'
           ? [{ text: INSTALL, act: trying(bridge.install) }]
           : []),
-        ...(status?.state === 'connected'
-          ? [{ text: PERMISSIONS, act: trying(bridge.openExtensionSettings) }]
-          : [{ text: SHOW_FOLDER, act: trying(bridge.revealExtensionDirectory) }]),
+        status?.state === 'connected'
+          ? { text: PERMISSIONS, act: trying(bridge.openExtensionSettings) }
+          : { text: SHOW_FOLDER, act: trying(bridge.revealExtensionDirectory) },
       ],
     };
     const builtin: Row = {
@@ -97,7 +101,8 @@ export function showChrome(bridge: ChromeBridge, choice: BrowserChoice): void {
       about: firstConnectedAt ? new Date(firstConnectedAt).toLocaleString() : undefined,
       acts: [{ text: USE, act: trying(() => bridge.switchProfile(profileId)) }],
     }));
-    rows.show([builtin, chrome, ...profiles]);
+    const isUnsupported = status?.problem === 'unsupported-platform';
+    rows.show([builtin, isUnsupported ? { ...chrome, acts: [] } : chrome, ...profiles]);
   }
   bridge.onChange(() => void draw());
   choice.onChange(() => void draw());
