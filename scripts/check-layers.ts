@@ -29,7 +29,6 @@ const PAGE_SIDE = ['channels.ts', 'page.ts', 'texts.ts'];
 const PAGES = ['page-bridge', 'pages', 'chrome-extension'];
 /** What the extension decides and draws by, as the app does. It keeps to what pages may take, too. */
 const SHARED_WITH_EXTENSION = [
-  'browser/actions/page/focused-element.ts',
   'browser/actions/page/inspect-element.ts',
   'browser/harness-names.ts',
   'browser/settings/high-risk-settings.ts',

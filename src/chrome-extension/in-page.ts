@@ -1,4 +1,3 @@
-import { focusedElement } from '../browser/actions/page/focused-element.ts';
 import { inspectElement } from '../browser/actions/page/inspect-element.ts';
 import { createOverlay } from './overlay.ts';
 import type { PageMessage, PageView } from './page-messages.ts';
@@ -68,8 +67,15 @@ function begin(): void {
 }
 
 function takesSecret(): boolean {
-  const focused = document.hasFocus() ? focusedElement() : null;
+  let focused = document.hasFocus() ? document.activeElement : null;
+  for (let inner = focused; inner; inner = focusIn(inner)) focused = inner;
   return focused !== null && inspectElement.call(focused, undefined, 'label').password;
+}
+
+/** Also where a component is closed to all others. */
+function focusIn(element: Element): Element | null {
+  if (!(element instanceof HTMLElement)) return null;
+  return chrome.dom.openOrClosedShadowRoot(element)?.activeElement ?? null;
 }
 
 /** Held for something else, or on the way to another tab. */

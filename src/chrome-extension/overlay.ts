@@ -140,13 +140,17 @@ export function createOverlay(tell: (message: PageMessage) => void): Overlay {
   }
 
   function raise(): void {
+    // The page reaches the host itself.
+    host.popover = 'manual';
+    host.inert = false;
+    show(host, view?.yielded === false && Boolean(view.session ?? view.refusal));
     if (host.hidden || shield.isConnected) return;
-    // Beside a modal dialog of the page nothing can be pressed, but in it.
-    const dialog = [...document.querySelectorAll('dialog:modal')].at(-1);
-    const parent = dialog ?? document.documentElement;
-    if (host.parentNode !== parent) parent.append(host);
     const { x, y, width, height } = bar.getBoundingClientRect();
-    const inFront = document.elementFromPoint(x + width / 2, y + height / 2);
+    const [across, down] = [x + width / 2, y + height / 2];
+    // Beside a modal dialog of the page nothing can be pressed, but in it.
+    const parent = dialogAt(document, across, down) ?? document.documentElement;
+    if (host.parentNode !== parent) parent.append(host);
+    const inFront = (host.getRootNode() as Document | ShadowRoot).elementFromPoint(across, down);
     if (host.matches(':popover-open') && inFront === host) return;
     if (host.matches(':popover-open')) host.hidePopover();
     host.showPopover();
@@ -156,7 +160,7 @@ export function createOverlay(tell: (message: PageMessage) => void): Overlay {
   return Object.freeze<Overlay>({
     host,
     async show(latest) {
-      const { theme, locale, session, refusal, yielded } = latest;
+      const { theme, locale, session, refusal } = latest;
       view = latest;
       const rect = session?.confirm?.rect ?? session?.current?.rect;
       if (JSON.stringify(rect) !== JSON.stringify(measured.rect)) {
@@ -180,7 +184,6 @@ export function createOverlay(tell: (message: PageMessage) => void): Overlay {
         if (each === reveal) each.title = text;
         else each.textContent = text;
       }
-      show(host, !yielded && (session !== undefined || refusal !== undefined));
       raise();
       // It measures the card, which has no size while it cannot be seen.
       place();
@@ -195,6 +198,15 @@ export function createOverlay(tell: (message: PageMessage) => void): Overlay {
       host.remove();
     },
   });
+}
+
+/** Components may have theirs in trees of their own. */
+function dialogAt(tree: Document | ShadowRoot, x: number, y: number): Element | null {
+  const hit = tree.elementFromPoint(x, y);
+  // Of a component it may be the component itself.
+  if (hit?.getRootNode() !== tree) return null;
+  const inner = hit instanceof HTMLElement && chrome.dom.openOrClosedShadowRoot(hit);
+  return (inner && dialogAt(inner, x, y)) || hit.closest('dialog:modal');
 }
 
 const hasSettled = (since: number): boolean => performance.now() - since >= SETTLE_MS;

@@ -252,7 +252,10 @@ test('people see the agent at work, and only their own word counts', async (t) =
     })`);
     await person.clicks('允许这一次');
     await person.sees('网页盖住了这个问题');
-    await page.see('document.querySelector("#orvane-ai-work").remove()');
+    await page.see(`(() => {
+      const host = document.querySelector('#orvane-ai-work');
+      Object.assign(host, { hidden: true, inert: true, popover: null }).remove();
+    })()`);
     await person.clicks('停止');
     await untilTold('display.control stop');
     assert.deepEqual(
