@@ -680,7 +680,9 @@ test('the control key and the wheel zoom the page, not the window around it', as
   t.after(outer.close);
   assert.equal(await outer.evaluate('devicePixelRatio'), 1);
 
-  // As when the browser zooms the window, since a hand was quicker than the page.
+  // As when the browser zooms the window and its views, since a hand was quicker than the page.
+  const view = `document.querySelector('controlledframe')`;
+  await outer.evaluate(`${view}.setZoom(3)`);
   const sizes = `['.drag-strip', '.view'].map((part) =>
     Math.round(document.querySelector(part).getBoundingClientRect().height * devicePixelRatio))`;
   const before = await outer.evaluate(sizes);
@@ -689,6 +691,8 @@ test('the control key and the wheel zoom the page, not the window around it', as
   await outer.send('Emulation.setDeviceMetricsOverride', zoomed);
   await eventually(async () => (await outer.evaluate('innerWidth')) === width);
   await eventually(async () => isDeepStrictEqual(await outer.evaluate(sizes), before));
+  const zoom = async () => Number(await outer.evaluate(`${view}.getZoom()`)).toFixed(3);
+  await eventually(async () => (await zoom()) === page.zoomFactor.toFixed(3));
   await outer.send('Emulation.clearDeviceMetricsOverride', {});
   page.zoom('reset');
   await eventually(async () => (await connection.evaluate('devicePixelRatio')) === 1);

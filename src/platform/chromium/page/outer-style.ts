@@ -17,7 +17,7 @@ body { position: relative; width: 100%; height: 100%; margin: 0; }
 .view[data-layer="over"] { z-index: 3; app-region: no-drag; }
 .view[data-layer="in"] { z-index: 1; app-region: no-drag; }
 .view[data-layer="behind"] { z-index: -1; }
-/* What a view shows has a zoom of its own, which the browser leaves alone. */
+/* What a view shows has a zoom of its own. */
 controlledframe {
   display: block;
   width: 100%;

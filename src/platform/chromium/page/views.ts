@@ -32,6 +32,8 @@ interface ShownView {
   readonly box: HTMLElement;
   readonly operations: ViewOperations;
   readonly dialogs: ViewDialogs;
+  /** The browser gives each view the zoom that it gives the window. */
+  restoreZoom(): void;
   /** Once, before the view loads anything. */
   filter(script: (decideBy: (rule: RequestRule) => void) => void, facts: unknown): void;
 }
@@ -58,6 +60,7 @@ export function openView({ id, partition, place, ofStranger = false }: NewView):
   const report = (event: ViewEvent) => tell({ type: 'view', id, event });
   const answerPermission = answerRequests(element, report);
   const dialogs = createViewDialogs(element, box, { ofStranger, report });
+  let zoom = 1;
 
   views.set(id, {
     element,
@@ -71,7 +74,10 @@ export function openView({ id, partition, place, ofStranger = false }: NewView):
         placeBox(box, wanted);
         dialogs.follow();
       },
-      setZoom: (factor) => element.setZoom(factor),
+      setZoom(factor) {
+        zoom = factor;
+        return element.setZoom(factor);
+      },
       keepCookies: createCookieKeeper(element),
       focus() {
         if (dialogs.focus()) return;
@@ -98,6 +104,7 @@ export function openView({ id, partition, place, ofStranger = false }: NewView):
         if (hadFocus) focusPage();
       },
     },
+    restoreZoom: () => void element.setZoom(zoom).catch(() => {}),
     filter(script, facts) {
       let rule: RequestRule = () => 'no rule';
       script((decide) => {
@@ -120,6 +127,10 @@ export function openView({ id, partition, place, ofStranger = false }: NewView):
   placeBox(box, place);
   element.src = id;
   document.body.append(box);
+}
+
+export function restoreZooms(): void {
+  for (const view of views.values()) view.restoreZoom();
 }
 
 export function findView(id: string): ShownView {
