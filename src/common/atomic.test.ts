@@ -12,7 +12,7 @@ import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { atomic } from './atomic.ts';
+import { atomic, putInPlace } from './atomic.ts';
 
 test('a state file is replaced whole, for its owner alone, and a failure leaves nothing behind', (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-atomic-'));
@@ -29,26 +29,26 @@ test('a state file is replaced whole, for its owner alone, and a failure leaves 
   assert.deepEqual(readdirSync(folder).sort(), ['state.json', 'taken']);
 });
 
-test('on Windows a state file is replaced also while a virus scanner looks into it', (t) => {
+test('on Windows a file takes its place also while a virus scanner looks into it', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-atomic-'));
   t.after(() => rmSync(folder, { recursive: true }));
   const target = join(folder, 'state.json');
   const system = Object.getOwnPropertyDescriptor(process, 'platform');
-  const move = t.mock.method(fs, 'renameSync');
-  for (const time of [0, 1]) {
-    move.mock.mockImplementationOnce(() => {
-      throw Object.assign(new Error('held'), { code: 'EPERM' });
-    }, time);
-  }
+  const held = () => {
+    throw Object.assign(new Error('held'), { code: 'EPERM' });
+  };
+  const moves = [t.mock.method(fs, 'renameSync'), t.mock.method(fs.promises, 'rename')];
+  for (const { mock } of moves) for (const time of [0, 1]) mock.mockImplementationOnce(held, time);
   syncBuiltinESMExports();
   Object.defineProperty(process, 'platform', { value: 'win32' });
   try {
     atomic(target, 1);
+    await putInPlace(target, join(folder, 'large'));
   } finally {
     if (system) Object.defineProperty(process, 'platform', system);
-    move.mock.restore();
+    t.mock.restoreAll();
     syncBuiltinESMExports();
   }
-  assert.equal(readFileSync(target, 'utf8'), '1');
-  assert.deepEqual(readdirSync(folder), ['state.json']);
+  assert.equal(readFileSync(join(folder, 'large'), 'utf8'), '1');
+  assert.deepEqual(readdirSync(folder), ['large']);
 });

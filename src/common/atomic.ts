@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { chmodSync, constants, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { chmod, copyFile, open, rm, writeFile } from 'node:fs/promises';
+import { chmod, copyFile, open, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { codeOf } from './errors.ts';
 import { parseJsonObject } from './records.ts';
 import { standStill } from './wait.ts';
@@ -83,9 +84,24 @@ export function replace(temporary: string, path: string, [pause, ...later] = PAU
   try {
     renameSync(temporary, path);
   } catch (error) {
-    const held = ['EPERM', 'EACCES', 'EBUSY'].includes(codeOf(error));
-    if (process.platform !== 'win32' || !held || pause === undefined) throw error;
+    if (!isHeld(error) || pause === undefined) throw error;
     standStill(pause);
     replace(temporary, path, later);
   }
+}
+
+/** The same for a program, a folder or a large file: to look into those takes seconds. */
+export async function putInPlace(temporary: string, path: string): Promise<void> {
+  for (const pause of [100, 200, 400, 800, 1600, undefined]) {
+    try {
+      return await rename(temporary, path);
+    } catch (error) {
+      if (!isHeld(error) || pause === undefined) throw error;
+      await delay(pause);
+    }
+  }
+}
+
+function isHeld(error: unknown): boolean {
+  return process.platform === 'win32' && ['EPERM', 'EACCES', 'EBUSY'].includes(codeOf(error));
 }

@@ -1,6 +1,6 @@
-import { mkdir, rename } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { flushFolder } from '../../common/atomic.ts';
+import { flushFolder, putInPlace } from '../../common/atomic.ts';
 import { describeError } from '../../common/errors.ts';
 import { exists, removeTree, removeTreeIfPossible } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
@@ -107,7 +107,7 @@ async function fill(staging: string, plan: CopyPlan, options: MakeBackupOptions)
       omitted: plan.omitted,
       unrecreatedLinks,
     });
-    await rename(staging, backupPath);
+    await putInPlace(staging, backupPath);
     await flushFolder(dirname(backupPath));
   });
   if (unrecreatedLinks.length > 0) {

@@ -1,6 +1,7 @@
-import { existsSync, readlinkSync, renameSync } from 'node:fs';
+import { existsSync, readlinkSync } from 'node:fs';
 import { rename } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
+import { replace } from '../../common/atomic.ts';
 import { describeError } from '../../common/errors.ts';
 import { exists } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
@@ -24,12 +25,12 @@ export function discardedPathOf(home: string): string {
 /** Puts the new home there, unless somebody works in the old one by now. */
 export async function swapHome(home: string, onProgress: (line: string) => void): Promise<void> {
   if (!(await desktopHomeIsUnused(home))) throw new Error('desktop home became used while copying');
-  if (!(await exists(home))) return rename(stagingOf(home), home);
+  if (!(await exists(home))) return replace(stagingOf(home), home);
   const discarded = discardedPathOf(home);
   // At once: whatever else of the app writes into its home would make it anew in between.
-  renameSync(home, discarded);
+  replace(home, discarded);
   try {
-    renameSync(stagingOf(home), home);
+    replace(stagingOf(home), home);
   } catch (error) {
     await rename(discarded, home).catch(() => undefined);
     throw error;
@@ -47,7 +48,7 @@ export function finishSwap(home: string, note: Log): void {
   const place = targetOf(home);
   if (!existsSync(join(stagingOf(place), WEB_IMPORT_DECISION_FILE))) return;
   try {
-    renameSync(stagingOf(place), place);
+    replace(stagingOf(place), place);
     note('[desktop] finished the import that an earlier run was killed in');
   } catch (error) {
     note(`[desktop] an interrupted import could not be finished: ${describeError(error)}`);

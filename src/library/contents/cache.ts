@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
-import { rename, rm } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { putInPlace } from '../../common/atomic.ts';
 import { createBackgroundWork } from '../../common/background-work.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
@@ -78,7 +79,7 @@ export function createMyFilesCache(options: MyFilesCacheOptions): MyFilesCache {
       const result = await receive({ fetch, address, file, path: part, signal, log });
       if (!asker.isSame()) return 'signed-out';
       if (result !== 'ok') return result;
-      await rename(part, path);
+      await putInPlace(part, path);
       await check.accept(path);
       room -= file.byteSize;
       if (room < 0) room = await evict(directory, path, log);

@@ -1,6 +1,6 @@
-import { mkdir, rename, rm } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { atomicCopy } from '../../common/atomic.ts';
+import { atomicCopy, putInPlace } from '../../common/atomic.ts';
 import { errorCode } from '../../common/errors.ts';
 import type { Unsubscribe } from '../../common/signal.ts';
 import type { Download } from '../platform.ts';
@@ -73,7 +73,7 @@ export function followDownloads(browser: ProtocolSession, folder: string): Downl
 /** Puts the whole file in its place, also on another disk. */
 async function move(from: string, to: string): Promise<void> {
   try {
-    await rename(from, to);
+    await putInPlace(from, to);
   } catch (error) {
     if (errorCode(error) !== 'EXDEV') throw error;
     try {

@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto';
 import { createReadStream, createWriteStream } from 'node:fs';
-import { lstat, readdir, rename, stat } from 'node:fs/promises';
+import { lstat, readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { putInPlace } from '../../common/atomic.ts';
 import { removeTree } from '../../common/files.ts';
 import type { DownloadReport, UpdateRelease } from '../platform.ts';
 import { fileNameOf } from './feed.ts';
@@ -62,7 +63,7 @@ export async function downloadFile(
     if (size !== file.size || hash.digest('base64') !== file.sha512) {
       throw new Error('The download is not the file that its feed names');
     }
-    await rename(unfinished, path);
+    await putInPlace(unfinished, path);
     return path;
   } catch (error) {
     await removeTree(unfinished);
