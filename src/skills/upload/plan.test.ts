@@ -42,6 +42,7 @@ function start(t: TestContext) {
     usage: { usedBytes: 90, quotaBytes: 100, maxFileBytes: 0 },
     isOnline: true,
     read: { kind: 'unreadable', message: '' } as WorkspaceAssistantsRead,
+    refreshed: { kind: 'absent' } as WorkspaceAssistantsRead,
   };
   const list = async (): Promise<MyFilesListResult> => ({
     kind: 'live',
@@ -72,6 +73,10 @@ function start(t: TestContext) {
       }),
     },
     isOnline: () => state.isOnline,
+    async refreshWorkspace() {
+      state.read = state.refreshed;
+      return { kind: 'kept', message: '' };
+    },
     readWorkspaceAssistants: async () => state.read,
     log: () => {},
   };
@@ -151,6 +156,9 @@ test('there is no plan for whoever cannot upload, or for what is no assistant of
     Object.assign(state, change);
     assert.deepEqual(await ask(id), { kind: 'unavailable', reason });
   }
+  // The list of who may is still on its way, right after a sign-in.
+  Object.assign(state, { isOnline: true, refreshed: { kind: 'unreadable', message: '' } });
+  assert.equal((await ask('mine')).kind, 'ok');
 });
 
 test('places on this computer are found in the instructions', () => {

@@ -4,6 +4,7 @@ import type { Log } from '../../common/log.ts';
 import { sha256Of } from '../../common/sha256.ts';
 import type { WorkspaceAssistantsRead } from '../assistants/cache-file.ts';
 import { isPlivexId } from '../assistants/records.ts';
+import type { WorkspaceAssistantsRefresh } from '../assistants/service.ts';
 import {
   type PublishedSkill,
   type UploadLink,
@@ -54,6 +55,7 @@ export interface UploadPlannerOptions {
   readonly materials: SurveySpaces;
   readonly session: Pick<SessionManager, 'getState'>;
   readonly isOnline: () => boolean;
+  readonly refreshWorkspace: () => Promise<WorkspaceAssistantsRefresh>;
   readonly readWorkspaceAssistants: () => Promise<WorkspaceAssistantsRead>;
   readonly log: Log;
 }
@@ -75,7 +77,12 @@ export async function prepareUpload(
   if (!slug) return failed('signed-out');
   const isStillSignedIn = () =>
     signedInWorkspace(session) === slug && signedInUserId(session) === userId;
-  const read = await options.readWorkspaceAssistants();
+  let read = await options.readWorkspaceAssistants();
+  if (read.kind === 'absent') {
+    // Somebody has only just signed in.
+    await options.refreshWorkspace();
+    read = await options.readWorkspaceAssistants();
+  }
   if (!mayUpload(read, slug, userId)) {
     return failed('forbidden', 'permission', 'canUpload is not set for this workspace');
   }

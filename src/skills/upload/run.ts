@@ -1,5 +1,4 @@
 import { describeError } from '../../common/errors.ts';
-import type { WorkspaceAssistantsRefresh } from '../assistants/service.ts';
 import type { SkillMarketClient } from '../market/client.ts';
 import { writeAssistant } from './assistant-stage.ts';
 import type { SkillCategory } from './categories.ts';
@@ -28,7 +27,6 @@ export interface UploadRunOptions extends UploadPlannerOptions {
   readonly materials: UploadSpaces;
   readonly publish: SkillPublisher;
   readonly market: Pick<SkillMarketClient, 'detail'>;
-  readonly refreshWorkspace: () => Promise<WorkspaceAssistantsRefresh>;
 }
 
 /** What all stages of a run go by. */
