@@ -35,7 +35,7 @@ export async function copyMaterials(
     const failure = await sendMaterials(toSend, {
       spaces: options.materials,
       assistantName: record.name,
-      sent: run.sent,
+      sent: await links.materials(slug, assistantId),
       others: await othersMaterials(options, run),
       isStillSignedIn,
       onFileSent: () => tell('materials', ++done, total),

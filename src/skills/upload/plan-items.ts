@@ -91,7 +91,7 @@ function classifyOwnSkill(
 export function classifyMaterials(
   materials: readonly UploadMaterial[],
   facts: MaterialFacts,
-  sent: ReadonlyMap<string, string>,
+  link: UploadLink | undefined,
 ): readonly MaterialItem[] {
   const items = materials.map((material) => classifyMaterial(material, facts));
   if (!facts.teamSpace) return items;
@@ -99,7 +99,7 @@ export function classifyMaterials(
   let needed = 0;
   for (const [key, survey] of facts.surveys) {
     if (survey.kind === 'files') {
-      needed += newBytesOf(survey.files, sent.get(key), tree);
+      needed += newBytesOf(survey.files, link?.materials.get(key), tree);
     }
   }
   if (needed <= remainingBytes) return items;

@@ -48,22 +48,10 @@ function start(t: TestContext) {
     kind: 'live',
     listing: { nodes: state.nodes, usage: state.usage },
   });
-  const unused = async () => assert.fail('A plan changes nothing.');
   const options: UploadPlannerOptions = {
     readRecord: async () => ({ kind: 'ok', assistant: state.assistant }),
     skills: { resolve: async () => new Map() },
-    links: {
-      ...{ get: async () => state.link, publishedSkills: async () => new Map() },
-      materials: async () => state.link?.materials ?? new Map(),
-      ...{
-        putMaterial: unused,
-        others: unused,
-        uploadedIds: unused,
-        pendingCreate: unused,
-        put: unused,
-      },
-      ...{ putPublishedSkill: unused, forgetPublishedSkill: unused, setPendingCreate: unused },
-    },
+    links: { get: async () => state.link, publishedSkills: async () => new Map() },
     client: { read: async () => state.linked },
     materials: { teamSpace: { list }, myFiles: { list } },
     session: {

@@ -37,8 +37,6 @@ export interface PreparedUpload {
   readonly record: UploadSourceRecord;
   readonly sources: ReadonlyMap<string, SkillSource>;
   readonly link: UploadLink | undefined;
-  /** Where earlier uploads have put the materials in Team Space, by their keys. */
-  readonly sent: ReadonlyMap<string, string>;
   readonly facts: MaterialFacts;
   /** To be asked before each step: nothing of theirs goes to the workspace of whoever comes next. */
   readonly isStillSignedIn: () => boolean;
@@ -50,7 +48,7 @@ export type Preparation =
 export interface UploadPlannerOptions {
   readonly readRecord: HarnessRecordReader;
   readonly skills: SkillSources;
-  readonly links: UploadLinks;
+  readonly links: Pick<UploadLinks, 'get' | 'publishedSkills'>;
   readonly client: Pick<AssistantsWriteClient, 'read'>;
   readonly materials: SurveySpaces;
   readonly session: Pick<SessionManager, 'getState'>;
@@ -98,12 +96,10 @@ export async function prepareUpload(
   }
 
   let link: UploadLink | undefined;
-  let sent: ReadonlyMap<string, string>;
   let published: ReadonlyMap<string, PublishedSkill>;
   try {
-    [link, sent, published] = await Promise.all([
+    [link, published] = await Promise.all([
       links.get(slug, assistantId),
-      links.materials(slug, assistantId),
       links.publishedSkills(slug),
     ]);
   } catch (error) {
@@ -112,25 +108,15 @@ export async function prepareUpload(
   }
   const [sources, facts, linked] = await Promise.all([
     skills.resolve(record.skillNames, record.builtinSkillNames),
-    surveyMaterials(record.materials, materials, sent, log),
+    surveyMaterials(record.materials, materials, link, log),
     link && client.read(link.workspaceAssistantId),
   ]);
   const build = (assistant: LinkedAssistant) =>
-    buildUploadPlan({ record, slug, sources, published, link, sent, facts, linked: assistant });
+    buildUploadPlan({ record, slug, sources, published, link, facts, linked: assistant });
   const gone = linked?.kind === 'gone';
   const plan = build({ gone, name: linked?.kind === 'ok' ? linked.assistant.name : undefined });
   const digestWhileLinked = gone ? build({ gone: false }).digest : undefined;
-  return {
-    kind: 'ok',
-    plan,
-    digestWhileLinked,
-    record,
-    sources,
-    link,
-    sent,
-    facts,
-    isStillSignedIn,
-  };
+  return { kind: 'ok', plan, digestWhileLinked, record, sources, link, facts, isStillSignedIn };
 }
 
 /** What the list of this workspace says. Where it says nothing, the server decides. */
@@ -147,7 +133,6 @@ export function buildUploadPlan({
   sources,
   published,
   link,
-  sent,
   facts,
   linked,
 }: {
@@ -156,14 +141,13 @@ export function buildUploadPlan({
   readonly sources: ReadonlyMap<string, SkillSource>;
   readonly published: ReadonlyMap<string, PublishedSkill>;
   readonly link: UploadLink | undefined;
-  readonly sent: ReadonlyMap<string, string>;
   readonly facts: MaterialFacts;
   readonly linked: LinkedAssistant;
 }): UploadPlan {
   const items = [
     classifyTarget(record.name, link, linked),
     ...record.skillNames.map((name) => classifySkill(name, sources.get(name), published.get(name))),
-    ...classifyMaterials(record.materials, facts, sent),
+    ...classifyMaterials(record.materials, facts, link),
     ...classifyInstructions(record),
   ];
   const materialRevisions = [...facts.revisions];

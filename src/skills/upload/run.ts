@@ -2,6 +2,7 @@ import { describeError } from '../../common/errors.ts';
 import type { SkillMarketClient } from '../market/client.ts';
 import { writeAssistant } from './assistant-stage.ts';
 import type { SkillCategory } from './categories.ts';
+import type { UploadLinks } from './links.ts';
 import { copyMaterials } from './materials-stage.ts';
 import { type PreparedUpload, prepareUpload, type UploadPlannerOptions } from './plan.ts';
 import type { SkillPublisher } from './publish.ts';
@@ -24,6 +25,7 @@ export interface UploadRunRequest {
 
 export interface UploadRunOptions extends UploadPlannerOptions {
   readonly client: AssistantsWriteClient;
+  readonly links: UploadLinks;
   readonly materials: UploadSpaces;
   readonly publish: SkillPublisher;
   readonly market: Pick<SkillMarketClient, 'detail'>;

@@ -8,6 +8,7 @@ import type { MyFilesService } from '../../library/contracts.ts';
 import { isSkippedInDrop, MAX_DROP_DEPTH } from '../../library/index.ts';
 import type { MyFileNode } from '../../library/records.ts';
 import { compareCodeUnits } from '../archives/content-hash.ts';
+import type { UploadLink } from './links.ts';
 import { createNodeTree, type NodeTree } from './node-tree.ts';
 import type { Amount } from './records.ts';
 import { materialKey, type UploadMaterial } from './source-record.ts';
@@ -58,11 +59,11 @@ type FoundFile = Omit<SurveyedFile, 'target'>;
 const MAX_UPLOAD_FOLDER_FILES = 500;
 const MAX_UPLOAD_FILE_BYTES = 100 * 1024 * 1024;
 
-/** `sent` is where earlier uploads have put each material. Rejects when a local file cannot be read. */
+/** Rejects when a local file cannot be read. */
 export async function surveyMaterials(
   materials: readonly UploadMaterial[],
   spaces: SurveySpaces,
-  sent: ReadonlyMap<string, string>,
+  link: UploadLink | undefined,
   log: Log,
 ): Promise<MaterialFacts> {
   const wanted = materials.filter(({ source, purpose }) => source !== 'team-space' && purpose);
@@ -97,7 +98,7 @@ export async function surveyMaterials(
     }
     surveys.set(key, { ...survey, files });
     revisions.set(key, revisionOf(files));
-    pending.set(key, pendingOf(files, sent.get(key), tree));
+    pending.set(key, pendingOf(files, link?.materials.get(key), tree));
   }
   const remainingBytes = Math.max(0, usage.quotaBytes - usage.usedBytes);
   return { surveys, teamSpace: { remainingBytes, maxFileBytes, tree }, pending, revisions };
