@@ -82,7 +82,7 @@ export function createOverlay(tell: (message: PageMessage) => void): Overlay {
   const watch = { trackVisibility: true, delay: 100, threshold: 0.9 } as IntersectionObserverInit;
   const observer = new IntersectionObserver(([entry]) => {
     cardSeen = Object(entry).isVisible === true;
-    say(covered, undefined);
+    if (cardSeen) say(covered, undefined);
   }, watch);
   /** Anew, whenever it has come into the page: of an element that was in none, nothing is told. */
   function watchCard(): void {

@@ -244,12 +244,7 @@ test('people see the agent at work, and only their own word counts', async (t) =
       lure.showPopover();
     })()`);
     // Chrome takes a moment to tell that something lies over it.
-    await person.evaluate(`new Promise((resolve) => {
-      const [tree] = globalThis[Symbol.for('closed trees')];
-      const watch = { trackVisibility: true, delay: 100, threshold: 0.9 };
-      const tell = ([{ isVisible }]) => isVisible || resolve();
-      new IntersectionObserver(tell, watch).observe(tree.querySelector('.card'));
-    })`);
+    await sleep(SETTLED_MS);
     await person.clicks('允许这一次');
     await person.sees('网页盖住了这个问题');
     await page.see(`(() => {
