@@ -50,7 +50,7 @@ export function createPageDriver({ tell, settings }: PageDriverOptions): PageDri
   return Object.freeze<PageDriver>({
     async attach({ tabId }) {
       // One of before this worker slept would be in the way. Nobody else's can be taken off like this.
-      if (!attached.has(tabId)) await detach({ tabId }).catch(() => {});
+      await detach({ tabId }).catch(() => {});
       await chrome.debugger.attach({ tabId }, PROTOCOL_VERSION);
       attached.add(tabId);
     },

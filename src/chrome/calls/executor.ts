@@ -12,7 +12,7 @@ import { ChromeToolError, toolErrorCode } from '../tool-error.ts';
 import type { ChromeToolName } from '../tools/tool-set.ts';
 import { type CallSurroundings, TOOL_CALLS } from './tool-calls.ts';
 
-export interface ChromeExecutorOptions extends Omit<CallSurroundings, 'link'> {
+export interface ChromeExecutorOptions extends CallSurroundings {
   readonly bridge: Pick<ChromeBridge, 'current' | 'status'>;
   readonly log: AgentBrowserLog;
 }
@@ -26,11 +26,9 @@ const MAX_OUTCOME_TITLE = 160;
 /** Runs what the agent asks for in the person's Chrome: of each conversation one call after the other. */
 export class ChromeExecutor {
   readonly #options: ChromeExecutorOptions;
-  readonly #surroundings: CallSurroundings;
 
   constructor(options: ChromeExecutorOptions) {
     this.#options = options;
-    this.#surroundings = { ...options, link: () => this.#link() };
   }
 
   /** Answers what `renderChromeTool` words. Rejects with a code and a text for the agent. */
@@ -68,10 +66,10 @@ export class ChromeExecutor {
       const visit = {
         group,
         caller,
-        link: this.#link(),
+        link: () => this.#link(),
         signal: AbortSignal.any([operation.signal, deadline.signal]),
       };
-      const result = await TOOL_CALLS[tool](this.#surroundings, visit, values);
+      const result = await TOOL_CALLS[tool](this.#options, visit, values);
       operation.end(outcomeOf(tool, result));
       return result;
     } catch (error) {
@@ -92,6 +90,7 @@ export class ChromeExecutor {
     }
   }
 
+  /** Of this moment: it may have changed while the person had the page. */
   #link(): ChromeConnection {
     const { bridge } = this.#options;
     const link = bridge.current();

@@ -9,7 +9,6 @@ import {
   parseHandoffRequest,
 } from '../../browser/index.ts';
 import { isText, nonEmptyText } from '../../common/records.ts';
-import type { ChromeConnection } from '../connection.ts';
 import type { ChromeOperations } from '../session/operations.ts';
 import type { ChromeTabInfo } from '../tab-info.ts';
 import type { ChromeTab, ChromeWrites } from '../tabs/chrome-tab.ts';
@@ -25,8 +24,6 @@ export interface CallSurroundings extends ChromeTabs {
   readonly operations: ChromeOperations;
   readonly writes: ChromeWrites;
   readonly look: ChromeLook;
-  /** The connection of this moment. Throws when there is none. */
-  link(): ChromeConnection;
 }
 
 type ToolCall = (
@@ -131,7 +128,7 @@ export const TOOL_CALLS: Readonly<Record<ChromeToolName, ToolCall>> = {
     await host.focusTab(tab, signal);
     await operations.handoff(group.sessionId, request, signal);
     // Meanwhile the person may have closed it, or Chrome itself.
-    await groups.list({ ...visit, link: chrome.link() });
+    await groups.list(visit);
     const after = group.tabs.get(tab.tabId);
     if (!after) throw groups.notInGroup(group.sessionId, tab.tabId);
     after.refs = new Map();

@@ -30,6 +30,8 @@ export interface TabClaims {
 
 interface TabGroupChange extends AddressPlace {
   readonly url: string;
+  /** Why the extension has kept the tab out of the group, if it has. */
+  readonly code: string | undefined;
 }
 
 const REQUEST_TIMEOUT_MS = 15_000;
@@ -66,6 +68,13 @@ export function createTabClaims({ groups, refusalFor, log }: TabClaimsOptions): 
     groups.release(link, change.tabId);
   }
 
+  function keptOut({ sessionId, tabId, code }: TabGroupChange): void {
+    if (code === undefined) return;
+    const place = placeOf({ sessionId, tabId });
+    log(`the extension kept a tab moved in from the other driver; ${place} code=${code}`);
+    groups.refusedTab(sessionId, tabId, code);
+  }
+
   const handlers = new Map<string, typeof grouped | typeof ungrouped>([
     ['tabs.grouped', grouped],
     ['tabs.ungrouped', ungrouped],
@@ -79,18 +88,12 @@ export function createTabClaims({ groups, refusalFor, log }: TabClaimsOptions): 
       link.onEvent(({ name, data }) => {
         const change = parseGroupChange(data);
         if (!change) return;
+        if (name === 'tabs.refused') keptOut(change);
         const handle = handlers.get(name);
-        if (handle) {
-          inOrder(async () => handle(link, change)).catch((error: unknown) =>
-            log(`handling a tab group change failed; ${placeOf(change)}`, errorClassOf(error)),
-          );
-        }
-        const code = isRecord(data) && isText(data.code) ? data.code : undefined;
-        if (name !== 'tabs.refused' || code === undefined) return;
-        log(
-          `the extension kept a tab moved in from the other driver; ${placeOf(change)} code=${code}`,
+        if (!handle) return;
+        inOrder(async () => handle(link, change)).catch((error: unknown) =>
+          log(`handling a tab group change failed; ${placeOf(change)}`, errorClassOf(error)),
         );
-        groups.refusedTab(change.sessionId, change.tabId, code);
       });
     },
   });
@@ -106,6 +109,11 @@ function ask(
 
 function parseGroupChange(data: unknown): TabGroupChange | undefined {
   if (!isRecord(data) || !isCount(data.tabId) || !isSessionId(data.sessionId)) return undefined;
-  const { tabId, sessionId, url } = data;
-  return { tabId, sessionId, url: isText(url) ? url : '' };
+  const { tabId, sessionId, url, code } = data;
+  return {
+    tabId,
+    sessionId,
+    url: isText(url) ? url : '',
+    code: isText(code) ? code : undefined,
+  };
 }

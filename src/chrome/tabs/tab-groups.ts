@@ -34,11 +34,12 @@ export interface ChromeSessionGroup {
   operation: ChromeOperation | undefined;
 }
 
-/** Whose tabs, and over which connection. */
+/** One call at its conversation's tabs. */
 export interface GroupVisit {
   readonly group: ChromeSessionGroup;
   readonly caller: ChromeCaller;
-  readonly link: ChromeConnection;
+  /** The connection of this moment. Throws when there is none. */
+  readonly link: () => ChromeConnection;
   readonly signal: AbortSignal;
 }
 
@@ -51,7 +52,7 @@ export interface TabGroups {
   choose(visit: GroupVisit, tabId: unknown): Promise<ChromeTab | undefined>;
   /** Opens one more, behind the person's own. */
   open(visit: GroupVisit): Promise<ChromeTab>;
-  close(visit: GroupVisit, tabId: unknown): Promise<ChromeTab>;
+  close(visit: GroupVisit, tabId: unknown): Promise<void>;
   notInGroup(sessionId: string, tabId: number): ChromeToolError;
   /** The extension has kept a tab out of the group. */
   refusedTab(sessionId: string, tabId: number, code: string): void;
@@ -105,7 +106,11 @@ export function createTabGroups({ access, operations, log }: TabGroupsOptions): 
     return group;
   }
 
-  function enter({ group, link }: GroupVisit, info: ChromeTabInfo): ChromeTab {
+  function enter(
+    group: ChromeSessionGroup,
+    link: ChromeConnection,
+    info: ChromeTabInfo,
+  ): ChromeTab {
     const { tabId, url, title } = info;
     const known = group.tabs.get(tabId);
     if (known) {
@@ -140,7 +145,8 @@ export function createTabGroups({ access, operations, log }: TabGroupsOptions): 
   const named = ({ sessionId, title }: ChromeCaller) => ({ sessionId, ...(title && { title }) });
 
   async function list(visit: GroupVisit): Promise<readonly ChromeTabInfo[]> {
-    const { group, caller, link, signal } = visit;
+    const { group, caller, signal } = visit;
+    const link = visit.link();
     const answer = await access.request(link, 'session.tabs', named(caller), signal);
     const tabs = parseChromeTabList(answer);
     for (const tab of [...group.tabs.values()]) {
@@ -148,7 +154,7 @@ export function createTabGroups({ access, operations, log }: TabGroupsOptions): 
       if (tab.link !== link) group.tabs.delete(tab.tabId);
       if (!isListed) leave(group, tab.tabId);
     }
-    for (const info of tabs) enter(visit, info);
+    for (const info of tabs) enter(group, link, info);
     return tabs;
   }
 
@@ -182,7 +188,8 @@ export function createTabGroups({ access, operations, log }: TabGroupsOptions): 
     },
 
     async open(visit) {
-      const { group, caller, link, signal } = visit;
+      const { group, caller, signal } = visit;
+      const link = visit.link();
       const { sessionId, color, tabs } = group;
       if (tabs.size >= MAX_CHROME_TABS_PER_SESSION) {
         log(`tab limit reached; session=${sessionId} limit=${MAX_CHROME_TABS_PER_SESSION}`);
@@ -196,13 +203,13 @@ export function createTabGroups({ access, operations, log }: TabGroupsOptions): 
       if (!info) {
         throw new ChromeToolError('unavailable', 'Chrome did not open a tab; try again.');
       }
-      const tab = workOn(visit, enter(visit, info));
+      const tab = workOn(visit, enter(group, link, info));
       log(`tab opened; ${placeOf(tab)}`);
       return tab;
     },
 
     async close(visit, tabId) {
-      const { group, link, signal } = visit;
+      const { group, signal } = visit;
       if (tabId === undefined) {
         throw new ChromeToolError('bad-request', 'tabId is required: a tab id from tabs_context');
       }
@@ -210,10 +217,9 @@ export function createTabGroups({ access, operations, log }: TabGroupsOptions): 
       await list(visit);
       const tab = member(group, tabId);
       access.detach(tab);
-      await access.request(link, 'tabs.close', { tabId }, signal);
+      await access.request(tab.link, 'tabs.close', { tabId }, signal);
       leave(group, tabId);
       log(`tab closed; ${placeOf(tab)}`);
-      return tab;
     },
 
     refusedTab(sessionId, tabId, code) {
