@@ -44,7 +44,7 @@ export const ACCOUNT = (name: string | undefined) =>
 export const WAYS_OUT = page(
   'New windows',
   `<p><a href="/form" target="_blank">In a new tab</a>
-    <button type="button" onclick="window.open('/form')">In a new window</button></p>
+    <button type="button" onclick="window.open('/form', '', 'width=400')">In a new window</button></p>
     <p><a href="/report.pdf">As a file</a> <a href="mailto:ann@shop.test">By mail</a>
     <button type="button" onclick="this.textContent = confirm('Really?')">Ask</button></p>`,
 );

@@ -89,6 +89,12 @@ test('the agent acts in a real Chrome, behind the person’s back and with their
     assert.equal(await person.evaluate(`document.querySelector('input').value`), 'Mei');
   });
 
+  await t.test('the small window of a page is one more tab for the agent', async () => {
+    await call('navigate', { url: 'http://tea.test/windows' });
+    await call('computer', { action: 'left_click', ref: await refOf('button') });
+    assert.match(await call('tabs_context'), /Say hello — http:\/\/tea\.test\/form/);
+  });
+
   await t.test('a stop ends a look that nobody answers', async () => {
     const look = call('look');
     await looked.promise;

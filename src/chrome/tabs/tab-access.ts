@@ -52,6 +52,18 @@ interface Way {
 const COMMAND_TIMEOUT_MS = 15_000;
 /** Whoever comes to a page that shows a dialog already need not wait for the person again. */
 const DIALOG_TIMEOUT_MS = 2000;
+/**
+ * A small window would take the keyboard from the person, and cannot be among the agent's tabs. As a tab it
+ * is, and lies behind the person's own.
+ */
+const NO_POPUPS = {
+  source: `{
+    const own = open;
+    open = (url, target, features) =>
+      own(url, target, String(features).match(/noopener|noreferrer/g)?.join());
+  }`,
+  runImmediately: true,
+};
 const CANCELLED_BY_USER = 'canceled_by_user';
 /** As small and as rare as can be asked for. */
 const TINY_FILM = { format: 'jpeg', quality: 1, maxWidth: 10, maxHeight: 10, everyNthFrame: 1000 };
@@ -94,6 +106,7 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
     const { cdp, target } = tab;
     const attached = async () => {
       await attachQuietly(tab);
+      cdp.send(target, 'Page.addScriptToEvaluateOnNewDocument', NO_POPUPS).catch(() => {});
       // Else a tab that the person does not look at loses the clicks that it gets. A page that is left
       // before this is answered would answer nothing more.
       const focus = { enabled: true };
