@@ -35,8 +35,8 @@ export interface ExtensionSafetySettings {
 
 export interface ExtensionSafetyOptions {
   readonly connections: ChromeConnections;
-  readonly siteRules: SiteRuleStore;
-  readonly highRisk: HighRiskSettingsStore;
+  readonly siteRules: Pick<SiteRuleStore, 'list' | 'decide' | 'trust' | 'onChange'>;
+  readonly highRisk: Pick<HighRiskSettingsStore, 'get'>;
   readonly signedIn: () => boolean;
   readonly log: AgentBrowserLog;
 }
