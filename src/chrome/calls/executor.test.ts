@@ -112,6 +112,26 @@ test('a conversation has four tabs at most, and only its own', async () => {
   await assert.rejects(run('navigate', { url: 'back', tabId: 1 }), refused('not-in-group'));
 });
 
+test('a tab that its person brings is used, unless they have blocked its site or there are enough', async () => {
+  const refusals: unknown[] = [];
+  const { run, link, tabs } = atWork({ 'tabs.refuse': (refusal) => void refusals.push(refusal) });
+  const bring = async (tabId: number, url: string) => {
+    tabs.push({ tabId, url, title: '' });
+    link.tells('tabs.grouped', { tabId, sessionId: 's', url });
+    await setImmediate();
+  };
+  await bring(1, 'about:blank');
+  await bring(2, 'https://secret.test/account');
+  await bring(3, 'https://shop.test/');
+  await bring(4, '');
+  assert.deepEqual(refusals, [
+    { tabId: 2, sessionId: 's', code: 'site-blocked', host: 'secret.test' },
+  ]);
+  await bring(5, 'https://shop.test/');
+  assert.deepEqual(refusals.at(-1), { tabId: 5, sessionId: 's', code: 'tab-limit', limit: 4 });
+  await run('find', { query: 'pay', tabId: 3 });
+});
+
 test('a tab that its person takes back in the middle of a call is left alone from then on', async () => {
   const { run, link } = atWork({
     async 'Accessibility.enable'() {
