@@ -75,9 +75,9 @@ export function createWorkspaceAssistantsFile(
   });
 }
 
-export function parseWorkspaceAssistantsCache(
+function parseWorkspaceAssistantsCache(
   value: unknown,
-  skipped: Skipped = () => {},
+  skipped: Skipped,
 ): WorkspaceAssistantsCache | undefined {
   if (!isRecord(value) || value.version !== CACHE_VERSION) return undefined;
   const { version, userId, organizationId, slug, fetchedAt, canUpload } = value;

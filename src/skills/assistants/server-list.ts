@@ -74,9 +74,9 @@ function unavailable(message: string): DeskAssistantsAnswer {
 }
 
 /** The sound entries of an answer; nothing when it holds no list. */
-export function parseDeskAssistants(
+function parseDeskAssistants(
   body: unknown,
-  skipped: Skipped = () => {},
+  skipped: Skipped,
 ): readonly WorkspaceAssistant[] | undefined {
   if (!isRecord(body) || !Array.isArray(body.assistants)) return undefined;
   const kept = new Map<string, WorkspaceAssistant>();
@@ -94,7 +94,7 @@ export function parseDeskAssistants(
 }
 
 /** Forgives what does no harm, such as blanks around a name or a skill that is named twice. */
-export function parseDeskAssistant(entry: unknown): WorkspaceAssistant | AssistantFault {
+function parseDeskAssistant(entry: unknown): WorkspaceAssistant | AssistantFault {
   if (!isRecord(entry)) return 'entry is not an object';
   const { id, connectorIds, contentUpdatedAt } = entry;
   if (!isPlivexId(id)) return 'id';

@@ -106,7 +106,7 @@ export type EnsureSkillsResult =
   | { readonly kind: 'unknown' | 'not-found' | 'local-failed' };
 
 /** Nothing unless every field is as it has to be. */
-export function parseMarketItem(value: unknown): SkillMarketItem | undefined {
+function parseMarketItem(value: unknown): SkillMarketItem | undefined {
   if (!isRecord(value)) return undefined;
   const { description, capabilities, byteSize, fileCount } = value;
   const skillId = nonEmptyText(value.skillId);

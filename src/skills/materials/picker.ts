@@ -12,7 +12,7 @@ import {
   type PickedMaterial,
 } from './channels.ts';
 
-export const MAX_PICKED_MATERIALS = 100;
+const MAX_PICKED_MATERIALS = 100;
 
 /** Has the person choose files or folders of this computer for an assistant to work from. */
 export function registerMaterialPickerIpc(options: {
@@ -57,6 +57,6 @@ async function problemWith(path: string, kind: MaterialKind): Promise<string | u
 }
 
 /** Only who has the secret can make it. The secret's hexadecimal digits themselves are the key. */
-export function proveMaterialPath(secret: string, kind: MaterialKind, path: string): string {
+function proveMaterialPath(secret: string, kind: MaterialKind, path: string): string {
   return createHmac('sha256', secret).update(`${kind}\n${path}`).digest('hex');
 }

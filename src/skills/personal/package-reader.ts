@@ -29,7 +29,7 @@ const TEXT_EXTENSIONS: ReadonlySet<string> = new Set(
     .split(' ')
     .map((extension) => `.${extension}`),
 );
-const FORMATS: ReadonlyMap<string, BinaryFormat> = new Map([
+const BINARY_FORMATS: ReadonlyMap<string, BinaryFormat> = new Map([
   ['.png', 'png'],
   ['.jpg', 'jpeg'],
   ['.jpeg', 'jpeg'],
@@ -106,7 +106,7 @@ export class LocalSkillPackageReader {
     if (!before.stats.isFile()) throw new PackageError('blocked');
     if (before.stats.size > MAX_BYTES) throw new PackageError('too-large');
     const extension = fileExtension(basename(before.path));
-    const format = FORMATS.get(extension);
+    const format = BINARY_FORMATS.get(extension);
     if (!format && !TEXT_EXTENSIONS.has(extension)) return { kind: 'unsupported' };
 
     const bytes = await readSame(before, format ? MAX_BYTES : MAX_TEXT_BYTES);

@@ -14,8 +14,7 @@ export interface SkillPackageEntry {
   readonly meta: { readonly kind: 'directory' } | { readonly kind: 'file'; readonly size: number };
 }
 
-export const BINARY_FORMATS = ['png', 'jpeg', 'gif', 'webp', 'pdf', 'xlsx'] as const;
-export type BinaryFormat = (typeof BINARY_FORMATS)[number];
+export type BinaryFormat = 'png' | 'jpeg' | 'gif' | 'webp' | 'pdf' | 'xlsx';
 
 export type SkillPackageFile =
   | { readonly kind: 'bytes'; readonly format: BinaryFormat; readonly data: Uint8Array }

@@ -127,7 +127,7 @@ function mayUpload(read: WorkspaceAssistantsRead, slug: string, userId: string |
   return isOthers || cache.canUpload === true;
 }
 
-export function buildUploadPlan({
+function buildUploadPlan({
   record,
   slug,
   sources,
