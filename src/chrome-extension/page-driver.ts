@@ -16,7 +16,7 @@ export interface PageDriver {
     readonly params?: Record<string, unknown>;
   }): Promise<unknown>;
   /** Takes Chrome's bar off the person's windows. */
-  detachAll(): void;
+  detachAll(): Promise<void>;
   /** Whether something that has just happened in a page may have come of the agent's own input. */
   actedLately(): boolean;
 }
@@ -76,8 +76,11 @@ export function createPageDriver({ tell, settings }: PageDriverOptions): PageDri
         if (acts) actedAt = Date.now();
       }
     },
-    detachAll() {
-      for (const tabId of [...attached]) detach({ tabId }).catch(() => {});
+    async detachAll() {
+      // Also from those of a worker that has crashed.
+      for (const { tabId } of await chrome.debugger.getTargets()) {
+        if (tabId !== undefined) detach({ tabId }).catch(() => {});
+      }
     },
     actedLately: () => Date.now() - actedAt < LATELY_MS,
   });

@@ -55,7 +55,7 @@ const link = createAppLink({
     'display.yield': display.yield,
   },
   onLost() {
-    driver.detachAll();
+    void driver.detachAll();
     display.clear();
   },
 });
