@@ -39,7 +39,7 @@ export function atomicText(path: string, text: string, mode = 0o600): void {
  */
 export async function writeFileDurably(
   path: string,
-  text: string | Iterable<string>,
+  text: string | Uint8Array | Iterable<string>,
   mode = 0o600,
 ): Promise<void> {
   const temporary = `${path}.${randomUUID()}.tmp`;

@@ -1,5 +1,6 @@
-import { lstat, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { lstat, mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { dirname, join, relative, sep } from 'node:path';
+import { writeFileDurably } from '../../common/atomic.ts';
 import { unlessMissing } from '../../common/files.ts';
 import { serialize } from '../../common/records.ts';
 
@@ -51,10 +52,10 @@ async function listFiles(folder: string): Promise<readonly string[]> {
 }
 
 async function writeIfDifferent(path: string, bytes: Buffer): Promise<boolean> {
-  // Written through, a link would change a file elsewhere.
-  if ((await unlessMissing(lstat(path)))?.isSymbolicLink()) await rm(path);
-  if ((await unlessMissing(readFile(path)))?.equals(bytes)) return false;
+  const found = await unlessMissing(lstat(path));
+  if (found?.isFile() && (await readFile(path)).equals(bytes)) return false;
   await mkdir(dirname(path), { recursive: true });
-  await writeFile(path, bytes);
+  // Chrome may load the folder at any moment, also when the disk is full.
+  await writeFileDurably(path, bytes, 0o644);
   return true;
 }
