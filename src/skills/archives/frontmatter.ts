@@ -1,7 +1,7 @@
 import { isAlias, isMap, isScalar, LineCounter, parseDocument } from 'yaml';
 import { isText } from '../../common/records.ts';
 import { SkillArchiveError } from './archive-error.ts';
-import { SKILL_UPLOAD_LIMITS } from './limits.ts';
+import { isSkillName, SKILL_UPLOAD_LIMITS } from './limits.ts';
 import { decodeText } from './text.ts';
 
 /** The facts at the top of a `SKILL.md`. */
@@ -12,11 +12,6 @@ export type Frontmatter =
 
 /** Beyond this, a YAML text can be made to hold up the app for minutes. */
 const MAX_FRONTMATTER_BYTES = 16 * 1024;
-
-/** Lower-case words, joined by single hyphens. */
-export function isSkillName(value: unknown): value is string {
-  return isText(value) && /^[a-z\d]+(?:-[a-z\d]+)*$/.test(value);
-}
 
 /** What stands between the first line "---" and the next one. */
 function extractFrontmatter(text: string): string | undefined {

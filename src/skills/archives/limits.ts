@@ -1,3 +1,5 @@
+import { isText } from '../../common/records.ts';
+
 const MIB = 1024 * 1024;
 
 /** What an archive from outside may hold. Texts are counted in UTF-16 code units. */
@@ -17,3 +19,8 @@ export const SKILL_UPLOAD_LIMITS = Object.freeze({
 export const RESOURCE_DIRECTORIES: readonly string[] = ['references', 'scripts', 'assets'];
 
 export const SKILL_FILE = 'SKILL.md';
+
+/** Lower-case words, joined by single hyphens. */
+export function isSkillName(value: unknown): value is string {
+  return isText(value) && /^[a-z\d]+(?:-[a-z\d]+)*$/.test(value);
+}

@@ -1,4 +1,5 @@
 import { isCount, isOneOf, isRecord, isText, parseEach } from '../../common/records.ts';
+import { isSkillName } from '../archives/limits.ts';
 
 /** An assistant that colleagues have put into the workspace. The agent reads them from a file, too. */
 export interface WorkspaceAssistant {
@@ -70,7 +71,6 @@ export const MAX_VERSION_LENGTH = 64;
 
 const WORKSPACE_ID_PREFIX = 'ws:';
 const PLIVEX_ID = /^[\w-]{1,64}$/;
-const SKILL_NAME = /^[\da-z]+(?:-[\da-z]+)*$/;
 
 export function isPlivexId(value: unknown): value is string {
   return isText(value) && PLIVEX_ID.test(value);
@@ -157,7 +157,7 @@ function parseSkills(value: unknown): readonly WorkspaceAssistantSkill[] | undef
     (skill) => {
       if (!isRecord(skill)) return undefined;
       const { marketId, name } = skill;
-      const isNamed = isTextWithin(name, MAX_SKILL_NAME_LENGTH) && SKILL_NAME.test(name);
+      const isNamed = isSkillName(name) && name.length <= MAX_SKILL_NAME_LENGTH;
       return isReference(marketId) && isNamed ? { marketId, name } : undefined;
     },
     ({ name }) => name,

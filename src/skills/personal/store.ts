@@ -7,8 +7,8 @@ import { exists, readFileBounded, removeTree, unlessMissing } from '../../common
 import type { Log } from '../../common/log.ts';
 import { createQueue } from '../../common/queue.ts';
 import { SkillArchiveError } from '../archives/archive-error.ts';
-import { describedSkill, isSkillName, readFrontmatter } from '../archives/frontmatter.ts';
-import { SKILL_FILE } from '../archives/limits.ts';
+import { describedSkill, readFrontmatter } from '../archives/frontmatter.ts';
+import { isSkillName, SKILL_FILE } from '../archives/limits.ts';
 import { readSkillArchive } from '../archives/read-skill-archive.ts';
 import type { ZipEntry } from '../archives/read-zip.ts';
 import { writeSkillFolder } from '../archives/skill-folder.ts';

@@ -1,7 +1,8 @@
 import { dirname, join } from 'node:path';
 import { exists } from '../../common/files.ts';
 import { isText } from '../../common/records.ts';
-import { describedSkill, isSkillName, readFrontmatter } from '../archives/frontmatter.ts';
+import { describedSkill, readFrontmatter } from '../archives/frontmatter.ts';
+import { isSkillName } from '../archives/limits.ts';
 import type { SkillProblem } from './records.ts';
 
 export type ParsedSkill =
