@@ -8,11 +8,14 @@ import type { View } from './view.ts';
 /** After this a page that hangs has no answer any more. */
 const ANSWER_LIMIT = 10_000;
 
-/** A window behind another one has the keyboard nowhere. */
+/**
+ * A window behind another one has the keyboard nowhere. In the page it passes on to the frame that had it,
+ * and until then the page's word is that of before.
+ */
 const UNTIL_FOCUSED = `(async () => {
-  for (let turn = 0; turn < 300 && !document.hasFocus(); turn += 1) {
-    await new Promise((resolve) => setTimeout(resolve, 10));
-  }
+  let turn = 0;
+  do await new Promise((resolve) => setTimeout(resolve, 50));
+  while (!document.hasFocus() && (turn += 1) < 60);
 })()`;
 
 type PageCommands = Pick<Page, 'edit' | 'toggleDevTools' | 'evaluate'>;

@@ -279,6 +279,10 @@ test('in a frame of the page, a right click and the keys of the app do what they
       document.querySelector('.menu[open]')?.getBoundingClientRect() ?? {})`;
     await eventually(async () => isDeepStrictEqual(await outer.evaluate(menu), [215, y]));
     await outer.evaluate(`document.querySelector('.menu[open]').close()`);
+    // Where else would the menu's "Copy" find what is selected?
+    await eventually(
+      async () => (await hand.evaluate('document.activeElement.tagName')) === 'IFRAME',
+    );
 
     pressed = 0;
     const key = { key: 'u', code: 'KeyU', windowsVirtualKeyCode: 85, modifiers: 2 };

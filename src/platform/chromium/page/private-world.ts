@@ -58,6 +58,7 @@ if (window === window.top) {
   }
   refuseStrangeMoves((address) => tell({ type: 'program', address }));
   followFocus();
+  keepFrameFocus();
   followTyping((typing) => tell({ type: 'typing', typing }));
   if (options.movesWindow) followControls((boxes) => tell({ type: 'controls', boxes }));
 }
@@ -120,6 +121,22 @@ function followFocus(): void {
   addEventListener('focus', follow);
   addEventListener('blur', follow);
   follow();
+}
+
+/** The keyboard comes back to the page, as from a menu that closes; it belongs to the frame that had it. */
+function keepFrameFocus(): void {
+  let focused: Element | null = null;
+  addEventListener('blur', () => {
+    focused = document.activeElement;
+  });
+  const forget = () => {
+    focused = null;
+  };
+  addEventListener('pointerdown', forget, { capture: true });
+  addEventListener('focus', () => {
+    const isNowhere = document.activeElement === document.body;
+    if (isNowhere && focused instanceof HTMLIFrameElement) focused.focus({ focusVisible: false });
+  });
 }
 
 function followTitle(): void {
