@@ -28,6 +28,7 @@ export interface PageDriverOptions {
 
 const PROTOCOL_VERSION = '1.3';
 const LATELY_MS = 2000;
+const LEAVING = 'the tab is on its way to another page; try again.';
 
 export function createPageDriver({ tell, settings }: PageDriverOptions): PageDriver {
   const attached = new Set<number>();
@@ -58,8 +59,13 @@ export function createPageDriver({ tell, settings }: PageDriverOptions): PageDri
     async send({ tabId, method, params = {} }) {
       const held = await settings();
       if (held.rules.length > 0) {
-        const { url = '' } = await chrome.tabs.get(tabId);
-        assertAllowed(held, url, method, params);
+        const { url = '', pendingUrl } = await chrome.tabs.get(tabId);
+        try {
+          assertAllowed(held, url, method, params);
+        } catch (error) {
+          // What is forbidden there says nothing of where the tab is going.
+          throw pendingUrl === undefined ? error : new Refusal('page-leaving', LEAVING);
+        }
       }
       if (isTyping(method, params) && (await takesSecret(tabId))) {
         throw new Refusal('password-field');

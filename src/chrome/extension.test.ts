@@ -115,6 +115,13 @@ test('the extension does in the person’s Chrome what the app asks for', async 
     await until('the block', async () => (await list())[0]?.blocked);
     await assert.rejects(see('document.title'), { code: 'site-blocked' });
     await send('Page.navigate', { url: 'http://tea.test/' });
+    // Nobody is told that the next page is blocked, while the tab still shows this one.
+    await until('the next page', () =>
+      see('document.title').then(Boolean, ({ code }) => {
+        assert.equal(code, 'page-leaving');
+        return false;
+      }),
+    );
     await assert.rejects(send('Page.navigate', { url: 'http://bank.test/' }), {
       code: 'site-blocked',
     });
