@@ -135,6 +135,17 @@ test('a click in a picture of the page reaches what is seen there, also further 
   assert.equal(await page.evaluate('told'), true);
 });
 
+test('a right click is the page’s, and opens no menu of the browser’s', async () => {
+  const { page, refTo, computer } = await atWork(
+    `<button id=row>Row</button><script>
+      row.oncontextmenu = (event) => setTimeout(() => { told = event.defaultPrevented; });
+    </script>`,
+    'operate',
+  );
+  await computer({ action: 'right_click', ref: await refTo('row') });
+  await eventually(async () => (await page.evaluate('globalThis.told')) === true);
+});
+
 test('text and keys go to the field that has the focus, and never to one for passwords', async () => {
   const { page, refTo, computer, formInput } = await atWork(
     `<input id=name><input id=secret type=password><input id=tick type=checkbox>

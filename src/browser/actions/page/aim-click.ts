@@ -94,6 +94,9 @@ export function aimClick(this: Element, controls: string) {
   for (const type of MOUSE_EVENTS) {
     for (const each of windows) each?.addEventListener(type, watch, true);
   }
+  /** The browser's own menu would lie over whatever the person does. The page may show one of its own. */
+  const keepMenuAway = (event: Event) => event.preventDefault();
+  defaultView?.addEventListener('contextmenu', keepMenuAway);
 
   return {
     /**
@@ -113,6 +116,7 @@ export function aimClick(this: Element, controls: string) {
       for (const type of MOUSE_EVENTS) {
         for (const each of windows) each?.removeEventListener(type, watch, true);
       }
+      defaultView?.removeEventListener('contextmenu', keepMenuAway);
       return arrived;
     },
   };
