@@ -55,6 +55,15 @@ const ANSWERS: Readonly<Record<string, Bilingual>> = {
   deny: { zh: '不允许', en: 'Don’t allow' },
 };
 const PAUSED: Bilingual = { zh: '已在 Chrome 中暂停', en: 'Paused in Chrome' };
+/** What the agent leaves to the person. */
+const HANDOFFS: Readonly<Record<string, Bilingual>> = {
+  login: { zh: '请在 Chrome 中登录，然后继续', en: 'Please sign in in Chrome, then continue' },
+  captcha: {
+    zh: '请在 Chrome 中完成验证，然后继续',
+    en: 'Please pass the check in Chrome, then continue',
+  },
+  decision: { zh: '请在 Chrome 中做决定，然后继续', en: 'Please decide in Chrome, then continue' },
+};
 const CONTROLS: Readonly<Record<string, Bilingual>> = {
   focus: { zh: '切换到 Chrome', en: 'Switch to Chrome' },
   resume: { zh: '继续', en: 'Continue' },
@@ -141,10 +150,10 @@ export function showChromeWaits(confirm: ChromeConfirm): void {
         return words ? [{ text: words, act: () => confirm.answer(id, answer) }] : [];
       }),
     }));
-    const pauses = paused.map(({ sessionId, tabId, details }) => ({
+    const pauses = paused.map(({ sessionId, tabId, reason = '', details }) => ({
       id: `pause of ${sessionId}`,
       title: details ?? 'Chrome',
-      state: PAUSED,
+      state: HANDOFFS[reason] ?? PAUSED,
       acts: Object.entries(CONTROLS)
         // The person may have closed it meanwhile.
         .filter(([action]) => action !== 'focus' || tabId !== null)
