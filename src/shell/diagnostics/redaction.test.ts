@@ -45,8 +45,8 @@ test('secrets, account names and the own folder leave a text, the rest stays', (
       'private_key: [REDACTED] RSA PRIVATE KEY-----[REDACTED]-----END RSA PRIVATE KEY-----\nnext',
     ],
     [
-      `ghp_${'a1'.repeat(18)}, AKIA${'A1'.repeat(8)}, xoxb-1-2-ab-cd`,
-      '[REDACTED], [REDACTED], [REDACTED]',
+      `ghp_${'a1'.repeat(18)}, AKIA${'A1'.repeat(8)}, xoxb-1-2-ab-cd, npm_${'a1'.repeat(18)}`,
+      '[REDACTED], [REDACTED], [REDACTED], [REDACTED]',
     ],
     ['eyJhbGciOiJI.eyJzdWIiOiIx.c2lnbmF0dXJl eyJhbGciOiJI.x', '[REDACTED] eyJhbGciOiJI.x'],
     [

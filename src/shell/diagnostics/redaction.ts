@@ -159,7 +159,7 @@ function endOf(pattern: RegExp, text: string, from: number): number | undefined 
 
 /** By how they begin. */
 const TOKEN =
-  /\b(?:sk-[\w-]{8,}|gh[a-z]_\w{16,}|github_pat_\w{16,}|glpat-[\w-]{16,}|xox[a-z]-[\w-]{8,}|AIza[\w-]{30,}|A[KS]IA[A-Z\d]{16}\b)/g;
+  /\b(?:sk-[\w-]{8,}|gh[a-z]_\w{16,}|github_pat_\w{16,}|glpat-[\w-]{16,}|xox[a-z]-[\w-]{8,}|(?:npm|hf|[rs]k_live)_\w{20,}|AIza[\w-]{30,}|A[KS]IA[A-Z\d]{16}\b)/g;
 
 function redactTokens(text: string): string {
   return (
