@@ -22,10 +22,17 @@ export function createForm<Name extends string>(
     ...inputs.map(([name, input]) => create('label', {}, spoken('span', fields[name]), input)),
     spoken('button', button),
   );
+  let busy = false;
   form.onsubmit = async (event) => {
     event.preventDefault();
+    // A second click would do it all again.
+    if (busy) return;
+    busy = true;
     const typed = Object.fromEntries(inputs.map(([name, { value }]) => [name, value.trim()]));
-    if (await submit(typed as Record<Name, string>)) form.reset();
+    const done = await submit(typed as Record<Name, string>).finally(() => {
+      busy = false;
+    });
+    if (done) form.reset();
   };
   return form;
 }
