@@ -13,8 +13,8 @@ declare global {
 }
 
 const RAISE_MS = 500;
-/** Whoever looks up from typing pauses for as long. */
-const REST_MS = 700;
+/** Longer than between two keys of somebody who types, shorter than anybody needs to see what has come. */
+const REST_MS = 500;
 /** Alone they do nothing to a page. */
 const HELD_KEYS = new Set(['Alt', 'AltGraph', 'CapsLock', 'Control', 'Fn', 'Meta', 'Shift']);
 
