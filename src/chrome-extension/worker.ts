@@ -64,7 +64,5 @@ const link = createAppLink({
 chrome.alarms.create('connect', { periodInMinutes: 0.5 });
 chrome.alarms.onAlarm.addListener(() => void link.connect());
 chrome.runtime.onStartup.addListener(() => void link.connect());
-// Also after it has reloaded itself: else it would sleep until something happens to a tab.
-chrome.runtime.onInstalled.addListener(() => void link.connect());
 chrome.action.onClicked.addListener(() => void chrome.runtime.openOptionsPage());
 void link.connect();

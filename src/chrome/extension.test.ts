@@ -76,6 +76,7 @@ test('the extension does in the person’s Chrome what the app asks for', async 
     await open();
     await link.request('settings.open');
     const settings = chrome.at('permissions.html');
+    await settings.sees('Orvane AI');
     const events: string[] = [];
     link.onEvent(({ name }) => events.push(name));
     const brought = await settings.evaluate(`(async () => {
