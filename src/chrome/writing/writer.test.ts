@@ -135,6 +135,18 @@ test('a click in a picture of the page reaches what is seen there, also further 
   assert.equal(await page.evaluate('told'), true);
 });
 
+test('a click reaches what a component keeps to itself', async () => {
+  const { page, refTo, computer } = await atWork(
+    `<div id=card></div><script>
+      inside = card.attachShadow({ mode: 'closed' });
+      inside.innerHTML = '<button onclick="told = true">Add</button>';
+    </script>`,
+    'operate',
+  );
+  await computer({ action: 'left_click', ref: await refTo('inside.firstChild') });
+  assert.equal(await page.evaluate('told'), true);
+});
+
 test('a right click is the page’s, and opens no menu of the browser’s', async () => {
   const { page, refTo, computer } = await atWork(
     `<button id=row>Row</button><script>

@@ -18,7 +18,8 @@ export function aimClick(this: Element, controls: string) {
   const root = this.getRootNode() as Document | ShadowRoot;
   const { labels }: Partial<HTMLInputElement> = this;
   // Nobody sees from here what happens in a frame, or in a part of the browser's own, as in a video.
-  let arrived = this.matches('iframe, frame') || ('host' in root && root.host.shadowRoot !== root);
+  const isClosed = 'host' in root && root.host.shadowRoot !== root;
+  let arrived = isClosed || this.matches('iframe, frame');
   let isPressed = false;
 
   /** Those that the element is in, from the inside out. The mouse goes by the page around them all. */
@@ -85,7 +86,7 @@ export function aimClick(this: Element, controls: string) {
       isPressed = (event as PointerEvent).view === defaultView && reaches({ x, y });
       arrived ||= isPressed;
       // The button comes up there too, wherever the page has moved it meanwhile.
-      if (isPressed) (event.composedPath()[0] as Element).setPointerCapture(pointerId);
+      if (isPressed && !isClosed) (event.composedPath()[0] as Element).setPointerCapture(pointerId);
     }
     if (isPressed) return;
     if (event.type !== 'pointerdown') event.preventDefault();
