@@ -337,6 +337,10 @@ test('the agent does in the page what its person has agreed to there', async (t)
   })()`);
   const picture = Object(await run('computer', { action: 'screenshot' }));
   assert.equal(picture.width, picture.viewport.width);
+  // Nobody looks at the page now, and it scrolls all the same.
+  await person.evaluate('document.body.style.height = "5000px"');
+  await run('computer', { action: 'scroll', scroll_direction: 'down' });
+  await until('the page to scroll', async () => Number(await person.evaluate('scrollY')) > 0);
 
   // The app itself sees nothing in a frame of another site.
   await person.evaluate(`(() => {

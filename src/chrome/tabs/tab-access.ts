@@ -65,6 +65,8 @@ const NO_POPUPS = {
   runImmediately: true,
 };
 const CANCELLED_BY_USER = 'canceled_by_user';
+/** Commands, and events of the mouse, that come to something only when the page is next drawn. */
+const DONE_WHEN_DRAWN = new Set(['Page.captureScreenshot', 'mouseMoved', 'mouseWheel']);
 /** As small and as rare as can be asked for. */
 const TINY_FILM = { format: 'jpeg', quality: 1, maxWidth: 10, maxHeight: 10, everyNthFrame: 1000 };
 
@@ -124,9 +126,11 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
     signal: AbortSignal,
   ): Promise<Readonly<Record<string, unknown>>> {
     const { cdp, target, tabId } = tab;
-    const run = () => cdp.send(target, method, parameters, signal);
-    if (method.startsWith('Input.')) return operations.agentInput(tabId, run);
-    if (method !== 'Page.captureScreenshot') return run();
+    const command = () => cdp.send(target, method, parameters, signal);
+    const run = () =>
+      method.startsWith('Input.') ? operations.agentInput(tabId, command) : command();
+    const { type } = Object(parameters);
+    if (!DONE_WHEN_DRAWN.has(type ?? method)) return run();
     // A tab that nobody looks at is drawn only while it is filmed.
     cdp.send(target, 'Page.startScreencast', TINY_FILM).catch(() => {});
     try {
