@@ -189,12 +189,13 @@ export function createSessionTabs(options: SessionTabsOptions): SessionTabs {
       const { active, windowId } = await chrome.tabs.get(tabId);
       return active && (await chrome.windows.get(windowId)).focused;
     },
-    close: ({ tabId }) =>
-      change(async () => {
+    async close({ tabId }) {
+      await change(async () => {
         if (!opened.has(tabId)) throw new Refusal('user-tab');
-        await chrome.tabs.remove(tabId);
-        leave(tabId);
-      }),
+      });
+      // The page may ask the person first, and nobody else waits for their answer.
+      await chrome.tabs.remove(tabId);
+    },
     release: ({ sessionId }) =>
       change(async () => {
         const tabIds = (await tabsOf({ sessionId })).map(idOf);

@@ -67,7 +67,18 @@ test('the extension does in the person’s Chrome what the app asks for', async 
       await sleep(300);
       assert.ok((await list()).some(({ active }) => active));
       // The agent has opened both, and may close them.
-      for (const tab of tabs) await link.request('tabs.close', { tabId: tab.tabId });
+      // A page that asks the person first holds up nobody else.
+      await page.send('Page.enable');
+      await page.see('onbeforeunload = (event) => event.preventDefault()');
+      const closing = tabs.map((tab) => link.request('tabs.close', { tabId: tab.tabId }));
+      assert.notDeepEqual(await list(), []);
+      await until('the question', () =>
+        page.send('Page.handleJavaScriptDialog', { accept: true }).then(
+          () => true,
+          () => false,
+        ),
+      );
+      await Promise.all(closing);
       assert.deepEqual(await list(), []);
     },
   );

@@ -146,17 +146,16 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
     parameters: Readonly<Record<string, unknown>>,
     signal?: AbortSignal,
   ): Promise<unknown> {
-    const limit = {
-      milliseconds: COMMAND_TIMEOUT_MS,
-      exceeded: () => new AgentBrowserError('timeout', 'Chrome did not answer in time; try again.'),
-      signal,
-    };
-    return withLimit(limit, async () => {
+    const tabId = isCount(parameters.tabId) ? parameters.tabId : undefined;
+    const exceeded = () =>
+      tabId !== undefined && wayOf(link).asking.has(String(tabId))
+        ? dialogOpen(tabId)
+        : new AgentBrowserError('timeout', 'Chrome did not answer in time; try again.');
+    return withLimit({ milliseconds: COMMAND_TIMEOUT_MS, exceeded, signal }, async () => {
       try {
         return await link.request(method, parameters, signal);
       } catch (error) {
         if (signal?.aborted) throw error;
-        const tabId = isCount(parameters.tabId) ? parameters.tabId : undefined;
         throw requestFailure(error, { link, method, tabId }, log);
       }
     });
@@ -171,7 +170,7 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
       if (link.closed) throw chromeUnavailable('extension-not-connected');
       const { asking } = wayOf(link);
       const milliseconds = asking.has(target) ? DIALOG_TIMEOUT_MS : COMMAND_TIMEOUT_MS;
-      const exceeded = () => (asking.has(target) ? dialogOpen(tab) : notInTime());
+      const exceeded = () => (asking.has(target) ? dialogOpen(tab.tabId) : notInTime());
       const limit = { milliseconds, exceeded, signal };
       return withLimit(limit, async () => {
         let failureOf = attachFailure;
@@ -199,7 +198,7 @@ function notInTime(): AgentBrowserError {
   return new AgentBrowserError('timeout', 'the Chrome tab did not respond in time; try again.');
 }
 
-function dialogOpen({ tabId }: ChromeTab): ChromeToolError {
+function dialogOpen(tabId: number): ChromeToolError {
   return new ChromeToolError(
     'dialog-open',
     `the page in tab ${tabId} shows a dialog of its own and goes on only when the user has answered it. The tab was brought forward for them. Ask them to answer it, then call read_page to see what was done.`,

@@ -216,7 +216,6 @@ export function createTabGroups({ access, operations, log }: TabGroupsOptions): 
       if (!isCount(tabId)) throw badTabId();
       await list(visit);
       const tab = member(group, tabId);
-      access.detach(tab);
       await access.request(tab.link, 'tabs.close', { tabId }, signal);
       leave(group, tabId);
       log(`tab closed; ${placeOf(tab)}`);
