@@ -27,8 +27,8 @@ export function createOverlay(tell: (message: PageMessage) => void): Overlay {
   let cardSeen = false;
   let cardSince = 0;
   let stateSince = 0;
-  /** The element in question, and where the page was scrolled to when the app measured it. */
-  let measured: Measured = { rect: undefined, x: 0, y: 0 };
+  /** The element in question, and how the page lay when the app measured it. */
+  let measured: Measured = { rect: undefined, x: 0, y: 0, pageWidth: 0 };
   /** Lies over all until the last press is over. */
   const shield = create('div', { popover: 'manual' });
   shield.style.cssText = 'all: initial; position: fixed; inset: 0; width: auto; height: auto';
@@ -164,7 +164,7 @@ export function createOverlay(tell: (message: PageMessage) => void): Overlay {
       view = latest;
       const rect = session?.confirm?.rect ?? session?.current?.rect;
       if (JSON.stringify(rect) !== JSON.stringify(measured.rect)) {
-        measured = { rect, x: scrollX, y: scrollY };
+        measured = { rect, x: scrollX, y: scrollY, pageWidth: innerWidth };
       }
       host.lang = locale;
       mark(host, 'data-theme', theme);
@@ -215,10 +215,14 @@ interface Measured {
   readonly rect: ChromeRect | undefined;
   readonly x: number;
   readonly y: number;
+  readonly pageWidth: number;
 }
 
 /** Beside the element that they are about, also when the person has scrolled. */
-function placeAll({ rect, x, y }: Measured, ring: HTMLElement, card: HTMLElement): void {
+function placeAll(measured: Measured, ring: HTMLElement, card: HTMLElement): void {
+  const { x, y, pageWidth } = measured;
+  // On a page of another width it may be anywhere.
+  const rect = pageWidth === innerWidth ? measured.rect : undefined;
   const box = rect && { ...rect, x: rect.x + x - scrollX, y: rect.y + y - scrollY };
   show(ring, box !== undefined && box.width > 0);
   if (box) {
