@@ -14,6 +14,13 @@ const PROGRAM = `
 import { createPlatform } from ${JSON.stringify(join(import.meta.dirname, '..', 'index.ts'))};
 const { application } = createPlatform();
 application.setUserDataDirectory(application.path('appData'));
+if (process.argv.at(-1) === 'patient') {
+  const { wait } = Atomics;
+  Atomics.wait = (...values) => {
+    console.log('waits');
+    return wait(...values);
+  };
+}
 application.onSecondInstance((commandLine) => {
   const told = commandLine.at(-1);
   console.log('told ' + told);
@@ -113,12 +120,13 @@ test('a start in the middle of an update waits for it, and begins anew', async (
   const caches = join(folder, `${basename(folder)}-updater`);
   mkdirSync(caches);
   noteSwap(caches, Number(swap.pid), '99.0.0');
-  const early = start();
-  const lock = join(folder, 'instance.lock');
-  await until('the start to have the lock', () => existsSync(lock));
+  const early = start('patient');
+  assert.equal(await early.next(), 'waits');
   assert.equal(existsSync(join(folder, 'instance.json')), false);
   swap.kill();
-  assert.equal(await early.next(), 'second');
+  let word = await early.next();
+  while (word === 'waits') word = await early.next();
+  assert.equal(word, 'second');
   await until('the next process', () => existsSync(join(folder, 'instance.json')));
   assert.equal(await start('end').next(), 'second');
   await until('its end', () => !existsSync(join(folder, 'instance.json')));
