@@ -1,5 +1,6 @@
 import { describeError } from '../common/errors.ts';
 import { parseJsonObject } from '../common/records.ts';
+import { withLimit } from '../common/time-limit.ts';
 import type { AppLink } from './app-link.ts';
 import { IN_PAGE_SCRIPT } from './page-messages.ts';
 import { Refusal } from './refusal.ts';
@@ -28,6 +29,7 @@ export interface PageDriverOptions {
 
 const PROTOCOL_VERSION = '1.3';
 const LATELY_MS = 2000;
+const FRAMES_MS = 1000;
 const LEAVING = 'the tab is on its way to another page; try again.';
 
 export function createPageDriver({ tell, settings }: PageDriverOptions): PageDriver {
@@ -100,8 +102,12 @@ function isTyping(method: string, { type }: Readonly<Record<string, unknown>>): 
 /** The app sees no field in the frames of other sites, of which one may have come only now. */
 async function takesSecret(tabId: number): Promise<boolean> {
   const place = { target: { tabId, allFrames: true }, injectImmediately: true };
-  await chrome.scripting.executeScript({ ...place, files: [IN_PAGE_SCRIPT] });
   const func = () => globalThis.orvaneInPage?.();
-  const answers = await chrome.scripting.executeScript({ ...place, func });
+  // A frame that hangs would hold up all typing on its page.
+  const limit = { milliseconds: FRAMES_MS, exceeded: () => new Error('A frame is silent.') };
+  const answers = await withLimit(limit, async () => {
+    await chrome.scripting.executeScript({ ...place, files: [IN_PAGE_SCRIPT] });
+    return chrome.scripting.executeScript({ ...place, func });
+  }).catch(() => []);
   return answers.some(({ result }) => result === true);
 }
