@@ -289,7 +289,8 @@ test('before a write it is known what it would be done to, and whether it sends 
       <input id=search aria-label="确认"><textarea id=note></textarea><input id=tick type=checkbox>
       <button id=plain type=button>Plain <i id=icon>i</i></button><button id=go aria-label=Go><b id=inner>Search  now</b></button>
     </form><button id=alone>Alone</button><form id=apart><input id=code></form><button form=apart>Pay</button>
-    <ul><li id=item>Pay</li></ul><select id=choice><option>Pay</select><div id=message contenteditable>Pay</div>`);
+    <ul><li id=item>Pay</li></ul><select id=choice><option>Pay</select><div id=message contenteditable>Pay</div>
+    <iframe id=own title=Own srcdoc=""></iframe><iframe id=strange title=Checkout sandbox></iframe>`);
   const cases: readonly (readonly [
     write: WriteAction,
     element: string,
@@ -305,6 +306,9 @@ test('before a write it is known what it would be done to, and whether it sends 
     ['click', 'item', {}, false, ['Pay']],
     ['click', 'choice', {}, false, []],
     ['click', 'message', {}, false, []],
+    ['click', 'own', {}, false, ['Own']],
+    ['click', 'strange', {}, true, ['Checkout']],
+    ['press_key', 'strange', { key: 'Enter' }, true, ['Checkout']],
     ['type', 'search', { submit: true }, true, ['Go']],
     ['type', 'search', {}, false, []],
     ['press_key', 'search', { key: 'Enter' }, true, ['Go']],

@@ -45,6 +45,9 @@ export function inspectElement(this: Element, mode: string | undefined, controls
   function submission(): { readonly submits: boolean; readonly submitter: string } {
     const nothing = { submits: false, submitter: '' };
     if (mode === undefined) return nothing;
+    // What another site's frame does with a click or a key cannot be seen from here.
+    const { contentDocument }: Partial<HTMLIFrameElement> = element;
+    if (element.matches('iframe, frame') && !contentDocument) return { ...nothing, submits: true };
     const button = element.closest('button, input[type=submit i], input[type=image i]');
     if (button && isSubmitter(button) && partsOf(button).form) {
       return { submits: true, submitter: labelOf(button) };
