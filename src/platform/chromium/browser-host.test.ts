@@ -25,6 +25,13 @@ async function pressClose(): Promise<void> {
   outerPage.close();
 }
 
+/** And back again. */
+async function turnToOtherProgram(): Promise<void> {
+  const outerPage = await openPage(browser.profileDirectory, 'app');
+  await outerPage.evaluate("dispatchEvent(new Event('blur'))");
+  outerPage.close();
+}
+
 test('a window comes up where it was asked to, and says how it stands', async (t) => {
   const window = browser.openFor(t);
   let changes = 0;
@@ -118,6 +125,14 @@ test('a message is answered by its buttons, by Return and by Escape', async (t) 
     [() => person.clicks('Later'), 1],
     [() => person.presses('Enter'), 2],
     [() => person.presses('Escape'), 0],
+    [
+      async () => {
+        await person.presses('Tab', 'shift');
+        await turnToOtherProgram();
+        await person.presses('Enter');
+      },
+      1,
+    ],
     [async () => window.close(), 0],
   ];
   for (const [act, answer] of acts) {

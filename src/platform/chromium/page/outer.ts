@@ -47,7 +47,10 @@ addEventListener('focus', () => {
 // A page that was given the keyboard a moment ago can take it only now, from what has opened over it since.
 addEventListener('blur', () => {
   const opened = document.querySelector<HTMLElement>('dialog:modal');
-  (opened?.querySelector<HTMLElement>('[autofocus]') ?? opened)?.focus();
+  const buttons = [...(opened?.querySelectorAll('button') ?? [])];
+  // Whoever only turns to another program comes back to the button that they had reached.
+  const reached = buttons.find((button) => button === document.activeElement);
+  (reached ?? buttons.find(({ autofocus }) => autofocus) ?? opened)?.focus();
 });
 addEventListener('keydown', (event) => {
   const typed = inPageDialog(event.target);
