@@ -222,8 +222,9 @@ test('people put their assistants into the workspace, and lose nothing of their 
 
   await t.test('single files come along from wherever they are', async () => {
     const local = join(home, 'list.txt');
-    writeFiles(home, { 'list.txt': 'one' });
-    desktop.choose('pick-files', local);
+    const same = join(home, 'same', 'list.txt');
+    writeFiles(home, { 'list.txt': 'one', 'same/list.txt': 'one' });
+    desktop.choose('pick-files', local, same);
     const { picked } = Object(await person.evaluate(`ravkAssistantMaterials.pick('file')`));
     const mine = await appServer.files.myFiles('mei').save('mine.txt', 'mine');
     const shared = await team.save('shared.txt', 'shared');
@@ -232,6 +233,7 @@ test('people put their assistants into the workspace, and lose nothing of their 
       name: 'Several',
       materials: [
         { ...file, source: 'local', ref: local, proof: picked[0].proof },
+        { ...file, source: 'local', ref: same, proof: picked[1].proof },
         { ...file, source: 'my-files', ref: mine.id },
         { ...file, source: 'team-space', ref: shared.id },
       ],
@@ -244,10 +246,10 @@ test('people put their assistants into the workspace, and lose nothing of their 
       return { ids, names: nodes.map((node) => `${node?.name} ${node?.byteSize}`) };
     };
     const first = await uploaded();
-    assert.deepEqual(first.names, ['list.txt 3', 'mine.txt 4', 'shared.txt 6']);
+    assert.deepEqual(first.names, ['list.txt 3', 'list (2).txt 3', 'mine.txt 4', 'shared.txt 6']);
     writeFiles(home, { 'list.txt': 'three' });
     const second = await uploaded();
-    assert.deepEqual(second.names, ['list.txt 5', 'mine.txt 4', 'shared.txt 6']);
+    assert.deepEqual(second.names, ['list.txt 5', 'list (2).txt 3', 'mine.txt 4', 'shared.txt 6']);
     assert.deepEqual(second.ids, first.ids);
   });
 

@@ -112,14 +112,24 @@ async function send(
     return node;
   }
 
+  /** No two materials are one file, also not with the same name and content: nobody could read the assistant. */
+  const placed = new Set<string>();
+  const isFree = ({ id }: MyFileNode) => !placed.has(id);
+
   for (const { material, name, files } of materials) {
     const key = materialKey(material);
     const earlier = tree.get(sent.get(key));
     if (material.kind === 'file') {
       // The server may have named a colleague's file as the same one.
       const mayReplace = earlier !== undefined && others?.has(earlier.id) === false;
-      const target = { folderId: home.id, name: folderSegment(name), earlier, mayReplace };
-      for (const file of files) await onPlaced(key, (await sendOne(file, target, name)).id);
+      const own = earlier && isFree(earlier) ? earlier : undefined;
+      const { name: free } = placeIn(tree, home.id, folderSegment(name), isFree);
+      const target = { folderId: home.id, name: free, earlier: own, mayReplace };
+      for (const file of files) {
+        const { id } = await sendOne(file, target, name);
+        placed.add(id);
+        await onPlaced(key, id);
+      }
       continue;
     }
     const isStillThere = earlier?.kind === 'folder' && earlier.parentId === home.id;
