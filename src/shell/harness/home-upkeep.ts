@@ -28,9 +28,8 @@ export async function maintainHome(
   // Behind the sign-in page nobody can be asked; there the question came before it.
   if (!background) await webImport.maybeImportWebHome(signal);
   const userData = ground.platform.application.path('userData');
-  const say = (progress: 'starting' | 'backing-up') => {
-    if (!background) ground.stage.put('launch', splashPage(ground, progress));
-  };
+  const say = (progress: 'starting' | 'backing-up') =>
+    ground.stage.put('launch', splashPage(ground, progress));
   const { backup, migration } = await prepareHarnessHome({
     userData,
     note: ground.log,

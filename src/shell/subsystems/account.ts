@@ -119,14 +119,18 @@ export function createAccount(
     wall,
     window: {
       showLogin: (model) => stage.put('sign-in', modelPage(ground, 'login', model)),
-      showSplash: () => stage.put('sign-in', splashPage(ground, 'starting')),
+      showSplash() {
+        // The launch that began behind the sign-in page may have more to say.
+        stage.put('entry', splashPage(ground, 'starting'));
+        stage.clear('sign-in');
+      },
       release() {
         const snapshot = harness.snapshot();
         // The one before them has dismissed the page.
         if (snapshot.phase === 'failed' && !failure.visible) {
           failure.show(classifyRuntimeFailure(snapshot));
         }
-        stage.clear('sign-in');
+        stage.clear('entry');
       },
       summon: () => window.raise('user'),
     },

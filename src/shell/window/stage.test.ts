@@ -10,7 +10,13 @@ test('the window shows the most urgent page, then the agent, then that it is on 
   const { stage, wall } = ground;
   const harness = { url: undefined as string | undefined };
   const shown = () => whatToShow(ground, harness);
-  const places: readonly Place[] = ['launch', 'sign-in', 'startup failure', 'import question'];
+  const places: readonly Place[] = [
+    'entry',
+    'launch',
+    'sign-in',
+    'startup failure',
+    'import question',
+  ];
   for (const place of places) {
     stage.put(place, pageOf(place));
     assert.deepEqual(shown(), pageOf(place));

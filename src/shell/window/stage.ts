@@ -11,7 +11,7 @@ export interface OwnPage {
 }
 
 /** Who may have a page before the agent's, the most urgent first. */
-const PLACES = ['import question', 'startup failure', 'sign-in', 'launch'] as const;
+const PLACES = ['import question', 'startup failure', 'sign-in', 'launch', 'entry'] as const;
 export type Place = (typeof PLACES)[number];
 
 /** The pages that the main window has to show before the agent. */
