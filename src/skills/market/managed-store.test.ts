@@ -122,6 +122,7 @@ test('records that make no sense are never written over', async (t) => {
   // The person's home has another name here; or the record names a folder that is not the store's.
   const moved = { ...record, managedDirectory: '/Users/before/skills/weekly' };
   writeFiles(home, { [RECORDS]: JSON.stringify({ weekly: moved }) });
+  assert.deepEqual(await store.list(), [record]);
   assert.deepEqual(
     (await store.install(version('weekly'))).managedDirectory,
     record.managedDirectory,

@@ -54,8 +54,13 @@ export class PlivexManagedSkillStore {
     this.#inTurn = mutationQueueOf(process.platform === 'win32' ? store.toLowerCase() : store);
   }
 
+  /** With the folders as they are called here: the records may have come from another computer. */
   async list(): Promise<readonly ManagedSkillRecord[]> {
-    return [...(await readRecords(this.#recordsPath)).values()];
+    const records = await readRecords(this.#recordsPath);
+    return [...records.values()].map((record) => ({
+      ...record,
+      managedDirectory: this.#folderOf(record.skillId),
+    }));
   }
 
   async get(skillId: string): Promise<ManagedSkillRecord | undefined> {
