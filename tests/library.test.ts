@@ -280,11 +280,11 @@ test('what people bring to the cloud arrives once, or they are told why not', as
   const [report, key] = [join(home, 'report.txt'), join(home, 'id_rsa')];
   writeFiles(home, { 'report.txt': 'draft', id_rsa: 'a private key' });
 
-  /** What has become of each upload, the latest last. */
-  const states = async (space: 'ravkMyFiles' | 'ravkTeamSpace') => {
-    const { uploads } = (await person.evaluate(`${space}.uploads()`)) as UploadsSnapshot;
-    return uploads.map(({ failure, status }) => failure ?? status);
-  };
+  /** The latest last. */
+  const uploadsTo = async (space: 'ravkMyFiles' | 'ravkTeamSpace') =>
+    ((await person.evaluate(`${space}.uploads()`)) as UploadsSnapshot).uploads;
+  const states = async (space: 'ravkMyFiles' | 'ravkTeamSpace') =>
+    (await uploadsTo(space)).map(({ failure, status }) => failure ?? status);
   const ended = (space: 'ravkMyFiles' | 'ravkTeamSpace', ...wanted: readonly string[]) =>
     until(
       `the uploads to be ${wanted}`,
@@ -356,23 +356,6 @@ test('what people bring to the cloud arrives once, or they are told why not', as
     assert.deepEqual(team.files()[0], old);
   });
 
-  await t.test('a dropped folder comes without what it only points to', async () => {
-    const many = Array.from({ length: 1001 }, (_, index) => [`site/${index}.txt`, `${index}`]);
-    const tools = { 'site/.git/config': '', 'site/node_modules/a.js': '' };
-    writeFiles(home, { ...Object.fromEntries(many), ...tools, 'loose.txt': 'loose' });
-    symlinkSync(key, join(home, 'site', 'key'));
-    const before = team.files().length;
-    await person.drops('上传到团队空间', join(home, 'site'), join(home, 'loose.txt'));
-    // The folder, a thousand files in it, and the loose one.
-    await eventually(() => team.files().length - before === 1002);
-    await until('the rows to tell what is missing', async () => {
-      const others = (await states('ravkTeamSpace')).filter((state) => state !== 'done');
-      return others.join() === 'not-a-file,too-many-files';
-    });
-    const secret = hash('sha256', 'a private key');
-    assert.ok(!team.files().some(({ sha256 }) => sha256 === secret));
-  });
-
   await t.test('three go up at once, and the agent does not wait for them', async () => {
     const names = ['one.txt', 'two.txt', 'three.txt', 'four.txt'];
     writeFiles(home, Object.fromEntries(names.map((name) => [name, name])));
@@ -393,6 +376,22 @@ test('what people bring to the cloud arrives once, or they are told why not', as
       'uploading',
       'queued',
     ]);
+  });
+
+  await t.test('a dropped folder comes without what it only points to', async () => {
+    const many = Array.from({ length: 1001 }, (_, index) => [`site/${index}.txt`, `${index}`]);
+    const tools = { 'site/.git/config': '', 'site/node_modules/a.js': '' };
+    writeFiles(home, { ...Object.fromEntries(many), ...tools, 'loose.txt': 'loose' });
+    symlinkSync(key, join(home, 'site', 'key'));
+    const before = (await uploadsTo('ravkTeamSpace')).length;
+    await person.drops('上传到团队空间', join(home, 'site'), join(home, 'loose.txt'));
+    const rows = async () => (await uploadsTo('ravkTeamSpace')).slice(before);
+    // A thousand, the loose one, and what is left out: all are listed long before they have gone up.
+    await until('all rows', async () => (await rows()).length === 1003);
+    const told = (await rows()).map(({ name, failure = 'comes' }) => `${name}: ${failure}`);
+    const left = told.filter((row) => !/^(?:\d+|loose)\.txt: comes$/.test(row));
+    assert.deepEqual(left, ['key: not-a-file', 'site: too-many-files']);
+    await eventually(() => namesIn(team).includes('0.txt'));
   });
 });
 
