@@ -13,13 +13,13 @@ import { revealAgentPage } from './reveal.ts';
 
 /** What the agent has to tell a person who may look elsewhere. Answers how a session is opened for them. */
 export function startAgentNotifications(house: House): Pick<QuestionNotifier, 'openSession'> {
-  const { platform, harness, window, requests, locale, log } = house;
+  const { harness, window, requests, locale, log } = house;
 
   const reveal = (notice: PagePush<[]>, kind: string) =>
     revealAgentPage(house, notice, kind, (line) => log(`[desktop] ${line}`));
 
   const common = {
-    show: createNotificationPresenter(platform.notifications),
+    show: createNotificationPresenter(house),
     locale,
     log,
   };

@@ -10,19 +10,26 @@ import { createQuestionNotifier } from './question-notifier.ts';
 function openDesktop(show = async (_text: NotificationText) => {}) {
   const shown: NotificationText[] = [];
   const lines: string[] = [];
+  const wall = { admitted: true };
   let revealed = 0;
   return {
+    wall,
     shown,
     lines,
     revealed: () => revealed,
     options: {
       show: createNotificationPresenter({
-        supported: true,
-        async show(text) {
-          await show(text);
-          shown.push(text);
-          return { ended: Promise.resolve('clicked') };
+        platform: {
+          notifications: {
+            supported: true,
+            async show(text) {
+              await show(text);
+              shown.push(text);
+              return { ended: Promise.resolve('clicked') };
+            },
+          },
         },
+        wall,
       }),
       locale: () => 'en' as const,
       reveal: () => {
@@ -58,6 +65,11 @@ test('an automation without a session still brings the page forward, with nothin
     [notifier.takePendingSession(), notifier.takePendingSession()],
     ['session-task-2', null],
   );
+
+  desktop.wall.admitted = false;
+  notifier.notify({ outcome: 'approval', title: 'a', sessionId: 'session-task-3' });
+  await nextTurn();
+  assert.equal(notifier.takePendingSession(), null, 'opens nothing for whoever signs in next');
 });
 
 test('a question counts as asked even while nobody is told of it', async () => {

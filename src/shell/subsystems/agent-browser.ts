@@ -123,7 +123,7 @@ function startSidebarBrowser(house: House): BrowserGuests {
 
 /** The tabs that the agent works in, and the server by which it does. */
 async function startAgentTabs(
-  { platform, harness, window, requests, quitSteps, locale }: House,
+  house: House,
   {
     guests,
     siteRules,
@@ -137,6 +137,7 @@ async function startAgentTabs(
     readonly log: AgentBrowserLog;
   },
 ): Promise<void> {
+  const { harness, window, requests, quitSteps, locale } = house;
   const agentTabs = createDesktopAgentTabs({
     guests,
     siteRules,
@@ -144,7 +145,7 @@ async function startAgentTabs(
     protectedUrls: harness.serviceUrls,
     window: () => window.current,
     locale,
-    showNotification: createNotificationPresenter(platform.notifications),
+    showNotification: createNotificationPresenter(house),
     async openHarness() {
       if (harness.url) await window.openHarness();
     },

@@ -60,7 +60,7 @@ export async function startChrome(house: House, neighbours: ChromeNeighbours): P
   });
   createChromeConfirmNotifier({
     broker: confirmBroker,
-    show: createNotificationPresenter(platform.notifications),
+    show: createNotificationPresenter(house),
     locale,
     inFront: () => window.current?.visible === true && window.current.focused,
     openSession,

@@ -30,7 +30,7 @@ export function startCloudSpace(house: House): void {
   const cloudSpace = registerCloudSpace({
     ...ground,
     push: window.push,
-    showNotification: createNotificationPresenter(platform.notifications),
+    showNotification: createNotificationPresenter(house),
     reveal: () => void revealAgentPage(house, cloudSpaceNavigate, 'a reminder', log),
   });
   const files = registerAttachments({
