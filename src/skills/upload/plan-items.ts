@@ -87,11 +87,14 @@ function classifyOwnSkill(
   return { category, status: 'ok', reason: 'own-update', name, marketId, skillCategory, ...facts };
 }
 
-/** Of all materials, since they share the room that is left. */
+/**
+ * Of all materials, since they share the room that is left. What was sent already needs none, also when
+ * that upload broke off.
+ */
 export function classifyMaterials(
   materials: readonly UploadMaterial[],
   facts: MaterialFacts,
-  link: UploadLink | undefined,
+  sent: ReadonlyMap<string, string>,
 ): readonly MaterialItem[] {
   const items = materials.map((material) => classifyMaterial(material, facts));
   if (!facts.teamSpace) return items;
@@ -99,7 +102,7 @@ export function classifyMaterials(
   let needed = 0;
   for (const [key, survey] of facts.surveys) {
     if (survey.kind === 'files') {
-      needed += newBytesOf(survey.files, link?.materials.get(key), tree);
+      needed += newBytesOf(survey.files, sent.get(key), tree);
     }
   }
   if (needed <= remainingBytes) return items;

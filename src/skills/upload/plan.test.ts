@@ -37,6 +37,7 @@ function start(t: TestContext) {
       materials: [{ ...MATERIAL, ref: folder }] as readonly object[],
     },
     link: undefined as UploadLink | undefined,
+    sent: new Map<string, string>(),
     linked: { kind: 'failed' } as Awaited<ReturnType<UploadPlannerOptions['client']['read']>>,
     nodes: [] as readonly MyFileNode[],
     usage: { usedBytes: 90, quotaBytes: 100, maxFileBytes: 0 },
@@ -51,7 +52,11 @@ function start(t: TestContext) {
   const options: UploadPlannerOptions = {
     readRecord: async () => ({ kind: 'ok', assistant: state.assistant }),
     skills: { resolve: async () => new Map() },
-    links: { get: async () => state.link, publishedSkills: async () => new Map() },
+    links: {
+      get: async () => state.link,
+      materials: async () => state.sent,
+      publishedSkills: async () => new Map(),
+    },
     client: { read: async () => state.linked },
     materials: { teamSpace: { list }, myFiles: { list } },
     session: {
@@ -88,10 +93,13 @@ test('a plan counts what the team does not have yet, and changes with every byte
 
   state.nodes = [node('f', null, 'Prices'), node('a', 'f', 'a.txt', 'aaaa'), node('in', 'f', 'in')];
   const materials = new Map([[`local:folder:${folder}`, 'f']]);
+  state.sent = materials;
+  // An upload that broke off changes nothing that the person has agreed to, nor needs the room once more.
+  state.usage = { ...state.usage, quotaBytes: 92 };
+  assert.equal((await plan()).plan.digest, first.digest);
   state.link = { workspaceAssistantId: 'a1', contentUpdatedAt: 'v1', materials, uploadedAt: 1 };
   assert.deepEqual((await plan()).plan.totals, { fileCount: 1, byteSize: 2 });
   // A new version of the same size has to be sent, but needs no more room.
-  state.usage = { ...state.usage, quotaBytes: 92 };
   writeFileSync(join(folder, 'a.txt'), 'aaab');
   const changed = (await plan()).plan;
   assert.deepEqual([changed.totals.fileCount, changed.blocked], [2, false]);

@@ -48,7 +48,7 @@ export type Preparation =
 export interface UploadPlannerOptions {
   readonly readRecord: HarnessRecordReader;
   readonly skills: SkillSources;
-  readonly links: Pick<UploadLinks, 'get' | 'publishedSkills'>;
+  readonly links: Pick<UploadLinks, 'get' | 'materials' | 'publishedSkills'>;
   readonly client: Pick<AssistantsWriteClient, 'read'>;
   readonly materials: SurveySpaces;
   readonly session: Pick<SessionManager, 'getState'>;
@@ -96,10 +96,12 @@ export async function prepareUpload(
   }
 
   let link: UploadLink | undefined;
+  let sent: ReadonlyMap<string, string>;
   let published: ReadonlyMap<string, PublishedSkill>;
   try {
-    [link, published] = await Promise.all([
+    [link, sent, published] = await Promise.all([
       links.get(slug, assistantId),
+      links.materials(slug, assistantId),
       links.publishedSkills(slug),
     ]);
   } catch (error) {
@@ -112,7 +114,7 @@ export async function prepareUpload(
     link && client.read(link.workspaceAssistantId),
   ]);
   const build = (assistant: LinkedAssistant) =>
-    buildUploadPlan({ record, slug, sources, published, link, facts, linked: assistant });
+    buildUploadPlan({ record, slug, sources, published, link, sent, facts, linked: assistant });
   const gone = linked?.kind === 'gone';
   const plan = build({ gone, name: linked?.kind === 'ok' ? linked.assistant.name : undefined });
   const digestWhileLinked = gone ? build({ gone: false }).digest : undefined;
@@ -133,6 +135,7 @@ function buildUploadPlan({
   sources,
   published,
   link,
+  sent,
   facts,
   linked,
 }: {
@@ -141,13 +144,14 @@ function buildUploadPlan({
   readonly sources: ReadonlyMap<string, SkillSource>;
   readonly published: ReadonlyMap<string, PublishedSkill>;
   readonly link: UploadLink | undefined;
+  readonly sent: ReadonlyMap<string, string>;
   readonly facts: MaterialFacts;
   readonly linked: LinkedAssistant;
 }): UploadPlan {
   const items = [
     classifyTarget(record.name, link, linked),
     ...record.skillNames.map((name) => classifySkill(name, sources.get(name), published.get(name))),
-    ...classifyMaterials(record.materials, facts, link),
+    ...classifyMaterials(record.materials, facts, sent),
     ...classifyInstructions(record),
   ];
   const materialRevisions = [...facts.revisions];
