@@ -53,7 +53,7 @@ export function createScriptedSession(first: SessionState) {
 
   /** What the browser sign-in comes to. */
   function finishLogin(outcome: LoginOutcome): void {
-    const signedIn = outcome.kind === 'signed-in';
+    const signedIn = ['signed-in', 'restored'].includes(outcome.kind);
     change(signedIn ? SIGNED_IN : { status: 'signed-out', reason: 'no-session' });
     attempt.resolve(outcome);
   }

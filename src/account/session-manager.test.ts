@@ -445,7 +445,7 @@ test('who only has to unlock their secret store is back without the browser', as
   session.subscribe(({ status }) => states.push(status));
   disk.locked = false;
   const { completed } = await session.startLogin();
-  assert.deepEqual(await completed, { kind: 'signed-in', user: STORED.user });
+  assert.deepEqual(await completed, { kind: 'restored' });
   // Whoever hears of another state in between takes them for gone, and deletes what is theirs.
   assert.deepEqual([opened, states], [[], ['signed-in']]);
 });

@@ -121,8 +121,7 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
     try {
       options.store.unlock();
       const foundNone = state.status === 'signed-out' && state.reason === 'no-session';
-      const found = foundNone ? restore() : undefined;
-      if (found?.status === 'signed-in') return over({ kind: 'signed-in', user: found.user });
+      if (foundNone && restore().status === 'signed-in') return over({ kind: 'restored' });
       if (!openExternal) throw new Error('This build cannot open a browser to sign in');
       flow = await client.startDesktopLogin({ codeChallenge: createCodeChallenge(codeVerifier) });
     } catch (error) {

@@ -42,6 +42,8 @@ export interface LoginAttempt {
 
 export type LoginOutcome =
   | { readonly kind: 'signed-in'; readonly user: SessionUser | undefined }
+  /** The stored session can be read again. */
+  | { readonly kind: 'restored' }
   | { readonly kind: 'cancelled' }
   | {
       readonly kind: 'incomplete';

@@ -168,10 +168,16 @@ test('without a browser that opens, the person takes the link to another one', a
 });
 
 test('a member, and whoever no server could be asked about, gets the harness that waits', async () => {
-  for (const check of [MEMBER, { kind: 'failed', message: 'The server answered 503' }] as const) {
+  const cases: readonly (readonly [LoginOutcome, WorkspaceCheck])[] = [
+    [BEN, MEMBER],
+    [BEN, { kind: 'failed', message: 'The server answered 503' }],
+    // What is stored may be an old token, and the server that renews it away.
+    [{ kind: 'restored' }, { kind: 'unauthorized' }],
+  ];
+  for (const [outcome, check] of cases) {
     const gate = openGate({ checkWorkspace: async () => check });
     await startSignIn(gate);
-    gate.finishLogin(BEN);
+    gate.finishLogin(outcome);
     await gate.left;
     assert.deepEqual(gate.done, ['pre-warm', 'summon', 'splash', 'release']);
     assert.equal(gate.wall.admitted, true);

@@ -129,6 +129,9 @@ export async function runSignInGate(
         return refused(`the session could not be stored: ${outcome.message}`, 'not-stored');
       case 'signed-in':
         return judgeWorkspace();
+      case 'restored':
+        // As at any start: a server that is away for a while costs nobody their session.
+        return { type: 'admitted', line: 'the stored session can be read again' };
     }
   }
 
