@@ -27,5 +27,5 @@ export { createSessionManager } from './session-manager.ts';
 export { createSignInGate, type SignInGate } from './sign-in-gate.ts';
 export { signedOutNotice } from './sign-in-page.ts';
 export { createSignInWall, type SignInWall, STARTUP_FAILURE_PAGE } from './sign-in-wall.ts';
-export { createSignOut, type SignOut } from './sign-out.ts';
+export { createSignOut } from './sign-out.ts';
 export { askForWorkspace, checkWorkspace } from './workspace-check.ts';

@@ -5,9 +5,7 @@ export {
   type ElementBox,
   type ElementRef,
   elementBox,
-  isNodeGone,
   nodeCommand,
-  type ResolvedElement,
   refOf,
   resolveElement,
 } from './actions/elements.ts';
@@ -35,7 +33,6 @@ export {
   type WriteTarget,
   writeNeedsInspection,
 } from './actions/write-target.ts';
-export type { WriteAction } from './actions/writes.ts';
 export { agentNavigationBlock } from './addresses/address-policy.ts';
 export { describeAgentBlock, hostOf, urlHost } from './addresses/guest-addresses.ts';
 export { AgentBrowserError } from './agent-browser-error.ts';
@@ -51,8 +48,6 @@ export {
   createBrowserChoiceStore,
 } from './settings/browser-choice-store.ts';
 export {
-  type ConfirmationRequest,
-  type ConfirmationSubject,
   HighRiskConfirmations,
   MAX_IMPACT_LENGTH,
 } from './settings/high-risk-confirmations.ts';
@@ -61,7 +56,6 @@ export { reasonsFor } from './settings/high-risk-reasons.ts';
 export {
   DEFAULT_HIGH_RISK_KEYWORDS,
   DEFAULT_HIGH_RISK_SETTINGS,
-  type HighRiskSettings,
   parseHighRiskKeywords,
 } from './settings/high-risk-settings.ts';
 export {
@@ -77,7 +71,6 @@ export {
 export {
   decideSiteAccess,
   describeSiteDenial,
-  type SiteAccess,
   type SiteDecision,
 } from './settings/site-access.ts';
 export { siteHostOf } from './settings/site-pattern.ts';

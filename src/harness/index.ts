@@ -2,15 +2,12 @@ export {
   createHarnessApi,
   type HarnessApi,
   type HarnessApiOptions,
-  harnessCookieHandshake,
 } from './api-client.ts';
 export {
   type BridgeInfo,
   type BridgeTool,
   type ConnectorsBridge,
-  type ConnectorsBridgeOptions,
   createConnectorsBridge,
-  type ToolCallContext,
   type ToolCallHandler,
   type ToolCallResult,
 } from './bridges/mcp-bridge.ts';
