@@ -64,7 +64,7 @@ export class PlivexManagedSkillStore {
   }
 
   async get(skillId: string): Promise<ManagedSkillRecord | undefined> {
-    return (await readRecords(this.#recordsPath)).get(skillId);
+    return (await this.list()).find((record) => record.skillId === skillId);
   }
 
   /**
