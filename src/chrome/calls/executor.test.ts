@@ -247,11 +247,17 @@ test('a call ends when the person stops it, when its time is up, and when Chrome
   });
 
   await t.test('waiting for the person to answer a dialog', async (t) => {
-    const { call, link } = await begun(t);
+    const { call, link, operations, run } = await begun(t);
     link.tells('debugger.event', { tabId: 1, method: 'Page.javascriptDialogOpening' });
     assert.equal(link.asked.at(-1), 'tabs.focus');
     t.mock.timers.tick(15_000);
     await assert.rejects(call, refused('dialog-open'));
+    // They answer it when the agent's turn is over, and Chrome tells nobody.
+    operations.turnEnded('s');
+    const next = run('find', { query: 'pay' });
+    while (link.asked.at(-1) !== READS) await setImmediate();
+    t.mock.timers.tick(15_000);
+    await assert.rejects(next, refused('timeout'));
   });
 
   await t.test('disconnected', async (t) => {

@@ -113,6 +113,8 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
       // before this is answered would answer nothing more.
       const focus = { enabled: true };
       await cdp.send(target, 'Emulation.setFocusEmulationEnabled', focus);
+      // A page that answers shows no dialog: the person may have closed it while nobody was told.
+      wayOf(tab.link).asking.delete(target);
     };
     const begun = attaching.get(tab) ?? attached().finally(() => attaching.delete(tab));
     attaching.set(tab, begun);
