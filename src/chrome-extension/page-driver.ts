@@ -34,7 +34,7 @@ const LEAVING = 'the tab is on its way to another page; try again.';
 
 export function createPageDriver({ tell, settings }: PageDriverOptions): PageDriver {
   const attached = new Set<number>();
-  let actedAt = 0;
+  let actedAt = -LATELY_MS;
 
   chrome.debugger.onEvent.addListener(({ tabId }, method, params) => {
     if (tabId !== undefined) tell('debugger.event', { tabId, method, params });
@@ -73,7 +73,7 @@ export function createPageDriver({ tell, settings }: PageDriverOptions): PageDri
         throw new Refusal('password-field');
       }
       const acts = method.startsWith('Input.');
-      if (acts) actedAt = Date.now();
+      if (acts) actedAt = performance.now();
       try {
         return await chrome.debugger.sendCommand({ tabId }, method, params);
       } catch (error) {
@@ -81,7 +81,7 @@ export function createPageDriver({ tell, settings }: PageDriverOptions): PageDri
         const message = parseJsonObject(describeError(error))?.message;
         throw message === undefined ? error : new Error(String(message));
       } finally {
-        if (acts) actedAt = Date.now();
+        if (acts) actedAt = performance.now();
       }
     },
     async detachAll() {
@@ -90,7 +90,7 @@ export function createPageDriver({ tell, settings }: PageDriverOptions): PageDri
         if (tabId !== undefined) detach({ tabId }).catch(() => {});
       }
     },
-    actedLately: () => Date.now() - actedAt < LATELY_MS,
+    actedLately: () => performance.now() - actedAt < LATELY_MS,
   });
 }
 

@@ -28,19 +28,19 @@ export function createInputWatch(log: Log): InputWatch {
     async agentInput(tabId, run) {
       const tab = tabs.get(tabId) ?? { running: new Set(), until: 0 };
       tabs.set(tabId, tab);
-      const command = { startedAt: Date.now() };
+      const command = { startedAt: performance.now() };
       tab.running.add(command);
       try {
         return await run();
       } finally {
         tab.running.delete(command);
-        tab.until = Date.now() + GRACE_MS;
+        tab.until = performance.now() + GRACE_MS;
       }
     },
     isAgentInput(tabId) {
       const tab = tabs.get(tabId);
       if (!tab) return false;
-      const now = Date.now();
+      const now = performance.now();
       if (now < tab.until) return true;
       if ([...tab.running].some(({ startedAt }) => now - startedAt < LONGEST_MS)) return true;
       if (tab.running.size === 0) tabs.delete(tabId);
@@ -49,7 +49,7 @@ export function createInputWatch(log: Log): InputWatch {
     noteIgnored({ tabId, input, hints = {} }, reason, sessionId = '-') {
       const key = `${tabId}:${reason}`;
       const before = ignored.get(key);
-      const now = Date.now();
+      const now = performance.now();
       if (before && now < before.until) {
         before.repeated += 1;
         return;

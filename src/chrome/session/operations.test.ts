@@ -15,6 +15,7 @@ const caller = (turn?: number): ChromeCaller => ({
 
 function atWork(t: TestContext) {
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: 1_000_000 });
+  t.mock.method(performance, 'now', Date.now);
   const log: string[] = [];
   const done: string[] = [];
   const operations = new ChromeOperations({

@@ -339,7 +339,7 @@ export class ChromeOperations {
   handleEvent(event: ChromeDisplayEvent): void {
     if (event.kind === 'control' || event.kind === 'confirm') {
       const record = this.#sessions.get(event.sessionId);
-      if (record) record.ownPressUntil = Date.now() + OWN_PRESS_MS;
+      if (record) record.ownPressUntil = performance.now() + OWN_PRESS_MS;
     }
     switch (event.kind) {
       case 'control':
@@ -366,7 +366,7 @@ export class ChromeOperations {
     }
     const on = this.#sessionsOn(tabId).filter(({ shown }) => shown);
     for (const { sessionId, state, ownPressUntil } of on) {
-      const isOwnPress = hints.ownPress || Date.now() < ownPressUntil;
+      const isOwnPress = hints.ownPress || performance.now() < ownPressUntil;
       const why = isOwnPress ? 'own-press' : IGNORED_IN[state];
       if (why) this.#input.noteIgnored(event, why, sessionId);
       else this.pause(sessionId, 'user-input');
