@@ -361,7 +361,7 @@ test('the agent does in the page what its person has agreed to there', async (t)
     document.body.append(frame);
   })()`);
   const type = async () => {
-    await run('computer', { action: 'left_click', coordinate: [20, 20] });
+    await person.evaluate('document.querySelector("iframe").focus()');
     await run('computer', { action: 'key', text: 'Tab Tab x' });
   };
   await until('the field for the password', () =>
