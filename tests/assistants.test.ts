@@ -229,15 +229,13 @@ test('people put their assistants into the workspace, and lose nothing of their 
     const mine = await appServer.files.myFiles('mei').save('mine.txt', 'mine');
     const shared = await team.save('shared.txt', 'shared');
     const file = { kind: 'file', purpose: 'prices' };
-    const several = await save({
-      name: 'Several',
-      materials: [
-        { ...file, source: 'local', ref: local, proof: picked[0].proof },
-        { ...file, source: 'local', ref: same, proof: picked[1].proof },
-        { ...file, source: 'my-files', ref: mine.id },
-        { ...file, source: 'team-space', ref: shared.id },
-      ],
-    });
+    const materials = [
+      { ...file, source: 'local', ref: local, proof: picked[0].proof },
+      { ...file, source: 'local', ref: same, proof: picked[1].proof },
+      { ...file, source: 'my-files', ref: mine.id },
+      { ...file, source: 'team-space', ref: shared.id },
+    ];
+    const several = await save({ name: 'Several', materials });
     const uploaded = async () => {
       assert.equal((await run(several)).kind, 'ok');
       const written = [...juniper.records.values()].find(({ name }) => name === 'Several');
@@ -251,6 +249,10 @@ test('people put their assistants into the workspace, and lose nothing of their 
     const second = await uploaded();
     assert.deepEqual(second.names, ['list.txt 5', 'list (2).txt 3', 'mine.txt 4', 'shared.txt 6']);
     assert.deepEqual(second.ids, first.ids);
+    // Picked once more where the upload has put it.
+    const again = { ...file, source: 'team-space', ref: first.ids[0] };
+    await save({ id: several, materials: [...materials, again] });
+    assert.deepEqual((await uploaded()).ids, first.ids);
   });
 
   await t.test('a copy of a colleague’s assistant changes that one', async () => {

@@ -53,6 +53,9 @@ export async function copyMaterials(
     const { source, kind, ref, purpose } = material;
     const nodeId = source === 'team-space' ? ref : nodes.get(materialKey(material));
     if (nodeId === undefined) return { reason: 'blocked' };
+    // People may also pick in Team Space what an upload has put there. Nobody can read an assistant that
+    // names it twice.
+    if (materials.some((other) => other.nodeId === nodeId)) continue;
     materials.push({ kind, nodeId, purpose });
   }
   tell('materials', total, total);
