@@ -5,11 +5,8 @@ import type { PageMessage, PageView } from './page-messages.ts';
 // Runs in each document of a tab that the agent works in, and leaves it together with the agent.
 
 declare global {
-  /**
-   * There while this script runs here: whether what is typed now goes into a field of this document for
-   * secrets. Pages don't see it.
-   */
-  var orvaneInPage: (() => boolean) | undefined;
+  /** There while this script runs here: what takes what is typed now in this document. Pages don't see it. */
+  var orvaneInPage: (() => 'secret' | 'frame' | undefined) | undefined;
 }
 
 const RAISE_MS = 500;
@@ -21,7 +18,7 @@ const HELD_KEYS = new Set(['Alt', 'AltGraph', 'CapsLock', 'Control', 'Fn', 'Meta
 if (!globalThis.orvaneInPage && document.documentElement instanceof HTMLElement) begin();
 
 function begin(): void {
-  globalThis.orvaneInPage = takesSecret;
+  globalThis.orvaneInPage = whatTakesText;
   const port = chrome.runtime.connect();
   const tell = (message: PageMessage) => port.postMessage(message);
   const overlay = window === top ? createOverlay(tell) : undefined;
@@ -66,10 +63,13 @@ function begin(): void {
   addEventListener('pointerdown', hear, first);
 }
 
-function takesSecret(): boolean {
+/** A field for secrets, or a frame, in which its own document knows. */
+function whatTakesText(): 'secret' | 'frame' | undefined {
   let focused = document.hasFocus() ? document.activeElement : null;
   for (let inner = focused; inner; inner = focusIn(inner)) focused = inner;
-  return focused !== null && inspectElement.call(focused, undefined, 'label').password;
+  if (!focused) return undefined;
+  if ('contentWindow' in focused) return 'frame';
+  return inspectElement.call(focused, undefined, 'label').password ? 'secret' : undefined;
 }
 
 /** Also where a component is closed to all others. */

@@ -29,8 +29,9 @@ export interface PageDriverOptions {
 
 const PROTOCOL_VERSION = '1.3';
 const LATELY_MS = 2000;
-const FRAMES_MS = 1000;
+const FRAMES_MS = 5000;
 const LEAVING = 'the tab is on its way to another page; try again.';
+const FRAME_SILENT = 'a frame on the page does not respond, so nothing more was typed; try again.';
 
 export function createPageDriver({ tell, settings }: PageDriverOptions): PageDriver {
   const attached = new Set<number>();
@@ -101,13 +102,18 @@ function isTyping(method: string, { type }: Readonly<Record<string, unknown>>): 
 
 /** The app sees no field in the frames of other sites, of which one may have come only now. */
 async function takesSecret(tabId: number): Promise<boolean> {
-  const place = { target: { tabId, allFrames: true }, injectImmediately: true };
-  const func = () => globalThis.orvaneInPage?.();
-  // A frame that hangs would hold up all typing on its page.
-  const limit = { milliseconds: FRAMES_MS, exceeded: () => new Error('A frame is silent.') };
-  const answers = await withLimit(limit, async () => {
+  const ask = async (allFrames: boolean) => {
+    const place = { target: { tabId, allFrames }, injectImmediately: true };
     await chrome.scripting.executeScript({ ...place, files: [IN_PAGE_SCRIPT] });
-    return chrome.scripting.executeScript({ ...place, func });
-  }).catch(() => []);
-  return answers.some(({ result }) => result === true);
+    const func = () => globalThis.orvaneInPage?.();
+    return (await chrome.scripting.executeScript({ ...place, func })).map(({ result }) => result);
+  };
+  // Some pages let nobody in.
+  const [taker] = await ask(false).catch(() => []);
+  if (taker !== 'frame') return taker === 'secret';
+  // One frame that hangs keeps back the answers of all.
+  const exceeded = () => new Refusal('frame-silent', FRAME_SILENT);
+  return withLimit({ milliseconds: FRAMES_MS, exceeded }, async () =>
+    (await ask(true)).includes('secret'),
+  );
 }

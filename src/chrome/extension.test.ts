@@ -371,6 +371,20 @@ test('the agent does in the page what its person has agreed to there', async (t)
     ),
   );
 
+  // Nor does it go there unseen while another frame hangs.
+  await person.evaluate(`(() => {
+    const frame = document.createElement('iframe');
+    frame.sandbox = 'allow-scripts';
+    frame.srcdoc = '<script>for (;;);</script>';
+    document.body.append(frame);
+  })()`);
+  await until('the frame to hang', () =>
+    type().then(
+      () => assert.fail('It was typed.'),
+      ({ code }) => code === 'frame-silent',
+    ),
+  );
+
   const handedOver = run('request_handoff', { reason: 'login' });
   await person.clicks('停止');
   await assert.rejects(handedOver, { code: 'user-stopped' });
