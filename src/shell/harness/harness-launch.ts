@@ -25,7 +25,7 @@ import { maintainHome } from './home-upkeep.ts';
 import { smokeLaunchUrlFile, writeSmokeLaunchUrl } from './smoke-file.ts';
 
 export interface LaunchOptions {
-  /** Behind the sign-in page: no splash, and not stopped by the sign-in wall. */
+  /** Behind the sign-in page, which has the window, and not stopped by the sign-in wall. */
   readonly background?: boolean;
 }
 
