@@ -161,8 +161,9 @@ function prepareProfile(options: BrowserProcessOptions): NodeJS.ProcessEnv {
   const { profileDirectory } = options;
   try {
     prepareFirstWindow(profileDirectory);
-    const { bavail, bsize } = statfsSync(profileDirectory);
-    if (bavail * bsize < LEAST_ROOM) throw new Error('The disk is full.');
+    const { blocks, bavail, bsize } = statfsSync(profileDirectory);
+    // Some disks on a network don't tell their size.
+    if (blocks > 0 && bavail * bsize < LEAST_ROOM) throw new Error('The disk is full.');
     return browserEnvironment(options);
   } catch (error) {
     throw new StartProblem(dataFolderUnusable(profileDirectory), describeError(error));
