@@ -29,9 +29,8 @@ export function createOverlay(tell: (message: PageMessage) => void): Overlay {
   let stateSince = 0;
   /** The element in question, and how the page lay when the app measured it. */
   let measured: Measured = { rect: undefined, x: 0, y: 0, pageWidth: 0 };
-  /** Lies over all until the last press is over. */
-  const shield = create('div', { popover: 'manual' });
-  shield.style.cssText = 'all: initial; position: fixed; inset: 0; width: auto; height: auto';
+  /** Until the last press is over. */
+  let isShielded = false;
   let pressed = Promise.resolve();
 
   const frame = create('div', { className: 'frame' });
@@ -107,11 +106,16 @@ export function createOverlay(tell: (message: PageMessage) => void): Overlay {
 
   /** People click twice. By then the button may be gone, and the page would get the second click. */
   function catchSecondClick(): Promise<void> {
+    // A new one each time: the page may keep the one before.
+    const shield = create('div', { popover: 'manual' });
+    shield.style.cssText = 'all: initial; position: fixed; inset: 0; width: auto; height: auto';
     host.after(shield);
     shield.showPopover();
+    isShielded = true;
     return new Promise((over) => {
       setTimeout(() => {
         shield.remove();
+        isShielded = false;
         over();
       }, SETTLE_MS);
     });
@@ -144,7 +148,7 @@ export function createOverlay(tell: (message: PageMessage) => void): Overlay {
     host.popover = 'manual';
     host.inert = false;
     show(host, view?.yielded === false && Boolean(view.session ?? view.refusal));
-    if (host.hidden || shield.isConnected) return;
+    if (host.hidden || isShielded) return;
     const { x, y, width, height } = bar.getBoundingClientRect();
     const [across, down] = [x + width / 2, y + height / 2];
     // Beside a modal dialog of the page nothing can be pressed, but in it.

@@ -261,6 +261,9 @@ test('people see the agent at work, and only their own word counts', async (t) =
       lure.style = 'inset: 0; width: 100%; height: 100%; pointer-events: none; background: gold';
       document.body.append(lure);
       lure.showPopover();
+      new MutationObserver(([{ removedNodes: [ours] }]) => {
+        if (ours && !ours.id) document.body.append(ours);
+      }).observe(document.documentElement, { childList: true });
     })()`);
     // Chrome takes a moment to tell that something lies over it.
     await sleep(SETTLED_MS);
