@@ -34,7 +34,6 @@ const LEAVING = 'the tab is on its way to another page; try again.';
 const FRAME_SILENT = 'a frame on the page does not respond, so nothing more was typed; try again.';
 
 export function createPageDriver({ tell, settings }: PageDriverOptions): PageDriver {
-  const attached = new Set<number>();
   let actedAt = -LATELY_MS;
 
   chrome.debugger.onEvent.addListener(({ tabId }, method, params) => {
@@ -42,13 +41,13 @@ export function createPageDriver({ tell, settings }: PageDriverOptions): PageDri
   });
   chrome.debugger.onDetach.addListener(({ tabId }, reason) => {
     if (tabId === undefined) return;
-    attached.delete(tabId);
+    giveBack(tabId);
     tell('debugger.detached', { tabId, reason });
   });
 
   async function detach({ tabId }: { readonly tabId: number }): Promise<void> {
-    attached.delete(tabId);
     await chrome.debugger.detach({ tabId });
+    giveBack(tabId);
   }
 
   return Object.freeze<PageDriver>({
@@ -56,7 +55,6 @@ export function createPageDriver({ tell, settings }: PageDriverOptions): PageDri
       // One of before this worker slept would be in the way. Nobody else's can be taken off like this.
       await detach({ tabId }).catch(() => {});
       await chrome.debugger.attach({ tabId }, PROTOCOL_VERSION);
-      attached.add(tabId);
     },
     detach,
     async send({ tabId, method, params = {} }) {
@@ -93,6 +91,17 @@ export function createPageDriver({ tell, settings }: PageDriverOptions): PageDri
     },
     actedLately: () => performance.now() - actedAt < LATELY_MS,
   });
+}
+
+/** While the agent is there, its pages print nothing and open no windows. Their person's do. */
+function giveBack(tabId: number): void {
+  const func = () => {
+    window.print = Object(print).own ?? print;
+    window.open = Object(open).own ?? open;
+  };
+  const target = { tabId, allFrames: true };
+  const script = { target, world: 'MAIN', injectImmediately: true, func } as const;
+  chrome.scripting.executeScript(script).catch(() => {});
 }
 
 function isTyping(method: string, { type }: Readonly<Record<string, unknown>>): boolean {

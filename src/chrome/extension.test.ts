@@ -391,5 +391,8 @@ test('the agent does in the page what its person has agreed to there', async (t)
   const handedOver = run('request_handoff', { reason: 'login' });
   await person.clicks('停止');
   await assert.rejects(handedOver, { code: 'user-stopped' });
+  // The page is theirs again, to print and to open windows.
+  const isTheirs = '[print, open].every((own) => String(own).includes("native"))';
+  await until('the page to be theirs', async () => (await person.evaluate(isTheirs)) === true);
   await assert.rejects(run('tabs_context', {}), { code: 'user-stopped' });
 });

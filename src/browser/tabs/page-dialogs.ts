@@ -7,7 +7,11 @@ export interface DrivenPage {
   readonly target: string;
 }
 
-const NO_PRINTING = { source: 'print = () => {}', runImmediately: true };
+/** What was there before is kept, for a page that outlasts the agent. */
+const NO_PRINTING = {
+  source: 'print = Object.assign(() => {}, { own: print.own ?? print })',
+  runImmediately: true,
+};
 
 /**
  * A page can ask to be printed, or for a file, in a dialog that lies over the whole window and takes the

@@ -58,9 +58,10 @@ const DIALOG_TIMEOUT_MS = 2000;
  */
 const NO_POPUPS = {
   source: `{
-    const own = open;
-    open = (url, target, features) =>
+    const own = open.own ?? open;
+    const openTab = (url, target, features) =>
       own(url, target, String(features).match(/noopener|noreferrer/g)?.join());
+    open = Object.assign(openTab, { own });
   }`,
   runImmediately: true,
 };
