@@ -121,9 +121,9 @@ export function createDisplay(tell: AppLink['tell']): Display {
     });
     if (draws(port)) port.postMessage(viewOf(tabId));
   });
-  chrome.tabs.onUpdated.addListener((tabId, { status }) => {
-    // Documents in the page come later than the page, and those that have the script already keep it.
-    if (status !== undefined && isShown(tabId)) enter(tabId);
+  chrome.webNavigation.onCommitted.addListener(({ tabId }) => {
+    // Frames come later than the page, and documents that have the script already keep it.
+    if (isShown(tabId)) enter(tabId);
   });
   chrome.tabs.onRemoved.addListener((tabId) => void yielded.delete(tabId));
 
@@ -150,7 +150,11 @@ export function createDisplay(tell: AppLink['tell']): Display {
         drawer.postMessage(view);
       });
     },
-    comesForward: (tabId) => drawerOf(tabId)?.postMessage({ ...viewOf(tabId), comesForward: true }),
+    comesForward(tabId) {
+      const view = { ...viewOf(tabId), comesForward: true };
+      const bare = { ...view, session: undefined, refusal: undefined };
+      for (const port of portsOf(tabId)) port.postMessage(draws(port) ? view : bare);
+    },
     explain(tabId, refusal) {
       update(() => refusals.set(tabId, refusal));
       setTimeout(() => update(() => refusals.delete(tabId)), EXPLAINED_MS);

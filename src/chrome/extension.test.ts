@@ -224,6 +224,21 @@ test('people see the agent at work, and only their own word counts', async (t) =
     await untilTold('user.input page');
   });
 
+  await t.test('people are heard also in a frame that comes later', async () => {
+    told.length = 0;
+    await page.see(`(() => {
+      const frame = document.createElement('iframe');
+      frame.src = 'http://bank.test/sign-in';
+      document.body.append(frame);
+    })()`);
+    await until('word of it', async () => {
+      await page.see('document.querySelector("iframe").focus()');
+      await person.presses('b');
+      return told.includes('user.input page');
+    });
+    await page.see('document.querySelector("iframe").remove()');
+  });
+
   await t.test('an answer leaves the page’s focus where it was', async () => {
     await page.see('document.querySelector("input").focus()');
     await asks('Your name');
