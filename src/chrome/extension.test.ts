@@ -225,14 +225,12 @@ test('people see the agent at work, and only their own word counts', async (t) =
   });
 
   await t.test('people are heard also in a frame that comes later', async () => {
+    await person.evaluate(`new Promise((onload) => {
+      const src = 'http://bank.test/sign-in';
+      document.body.append(Object.assign(document.createElement('iframe'), { src, onload }));
+    }).then(() => document.querySelector('iframe').focus())`);
     told.length = 0;
-    await page.see(`(() => {
-      const frame = document.createElement('iframe');
-      frame.src = 'http://bank.test/sign-in';
-      document.body.append(frame);
-    })()`);
     await until('word of it', async () => {
-      await page.see('document.querySelector("iframe").focus()');
       await person.presses('b');
       return told.includes('user.input page');
     });
