@@ -61,6 +61,7 @@ export function createNavigation(options: {
   let loadedId: string | undefined;
   let ended = false;
   const address = () => (frame ? options.addressOf(frame) : '');
+  const leaving = () => current !== undefined && current.loaderId !== frame?.loaderId;
 
   function load(wanted: string): Promise<void> {
     return new Promise((resolve, reject) => {
@@ -136,8 +137,10 @@ export function createNavigation(options: {
     },
     address,
     loading: () => current !== undefined,
-    leaving: () => current !== undefined && current.loaderId !== frame?.loaderId,
-    settle,
+    leaving,
+    settle() {
+      if (!leaving()) settle();
+    },
     load,
     stop() {
       if (current) fail(current, ABORTED);
