@@ -1,24 +1,18 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { until } from '../../tests/support/until.ts';
-import { createHighRiskSettingsStore, createSiteRuleStore } from '../browser/index.ts';
-import { createChromeBrowserService } from './browser-service.ts';
 import { createChromeLook } from './calls/look-client.ts';
 import type { ChromeConfirmAnswer } from './confirmation.ts';
 import { openTestChrome } from './test-chrome.ts';
+import { createTestService } from './test-service.ts';
 import { renderChromeTool } from './tools/answers.ts';
 import type { ChromeToolName } from './tools/tool-set.ts';
 
 test('the agent acts in a real Chrome, behind the person’s back and with their leave', async (t) => {
   const { app, chrome, log } = await openTestChrome(t);
-  const nobodys = { directory: '/nowhere', owner: () => undefined, log() {} };
   const looked = Promise.withResolvers<void>();
-  const service = createChromeBrowserService({
+  const service = createTestService({
     bridge: app.bridge,
-    choice: { get: async () => ({ browser: 'chrome' }), onChange: () => () => {} },
-    siteRules: createSiteRuleStore(nobodys),
-    highRisk: createHighRiskSettingsStore(nobodys),
-    signedIn: () => false,
     display: { theme: () => 'light', locale: () => 'en', reveal() {} },
     look: createChromeLook({
       fetch() {
@@ -28,7 +22,6 @@ test('the agent acts in a real Chrome, behind the person’s back and with their
       harnessUrl: () => 'http://127.0.0.1:1/',
       authToken: () => undefined,
     }),
-    protectedUrls: () => [],
     log: (line, errorClass) => log.push(`${line} ${errorClass ?? ''}`),
   });
   const { confirmBroker, operations } = service;

@@ -3,32 +3,21 @@ import { test } from 'node:test';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import { until } from '../../tests/support/until.ts';
-import {
-  type BrowserChoice,
-  createHighRiskSettingsStore,
-  createSiteRuleStore,
-} from '../browser/index.ts';
+import type { BrowserChoice } from '../browser/index.ts';
 import { createSignal } from '../common/signal.ts';
-import { createChromeBrowserService } from './browser-service.ts';
+import { createTestService } from './test-service.ts';
 
 test('the agent has the tools of Chrome while its plugin runs and the person has chosen Chrome', async (t) => {
   let browser: BrowserChoice['browser'] = 'chrome';
   const chosen = createSignal<[]>(() => {});
   const log: string[] = [];
-  const nobodys = { directory: '/nowhere', owner: () => undefined, log() {} };
-  const service = createChromeBrowserService({
+  const service = createTestService({
     bridge: {
       current: () => undefined,
       onConnection: () => () => {},
       status: () => ({ state: 'host-missing', extensionId: '', extensionDirectory: '' }),
     },
     choice: { get: async () => ({ browser }), onChange: chosen.subscribe },
-    siteRules: createSiteRuleStore(nobodys),
-    highRisk: createHighRiskSettingsStore(nobodys),
-    signedIn: () => false,
-    display: { theme: () => 'light', locale: () => 'zh', reveal() {} },
-    look: { choose: async () => {}, describe: async () => assert.fail('Nobody looked.') },
-    protectedUrls: () => [],
     log: (line) => log.push(line),
   });
   const { url } = await service.start();

@@ -4,14 +4,13 @@ import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { until } from '../../tests/support/until.ts';
-import { createHighRiskSettingsStore, createSiteRuleStore } from '../browser/index.ts';
 import { sha256Of } from '../common/sha256.ts';
-import { createChromeBrowserService } from './browser-service.ts';
 import type { ChromeSessionDisplay } from './display.ts';
 import { chromeExtensionIds } from './link/extensions.ts';
 import { CHROME_EXTENSION_VERSION } from './link/messages.ts';
 import { parseChromeTabInfo, parseChromeTabList } from './tab-info.ts';
 import { drive, openTestChrome } from './test-chrome.ts';
+import { createTestService } from './test-service.ts';
 import type { ChromeToolName } from './tools/tool-set.ts';
 
 /** A question takes no answer in its first moment: the click may have been for the page. */
@@ -307,18 +306,7 @@ test('people see the agent at work, and only their own word counts', async (t) =
 
 test('the agent does in the page what its person has agreed to there', async (t) => {
   const { app, chrome } = await openTestChrome(t);
-  const nobodys = { directory: '/nowhere', owner: () => undefined, log() {} };
-  const service = createChromeBrowserService({
-    bridge: app.bridge,
-    choice: { get: async () => ({ browser: 'chrome' }), onChange: () => () => {} },
-    siteRules: createSiteRuleStore(nobodys),
-    highRisk: createHighRiskSettingsStore(nobodys),
-    signedIn: () => false,
-    display: { theme: () => 'light', locale: () => 'zh', reveal() {} },
-    look: { choose: async () => {}, describe: async () => assert.fail('Nobody looked.') },
-    protectedUrls: () => [],
-    log() {},
-  });
+  const service = createTestService({ bridge: app.bridge });
   await service.start();
   t.after(service.stop);
   const link = await app.connection();

@@ -56,9 +56,9 @@ export async function writeAssistant(
     return { reason, ...details };
   }
   const { id: workspaceAssistantId, contentUpdatedAt } = written;
-  await links.put(slug, assistantId, {
-    ...{ workspaceAssistantId, contentUpdatedAt, materials: nodes, uploadedAt: Date.now() },
-  });
+  const uploadedAt = Date.now();
+  const uploaded = { workspaceAssistantId, contentUpdatedAt, materials: nodes, uploadedAt };
+  await links.put(slug, assistantId, uploaded);
   if (isNew) await links.setPendingCreate(slug, assistantId);
   tell('assistant', 1, 1);
   return { workspaceAssistantId, created: isNew };

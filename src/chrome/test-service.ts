@@ -1,0 +1,21 @@
+import assert from 'node:assert/strict';
+import { createHighRiskSettingsStore, createSiteRuleStore } from '../browser/index.ts';
+import { type ChromeBrowserServiceOptions, createChromeBrowserService } from './browser-service.ts';
+
+/** The service of somebody who has chosen Chrome and settled nothing yet. */
+export function createTestService(
+  options: Pick<ChromeBrowserServiceOptions, 'bridge'> & Partial<ChromeBrowserServiceOptions>,
+) {
+  const nobodys = { directory: '/nowhere', owner: () => undefined, log() {} };
+  return createChromeBrowserService({
+    choice: { get: async () => ({ browser: 'chrome' }), onChange: () => () => {} },
+    siteRules: createSiteRuleStore(nobodys),
+    highRisk: createHighRiskSettingsStore(nobodys),
+    signedIn: () => false,
+    display: { theme: () => 'light', locale: () => 'zh', reveal() {} },
+    look: { choose: async () => {}, describe: async () => assert.fail('Nobody looked.') },
+    protectedUrls: () => [],
+    log() {},
+    ...options,
+  });
+}
