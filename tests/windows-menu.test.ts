@@ -6,6 +6,9 @@ import { openPage } from '../peers/person/page-connection.ts';
 import { eventually } from './support/until.ts';
 import { startWork } from './support/work.ts';
 
+const HAS_KEYBOARD = 'document.hasFocus()';
+const IS_CLOSED = `document.querySelector('[role=menu]').hidden`;
+
 test('on Windows the app has its menu in the window', async (t) => {
   const app = await startWork(t, { ORVANE_PRESENTED_SYSTEM: 'win32' });
   const { person } = app;
@@ -15,6 +18,8 @@ test('on Windows the app has its menu in the window', async (t) => {
       const size = await menu.evaluate('innerWidth + " × " + innerHeight');
       return size === `${width} × ${height}`;
     });
+  const menuAnswersYes = (question: string) =>
+    eventually(async () => (await menu.evaluate(question)) === true);
   const openMenuPage = () =>
     openPage(join(app.directory, 'browser'), 'webview', (it) => it.includes('windows-menu'));
   // The page is a little smaller than its window.
@@ -24,9 +29,12 @@ test('on Windows the app has its menu in the window', async (t) => {
   await t.test('which takes no more room than it needs', async () => {
     await menu.clicks('打开应用菜单');
     await menuIs(304, 700);
+    await menuAnswersYes(HAS_KEYBOARD);
     await person.arrangesWindow({ windowState: 'minimized' });
-    await menuIs(44, 36);
+    // The window keeps its layout until it comes back.
+    await menuAnswersYes(IS_CLOSED);
     await person.arrangesWindow({ windowState: 'normal' });
+    await menuIs(44, 36);
   });
 
   await t.test('which stays open while the person looks for the right size', async () => {

@@ -14,8 +14,9 @@ export async function createTestPages() {
   const script = readFileSync(join(browser.ownPagesDirectory, 'page-bridge.js'), 'utf8');
   before(() => browser.host.start());
   after(() => browser.end());
+  const person = createPerson(browser.profileDirectory);
   return {
-    person: createPerson(browser.profileDirectory),
+    person,
     requests: browser.host.pageRequests,
     /** Begins light, and is gone when the test is over. */
     async open(t: TestContext, html: string, argv: readonly string[] = []): Promise<Page> {
@@ -34,6 +35,8 @@ export async function createTestPages() {
       });
       await window.page.load(site.origin);
       window.show();
+      // What is typed before that reaches nobody.
+      await eventually(async () => (await person.evaluate('document.hasFocus()')) === true);
       return window.page;
     },
   };
