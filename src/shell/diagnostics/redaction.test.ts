@@ -38,7 +38,15 @@ test('secrets, account names and the own folder leave a text, the rest stays', (
     ['tool --password a-b --max-tokens 512 -v', 'tool --password [REDACTED] --max-tokens 512 -v'],
     ["tool --api-key 'a b' --token -v", "tool --api-key '[REDACTED]' --token -v"],
     ['curl -u ann:pw "http://x"', 'curl -u ann:[REDACTED] "http://x"'],
+    [
+      'curl -uann:pw --proxy-user=bob:pw -v',
+      'curl -uann:[REDACTED] --proxy-user=bob:[REDACTED] -v',
+    ],
     ["[ '-u', 'ann:pw', '-v' ]", "[ '-u', 'ann:[REDACTED]', '-v' ]"],
+    [
+      '{"run":"curl -sSu \\"ann:p w\\" && tool --password \\"a b\\" -v"}',
+      '{"run":"curl -sSu \\"ann:[REDACTED]\\" && tool --password \\"[REDACTED]\\" -v"}',
+    ],
     ['pwd=abc; passphrase: "a b"', 'pwd=[REDACTED]; passphrase: "[REDACTED]"'],
     [
       'private_key: -----BEGIN RSA PRIVATE KEY-----\nMIIE\nab==\n-----END RSA PRIVATE KEY-----\nnext',
@@ -96,6 +104,8 @@ test('a long text that was written to hold the app up does not', () => {
     '--token ',
     '--token',
     '-u a:',
+    ' -u',
+    ' --user="',
     '-----BEGIN PRIVATE KEY-----',
     '-----BEGIN PRIVATE KEY-----a',
     'bearer ',

@@ -20,11 +20,10 @@ const SECRET_KEY =
 const SECRET_PARAMETER = /token|secret|key|code|signature|sig|password|auth/i;
 const COUNT = /^\d+$/;
 
-/** As a command line has it, or a list of its parts: an option, and its value behind it. */
-const OPTION =
-  /(?<![\w.-])(--?[\w-]+)([ \t]+|["'],\s*(?=["']))("[^"\r\n]*|'[^'\r\n]*|[^\s"'-][^\s"']*)/g;
+/** As a command line has it, or a list of its parts. Some write a short one and its value as one word. */
+const OPTION = /(?<![\w.-])(?:(--?[\w-]+)(?:[ \t]+|=|\\*["'],\s*(?=\\*["']))|-u)/gi;
 /** Their value is a name with its password. */
-const ACCOUNT_OPTION = /^(?:-u|--(?:proxy-)?user)$/;
+const ACCOUNT_OPTION = /^(?:-\w*u|--(?:proxy-)?user)$/i;
 
 /** A list of values; what was redacted before looks like one, with what may still hang on it. */
 const LIST = /\[[^\]]*\]?[\w.~+/=%-]*/y;
@@ -32,6 +31,8 @@ const OPENING_QUOTE = /(\\*)(["'`])/y;
 /** To the end of the line or the quotes around the header; the quotes of its own parameters belong to it. */
 const HEADER_VALUE = /[^\r\n"']*(?:(?<==\\*)"[^"\r\n]*"?[^\r\n"']*)*/y;
 const PLAIN_VALUE = /[^\s,;}&]*/y;
+/** Another option is none. */
+const OPTION_VALUE = /(?!-)[^\s"']*/y;
 
 /**
  * Takes secrets, account names and the person's folder out of a text. It is made for texts of a
@@ -89,36 +90,51 @@ function redactAddresses(text: string): string {
 }
 
 function redactOptions(text: string): string {
-  return text.replace(OPTION, (whole, name: string, blank: string, value: string) => {
-    const quote = /^["']?/.exec(value)?.[0] ?? '';
-    if (ACCOUNT_OPTION.test(name)) return `${name}${blank}${value.replace(/:.*/, `:${REDACTED}`)}`;
-    return isSecret(name, value) ? `${name}${blank}${quote}${REDACTED}` : whole;
+  return redactValues(text, OPTION, (name = '-u', from) => {
+    const isAccount = ACCOUNT_OPTION.test(name);
+    if (!isAccount && !SECRET_KEY.test(name)) return undefined;
+    const { start, end } = findValue(text, from, OPTION_VALUE);
+    if (!isAccount) return { start, end };
+    const colon = text.slice(start, end).indexOf(':');
+    return { start: colon < 0 ? end : start + colon + 1, end };
   });
-}
-
-/** A number of tokens is none. */
-function isSecret(key: string, value: string): boolean {
-  return SECRET_KEY.test(key) && !(COUNT.test(value) && /token/i.test(key));
 }
 
 /** Headers whole, and every value whose key says that it is secret. */
 function redactNamedValues(text: string): string {
+  return redactValues(text, KEY, (key = '', from) => {
+    const isHeader = HEADER_KEY.test(key);
+    if (!isHeader && !SECRET_KEY.test(key)) return undefined;
+    return findValue(text, from, isHeader ? HEADER_VALUE : PLAIN_VALUE);
+  });
+}
+
+/** `secretBehind` answers what may be secret of that which follows a key. */
+function redactValues(
+  text: string,
+  keys: RegExp,
+  secretBehind: (key: string | undefined, from: number) => Span | undefined,
+): string {
   let result = '';
   let copied = 0;
-  KEY.lastIndex = 0;
-  for (let match = KEY.exec(text); match; match = KEY.exec(text)) {
-    const key = String(match[1]);
-    const isHeader = HEADER_KEY.test(key);
-    if (!isHeader && !SECRET_KEY.test(key)) continue;
-    const from = KEY.lastIndex;
-    const { start, end } = findValue(text, from, isHeader ? HEADER_VALUE : PLAIN_VALUE);
-    if (end > start && isSecret(key, text.slice(start, end))) {
+  keys.lastIndex = 0;
+  for (let match = keys.exec(text); match; match = keys.exec(text)) {
+    const [, key] = match;
+    const secret = secretBehind(key, keys.lastIndex);
+    if (!secret) continue;
+    const { start, end } = secret;
+    if (end > start && !isCount(key, text.slice(start, end))) {
       result += `${text.slice(copied, start)}${REDACTED}`;
       copied = end;
     }
-    KEY.lastIndex = end;
+    keys.lastIndex = end;
   }
   return result + text.slice(copied);
+}
+
+/** A number of tokens is no secret. */
+function isCount(key = '', value: string): boolean {
+  return /token/i.test(key) && COUNT.test(value);
 }
 
 interface Span {
