@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { createScriptedSession, SIGNED_IN } from '../scripted-session.ts';
 import { createCreditUsageReader, parseCreditUsage } from './credit-usage.ts';
 import { createCreditUsageChangeSignal } from './credit-usage-signal.ts';
 
@@ -49,18 +50,19 @@ test('the level follows the whole percent, and an exhausted organization', () =>
   }
 });
 
-test('pages that ask together share one request, and a failure is an answer', async () => {
+test('pages of one person share a request, and a failure is an answer', async () => {
   const log: string[] = [];
+  const { session, change } = createScriptedSession(SIGNED_IN);
   let asked = 0;
   let answer: () => Promise<{ status: number; text: () => Promise<string> }>;
   const reader = createCreditUsageReader({
+    session,
     gatewayBaseUrl: () => 'https://gateway.test',
-    getAccessToken: async () => 'person',
     request(url, { headers }) {
       asked += 1;
       assert.deepEqual(
         [url, headers.authorization],
-        ['https://gateway.test/v1/me/usage', 'Bearer person'],
+        ['https://gateway.test/v1/me/usage', 'Bearer token'],
       );
       return answer();
     },
@@ -74,6 +76,23 @@ test('pages that ask together share one request, and a failure is an answer', as
   answer = answering(200, JSON.stringify(USAGE));
   const both = await Promise.all([reader.read(), reader.read()]);
   assert.deepEqual([both[0].status, both[0] === both[1], asked], ['ok', true, 1]);
+
+  const late = Promise.withResolvers<Awaited<ReturnType<typeof answer>>>();
+  const unspent = answering(200, JSON.stringify({ ...USAGE, settled_microcredits: 0 }));
+  answer = () => (asked === 2 ? late.promise : unspent());
+  const former = reader.read();
+  change({ status: 'signed-out', reason: 'signed-out' });
+  change(SIGNED_IN);
+  const theirs = reader.read();
+  late.resolve(await answering(503, '')());
+  const usage = await Promise.all([former, theirs]);
+  assert.deepEqual(
+    usage.map(({ status }) => status),
+    ['unavailable', 'ok'],
+    'The next person has their own.',
+  );
+  log.length = 0;
+
   const failures = [
     answering(401, '{}'),
     answering(200, '<h1>Hotel</h1>'),

@@ -12,7 +12,8 @@ export interface CreditUsageReader {
   read(): Promise<CreditUsage>;
 }
 
-export interface CreditUsageOptions extends Pick<SessionManager, 'getAccessToken'> {
+export interface CreditUsageOptions {
+  readonly session: Pick<SessionManager, 'getAccessToken' | 'subscribe'>;
   /** Throws when the address that was chosen for this run cannot be meant. */
   readonly gatewayBaseUrl: () => string;
   readonly request: NetworkRequest;
@@ -28,8 +29,13 @@ const BILLING_PERIOD = /^\d{4}-(0[1-9]|1[0-2])$/;
 const DATE = /^\d{4}-(0[1-9]|1[0-2])-(0[1-9]|[12]\d|3[01])$/;
 
 export function createCreditUsageReader(options: CreditUsageOptions): CreditUsageReader {
-  const { gatewayBaseUrl, getAccessToken, request, timeoutMs = DEFAULT_TIMEOUT_MS } = options;
+  const { session, gatewayBaseUrl, request, timeoutMs = DEFAULT_TIMEOUT_MS } = options;
   let reading: Promise<CreditUsage> | undefined;
+
+  session.subscribe(({ status }) => {
+    // The next person would get the answer that is still on its way.
+    if (status === 'signed-out') reading = undefined;
+  });
 
   function unavailable(reason: string): CreditUsage {
     options.log(`[credit-usage] ${reason}`);
@@ -39,7 +45,7 @@ export function createCreditUsageReader(options: CreditUsageOptions): CreditUsag
   async function read(): Promise<CreditUsage> {
     let accessToken: string | null;
     try {
-      accessToken = await getAccessToken();
+      accessToken = await session.getAccessToken();
     } catch (error) {
       return unavailable(`could not get an access token (${nameOf(error)})`);
     }
@@ -59,12 +65,14 @@ export function createCreditUsageReader(options: CreditUsageOptions): CreditUsag
 
   return Object.freeze<CreditUsageReader>({
     read() {
-      reading ??= read()
+      if (reading) return reading;
+      const latest = read()
         .catch((error) => unavailable(describeError(error)))
         .finally(() => {
-          reading = undefined;
+          if (reading === latest) reading = undefined;
         });
-      return reading;
+      reading = latest;
+      return latest;
     },
   });
 }

@@ -189,8 +189,8 @@ export function createAccount(
     signOut,
     gatewayStatus: createGatewayStatusService({ gateway, restartHarness: harness.restart, log }),
     creditUsage: createCreditUsageReader({
+      session,
       gatewayBaseUrl: () => gatewayBaseUrl(process.env.ZAVRO_GATEWAY_URL, environment.gatewayUrl),
-      getAccessToken: session.getAccessToken,
       request: platform.request,
       log,
     }),
