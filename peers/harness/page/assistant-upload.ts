@@ -7,7 +7,7 @@ import type {
 } from '../../../src/skills/upload/records.ts';
 import { create } from './dom.ts';
 import { speak, spoken } from './texts.ts';
-import { CHANGED_FIELDS, failureText, PLAN_REASONS } from './upload-texts.ts';
+import { failureText, listFields, planText, stageFailureText } from './upload-texts.ts';
 
 declare global {
   var ravkAssistantUpload: AssistantUpload | undefined;
@@ -74,9 +74,16 @@ export async function uploadAssistant(upload: AssistantUpload, assistantId: stri
       return;
     }
     show(result.plan ?? plan);
-    speak(notice, failureText(result.reason));
+    speak(notice, stageFailureText(result, plan));
     if (result.reason !== 'assistant-changed') return;
-    speak(notice, describeChanges(result.conflict?.changedFields ?? []));
+    const changed = result.conflict?.changedFields ?? [];
+    speak(
+      notice,
+      listFields(
+        TEXTS.changed,
+        changed.map((field) => [field]),
+      ),
+    );
     speak(go, TEXTS.overwrite);
     go.hidden = false;
     go.onclick = () => run(plan, true);
@@ -90,14 +97,6 @@ export async function uploadAssistant(upload: AssistantUpload, assistantId: stri
   dialog.remove();
 }
 
-function describeChanges(fields: readonly string[]): Bilingual {
-  const names = fields.map((field) => CHANGED_FIELDS.get(field) ?? { zh: field, en: field });
-  return {
-    zh: TEXTS.changed.zh + names.map(({ zh }) => zh).join('、'),
-    en: TEXTS.changed.en + names.map(({ en }) => en).join(', '),
-  };
-}
-
 function describeAmount({ fileCount, byteSize }: UploadPlan['totals']): Bilingual {
   const size = `${Math.ceil(byteSize / 1000)} KB`;
   return {
@@ -109,5 +108,5 @@ function describeAmount({ fileCount, byteSize }: UploadPlan['totals']): Bilingua
 function describe(item: UploadPlanItem): HTMLElement {
   const name = item.category === 'instruction' ? item.excerpt : item.name;
   const className = item.status === 'ok' ? 'quiet' : 'state';
-  return create('li', {}, name, ' ', spoken('span', PLAN_REASONS[item.reason], { className }));
+  return create('li', {}, name, ' ', spoken('span', planText(item), { className }));
 }

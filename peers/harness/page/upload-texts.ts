@@ -1,5 +1,10 @@
 import type { Bilingual } from '../../../src/common/language.ts';
-import type { UploadFailureReason, UploadPlanItem } from '../../../src/skills/upload/records.ts';
+import type {
+  StageFailure,
+  UploadFailureReason,
+  UploadPlan,
+  UploadPlanItem,
+} from '../../../src/skills/upload/records.ts';
 
 const UNUSABLE: Bilingual = {
   zh: '市场不能接受这个技能的文件',
@@ -12,10 +17,11 @@ const NO_TEAM_SPACE: Bilingual = {
 const COPIED: Bilingual = { zh: '资料会复制到团队空间', en: 'Copied to Team Space' };
 
 /** What each thing in a plan means to a person. */
-export const PLAN_REASONS: Readonly<Record<UploadPlanItem['reason'], Bilingual>> = {
+const PLAN_REASONS: Readonly<Record<UploadPlanItem['reason'], Bilingual>> = {
   create: { zh: '新建', en: 'New' },
   recreate: { zh: '工作区里的已被删除，会重新建立', en: 'Deleted there, and made anew' },
   update: { zh: '更新', en: 'Update' },
+  'too-long': { zh: '太长，请缩短：', en: 'Too long. Shorten: ' },
 
   'own-published': { zh: '技能已在市场中', en: 'The skill is in the market' },
   'own-publish': { zh: '技能会发布到市场', en: 'The skill goes to the market' },
@@ -36,6 +42,7 @@ export const PLAN_REASONS: Readonly<Record<UploadPlanItem['reason'], Bilingual>>
   local: COPIED,
   'my-files': COPIED,
   'purpose-missing': { zh: '没有说明用途', en: 'Nobody has said what it is for' },
+  'purpose-too-long': { zh: '用途写得太长', en: 'Say more briefly what it is for' },
   'my-files-unavailable': {
     zh: '现在看不到我的文件',
     en: 'Your files cannot be looked at right now',
@@ -66,6 +73,56 @@ const FAILURES: Partial<Readonly<Record<UploadFailureReason, Bilingual>>> = {
   'quota-exceeded': { zh: '团队空间不够了。', en: 'Team Space is full.' },
 };
 
+/** Somebody has deleted it, and no other try brings it back. */
+const GONE: Bilingual = {
+  zh: '已被删除，请从助手中去掉。',
+  en: 'has been deleted. Take it out of the assistant.',
+};
+
+const FIELDS: ReadonlyMap<string, Bilingual> = new Map([
+  ['name', { zh: '名称', en: 'name' }],
+  ['description', { zh: '简介', en: 'description' }],
+  ['instructions', { zh: '说明', en: 'instructions' }],
+  ['connectorIds', { zh: '连接器', en: 'connectors' }],
+  ['skills', { zh: '技能', en: 'skills' }],
+  ['skillNames', { zh: '技能', en: 'skills' }],
+  ['materials', { zh: '资料', en: 'materials' }],
+]);
+
+/** Behind the words, what of the assistant is meant, each with its figures if there are any. */
+export function listFields(
+  words: Bilingual,
+  fields: readonly (readonly [field: string, figures?: string])[],
+): Bilingual {
+  const named = (language: keyof Bilingual) =>
+    fields.map(([field, figures = '']) =>
+      `${FIELDS.get(field)?.[language] ?? field} ${figures}`.trim(),
+    );
+  return { zh: words.zh + named('zh').join('、'), en: words.en + named('en').join(', ') };
+}
+
+export function planText(item: UploadPlanItem): Bilingual {
+  const excess = (item.category === 'target' && item.excess) || [];
+  return listFields(
+    PLAN_REASONS[item.reason],
+    excess.map(({ field, length, limit }) => [field, `${length}/${limit}`]),
+  );
+}
+
+/** Names what is to blame, as the person knows it from the plan. */
+export function stageFailureText(failure: StageFailure, { items }: UploadPlan): Bilingual {
+  const { reason, reference, material } = failure;
+  const blamed = items.find(
+    (item) =>
+      (item.category === 'skill' && [item.marketId, item.name].includes(reference?.id)) ||
+      (item.category === 'material' && item.ref === reference?.id),
+  );
+  const name = material ?? (blamed && 'name' in blamed ? blamed.name : undefined);
+  const isOthers = ['market', 'market-modified', 'team-space'].includes(blamed?.reason ?? '');
+  const { zh, en } = reason === 'invalid-reference' && isOthers ? GONE : failureText(reason);
+  return name === undefined ? { zh, en } : { zh: `${name}：${zh}`, en: `${name}: ${en}` };
+}
+
 export function failureText(reason: UploadFailureReason): Bilingual {
   return (
     FAILURES[reason] ?? {
@@ -74,12 +131,3 @@ export function failureText(reason: UploadFailureReason): Bilingual {
     }
   );
 }
-
-export const CHANGED_FIELDS: ReadonlyMap<string, Bilingual> = new Map([
-  ['name', { zh: '名称', en: 'name' }],
-  ['description', { zh: '简介', en: 'description' }],
-  ['instructions', { zh: '说明', en: 'instructions' }],
-  ['connectorIds', { zh: '连接器', en: 'connectors' }],
-  ['skills', { zh: '技能', en: 'skills' }],
-  ['materials', { zh: '资料', en: 'materials' }],
-]);

@@ -56,17 +56,16 @@ export type AssistantFault =
   | 'contentUpdatedAt';
 
 export const MAX_ASSISTANTS = 200;
-const MAX_NAME_LENGTH = 40;
-const MAX_DESCRIPTION_LENGTH = 120;
-const MAX_INSTRUCTIONS_LENGTH = 4000;
-/** Of connectors, and of skills. */
-const MAX_REFERENCES = 100;
+/** In characters or entries. An assistant with more is left out, and colleagues never see it. */
+export const MAX_LENGTHS = {
+  ...{ name: 40, description: 120, instructions: 4000 },
+  ...{ connectorIds: 100, skillNames: 100, materials: 20 },
+} as const;
 const MAX_REFERENCE_LENGTH = 200;
 export const MAX_CONNECTOR_NAME_LENGTH = 200;
 const MAX_SKILL_NAME_LENGTH = 64;
-const MAX_MATERIALS = 20;
 const MAX_MATERIAL_NAME_LENGTH = 200;
-const MAX_PURPOSE_LENGTH = 200;
+export const MAX_PURPOSE_LENGTH = 200;
 export const MAX_VERSION_LENGTH = 64;
 
 const WORKSPACE_ID_PREFIX = 'ws:';
@@ -92,9 +91,9 @@ export function checkWorkspaceAssistant(value: unknown): WorkspaceAssistant | As
   const { id, source, name, description, instructions, createdAt, updatedAt } = value;
   if (!isText(id) || !isPlivexId(plivexAssistantIdOf(id))) return 'id';
   if (source !== 'workspace') return 'source';
-  if (!isTextWithin(name, MAX_NAME_LENGTH) || name.trim() === '') return 'name';
-  if (!isTextWithin(description, MAX_DESCRIPTION_LENGTH)) return 'description';
-  if (!isTextWithin(instructions, MAX_INSTRUCTIONS_LENGTH)) return 'instructions';
+  if (!isTextWithin(name, MAX_LENGTHS.name) || name.trim() === '') return 'name';
+  if (!isTextWithin(description, MAX_LENGTHS.description)) return 'description';
+  if (!isTextWithin(instructions, MAX_LENGTHS.instructions)) return 'instructions';
   const connectorIds = parseConnectorIds(value.connectorIds);
   if (!connectorIds) return 'connectorIds';
   const connectorNames = parseConnectorNames(value.connectorNames ?? {}, connectorIds);
@@ -135,7 +134,8 @@ function isSameList(value: unknown, expected: readonly string[]): boolean {
 }
 
 function parseConnectorIds(value: unknown): readonly string[] | undefined {
-  return parseList(value, MAX_REFERENCES, (id) => (isReference(id) ? id : undefined), String);
+  const parse = (id: unknown) => (isReference(id) ? id : undefined);
+  return parseList(value, MAX_LENGTHS.connectorIds, parse, String);
 }
 
 function parseConnectorNames(
@@ -153,7 +153,7 @@ function parseConnectorNames(
 function parseSkills(value: unknown): readonly WorkspaceAssistantSkill[] | undefined {
   return parseList(
     value,
-    MAX_REFERENCES,
+    MAX_LENGTHS.skillNames,
     (skill) => {
       if (!isRecord(skill)) return undefined;
       const { marketId, name } = skill;
@@ -167,7 +167,7 @@ function parseSkills(value: unknown): readonly WorkspaceAssistantSkill[] | undef
 function parseMaterials(value: unknown): readonly WorkspaceAssistantMaterial[] | undefined {
   return parseList(
     value,
-    MAX_MATERIALS,
+    MAX_LENGTHS.materials,
     (material) => {
       if (!isRecord(material)) return undefined;
       const { source, kind, ref, purpose, name } = material;

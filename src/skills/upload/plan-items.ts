@@ -1,8 +1,9 @@
 import { posix, win32 } from 'node:path';
 import { isOneOf } from '../../common/records.ts';
+import { MAX_LENGTHS, MAX_PURPOSE_LENGTH } from '../assistants/records.ts';
 import { DEFAULT_SKILL_CATEGORY, SKILL_CATEGORIES } from './categories.ts';
 import type { PublishedSkill, UploadLink } from './links.ts';
-import type { InstructionItem, MaterialItem, SkillItem, TargetItem } from './records.ts';
+import type { Excess, InstructionItem, MaterialItem, SkillItem, TargetItem } from './records.ts';
 import type { OwnSkillPackage } from './skill-package.ts';
 import type { SkillSource } from './skill-sources.ts';
 import { materialKey, type UploadMaterial, type UploadSourceRecord } from './source-record.ts';
@@ -18,11 +19,14 @@ export interface LinkedAssistant {
 }
 
 export function classifyTarget(
-  name: string,
+  record: UploadSourceRecord,
   link: UploadLink | undefined,
   linked: LinkedAssistant,
 ): TargetItem {
   const category = 'target';
+  const { name } = record;
+  const excess = excessOf(record);
+  if (excess.length > 0) return { category, status: 'block', reason: 'too-long', name, excess };
   if (!link) return { category, status: 'ok', reason: 'create', name };
   const { workspaceAssistantId } = link;
   if (linked.gone) {
@@ -35,6 +39,13 @@ export function classifyTarget(
     ...{ reason: 'update', name, workspaceAssistantId },
     ...(isRenamed && { renamedFrom: linked.name }),
   };
+}
+
+function excessOf(record: UploadSourceRecord): readonly Excess[] {
+  const fields = Object.keys(MAX_LENGTHS) as (keyof typeof MAX_LENGTHS)[];
+  return fields
+    .map((field) => ({ field, length: record[field].length, limit: MAX_LENGTHS[field] }))
+    .filter(({ length, limit }) => length > limit);
 }
 
 export function classifySkill(
@@ -122,6 +133,7 @@ function classifyMaterial(material: UploadMaterial, facts: MaterialFacts): Mater
     ({ ...base, status: 'block', reason, ...details }) as const;
 
   if (!purpose) return blocked('purpose-missing');
+  if (purpose.length > MAX_PURPOSE_LENGTH) return blocked('purpose-too-long');
   if (source === 'team-space') return { ...base, status: 'ok', reason: 'team-space' };
   if (!survey || survey.kind === 'unavailable') {
     return blocked(source === 'my-files' ? 'my-files-unavailable' : 'team-space-unavailable');

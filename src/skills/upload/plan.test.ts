@@ -125,6 +125,23 @@ test('names that would be one in Team Space stay two', async (t) => {
   );
 });
 
+test('what colleagues would never see is not sent', async (t) => {
+  const { state, plan } = start(t);
+  const target = async (changes: object) => {
+    state.assistant = { ...state.assistant, ...changes };
+    const { items, blocked } = (await plan()).plan;
+    return [blocked, items[0]?.reason, Object(items[0]).excess];
+  };
+  const longest = { name: 'n'.repeat(40), instructions: 'i'.repeat(4000) };
+  assert.deepEqual(await target(longest), [false, 'create', undefined]);
+  const excess = [
+    { field: 'name', length: 41, limit: 40 },
+    { field: 'instructions', length: 4001, limit: 4000 },
+  ];
+  const longer = { name: 'n'.repeat(41), instructions: 'i'.repeat(4001) };
+  assert.deepEqual(await target(longer), [true, 'too-long', excess]);
+});
+
 test('an assistant that has gone from the workspace is made anew, when the person agrees', async (t) => {
   const { state, plan } = start(t);
   state.link = {

@@ -149,7 +149,7 @@ function buildUploadPlan({
   readonly linked: LinkedAssistant;
 }): UploadPlan {
   const items = [
-    classifyTarget(record.name, link, linked),
+    classifyTarget(record, link, linked),
     ...record.skillNames.map((name) => classifySkill(name, sources.get(name), published.get(name))),
     ...classifyMaterials(record.materials, facts, sent),
     ...classifyInstructions(record),

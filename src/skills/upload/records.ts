@@ -1,4 +1,4 @@
-import type { MaterialKind } from '../assistants/records.ts';
+import type { MAX_LENGTHS, MaterialKind } from '../assistants/records.ts';
 import type { SkillCategory } from './categories.ts';
 
 /** "block" keeps the upload from beginning, "warn" is only shown. */
@@ -7,10 +7,19 @@ type Status = 'ok' | 'warn' | 'block';
 export interface TargetItem {
   readonly category: 'target';
   readonly status: Status;
-  readonly reason: 'create' | 'recreate' | 'update';
+  readonly reason: 'create' | 'recreate' | 'update' | 'too-long';
   readonly name: string;
   readonly workspaceAssistantId?: string;
   readonly renamedFrom?: string;
+  /** What has to be shortened, or colleagues would never see the assistant. */
+  readonly excess?: readonly Excess[];
+}
+
+export interface Excess {
+  readonly field: keyof typeof MAX_LENGTHS;
+  /** Both in characters or entries. */
+  readonly length: number;
+  readonly limit: number;
 }
 
 /** Why the market would not take a skill of the person's own. */
@@ -50,6 +59,7 @@ export interface MaterialItem {
   readonly status: Status;
   readonly reason:
     | 'purpose-missing'
+    | 'purpose-too-long'
     | 'team-space'
     | 'my-files-unavailable'
     | 'team-space-unavailable'

@@ -105,7 +105,9 @@ function parseMaterial(value: unknown): UploadMaterial | undefined {
   const name = nonEmptyText(value.name);
   if (!isOneOf(SOURCES, source) || !isOneOf(MATERIAL_KINDS, kind)) return undefined;
   if (!ref || !isText(purpose)) return undefined;
-  return { source, kind, ref, purpose: purpose.trim(), ...(name && { name }) };
+  // Colleagues' apps know it in one line only.
+  const line = purpose.trim().replace(/[\r\n]+/g, ' ');
+  return { source, kind, ref, purpose: line, ...(name && { name }) };
 }
 
 function textOf(value: unknown): string | undefined {
