@@ -7,7 +7,7 @@ import type {
 } from '../../../src/skills/upload/records.ts';
 import { create } from './dom.ts';
 import { speak, spoken } from './texts.ts';
-import { failureText, listFields, planText, stageFailureText } from './upload-texts.ts';
+import { failureText, fieldName, listed, planText, stageFailureText } from './upload-texts.ts';
 
 declare global {
   var ravkAssistantUpload: AssistantUpload | undefined;
@@ -77,13 +77,7 @@ export async function uploadAssistant(upload: AssistantUpload, assistantId: stri
     speak(notice, stageFailureText(result, plan));
     if (result.reason !== 'assistant-changed') return;
     const changed = result.conflict?.changedFields ?? [];
-    speak(
-      notice,
-      listFields(
-        TEXTS.changed,
-        changed.map((field) => [field]),
-      ),
-    );
+    speak(notice, listed(TEXTS.changed, changed.map(fieldName)));
     speak(go, TEXTS.overwrite);
     go.hidden = false;
     go.onclick = () => run(plan, true);

@@ -89,35 +89,37 @@ const FIELDS: ReadonlyMap<string, Bilingual> = new Map([
   ['materials', { zh: '资料', en: 'materials' }],
 ]);
 
-/** Behind the words, what of the assistant is meant, each with its figures if there are any. */
-export function listFields(
-  words: Bilingual,
-  fields: readonly (readonly [field: string, figures?: string])[],
-): Bilingual {
-  const named = (language: keyof Bilingual) =>
-    fields.map(([field, figures = '']) =>
-      `${FIELDS.get(field)?.[language] ?? field} ${figures}`.trim(),
-    );
-  return { zh: words.zh + named('zh').join('、'), en: words.en + named('en').join(', ') };
+export function fieldName(field: string): Bilingual {
+  return FIELDS.get(field) ?? { zh: field, en: field };
+}
+
+/** The words, and behind them what they are about. */
+export function listed(words: Bilingual, parts: readonly Bilingual[]): Bilingual {
+  return {
+    zh: words.zh + parts.map(({ zh }) => zh).join('、'),
+    en: words.en + parts.map(({ en }) => en).join(', '),
+  };
 }
 
 export function planText(item: UploadPlanItem): Bilingual {
   const excess = (item.category === 'target' && item.excess) || [];
-  return listFields(
-    PLAN_REASONS[item.reason],
-    excess.map(({ field, length, limit }) => [field, `${length}/${limit}`]),
-  );
+  const parts = excess.map(({ field, length, limit }) => {
+    const { zh, en } = fieldName(field);
+    return { zh: `${zh} ${length}/${limit}`, en: `${en} ${length}/${limit}` };
+  });
+  return listed(PLAN_REASONS[item.reason], parts);
 }
 
 /** Names what is to blame, as the person knows it from the plan. */
 export function stageFailureText(failure: StageFailure, { items }: UploadPlan): Bilingual {
   const { reason, reference, material } = failure;
-  const blamed = items.find(
-    (item) =>
-      (item.category === 'skill' && [item.marketId, item.name].includes(reference?.id)) ||
-      (item.category === 'material' && item.ref === reference?.id),
-  );
-  const name = material ?? (blamed && 'name' in blamed ? blamed.name : undefined);
+  const blamed = items
+    .filter((item) => item.category === 'skill' || item.category === 'material')
+    .find((item) => {
+      const ids = item.category === 'skill' ? [item.name, item.marketId] : [item.ref];
+      return reference && ids.includes(reference.id);
+    });
+  const name = material ?? blamed?.name;
   const isOthers = ['market', 'market-modified', 'team-space'].includes(blamed?.reason ?? '');
   const { zh, en } = reason === 'invalid-reference' && isOthers ? GONE : failureText(reason);
   return name === undefined ? { zh, en } : { zh: `${name}：${zh}`, en: `${name}: ${en}` };
