@@ -32,7 +32,8 @@ function assertTidy(home: string): void {
 }
 
 test('a new version takes the place of the old one, whole', async (t) => {
-  const home = folderWith(t);
+  // An install that the app was ended in.
+  const home = folderWith(t, { 'plivex-marketplace/skills/.1.2.staging/SKILL.md': 'half' });
   const store = new PlivexManagedSkillStore(home);
   // Also asked for at once, and through another store, no record gets lost.
   await Promise.all([

@@ -10,7 +10,11 @@ import { isSha256, sha256Of } from '../../common/sha256.ts';
 import { skillContentHash } from '../archives/content-hash.ts';
 import { readSkillArchive } from '../archives/read-skill-archive.ts';
 import type { ZipEntry } from '../archives/read-zip.ts';
-import { directoryContentHash, writeSkillFolder } from '../archives/skill-folder.ts';
+import {
+  directoryContentHash,
+  removeUnfinished,
+  writeSkillFolder,
+} from '../archives/skill-folder.ts';
 import { readRecords, writeRecords } from './managed-records.ts';
 import type { ManagedSkillInstallReason, ManagedSkillRecord } from './records.ts';
 
@@ -95,6 +99,7 @@ export class PlivexManagedSkillStore {
     const isReplaced = await isFolderOurs(folder, records.get(skillId), { skillId, contentHash });
 
     await mkdir(this.#skillsRoot, { recursive: true });
+    await removeUnfinished(this.#skillsRoot);
     const staging = besides(folder, 'staging');
     const backup = besides(folder, 'backup');
     const record = {

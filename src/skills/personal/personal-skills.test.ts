@@ -11,7 +11,8 @@ import { LocalSkillStore } from './store.ts';
 const description = 'Writes the weekly report';
 
 test('imports a skill once, under the name that it gives itself', async (t) => {
-  const home = folderWith(t);
+  // An import that the app was ended in.
+  const home = folderWith(t, { '.skill-import-1/SKILL.md': 'half' });
   const store = new LocalSkillStore(home, () => {});
   assert.deepEqual(await store.list(), []);
   const archive = await archiveOf(

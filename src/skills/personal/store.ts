@@ -11,13 +11,14 @@ import { describedSkill, readFrontmatter } from '../archives/frontmatter.ts';
 import { isSkillName, SKILL_FILE } from '../archives/limits.ts';
 import { readSkillArchive } from '../archives/read-skill-archive.ts';
 import type { ZipEntry } from '../archives/read-zip.ts';
-import { writeSkillFolder } from '../archives/skill-folder.ts';
+import { removeUnfinished, writeSkillFolder } from '../archives/skill-folder.ts';
 import { decodeText } from '../archives/text.ts';
 import { personalSkillsFolder } from './folder.ts';
 import { assertPortablePaths, isDeviceName } from './portable-names.ts';
 import type { LocalSkill, LocalSkillImportResult } from './records.ts';
 
 const MAX_SKILL_MD_BYTES = 1024 * 1024;
+const STAGING = '.skill-import-';
 
 /** The person's own skills, which the agent reads from their folders. */
 export class LocalSkillStore {
@@ -88,7 +89,8 @@ export class LocalSkillStore {
     if ((await lstat(this.#folder)).isSymbolicLink()) return { kind: 'failed' };
     const target = join(this.#folder, skill.name);
     if (await exists(target)) return { kind: 'conflict' };
-    const staging = join(this.home, `.skill-import-${randomUUID()}`);
+    await removeUnfinished(this.home, STAGING);
+    const staging = join(this.home, STAGING + randomUUID());
     try {
       await writeSkillFolder(staging, entries);
       replace(staging, target);
