@@ -60,6 +60,10 @@ const NOT_DESCRIBED: Bilingual = {
   zh: 'SKILL.md 的开头没有写清技能的名称和说明。',
   en: 'Its SKILL.md does not begin with a name and a description.',
 };
+const TOO_WORDY: Bilingual = {
+  zh: 'SKILL.md 里技能的名称最多 80 个字，说明最多 300 个字。',
+  en: 'In its SKILL.md, the name can have 80 characters, and the description 300.',
+};
 const NOT_ALLOWED: Bilingual = {
   zh: '里面有技能不能带的文件',
   en: 'It holds a file that a skill cannot have',
@@ -78,18 +82,27 @@ const IMPORT: Readonly<Record<ImportReason, Bilingual>> = {
   'skill-md-too-large': TOO_LARGE,
   'file-too-large': TOO_LARGE,
   'expanded-too-large': TOO_LARGE,
-  'missing-skill-md': NOT_DESCRIBED,
+  'missing-skill-md': {
+    zh: '压缩包里没有 SKILL.md，或者它放得太深。',
+    en: 'The archive has no SKILL.md, or has it too deep in its folders.',
+  },
   'missing-frontmatter': NOT_DESCRIBED,
   'invalid-yaml': NOT_DESCRIBED,
-  'invalid-name': NOT_DESCRIBED,
-  'name-too-long': NOT_DESCRIBED,
+  'invalid-name': {
+    zh: 'SKILL.md 里技能的名称只能用小写字母、数字和连字符，如 weekly-report。',
+    en: 'In its SKILL.md, the name can only have small letters, digits and hyphens, as in weekly-report.',
+  },
+  'name-too-long': TOO_WORDY,
   'missing-description': NOT_DESCRIBED,
-  'description-too-long': NOT_DESCRIBED,
+  'description-too-long': TOO_WORDY,
   'symbolic-link': NOT_ALLOWED,
   'duplicate-path': NOT_ALLOWED,
   'unsafe-path': NOT_ALLOWED,
   'resource-path': NOT_ALLOWED,
-  'invalid-encoding': NOT_ALLOWED,
+  'invalid-encoding': {
+    zh: '技能只能带 UTF-8 编码的文本文件',
+    en: 'A skill can only have text files that are saved as UTF-8',
+  },
 };
 
 /** Nothing when there is nothing to say. */
