@@ -62,8 +62,8 @@ const FAILURES: Partial<Readonly<Record<UploadFailureReason, Bilingual>>> = {
   stale: { zh: '内容刚刚变了，请再看一遍。', en: 'Something has just changed. Look again.' },
   busy: { zh: '这个助手正在上传。', en: 'It is being uploaded already.' },
   'skill-name-taken': {
-    zh: '市场里已有同名的技能。',
-    en: 'The market has a skill of that name.',
+    zh: '市场里已有同名的技能，请给你的换个名称。',
+    en: 'The market has a skill of that name. Give yours another.',
   },
   'invalid-reference': {
     zh: '有技能或资料已被删除，请再试一次。',

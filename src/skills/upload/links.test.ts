@@ -33,6 +33,8 @@ test('what uploads came to is kept for each workspace, also by changes at the sa
   assert.deepEqual([...(await links.materials('juniper', 'new')).values()], ['n2']);
   assert.deepEqual([...(await links.materials('juniper', 'copy')).values()], ['n1', 'n3']);
   assert.equal(await links.get('juniper', 'new'), undefined);
+  await again.putContents('juniper', new Map([['n2', 'abc']]));
+  assert.equal((await links.contents('juniper')).get('n2'), 'abc');
   assert.deepEqual(await again.publishedSkills('juniper'), new Map([['constructor', skill]]));
   assert.equal(await again.get('harbour', '__proto__'), undefined);
   await again.setPendingCreate('juniper', 'other');

@@ -42,6 +42,9 @@ export interface UploadLinks {
   /** Where its materials lie in Team Space, by their keys; also when no upload of it was ever finished. */
   materials(slug: string, assistantId: string): Promise<ReadonlyMap<string, string>>;
   putMaterial(slug: string, assistantId: string, key: string, nodeId: string): Promise<void>;
+  /** The hashes of what uploads from here have put into Team Space, by the files' ids there. */
+  contents(slug: string): Promise<ReadonlyMap<string, string>>;
+  putContents(slug: string, contents: ReadonlyMap<string, string>): Promise<void>;
   uploadedIds(slug: string): Promise<readonly string[]>;
   /** By their names. */
   publishedSkills(slug: string): Promise<ReadonlyMap<string, PublishedSkill>>;
@@ -69,6 +72,7 @@ interface Table {
   readonly pendingCreates: BySlug<PendingCreate>;
   /** Materials of assistants that have no link yet. */
   readonly unfinished: BySlug<ReadonlyMap<string, string>>;
+  readonly contents: BySlug<string>;
 }
 
 const ASSISTANT_UPLOAD_LINKS_FILE = 'assistant-upload-links.json';
@@ -134,6 +138,13 @@ export function createUploadLinks(userDataDirectory: string, log: Log): UploadLi
           ? links.set(id, { ...link, materials })
           : entriesOf(table.unfinished, slug).set(id, materials);
       }),
+    contents: (slug) => ask(({ contents }) => contents.get(slug) ?? new Map()),
+    putContents: (slug, sent) =>
+      change(({ contents }) => {
+        const known = entriesOf(contents, slug);
+        const news = [...sent].filter(([id, hash]) => known.get(id) !== hash);
+        return news.map(([id, hash]) => known.set(id, hash)).length > 0;
+      }),
     uploadedIds: (slug) =>
       ask(({ links }) =>
         [...(links.get(slug) ?? [])].filter(([, link]) => link.uploadedAt > 0).map(([id]) => id),
@@ -186,6 +197,7 @@ function emptyTable(): Table {
     published: new Map(),
     pendingCreates: new Map(),
     unfinished: new Map(),
+    contents: new Map(),
   };
 }
 
@@ -198,7 +210,7 @@ function format(table: Table): string {
 /** Keeps the entries that are sound. */
 function parseTable(value: unknown): Table {
   if (!isRecord(value)) throw new UploadLinksUnreadableError('not an object');
-  const { version = null, links, published, pendingCreates, unfinished } = value;
+  const { version = null, links, published, pendingCreates, unfinished, contents } = value;
   if (version !== VERSION) {
     throw new UploadLinksUnreadableError(`version ${JSON.stringify(version)}`);
   }
@@ -208,6 +220,7 @@ function parseTable(value: unknown): Table {
     published: parseBySlug(published, parsePublished),
     pendingCreates: parseBySlug(pendingCreates, parsePending),
     unfinished: parseBySlug(unfinished, (materials) => parseEntries(materials, nonEmptyText)),
+    contents: parseEntries(contents, (hashes) => parseEntries(hashes, nonEmptyText)),
   };
 }
 

@@ -32,19 +32,25 @@ export async function copyMaterials(
   let done = 0;
   tell('materials', done, total);
   if (toSend.length > 0) {
+    const contents = new Map(await links.contents(slug));
     const failure = await sendMaterials(toSend, {
       spaces: options.materials,
       assistantName: record.name,
       sent: await links.materials(slug, assistantId),
       others: await othersMaterials(options, run),
       isStillSignedIn,
-      onFileSent: () => tell('materials', ++done, total),
+      contents,
+      onFileSent(nodeId, hash) {
+        if (hash) contents.set(nodeId, hash);
+        tell('materials', ++done, total);
+      },
       // A later failure loses nothing of what is there already.
       async onPlaced(key, nodeId) {
         nodes.set(key, nodeId);
         await links.putMaterial(slug, assistantId, key, nodeId);
       },
     });
+    await links.putContents(slug, contents);
     if (failure) return failure;
   }
 

@@ -55,6 +55,7 @@ function start(t: TestContext) {
     links: {
       get: async () => state.link,
       materials: async () => state.sent,
+      contents: async () => new Map(),
       publishedSkills: async () => new Map(),
     },
     client: { read: async () => state.linked },

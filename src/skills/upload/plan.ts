@@ -48,7 +48,7 @@ export type Preparation =
 export interface UploadPlannerOptions {
   readonly readRecord: HarnessRecordReader;
   readonly skills: SkillSources;
-  readonly links: Pick<UploadLinks, 'get' | 'materials' | 'publishedSkills'>;
+  readonly links: Pick<UploadLinks, 'get' | 'materials' | 'contents' | 'publishedSkills'>;
   readonly client: Pick<AssistantsWriteClient, 'read'>;
   readonly materials: SurveySpaces;
   readonly session: Pick<SessionManager, 'getState'>;
@@ -97,11 +97,13 @@ export async function prepareUpload(
 
   let link: UploadLink | undefined;
   let sent: ReadonlyMap<string, string>;
+  let contents: ReadonlyMap<string, string>;
   let published: ReadonlyMap<string, PublishedSkill>;
   try {
-    [link, sent, published] = await Promise.all([
+    [link, sent, contents, published] = await Promise.all([
       links.get(slug, assistantId),
       links.materials(slug, assistantId),
+      links.contents(slug),
       links.publishedSkills(slug),
     ]);
   } catch (error) {
@@ -110,7 +112,7 @@ export async function prepareUpload(
   }
   const [sources, facts, linked] = await Promise.all([
     skills.resolve(record.skillNames, record.builtinSkillNames),
-    surveyMaterials(record.materials, materials, link, log),
+    surveyMaterials(record.materials, materials, { link, contents }, log),
     link && client.read(link.workspaceAssistantId),
   ]);
   const build = (assistant: LinkedAssistant) =>

@@ -8,7 +8,7 @@ const NODE = { mimeType: null, createdAt: '', updatedAt: '' };
 const PRICES = { source: 'local', kind: 'folder', ref: '/prices', purpose: 'all' } as const;
 
 /** A Team Space that says what it was asked to do. */
-function start(nodes: readonly Partial<MyFileNode>[] = []) {
+function start(nodes: readonly Partial<MyFileNode>[] = [], contents = new Map<string, string>()) {
   const listed = nodes.map((node): MyFileNode => {
     const file = { kind: 'file', byteSize: 1, sha256: 'old' } as const;
     return { ...NODE, id: '', name: '', parentId: null, ...file, ...node };
@@ -68,6 +68,7 @@ function start(nodes: readonly Partial<MyFileNode>[] = []) {
         assistantName: 'Quotes',
         sent: new Map(Object.entries(sent)),
         others: undefined,
+        contents,
         isStillSignedIn: () => state.signedIn,
         onFileSent() {
           state.files += 1;
@@ -94,6 +95,20 @@ test('what was sent before is replaced, and what has changed there meanwhile sta
   assert.equal(await send({ 'local:folder:/prices': 'mine' }), undefined);
   assert.deepEqual(done, ['replace a mine/a.txt', 'add mine/a.txt', 'add mine/b (2).txt']);
   assert.equal(state.files, 2);
+});
+
+test('what a colleague has changed there stays, until it changes here too', async () => {
+  const theirs = [
+    { id: 'a', parentId: 'mine', name: 'a.txt' },
+    { id: 'b', parentId: 'mine', name: 'b.txt' },
+  ];
+  const sent = new Map([
+    ['a', 'new'],
+    ['b', 'before'],
+  ]);
+  const { send, done } = start([...HOME, folder('mine', 'home', 'prices'), ...theirs], sent);
+  assert.equal(await send({ 'local:folder:/prices': 'mine' }), undefined);
+  assert.deepEqual(done, ['replace b mine/b.txt']);
 });
 
 test('a colleague who uploads an assistant of that name at the same moment has a folder of their own', async () => {

@@ -9,7 +9,7 @@ import type { MyFileNode } from '../../library/records.ts';
 import { createNodeTree, type NodeTree } from './node-tree.ts';
 import type { StageFailure, UploadFailureReason } from './records.ts';
 import { materialKey, type UploadMaterial } from './source-record.ts';
-import { hashOf, type SurveyedFile } from './survey.ts';
+import { hashOf, isSent, type SurveyedFile } from './survey.ts';
 import { folderSegment, freeName } from './target-names.ts';
 
 export interface UploadSpaces {
@@ -32,8 +32,10 @@ export interface SendMaterialsOptions {
   readonly sent: ReadonlyMap<string, string>;
   /** What other assistants have among their materials, and is not ours to change. Absent: nobody knows. */
   readonly others: ReadonlySet<string> | undefined;
+  /** The hashes of what uploads from here have put there, by the files' ids. */
+  readonly contents: ReadonlyMap<string, string>;
   readonly isStillSignedIn: () => boolean;
-  readonly onFileSent: () => void;
+  readonly onFileSent: (nodeId: string, hash: string | null | undefined) => void;
   /** Told where each material lies: a folder before it is filled. */
   readonly onPlaced: (key: string, nodeId: string) => Promise<void>;
 }
@@ -89,7 +91,7 @@ async function send(
   materials: readonly MaterialToSend[],
   options: SendMaterialsOptions,
 ): Promise<void> {
-  const { assistantName, sent, others, onFileSent, onPlaced } = options;
+  const { assistantName, sent, others, contents, onFileSent, onPlaced } = options;
   const spaces = whileSignedIn(options);
   const { teamSpace } = spaces;
   const answer = await teamSpace.list();
@@ -106,9 +108,10 @@ async function send(
     target: FilePlace,
     shownAs: string,
   ): Promise<MyFileNode> {
-    const node = await sendFile(spaces, file, target, shownAs);
+    const there = isSent(file, target.earlier, contents) ? target.earlier : undefined;
+    const node = there ?? (await sendFile(spaces, file, target, shownAs));
     tree.put(node);
-    onFileSent();
+    onFileSent(node.id, there ? hashOf(file) : node.sha256);
     return node;
   }
 
@@ -234,7 +237,6 @@ async function sendFile(
   shownAs: string,
 ): Promise<MyFileNode> {
   const known = earlier?.kind === 'file' && earlier.sha256 !== null ? earlier : undefined;
-  if (known && known.byteSize === file.size && known.sha256 === hashOf(file)) return known;
   const path = await localPathOf(myFiles, file, shownAs);
   const sendNew = () => teamSpace.uploadFile(path, folderId, undefined, { name });
   let result: DirectUploadResult;

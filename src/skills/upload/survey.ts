@@ -54,6 +54,12 @@ export interface SurveySpaces {
   readonly myFiles: Pick<MyFilesService, 'list'>;
 }
 
+export interface EarlierUploads {
+  readonly link: UploadLink | undefined;
+  /** The hashes of what they have put into Team Space, by the files' ids there. */
+  readonly contents: ReadonlyMap<string, string>;
+}
+
 type FoundFile = Omit<SurveyedFile, 'target'>;
 
 const MAX_UPLOAD_FOLDER_FILES = 500;
@@ -63,7 +69,7 @@ const MAX_UPLOAD_FILE_BYTES = 100 * 1024 * 1024;
 export async function surveyMaterials(
   materials: readonly UploadMaterial[],
   spaces: SurveySpaces,
-  link: UploadLink | undefined,
+  { link, contents }: EarlierUploads,
   log: Log,
 ): Promise<MaterialFacts> {
   const wanted = materials.filter(({ source, purpose }) => source !== 'team-space' && purpose);
@@ -98,7 +104,9 @@ export async function surveyMaterials(
     }
     surveys.set(key, { ...survey, files });
     revisions.set(key, revisionOf(files));
-    pending.set(key, pendingOf(files, link?.materials.get(key), tree));
+    const earlier = link?.materials.get(key);
+    const isThere = (file: SurveyedFile) => isSent(file, tree.find(earlier, file.target), contents);
+    pending.set(key, amountOf(files.filter((file) => !isThere(file))));
   }
   const remainingBytes = Math.max(0, usage.quotaBytes - usage.usedBytes);
   return { surveys, teamSpace: { remainingBytes, maxFileBytes, tree }, pending, revisions };
@@ -121,17 +129,18 @@ export function amountOf(files: readonly SurveyedFile[]): Amount {
   return { fileCount: files.length, byteSize: files.reduce((sum, { size }) => sum + size, 0) };
 }
 
-function pendingOf(
-  files: readonly SurveyedFile[],
-  earlier: string | undefined,
-  tree: NodeTree,
-): Amount {
-  const isThere = (file: SurveyedFile) => {
-    const node = tree.find(earlier, file.target);
-    const isSame = node?.kind === 'file' && node.byteSize === file.size;
-    return isSame && node.sha256 !== null && node.sha256 === hashOf(file);
-  };
-  return amountOf(files.filter((file) => !isThere(file)));
+/**
+ * Whether the file in Team Space is this one, or was when it was sent: a colleague has changed it since,
+ * and keeps that until it changes here too.
+ */
+export function isSent(
+  file: SurveyedFile,
+  node: MyFileNode | undefined,
+  contents: EarlierUploads['contents'],
+): boolean {
+  const hash = hashOf(file);
+  if (hash === undefined || node?.kind !== 'file') return false;
+  return hash === node.sha256 || hash === contents.get(node.id);
 }
 
 /** Of its content; nothing for a file that is too large to be sent. */
