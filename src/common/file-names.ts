@@ -1,3 +1,5 @@
+import { basename } from 'node:path';
+
 /** Linux takes 255 bytes, 85 Chinese characters. The rest is for a number behind the name: " (999)". */
 const MOST_BYTES_ON_LINUX = 255 - 6;
 
@@ -12,6 +14,19 @@ export function splitName(name: string): { readonly stem: string; readonly exten
 /** Without the folders before it. The path may come from another system, so either slash ends one. */
 export function lastName(path: string): string {
   return path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1);
+}
+
+/**
+ * What a file of this computer is called where others see it. macOS may write "é" as two characters: other
+ * systems show them apart, and take the name for another one.
+ */
+export function sharedName(path: string): string {
+  return basename(path).normalize();
+}
+
+/** Two names that people read as one are the same. */
+export function foldedName(name: string): string {
+  return name.normalize().toLocaleLowerCase();
 }
 
 /** In lower case, with its dot; empty when there is none, as in ".profile". */

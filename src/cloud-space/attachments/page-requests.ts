@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { realpath, stat } from 'node:fs/promises';
-import { basename } from 'node:path';
-import { fileExtension } from '../../common/file-names.ts';
+import { fileExtension, sharedName } from '../../common/file-names.ts';
 import type { Language } from '../../common/language.ts';
 import { mimeTypeOf } from '../../common/mime-types.ts';
 import { requiredId, requiredText } from '../../common/page-arguments.ts';
@@ -46,7 +45,7 @@ export function registerCloudSpaceAttachmentIpcHandlers(options: AttachmentPageO
       const path = await realpath(chosen);
       const stats = await stat(path);
       if (!stats.isFile()) return undefined;
-      const fileName = basename(chosen);
+      const fileName = sharedName(chosen);
       const mimeType = mimeTypeOf(fileName);
       const token = randomUUID();
       picks.set(token, { path, fileName, mimeType });

@@ -204,21 +204,21 @@ test('a cloud file is replaced by a local one, with both of them kept beside', a
 test('a batch goes on after what concerns one file, and stops at what concerns all', async (t) => {
   const { ask, put, workspace, uploads, duringUpload } = startAgent(t);
   const local = (name: string) => writeFileSync(join(workspace, name), `local ${name}`);
-  for (const name of ['a', 'Taken', 'b', 'large']) local(name);
+  for (const name of ['a', 'Taken\u0301', 'b', 'large']) local(name);
   truncateSync(join(workspace, 'large'), 100 * 1024 * 1024 + 1);
-  put('taken', 'another');
+  put('take\u0144', 'another');
   put('same', 'local b');
   const upload = async (paths: readonly string[], fields: object = {}) => {
     const { kind, results } = await ask('upload', { workspace, paths, ...fields });
     return [kind, ...Object(results).map((result: { readonly kind: string }) => result.kind)];
   };
-  const paths = ['a', 'Taken', 'b', 'large', 'nowhere'];
+  const paths = ['a', 'Taken\u0301', 'b', 'large', 'nowhere'];
   assert.deepEqual(await upload(paths), [
     'partial',
     ...['ok', 'name-conflict', 'ok', 'file-too-large', 'read-failed'],
   ]);
   assert.deepEqual(uploads, ['a']);
-  assert.deepEqual(await upload(['Taken'], { nameConflict: 'new' }), ['ok', 'ok']);
+  assert.deepEqual(await upload(['Taken\u0301'], { nameConflict: 'new' }), ['ok', 'ok']);
   local('c');
   duringUpload(() => 'quota-exceeded');
   assert.deepEqual(await upload(['c', 'a']), ['stopped', 'quota-exceeded', 'not-attempted']);

@@ -13,6 +13,7 @@ test('files are found by their whole path, a page at a time', () => {
     node('2', 'file', 'plan.txt', '2026'),
     node('1', 'file', 'plan.txt', '2026'),
     node('lost', 'file', 'lost.txt', 'nowhere'),
+    node('cafe', 'file', 'Cafe\u0301.md'),
     node('x', 'folder', 'X', 'y'),
     node('y', 'folder', 'Y', 'x'),
     node('deep', 'file', 'deep.txt', 'x'),
@@ -20,6 +21,7 @@ test('files are found by their whole path, a page at a time', () => {
   const find = (query: string, kind: MyFileNode['kind'] = 'file') =>
     findNodes(nodes, { query, kind, offset: 0 }).found.map(({ id, path }) => `${id} ${path}`);
   assert.deepEqual(find('PAPERS/2'), ['1 Papers/2026/plan.txt', '2 Papers/2026/plan.txt']);
+  assert.deepEqual(find('caf\u00e9'), ['cafe Cafe\u0301.md']);
   assert.deepEqual(find('txt'), [
     'lost lost.txt',
     ...['1 Papers/2026/plan.txt', '2 Papers/2026/plan.txt'],

@@ -1,3 +1,4 @@
+import { foldedName } from '../../common/file-names.ts';
 import type { MyFileNode } from '../records.ts';
 
 const PAGE_SIZE = 100;
@@ -17,7 +18,7 @@ interface Found {
 
 /** One page of those whose path has the query in it, in the order of their paths. */
 export function findNodes(nodes: readonly MyFileNode[], { query, kind, offset }: FindRequest) {
-  const wanted = query.toLocaleLowerCase();
+  const wanted = foldedName(query);
   const pathOf = createPaths(nodes);
   const { compare } = new Intl.Collator();
   const order = (a: Found, b: Found) => compare(a.path, b.path) || compare(a.id, b.id);
@@ -29,7 +30,7 @@ export function findNodes(nodes: readonly MyFileNode[], { query, kind, offset }:
   for (const node of nodes) {
     if (node.kind !== kind) continue;
     const path = pathOf(node);
-    if (!path.toLocaleLowerCase().includes(wanted)) continue;
+    if (!foldedName(path).includes(wanted)) continue;
     count += 1;
     const found = { id: node.id, path, size: node.byteSize, sha256: node.sha256 };
     if (last && order(found, last) > 0) continue;

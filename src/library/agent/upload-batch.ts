@@ -1,4 +1,4 @@
-import { basename } from 'node:path';
+import { foldedName, sharedName } from '../../common/file-names.ts';
 import { maxFileBytesOf } from '../limits.ts';
 import { MyFilesFileError, retold, withDetails } from '../local/file-error.ts';
 import { absoluteFilePath } from '../local/names.ts';
@@ -60,12 +60,10 @@ async function upload(
   const listing = await cloud.list(request);
   const inFolder = contentsOf(listing, parentId);
   const content = await files.read(path, request, maxFileBytesOf(listing.usage));
-  const name = basename(absoluteFilePath(path, request.workspace));
+  const name = sharedName(absoluteFilePath(path, request.workspace));
   const copies = await files.preserve(name, { working: content.bytes }, request);
   const existing = inFolder.find((node) => node.kind === 'file' && hasContent(node, content));
-  const namesakes = inFolder.filter(
-    (node) => node.name.toLocaleLowerCase() === name.toLocaleLowerCase(),
-  );
+  const namesakes = inFolder.filter((node) => foldedName(node.name) === foldedName(name));
   if (!existing && namesakes.length > 0 && nameConflict === 'ask') {
     const candidates = namesakes.map(({ id, name, kind, sha256 }) => ({ id, name, kind, sha256 }));
     return { kind: 'name-conflict', ...copies, candidates };

@@ -1,7 +1,8 @@
 import type { Dirent } from 'node:fs';
 import { lstat, readdir, realpath } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { join } from 'node:path';
 import { errorClassOf } from '../../common/errors.ts';
+import { sharedName } from '../../common/file-names.ts';
 import { isWithin } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
 import type { MyFilesClient, MyFilesService } from '../contracts.ts';
@@ -42,7 +43,7 @@ export async function queueDropped(
     parentId: string | null,
     level: number,
   ): Promise<void> {
-    const name = basename(folder);
+    const name = sharedName(folder);
     if (level > MAX_DROP_DEPTH) return queue.reject([name], parentId, 'too-many-files');
     const made = await createFolder(parentId, name);
     if (!isWanted()) return;

@@ -317,6 +317,14 @@ test('a server that would choose another name by itself gets no file', async (t)
   }
 });
 
+test('a letter that macOS writes as two is one to everybody else', async (t) => {
+  const space = startQueue(t, { interactiveNames: true });
+  writeFileSync(space.at('e\u0301.txt'), '');
+  space.queue.add([space.at('e\u0301.txt')], null);
+  await space.ended();
+  assert.deepEqual(space.states(), ['\u00e9.txt done']);
+});
+
 test('a file that cannot go up says why, and with which limits', async (t) => {
   const usage = { usedBytes: 90, quotaBytes: 100, maxFileBytes: 0 };
   const full = refusal('quota-exceeded', { usage });

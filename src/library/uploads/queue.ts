@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { basename } from 'node:path';
 import { errorClassOf } from '../../common/errors.ts';
+import { sharedName } from '../../common/file-names.ts';
 import { oneForEach } from '../../common/one-for-each.ts';
 import { paced } from '../../common/paced.ts';
 import { createQueue } from '../../common/queue.ts';
@@ -198,7 +198,7 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
       const namePolicy = interactiveNames ? 'ask' : undefined;
       return list(
         paths.map((source) =>
-          createEntry({ source, name: basename(source), parentId, namePolicy }),
+          createEntry({ source, name: sharedName(source), parentId, namePolicy }),
         ),
       );
     },
@@ -243,7 +243,7 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
 
     snapshot,
     noteUsage: room.note,
-    uploadFile: (source, parentId, signal, { name = basename(source), ...wishes } = {}) =>
+    uploadFile: (source, parentId, signal, { name = sharedName(source), ...wishes } = {}) =>
       uploadDirect({ source, name, parentId, ...wishes }, signal),
     uploadBytes: (source, parentId, wishes, signal) =>
       uploadDirect({ source, parentId, ...wishes }, signal),
