@@ -89,4 +89,5 @@ export { parseHandoffRequest } from './tabs/handoff.ts';
 export { attachQuietly, holdFileDialogs } from './tabs/page-dialogs.ts';
 export { registerAgentBrowserIpcHandlers } from './tabs/page-requests.ts';
 export { createAgentBrowserRpcServer } from './tabs/rpc-server.ts';
+export { describeUnmetWish } from './tabs/unmet-wishes.ts';
 export { originOf, secureWindow } from './window-security.ts';

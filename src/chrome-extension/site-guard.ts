@@ -9,6 +9,7 @@ const ALWAYS_ALLOWED = new Set([
   'Page.addScriptToEvaluateOnNewDocument',
   'Page.enable',
   'Page.getNavigationHistory',
+  'Page.handleJavaScriptDialog',
   'Page.navigate',
   'Page.navigateToHistoryEntry',
   'Page.setInterceptFileChooserDialog',

@@ -344,6 +344,14 @@ test('the agent does in the page what its person has agreed to there', async (t)
   await run('computer', { action: 'left_click', ref: refOf('button') });
   await until('the dialog to be held back', () => isHeldBack);
 
+  // Whoever types elsewhere would answer it.
+  await person.evaluate(`document.querySelector('button').onclick = () => {
+    document.title = confirm('Delete it?') ? 'Deleted' : 'Kept';
+  }`);
+  const asked = Object(await run('computer', { action: 'left_click', ref: refOf('button') }));
+  assert.equal(asked.title, 'Kept');
+  assert.match(String(asked.notes), /"Delete it\?", and "Cancel" was answered/);
+
   // What the person has made larger is in its pictures as the page counts it.
   await link.request('settings.open');
   await chrome.at('permissions.html').evaluate(`(async () => {

@@ -15,7 +15,7 @@ export function followUnmetWishes(tab: AgentTab): void {
       `The page wanted to open ${clip(address)} in a new window, which did not happen: this tab is the only one. Open it with browser_navigate if it is needed.`,
     ),
   );
-  tab.guest.onUnmetWish((wish) => note(describe(wish)));
+  tab.guest.onUnmetWish((wish) => note(describeUnmetWish(wish)));
 }
 
 /** For a result of the agent's. Each is told once. */
@@ -24,7 +24,8 @@ export function takeNote({ notes }: AgentTab): { readonly note?: string } {
   return told.length > 0 ? { note: told.join(' ') } : {};
 }
 
-function describe(wish: UnmetWish): string {
+/** In words for the agent. */
+export function describeUnmetWish(wish: UnmetWish): string {
   const what = 'address' in wish ? clip(wish.address) : JSON.stringify(clip(wish.text));
   switch (wish.type) {
     case 'download':

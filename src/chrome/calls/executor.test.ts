@@ -248,8 +248,10 @@ test('a call ends when the person stops it, when its time is up, and when Chrome
 
   await t.test('waiting for the person to answer a dialog', async (t) => {
     const { call, link, operations, run } = await begun(t);
-    link.tells('debugger.event', { tabId: 1, method: 'Page.javascriptDialogOpening' });
-    assert.equal(link.asked.at(-1), 'tabs.focus');
+    operations.pause('s', 'user-input');
+    const method = 'Page.javascriptDialogOpening';
+    link.tells('debugger.event', { tabId: 1, method, params: { type: 'confirm', message: '?' } });
+    assert.equal(link.asked.at(-1), READS);
     t.mock.timers.tick(15_000);
     await assert.rejects(call, refused('dialog-open'));
     // They answer it when the agent's turn is over, and Chrome tells nobody.

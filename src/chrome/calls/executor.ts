@@ -71,7 +71,7 @@ export class ChromeExecutor {
       };
       const result = await TOOL_CALLS[tool](this.#options, visit, values);
       operation.end(outcomeOf(tool, result));
-      return result;
+      return { ...result, ...this.#notesOf(group) };
     } catch (error) {
       const failure = failureOf(error);
       const code = toolErrorCode(failure);
@@ -88,6 +88,13 @@ export class ChromeExecutor {
       if (operation?.stopped) return operation.stopError;
       return deadline.signal.aborted && !signal.aborted ? deadline.signal.reason : error;
     }
+  }
+
+  /** What the page that the agent is in has said meanwhile. */
+  #notesOf({ tabs, current = -1 }: ChromeSessionGroup): { readonly notes?: readonly string[] } {
+    const tab = tabs.get(current);
+    const notes = tab ? this.#options.access.takeNotes(tab) : [];
+    return notes.length > 0 ? { notes } : {};
   }
 
   /** Of this moment: it may have changed while the person had the page. */

@@ -214,6 +214,10 @@ export class ChromeOperations {
     this.#tellOf(record);
   }
 
+  /** Whether what happens on that tab now may come of a call, and not of the person. */
+  readonly isAtWork = (tabId: number): boolean =>
+    this.#sessionsOn(tabId).some(({ running, state }) => running > 0 && state === 'running');
+
   /** Runs one command by which the agent presses or types, so that it is not taken for the person's. */
   agentInput<Value>(tabId: number, run: () => Promise<Value>): Promise<Value> {
     return this.#input.agentInput(tabId, run);

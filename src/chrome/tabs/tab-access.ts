@@ -2,7 +2,6 @@ import {
   AgentBrowserError,
   type AgentBrowserLog,
   attachQuietly,
-  type CdpEvent,
   type CdpTransport,
 } from '../../browser/index.ts';
 import { errorClassOf } from '../../common/errors.ts';
@@ -15,10 +14,11 @@ import { ChromeToolError } from '../tool-error.ts';
 import type { ChromeTab } from './chrome-tab.ts';
 import { createExtensionCdpTransport } from './extension-transport.ts';
 import { attachFailure, commandFailure, requestFailure } from './link-failures.ts';
+import { followPageDialogs, type PageDialogs } from './page-dialogs.ts';
 import { chromeUnavailable } from './refusals.ts';
 
 export interface TabAccessOptions {
-  readonly operations: Pick<ChromeOperations, 'agentInput'>;
+  readonly operations: Pick<ChromeOperations, 'agentInput' | 'isAtWork'>;
   readonly log: AgentBrowserLog;
 }
 
@@ -38,14 +38,15 @@ export interface TabAccess {
     signal?: AbortSignal,
   ): Promise<unknown>;
   detach(tab: ChromeTab): void;
+  /** What the page has told and asked, and nobody saw. Each is told once. */
+  takeNotes(tab: ChromeTab): readonly string[];
   /** The person has cancelled the bar by which Chrome says that it is being driven. Told for each tab. */
   readonly onCancelled: Signal<[link: ChromeConnection, tabId: number]>['subscribe'];
 }
 
 interface Way {
   readonly cdp: CdpTransport;
-  /** The pages that show a dialog: nothing moves there until it is answered. */
-  readonly asking: Set<string>;
+  readonly dialogs: PageDialogs;
 }
 
 /** Of one command in a page, and of one request to the extension. */
@@ -81,27 +82,21 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
   function wayOf(link: ChromeConnection): Way {
     const known = ways.get(link);
     if (known) return known;
-    const way: Way = { cdp: createExtensionCdpTransport(link), asking: new Set() };
+    const cdp = createExtensionCdpTransport(link);
+    const dialogs = followPageDialogs({
+      cdp,
+      isAgentAtWork: operations.isAtWork,
+      bringForward: (tabId) => void request(link, 'tabs.focus', { tabId }).catch(() => {}),
+      log,
+    });
+    const way: Way = { cdp, dialogs };
     ways.set(link, way);
-    way.cdp.subscribe((event) => {
-      followDialogs(link, way, event);
+    cdp.subscribe((event) => {
       if (event.kind === 'detached' && event.reason === CANCELLED_BY_USER) {
         cancelled.emit(link, Number(event.targetId));
       }
     });
     return way;
-  }
-
-  /** The person has to answer it, and would not see it in a tab that lies behind another. */
-  function followDialogs(link: ChromeConnection, { asking }: Way, event: CdpEvent): void {
-    const { kind, targetId } = event;
-    if (kind === 'detached' || event.method === 'Page.javascriptDialogClosed') {
-      asking.delete(targetId);
-    } else if (event.method === 'Page.javascriptDialogOpening') {
-      asking.add(targetId);
-      log(`a page waits for the user's answer; tab=${targetId}`);
-      request(link, 'tabs.focus', { tabId: Number(targetId) }).catch(() => {});
-    }
   }
 
   /** One that nobody waits for any more still comes to be, and serves the next command. */
@@ -114,8 +109,7 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
       // before this is answered would answer nothing more.
       const focus = { enabled: true };
       await cdp.send(target, 'Emulation.setFocusEmulationEnabled', focus);
-      // A page that answers shows no dialog: the person may have closed it while nobody was told.
-      wayOf(tab.link).asking.delete(target);
+      wayOf(tab.link).dialogs.forget(target);
     };
     const begun = attaching.get(tab) ?? attached().finally(() => attaching.delete(tab));
     attaching.set(tab, begun);
@@ -151,8 +145,8 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
   ): Promise<unknown> {
     const tabId = isCount(parameters.tabId) ? parameters.tabId : undefined;
     const exceeded = () =>
-      tabId !== undefined && wayOf(link).asking.has(String(tabId))
-        ? dialogOpen(tabId)
+      method === 'tabs.close'
+        ? notClosed(tabId)
         : new AgentBrowserError('timeout', 'Chrome did not answer in time; try again.');
     return withLimit({ milliseconds: COMMAND_TIMEOUT_MS, exceeded, signal }, async () => {
       try {
@@ -171,9 +165,10 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
     async command(tab, method, parameters, signal) {
       const { cdp, target, link } = tab;
       if (link.closed) throw chromeUnavailable('extension-not-connected');
-      const { asking } = wayOf(link);
-      const milliseconds = asking.has(target) ? DIALOG_TIMEOUT_MS : COMMAND_TIMEOUT_MS;
-      const exceeded = () => (asking.has(target) ? dialogOpen(tab.tabId) : notInTime());
+      const { dialogs } = wayOf(link);
+      dialogs.letGoOn(target);
+      const milliseconds = dialogs.isOpen(target) ? DIALOG_TIMEOUT_MS : COMMAND_TIMEOUT_MS;
+      const exceeded = () => (dialogs.isOpen(target) ? dialogOpen(tab.tabId) : notInTime());
       const limit = { milliseconds, exceeded, signal };
       return withLimit(limit, async () => {
         let failureOf = attachFailure;
@@ -193,6 +188,7 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
       // One that is still on its way comes too late for everybody.
       attaching.get(tab)?.then(leave, () => {});
     },
+    takeNotes: ({ link, target }) => wayOf(link).dialogs.takeNotes(target),
     onCancelled: cancelled.subscribe,
   });
 }
@@ -204,6 +200,14 @@ function notInTime(): AgentBrowserError {
 function dialogOpen(tabId: number): ChromeToolError {
   return new ChromeToolError(
     'dialog-open',
-    `the page in tab ${tabId} shows a dialog of its own and goes on only when the user has answered it. The tab was brought forward for them. Ask them to answer it, then call read_page to see what was done.`,
+    `the page in tab ${tabId} shows a dialog of its own and goes on only when the user has answered it. Ask them to do so in Chrome, then call read_page to see what was done.`,
+  );
+}
+
+/** Chrome does not tell when the person has chosen to stay. */
+function notClosed(tabId: number | undefined): ChromeToolError {
+  return new ChromeToolError(
+    'not-closed',
+    `tab ${tabId} is still open: its page has asked the user whether to leave it, since something there is not saved, and they have not agreed. Leave it open, or ask them.`,
   );
 }

@@ -106,7 +106,9 @@ const WORDS: Readonly<Record<ChromeToolName, (result: Result) => readonly string
 
 /** What the agent is told when a tool has done its work. */
 export function renderChromeTool(tool: ChromeToolName, result: object): string {
-  return WORDS[tool](isRecord(result) ? result : {}).join('\n');
+  const page = isRecord(result) ? result : {};
+  const notes = Array.isArray(page.notes) ? page.notes.filter(isText) : [];
+  return [...WORDS[tool](page), ...notes].join('\n');
 }
 
 function writeWords(page: Result): readonly string[] {
