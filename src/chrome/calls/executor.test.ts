@@ -189,6 +189,14 @@ test('"back" waits until the page before is there', async () => {
   assert.match(Object(await run('navigate', { url: 'back' })).note, /no previous page/);
 });
 
+test('the agent is told when its person stays on a page that it wanted to leave', async () => {
+  const { run } = atWork({
+    'Page.navigate': () => ({ errorText: 'net::ERR_ABORTED' }),
+  });
+  await run('tabs_create');
+  assert.match(Object(await run('navigate', { url: 'https://shop.test/' })).note, /chose to stay/);
+});
+
 test('calls of one conversation wait for each other, and those of another do not', async () => {
   const held = Promise.withResolvers<object>();
   const { run, link } = atWork({

@@ -30,11 +30,16 @@ export type Navigate = (
   signal: AbortSignal,
 ) => Promise<NavigationResult>;
 
+/** What comes of the wish for another page. A doubtful one may end where it began. */
+type Move = 'begun' | 'doubtful' | 'no-page' | 'download';
+
 const BLANK = 'about:blank';
 const LOAD_TIMEOUT_MS = 45_000;
 const LOAD_POLL_MS = 200;
 /** So long a page that can be read may wait for its pictures and counters, of which some never come. */
 const REST_TIMEOUT_MS = 3000;
+const STAYED =
+  'The tab still shows the page before: there was no other page to show, or that page asked the user whether to leave it, and they chose to stay.';
 const LOAD_STATE =
   '() => ({ state: document.readyState, url: location.href, title: document.title })';
 
@@ -42,33 +47,34 @@ const LOAD_STATE =
 export function createNavigation({ host, addresses, log }: NavigationOptions): Navigate {
   const resultOf = ({ tabId, url, title }: ChromeTab) => ({ tabId, url, title });
 
-  /** Whether there is another page now. */
-  async function load(tab: ChromeTab, address: string, signal: AbortSignal): Promise<boolean> {
+  async function load(tab: ChromeTab, address: string, signal: AbortSignal): Promise<Move> {
     addresses.assertTarget(tab, address);
     await addresses.assertReadable(tab, address);
     tab.refs = new Map();
     const answer = await host.command(tab, 'Page.navigate', { url: address }, signal);
     const failure = nonEmptyText(answer.errorText);
-    // When it was broken off, yet another page may have taken its place.
-    if (!failure || failure.includes('ERR_ABORTED')) return answer.isDownload !== true;
+    if (answer.isDownload === true) return 'download';
+    if (!failure) return 'begun';
+    // Yet another page may have taken its place, or the person has chosen to stay.
+    if (failure.includes('ERR_ABORTED')) return 'doubtful';
     throw new AgentBrowserError(
       'navigation-failed',
       `the page could not be loaded (${failure}). Check the address, or tell the user if the site is unreachable.`,
     );
   }
 
-  /** Whether there was such a page. */
-  async function goBy(tab: ChromeTab, step: -1 | 1, signal: AbortSignal): Promise<boolean> {
+  async function goBy(tab: ChromeTab, step: -1 | 1, signal: AbortSignal): Promise<Move> {
     const { index, entries } = await historyOf(host, tab, signal);
     const entry = entries[index + step];
-    if (!isRecord(entry) || !isFiniteNumber(entry.id) || !isText(entry.url)) return false;
+    if (!isRecord(entry) || !isFiniteNumber(entry.id) || !isText(entry.url)) return 'no-page';
     await addresses.assertReadable(tab, entry.url);
     tab.refs = new Map();
     await host.command(tab, 'Page.navigateToHistoryEntry', { entryId: entry.id }, signal);
     // It settles before anything has moved, and the page that is left still looks complete.
     const isThere = async () => (await historyOf(host, tab, signal)).index === index + step;
     await until(isThere, signal);
-    return true;
+    // The page that is left may ask the person first, and Chrome has counted the step already.
+    return entry.url === tab.url ? 'begun' : 'doubtful';
   }
 
   /** A redirect may lead to where the agent may not be, which the extension says, too. */
@@ -103,15 +109,21 @@ export function createNavigation({ host, addresses, log }: NavigationOptions): N
 
   return async (tab, target, signal) => {
     const step = target === 'back' ? -1 : target === 'forward' ? 1 : undefined;
-    const moved = step ? goBy(tab, step, signal) : load(tab, target, signal);
-    if (!(await moved)) {
-      const note = step
-        ? `There is no ${step < 0 ? 'previous' : 'next'} page in this tab; nothing changed.`
-        : 'That address is a file, which Chrome downloads for the user; the tab still shows the page before.';
+    const { url } = tab;
+    const move = await (step ? goBy(tab, step, signal) : load(tab, target, signal));
+    if (move === 'no-page') {
+      const which = target === 'back' ? 'previous' : 'next';
+      const note = `There is no ${which} page in this tab; nothing changed.`;
+      return { ...resultOf(tab), note };
+    }
+    if (move === 'download') {
+      const note =
+        'That address is a file, which Chrome downloads for the user; the tab still shows the page before.';
       return { ...resultOf(tab), note };
     }
     await land(tab, signal);
-    return resultOf(tab);
+    const hasStayed = move === 'doubtful' && tab.url === url;
+    return { ...resultOf(tab), ...(hasStayed && { note: STAYED }) };
   };
 }
 
