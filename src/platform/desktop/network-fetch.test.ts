@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
 import { createHash, randomBytes } from 'node:crypto';
+import { once } from 'node:events';
 import { test } from 'node:test';
 import { gzipSync } from 'node:zlib';
 import { serve } from '../../../peers/common/listen.ts';
@@ -95,6 +97,31 @@ test('events arrive as they are sent, and the server notices whoever leaves', as
   const cancelled = await fetch(origin);
   await cancelled.body?.cancel();
   await until('both to be noticed', () => left === 2);
+});
+
+test('a connection that does not come about is given up, and a slow answer is waited for', async (t) => {
+  const limitMs = 1000;
+  const { origin } = await serve(t, (_message, response) => {
+    setTimeout(() => response.end('late'), limitMs + 200);
+  });
+  // It takes in nobody, and the system lets no more than two wait for it.
+  const script = `
+    const server = require('node:net').createServer().listen(0, '127.0.0.1', 1, () => {
+      require('node:fs').writeSync(1, String(server.address().port));
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0);
+    })`;
+  const busy = spawn(process.execPath, ['--eval', script], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  t.after(() => busy.kill('SIGKILL'));
+  const [port] = await once(busy.stdout, 'data');
+
+  const direct = async () => ({ http: undefined, https: undefined, direct: [] });
+  const impatient = createNetworkFetch(direct, limitMs);
+  const slow = impatient(origin).then((response) => response.text());
+  const requests = Array.from({ length: 4 }, () => impatient(`http://127.0.0.1:${port}`));
+  await assert.rejects(Promise.race(requests), /is out of reach/);
+  assert.equal(await slow, 'late');
 });
 
 test('a redirect is followed, refused or answered, as it was asked for', async (t) => {

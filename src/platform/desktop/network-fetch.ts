@@ -11,12 +11,20 @@ const MOST_REDIRECTS = 5;
 const WITHOUT_BODY = [204, 205, 304];
 /** Of a body that is there as a whole: small enough to tell how far it has come. */
 const PIECE = 256 * 1024;
+/**
+ * After a sleep, or while a VPN comes back, what is sent may get lost for good: a later request gets
+ * through, this one never would.
+ */
+const CONNECTION_LIMIT_MS = 10_000;
 
 /**
  * Requests of the app itself. Each has a connection of its own, so that none fails on one that the
  * server was just closing, and nothing is kept between two: no cookie, no answer.
  */
-export function createNetworkFetch(proxies: () => Promise<ProxySettings>): NetworkFetch {
+export function createNetworkFetch(
+  proxies: () => Promise<ProxySettings>,
+  connectionLimitMs = CONNECTION_LIMIT_MS,
+): NetworkFetch {
   async function exchange(address: URL, options: FetchOptions): Promise<Response> {
     const proxy = proxyFor(address, await proxies());
     const { request: open, Agent } = address.protocol === 'https:' ? https : http;
@@ -27,7 +35,12 @@ export function createNetworkFetch(proxies: () => Promise<ProxySettings>): Netwo
     signal?.throwIfAborted();
 
     return new Promise((resolve, reject) => {
-      const request = open(address, { agent, method, headers: { ...headers, ...length } });
+      const request = open(address, {
+        agent,
+        method,
+        headers: { ...headers, ...length },
+        timeout: connectionLimitMs,
+      });
       let content: Readable | undefined;
       const abort = () => {
         content?.destroy(signal?.reason);
@@ -42,6 +55,11 @@ export function createNetworkFetch(proxies: () => Promise<ProxySettings>): Netwo
       request.on('error', (error) => {
         end();
         reject(error);
+      });
+      request.on('timeout', () => {
+        // Once there is a connection, only the caller decides how long to wait.
+        const waits = request.socket?.connecting;
+        if (waits) request.destroy(new Error(`${address.host} is out of reach.`));
       });
       request.on('response', (message) => {
         const empty = method === 'HEAD' || WITHOUT_BODY.includes(message.statusCode ?? 0);
