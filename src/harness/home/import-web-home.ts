@@ -1,5 +1,6 @@
 import { mkdir, realpath } from 'node:fs/promises';
 import { dirname, resolve, sep } from 'node:path';
+import { type DiskSpace, FREE_SPACE_MARGIN_BYTES, freeBytesAt } from '../../common/disk-space.ts';
 import { describeError } from '../../common/errors.ts';
 import { removeTree, removeTreeIfPossible } from '../../common/files.ts';
 import type { CopyPlan } from './copy-tree.ts';
@@ -14,7 +15,6 @@ import {
 import { desktopHomeIsUnused, isSameFolder, writeDecision } from './import-decision.ts';
 import { OWN_SETTINGS } from './paths.ts';
 import { placeOfHome } from './place.ts';
-import { type DiskSpace, FREE_SPACE_MARGIN_BYTES, freeBytesAt } from './room.ts';
 import { stagingOf, swapHome } from './swap-home.ts';
 import { defaultWebHome, looksLikeHome } from './web-home.ts';
 

@@ -1,6 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { flushFolder, putInPlace } from '../../common/atomic.ts';
+import { FREE_SPACE_MARGIN_BYTES } from '../../common/disk-space.ts';
 import { describeError } from '../../common/errors.ts';
 import { exists, removeTree, removeTreeIfPossible } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
@@ -9,7 +10,6 @@ import { writeManifest } from './backup-records.ts';
 import type { CopyFile } from './copy-file.ts';
 import { type CopyPlan, copyTree, planCopy } from './copy-tree.ts';
 import { flushTree } from './flush-tree.ts';
-import { FREE_SPACE_MARGIN_BYTES } from './room.ts';
 
 const STAGING_SUFFIX = '.partial';
 

@@ -1,5 +1,6 @@
 import { readdir, rename, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
+import { freeBytesAt } from '../../common/disk-space.ts';
 import { describeError } from '../../common/errors.ts';
 import { exists, readIfPresent, unlessMissing } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
@@ -20,7 +21,6 @@ import { type CopyFile, cloneFile } from './copy-file.ts';
 import { WEB_IMPORT_DECISION_FILE } from './import-decision.ts';
 import { discardUnfinished, makeBackup } from './make-backup.ts';
 import { placeOfHome } from './place.ts';
-import { freeBytesAt } from './room.ts';
 import { discardedPathOf } from './swap-home.ts';
 
 /** The harness version that rewrites a home of earlier ones at its first start. */
