@@ -4,6 +4,7 @@ import { lstat, readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { putInPlace } from '../../common/atomic.ts';
+import { FREE_SPACE_MARGIN_BYTES, freeBytesAt } from '../../common/disk-space.ts';
 import { removeTree } from '../../common/files.ts';
 import type { DownloadReport, UpdateRelease } from '../platform.ts';
 import { fileNameOf } from './feed.ts';
@@ -34,6 +35,10 @@ export async function downloadFile(
     if (!whole || entry !== name) await removeTree(join(directory, entry));
   }
   if (whole) return path;
+  // A full disk would cost the person more than an old version does.
+  if ((await freeBytesAt(directory)) < file.size + FREE_SPACE_MARGIN_BYTES) {
+    throw new Error('The disk has too little room for the download');
+  }
 
   const response = await options.fetch(file.address, signal);
   if (!response.ok || !response.body) {

@@ -72,13 +72,17 @@ async function prepare(
     },
   });
   const reports: DownloadReport[] = [];
-  async function download(version = '1.4.0') {
+  async function download(version = '1.4.0', size?: number) {
     const release = await updater.check(`${site.origin}/v${version}/`, never);
-    return updater.download(release, {
-      directory,
-      signal: never,
-      onProgress: (report) => void reports.push(report),
-    });
+    const file = { ...release.file, size: size ?? release.file.size };
+    return updater.download(
+      { ...release, file },
+      {
+        directory,
+        signal: never,
+        onProgress: (report) => void reports.push(report),
+      },
+    );
   }
   return {
     site,
@@ -97,6 +101,8 @@ async function prepare(
 test('a download is fetched once, and only what the feed names is kept', async (t) => {
   const { site, folder, directory, reports, download } = await prepare(t, 'win32');
   const fetched = () => site.requests.filter(({ path }) => path.includes('.exe')).length;
+  await assert.rejects(download('1.4.0', 2 ** 50), /too little room/);
+  assert.equal(fetched(), 0);
   site.play('damaged', 1);
   await assert.rejects(download(), /not the file that its feed names/);
   assert.deepEqual(readdirSync(directory), []);
