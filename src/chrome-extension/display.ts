@@ -116,8 +116,6 @@ export function createDisplay(tell: AppLink['tell']): Display {
     port.onDisconnect.addListener(() => {
       void chrome.runtime.lastError;
       forget(tabId, port);
-      // The next document has come.
-      if (draws(port) && isShown(tabId)) enter(tabId);
     });
     if (draws(port)) port.postMessage(viewOf(tabId));
   });
