@@ -115,7 +115,9 @@ function open({ workspace, materials, market, upload }: App): readonly Node[] {
   }
 
   /** Uploading the copy changes the one that it was made from. */
-  async function copy({ id, ...fields }: SharedAssistant): Promise<void> {
+  async function copy(original: SharedAssistant): Promise<void> {
+    await prepare(original);
+    const { id, ...fields } = original;
     const { name, description, instructions, connectorIds, skillNames, materials: used } = fields;
     const made = { name, description, instructions, connectorIds, skillNames, materials: used };
     const { id: copyId } = await agent.saveAssistant(made);

@@ -5,6 +5,7 @@ import type {
   UploadPlan,
   UploadPlanItem,
 } from '../../../src/skills/upload/records.ts';
+import { failureText as fileFailureText } from './file-failures.ts';
 
 const UNUSABLE: Bilingual = {
   zh: '市场不能接受这个技能的文件',
@@ -56,8 +57,6 @@ const PLAN_REASONS: Readonly<Record<UploadPlanItem['reason'], Bilingual>> = {
 };
 
 const FAILURES: Partial<Readonly<Record<UploadFailureReason, Bilingual>>> = {
-  offline: { zh: '现在连不上网络。', en: 'You are offline right now.' },
-  'signed-out': { zh: '请重新登录。', en: 'Please sign in again.' },
   forbidden: { zh: '你不能向这个工作区上传助手。', en: 'You may not upload assistants here.' },
   stale: { zh: '内容刚刚变了，请再看一遍。', en: 'Something has just changed. Look again.' },
   busy: { zh: '这个助手正在上传。', en: 'It is being uploaded already.' },
@@ -69,7 +68,11 @@ const FAILURES: Partial<Readonly<Record<UploadFailureReason, Bilingual>>> = {
     zh: '有技能或资料已被删除，请再试一次。',
     en: 'A skill or material is gone. Try again.',
   },
-  'material-unreadable': { zh: '有资料读不出来。', en: 'A material cannot be read.' },
+  'material-unreadable': { zh: '这个资料读不出来。', en: 'It cannot be read.' },
+  'assistant-gone': {
+    zh: '同事刚刚删除了工作区里的这个助手。',
+    en: 'A colleague has just deleted it in your workspace.',
+  },
   'quota-exceeded': { zh: '团队空间不够了。', en: 'Team Space is full.' },
 };
 
@@ -126,10 +129,5 @@ export function stageFailureText(failure: StageFailure, { items }: UploadPlan): 
 }
 
 export function failureText(reason: UploadFailureReason): Bilingual {
-  return (
-    FAILURES[reason] ?? {
-      zh: '没有上传成功，请再试一次。',
-      en: 'It could not be uploaded. Try again.',
-    }
-  );
+  return FAILURES[reason] ?? fileFailureText(reason);
 }
