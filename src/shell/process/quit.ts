@@ -1,6 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { describeError } from '../../common/errors.ts';
 import type { Ground } from '../ground.ts';
+import type { House } from '../house.ts';
 
 /** More than the harness gets, which is the slowest: 4 s to leave, and 2 s after the kill. */
 const STOP_LIMIT_MS = 10_000;
@@ -22,18 +23,20 @@ export function createQuitSteps(): QuitSteps {
 
 /**
  * The first quit request is held back until everything has stopped, later ones meanwhile too: a
- * quit that went ahead would leave the harness behind.
+ * quit that went ahead would leave the harness behind. The window goes at once, since whoever went on
+ * working in it would lose that.
  */
-export function installQuitSequence(ground: Ground): void {
-  const { platform, quitSteps } = ground;
+export function installQuitSequence(house: House): void {
+  const { platform, quitSteps, window } = house;
   platform.application.onQuitRequested((event) => {
     if (quitSteps.done) return;
     event.preventDefault();
     if (quitSteps.begun) return;
-    void stopEverything(ground).then(() => {
+    void stopEverything(house).then(() => {
       quitSteps.done = true;
       platform.application.quit();
     });
+    window.current?.close();
   });
 }
 

@@ -1,0 +1,37 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { Application, Cancellable } from '../../platform/index.ts';
+import type { House } from '../house.ts';
+import { groundWith } from '../test-ground.ts';
+import { installQuitSequence } from './quit.ts';
+
+test('a quit takes the window at once, and the app when everything has stopped', async () => {
+  const happened: string[] = [];
+  const agent = Promise.withResolvers<void>();
+  const gone = Promise.withResolvers<void>();
+  let request: (event: Cancellable) => void = () => {};
+  const application: Partial<Application> = {
+    onQuitRequested(listener) {
+      request = listener;
+      return () => {};
+    },
+    quit: gone.resolve,
+  };
+  const window = { current: { close: () => happened.push('window closed') } };
+  const ground = groundWith({ application });
+  ground.quitSteps.together.push(() => agent.promise);
+  installQuitSequence({
+    ...ground,
+    logFile: { flush: async () => {} },
+    window,
+  } as unknown as House);
+
+  const preventDefault = () => happened.push('held back');
+  request({ preventDefault });
+  request({ preventDefault });
+  assert.deepEqual(happened, ['held back', 'window closed', 'held back']);
+  agent.resolve();
+  await gone.promise;
+  request({ preventDefault });
+  assert.equal(happened.length, 3);
+});
