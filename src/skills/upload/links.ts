@@ -33,6 +33,9 @@ export interface PendingCreate {
   readonly at: number;
 }
 
+/** The hashes of what uploads from here have put into Team Space, by the files' ids there. */
+export type SentContents = ReadonlyMap<string, string>;
+
 /** What earlier uploads came to, for each workspace by its slug. One change after the other. */
 export interface UploadLinks {
   get(slug: string, assistantId: string): Promise<UploadLink | undefined>;
@@ -42,9 +45,8 @@ export interface UploadLinks {
   /** Where its materials lie in Team Space, by their keys; also when no upload of it was ever finished. */
   materials(slug: string, assistantId: string): Promise<ReadonlyMap<string, string>>;
   putMaterial(slug: string, assistantId: string, key: string, nodeId: string): Promise<void>;
-  /** The hashes of what uploads from here have put into Team Space, by the files' ids there. */
-  contents(slug: string): Promise<ReadonlyMap<string, string>>;
-  putContents(slug: string, contents: ReadonlyMap<string, string>): Promise<void>;
+  contents(slug: string): Promise<SentContents>;
+  putContents(slug: string, contents: SentContents): Promise<void>;
   uploadedIds(slug: string): Promise<readonly string[]>;
   /** By their names. */
   publishedSkills(slug: string): Promise<ReadonlyMap<string, PublishedSkill>>;

@@ -7,6 +7,7 @@ import { isPlivexId } from '../assistants/records.ts';
 import type { WorkspaceAssistantsRefresh } from '../assistants/service.ts';
 import {
   type PublishedSkill,
+  type SentContents,
   type UploadLink,
   type UploadLinks,
   UploadLinksUnreadableError,
@@ -97,7 +98,7 @@ export async function prepareUpload(
 
   let link: UploadLink | undefined;
   let sent: ReadonlyMap<string, string>;
-  let contents: ReadonlyMap<string, string>;
+  let contents: SentContents;
   let published: ReadonlyMap<string, PublishedSkill>;
   try {
     [link, sent, contents, published] = await Promise.all([

@@ -6,6 +6,7 @@ import type {
   MyFilesService,
 } from '../../library/contracts.ts';
 import type { MyFileNode } from '../../library/records.ts';
+import type { SentContents } from './links.ts';
 import { createNodeTree, type NodeTree } from './node-tree.ts';
 import type { StageFailure, UploadFailureReason } from './records.ts';
 import { materialKey, type UploadMaterial } from './source-record.ts';
@@ -32,8 +33,7 @@ export interface SendMaterialsOptions {
   readonly sent: ReadonlyMap<string, string>;
   /** What other assistants have among their materials, and is not ours to change. Absent: nobody knows. */
   readonly others: ReadonlySet<string> | undefined;
-  /** The hashes of what uploads from here have put there, by the files' ids. */
-  readonly contents: ReadonlyMap<string, string>;
+  readonly contents: SentContents;
   readonly isStillSignedIn: () => boolean;
   readonly onFileSent: (nodeId: string, hash: string | null | undefined) => void;
   /** Told where each material lies: a folder before it is filled. */

@@ -8,7 +8,7 @@ import type { MyFilesService } from '../../library/contracts.ts';
 import { isSkippedInDrop, MAX_DROP_DEPTH } from '../../library/index.ts';
 import type { MyFileNode } from '../../library/records.ts';
 import { compareCodeUnits } from '../archives/content-hash.ts';
-import type { UploadLink } from './links.ts';
+import type { SentContents, UploadLink } from './links.ts';
 import { createNodeTree, type NodeTree } from './node-tree.ts';
 import type { Amount } from './records.ts';
 import { materialKey, type UploadMaterial } from './source-record.ts';
@@ -54,12 +54,6 @@ export interface SurveySpaces {
   readonly myFiles: Pick<MyFilesService, 'list'>;
 }
 
-export interface EarlierUploads {
-  readonly link: UploadLink | undefined;
-  /** The hashes of what they have put into Team Space, by the files' ids there. */
-  readonly contents: ReadonlyMap<string, string>;
-}
-
 type FoundFile = Omit<SurveyedFile, 'target'>;
 
 const MAX_UPLOAD_FOLDER_FILES = 500;
@@ -69,7 +63,7 @@ const MAX_UPLOAD_FILE_BYTES = 100 * 1024 * 1024;
 export async function surveyMaterials(
   materials: readonly UploadMaterial[],
   spaces: SurveySpaces,
-  { link, contents }: EarlierUploads,
+  { link, contents }: { readonly link: UploadLink | undefined; readonly contents: SentContents },
   log: Log,
 ): Promise<MaterialFacts> {
   const wanted = materials.filter(({ source, purpose }) => source !== 'team-space' && purpose);
@@ -136,7 +130,7 @@ export function amountOf(files: readonly SurveyedFile[]): Amount {
 export function isSent(
   file: SurveyedFile,
   node: MyFileNode | undefined,
-  contents: EarlierUploads['contents'],
+  contents: SentContents,
 ): boolean {
   const hash = hashOf(file);
   if (hash === undefined || node?.kind !== 'file') return false;
