@@ -7,7 +7,14 @@ import type {
 } from '../../../src/skills/upload/records.ts';
 import { create } from './dom.ts';
 import { speak, spoken } from './texts.ts';
-import { failureText, fieldName, listed, planText, stageFailureText } from './upload-texts.ts';
+import {
+  failureText,
+  fieldName,
+  listed,
+  planName,
+  planText,
+  stageFailureText,
+} from './upload-texts.ts';
 
 declare global {
   var ravkAssistantUpload: AssistantUpload | undefined;
@@ -100,7 +107,6 @@ function describeAmount({ fileCount, byteSize }: UploadPlan['totals']): Bilingua
 }
 
 function describe(item: UploadPlanItem): HTMLElement {
-  const name = item.category === 'instruction' ? item.excerpt : item.name;
   const className = item.status === 'ok' ? 'quiet' : 'state';
-  return create('li', {}, name, ' ', spoken('span', planText(item), { className }));
+  return create('li', {}, planName(item), ' ', spoken('span', planText(item), { className }));
 }

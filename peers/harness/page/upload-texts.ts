@@ -7,9 +7,9 @@ import type {
 } from '../../../src/skills/upload/records.ts';
 import { failureText as fileFailureText } from './file-failures.ts';
 
-const UNUSABLE: Bilingual = {
-  zh: '市场不能接受这个技能的文件',
-  en: 'The market cannot take the files of this skill',
+const TOO_LARGE: Bilingual = {
+  zh: '市场里的技能最多 50 个文件，每个 1 MB，一共 5 MB',
+  en: 'The market takes at most 50 files of 1 MB each, and 5 MB in all',
 };
 const NO_TEAM_SPACE: Bilingual = {
   zh: '现在看不到团队空间',
@@ -31,13 +31,22 @@ const PLAN_REASONS: Readonly<Record<UploadPlanItem['reason'], Bilingual>> = {
   'market-modified': { zh: '你改过这个市场技能，改动不会上传', en: 'Your changes to it stay here' },
   'builtin-local-only': { zh: '这个技能不能分享', en: 'This skill cannot be shared' },
   missing: { zh: '找不到', en: 'Not found' },
-  'package-layout': UNUSABLE,
-  'package-too-many-files': UNUSABLE,
-  'package-file-too-large': UNUSABLE,
-  'package-too-large': UNUSABLE,
-  'package-not-text': UNUSABLE,
-  'package-frontmatter': UNUSABLE,
-  'package-unreadable': UNUSABLE,
+  'package-layout': {
+    zh: '市场只接受 SKILL.md，以及 references、scripts 和 assets 里的文件',
+    en: 'The market takes SKILL.md, and what lies in references, scripts and assets',
+  },
+  'package-too-many-files': TOO_LARGE,
+  'package-file-too-large': TOO_LARGE,
+  'package-too-large': TOO_LARGE,
+  'package-not-text': {
+    zh: '市场只接受 UTF-8 编码的文本文件',
+    en: 'The market only takes text files that are saved as UTF-8',
+  },
+  'package-frontmatter': {
+    zh: 'SKILL.md 的开头要有名称，和不超过 300 个字的说明',
+    en: 'Its SKILL.md has to begin with a name, and a description of up to 300 characters',
+  },
+  'package-unreadable': { zh: '这个技能读不出来', en: 'This skill cannot be read' },
 
   'team-space': { zh: '在团队空间', en: 'In Team Space' },
   local: COPIED,
@@ -102,6 +111,20 @@ export function listed(words: Bilingual, parts: readonly Bilingual[]): Bilingual
     zh: words.zh + parts.map(({ zh }) => zh).join('、'),
     en: words.en + parts.map(({ en }) => en).join(', '),
   };
+}
+
+/** With the file that is to blame, if there is one. */
+export function planName(item: UploadPlanItem): string {
+  switch (item.category) {
+    case 'instruction':
+      return item.excerpt;
+    case 'skill':
+      return item.detail ? `${item.name}/${item.detail}` : item.name;
+    case 'material':
+      return item.kind === 'folder' && item.file ? `${item.name}/${item.file}` : item.name;
+    case 'target':
+      return item.name;
+  }
 }
 
 export function planText(item: UploadPlanItem): Bilingual {
