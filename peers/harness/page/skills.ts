@@ -111,10 +111,10 @@ function openMarket(market: Market) {
   const { notice, tell, run } = createNotice();
 
   async function refresh(): Promise<void> {
-    const answers = await run(Promise.all([market.list(), market.installed()]));
+    const answers = await run(Promise.all([listAll(), market.installed()]));
     if (!answers) return;
     const [offered, installed] = answers;
-    if (offered.kind === 'ok') items = offered.value.items;
+    if (offered.kind === 'ok') items = offered.value;
     const records = new Map(
       installed.kind === 'ok' ? installed.value.map((record) => [record.skillId, record]) : [],
     );
@@ -129,6 +129,18 @@ function openMarket(market: Market) {
     ]);
     none.hidden = offered.kind !== 'ok' || items.length > 0;
     if (offered.kind !== 'ok') tell(marketFailureText(offered.kind));
+  }
+
+  /** The market tells them page by page. */
+  async function listAll() {
+    const all: SkillMarketItem[] = [];
+    for (let cursor: string | undefined; ; ) {
+      const page = await market.list({ cursor });
+      if (page.kind !== 'ok') return page;
+      all.push(...page.value.items);
+      cursor = page.value.nextCursor ?? undefined;
+      if (cursor === undefined) return { kind: 'ok', value: all } as const;
+    }
   }
 
   const removal = (skillId: string) => ({ text: TEXTS.remove, act: () => remove(skillId) });
