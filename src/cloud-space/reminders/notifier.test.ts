@@ -31,6 +31,7 @@ function atWork() {
   const shown: { title: string; body: string; click: () => void }[] = [];
   let focus: CloudSpaceFocus = null;
   let reveals = 0;
+  let selfId = 'me';
   const notifier = createCloudSpaceNotifier({
     show(text, click, onSettled) {
       shown.push({ ...text, click });
@@ -38,7 +39,7 @@ function atWork() {
       return true;
     },
     locale: () => 'en',
-    selfId: () => 'me',
+    selfId: () => selfId,
     presence: () => ({ windowFocused: true, focus }),
     reveal: () => {
       reveals += 1;
@@ -52,11 +53,14 @@ function atWork() {
     lookAt(next: CloudSpaceFocus) {
       focus = next;
     },
+    signInAs(id: string) {
+      selfId = id;
+    },
   };
 }
 
 test('the person hears of each new reminder once, and of many in few words', () => {
-  const { notifier, shown, reveals } = atWork();
+  const { notifier, shown, reveals, signInAs } = atWork();
   const old = ['a', 'b'].map((id) => item(id));
   notifier.observe(unread(...old));
   assert.equal(shown.length, 0);
@@ -76,6 +80,11 @@ test('the person hears of each new reminder once, and of many in few words', () 
   assert.equal(reveals(), 1);
   const place = { channelId: 'c1', messageId: 'new 0' };
   assert.deepEqual(notifier.takePendingNavigation(), place);
+  assert.equal(notifier.takePendingNavigation(), null);
+
+  signInAs('somebody else');
+  shown[3]?.click();
+  assert.equal(reveals(), 1);
   assert.equal(notifier.takePendingNavigation(), null);
 });
 

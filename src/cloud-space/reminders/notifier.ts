@@ -94,8 +94,12 @@ export function createCloudSpaceNotifier(options: ReminderNotifierOptions): Remi
   function notify(news: readonly AttentionItem[], skipped: number): void {
     const locale = options.locale();
     const outcomes = createOutcomes(log);
-    const show = (text: NotificationText, navigation: ReminderNavigation | null) =>
-      options.show(text, () => follow(navigation), outcomes.expect());
+    const selfId = options.selfId();
+    const show = (text: NotificationText, navigation: ReminderNavigation | null) => {
+      // It may still stand there when somebody else has signed in.
+      const clicked = () => options.selfId() === selfId && follow(navigation);
+      return options.show(text, clicked, outcomes.expect());
+    };
 
     // The newest is shown last, and so stands on top.
     const notices = news
