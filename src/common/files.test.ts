@@ -6,6 +6,7 @@ import {
   readFileSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { open } from 'node:fs/promises';
@@ -39,6 +40,14 @@ test('a file is read whole within its bound, and nothing else is taken for one',
   assert.equal(await read(at('empty'), 0), '');
   assert.equal(await read(at('nowhere')), 'failed');
   assert.equal(await read(folder), 'not-a-file');
+
+  // Somebody writes into the middle of it between two looks.
+  const { signal } = new AbortController();
+  signal.throwIfAborted = () => writeFileSync(at('five'), 'BYTE', { flag: 'r+' });
+  utimesSync(at('five'), 1, 1);
+  const torn = await readFileBounded(at('five'), { maxBytes: 5, steady: true, signal });
+  assert.deepEqual(torn, { kind: 'changed' });
+  writeFileSync(at('five'), 'bytes');
 
   if (process.platform === 'win32') return;
   symlinkSync(at('five'), at('link'));

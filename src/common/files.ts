@@ -40,7 +40,7 @@ export type FileContent =
   | { readonly kind: 'too-large'; readonly size: number }
   /** A folder, a pipe, or a link that is not to be followed. */
   | { readonly kind: 'not-a-file' }
-  /** It grew or shrank meanwhile. */
+  /** Somebody has written to it meanwhile. */
   | { readonly kind: 'changed' }
   /** With the system's error, or the signal's reason. */
   | { readonly kind: 'failed'; readonly error: unknown };
@@ -55,10 +55,12 @@ export async function readFileBounded(
     readonly maxBytes: number;
     /** A link at the end of the path is followed only then. */
     readonly followLink?: boolean;
+    /** Some programs write into the middle of a file. Then its length tells nothing, but its time does. */
+    readonly steady?: boolean;
     readonly signal?: AbortSignal;
   },
 ): Promise<FileContent> {
-  const { maxBytes, followLink = false, signal } = options;
+  const { maxBytes, followLink = false, steady = false, signal } = options;
   // Not on every system. Without the second, opening a pipe waits until somebody writes to it.
   const { O_RDONLY, O_NOFOLLOW = 0, O_NONBLOCK = 0 } = constants;
   let file: FileHandle | undefined;
@@ -66,7 +68,7 @@ export async function readFileBounded(
     file = await open(path, O_RDONLY | O_NONBLOCK | (followLink ? 0 : O_NOFOLLOW));
     const stats = await file.stat();
     if (!stats.isFile()) return { kind: 'not-a-file' };
-    const { size } = stats;
+    const { size, mtimeMs } = stats;
     if (size > maxBytes) return { kind: 'too-large', size };
     const bytes = Buffer.allocUnsafeSlow(size);
     for (let position = 0; position < size; ) {
@@ -77,8 +79,9 @@ export async function readFileBounded(
       position += bytesRead;
     }
     const { bytesRead: more } = await file.read(Buffer.alloc(1), 0, 1, size);
-    if (more === 0) return { kind: 'read', bytes };
-    return size === maxBytes ? { kind: 'too-large', size: size + 1 } : { kind: 'changed' };
+    if (more > 0 && size === maxBytes) return { kind: 'too-large', size: size + 1 };
+    const isSame = more === 0 && (!steady || (await file.stat()).mtimeMs === mtimeMs);
+    return isSame ? { kind: 'read', bytes } : { kind: 'changed' };
   } catch (error) {
     return errorCode(error) === 'ELOOP' ? { kind: 'not-a-file' } : { kind: 'failed', error };
   } finally {

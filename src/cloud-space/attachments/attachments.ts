@@ -148,7 +148,10 @@ export function createCloudSpaceAttachments(options: AttachmentsOptions): CloudS
 
     async uploadAttachment(channelId, { path, fileName, mimeType }) {
       const alive = aliveFromNow();
-      const content = await readFileBounded(path, { maxBytes: CLOUD_SPACE_MAX_ATTACHMENT_BYTES });
+      const content = await readFileBounded(path, {
+        maxBytes: CLOUD_SPACE_MAX_ATTACHMENT_BYTES,
+        steady: true,
+      });
       if (content.kind === 'too-large') return { kind: 'too-large' };
       if (content.kind !== 'read') return { kind: 'failed' };
       const body = new FormData();
