@@ -129,8 +129,13 @@ export function createSessionTabs(options: SessionTabsOptions): SessionTabs {
     }
   }
 
-  chrome.tabs.onUpdated.addListener((tabId, { groupId }, { url = '' }) => {
-    if (groupId !== undefined) void change(async () => regrouped(tabId, groupId, url));
+  chrome.tabs.onUpdated.addListener((tabId, changed) => {
+    if (changed.groupId === undefined) return;
+    void change(async () => {
+      // A group that moves to another window leaves its tabs for a moment.
+      const { groupId, url = '' } = await chrome.tabs.get(tabId);
+      regrouped(tabId, groupId, url);
+    }).catch(() => {});
   });
   chrome.tabs.onRemoved.addListener((tabId) => {
     tell('tabs.removed', { tabId });

@@ -100,6 +100,16 @@ test('the extension does in the person’s Chrome what the app asks for', async 
     await link.request('tabs.refuse', { ...session, tabId: brought, code: 'tab-limit', limit: 4 });
     assert.equal((await list()).length, 1);
     assert.equal(events.includes('tabs.ungrouped'), false);
+    // They move the whole group to a window of its own, where all is as before.
+    const tabId = await open();
+    await settings.evaluate(`(async () => {
+      const [{ id }] = await chrome.tabGroups.query({ title: 'Buy tea' });
+      const { id: windowId } = await chrome.windows.create({});
+      await chrome.tabGroups.move(id, { windowId, index: -1 });
+    })()`);
+    assert.equal((await list()).length, 2);
+    assert.equal(events.includes('tabs.ungrouped'), false);
+    await link.request('tabs.close', { tabId });
   });
 
   await t.test('what the person forbids on a site is refused, whatever the app says', async () => {
