@@ -126,6 +126,17 @@ test('names that would be one in Team Space stay two', async (t) => {
   );
 });
 
+test('a file that cannot be read right now leaves the plan to the others', async (t) => {
+  const { state, plan } = start(t);
+  // Not even by root.
+  const unreadable = { ...MATERIAL, kind: 'file', ref: '/proc/self/mem' };
+  state.assistant = { ...state.assistant, materials: [...state.assistant.materials, unreadable] };
+  assert.deepEqual(
+    (await plan()).plan.items.map(({ reason }) => reason),
+    ['create', 'local', 'local'],
+  );
+});
+
 test('what colleagues would never see is not sent', async (t) => {
   const { state, plan } = start(t);
   const target = async (changes: object) => {

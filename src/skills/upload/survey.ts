@@ -59,7 +59,6 @@ type FoundFile = Omit<SurveyedFile, 'target'>;
 const MAX_UPLOAD_FOLDER_FILES = 500;
 const MAX_UPLOAD_FILE_BYTES = 100 * 1024 * 1024;
 
-/** Rejects when a local file cannot be read. */
 export async function surveyMaterials(
   materials: readonly UploadMaterial[],
   spaces: SurveySpaces,
@@ -137,15 +136,17 @@ export function isSent(
   return hash === node.sha256 || hash === contents.get(node.id);
 }
 
-/** Of its content; nothing for a file that is too large to be sent. */
+/** Of its content; nothing for a file that is too large to be sent, or cannot be read. */
 export function hashOf({ origin }: SurveyedFile): string | undefined {
   return origin.kind === 'local' ? origin.sha256 : (origin.node.sha256 ?? undefined);
 }
 
+/** One that another program holds stays without: the upload names it when it still cannot be read. */
 async function withHash(file: SurveyedFile): Promise<SurveyedFile> {
   const { origin } = file;
   if (origin.kind !== 'local') return file;
-  return { ...file, origin: { ...origin, sha256: await sha256OfFile(origin.path) } };
+  const sha256 = await sha256OfFile(origin.path).catch(() => undefined);
+  return { ...file, origin: { ...origin, sha256 } };
 }
 
 function revisionOf(files: readonly SurveyedFile[]): string {
