@@ -32,14 +32,14 @@ export async function copyMaterials(
   let done = 0;
   tell('materials', done, total);
   if (toSend.length > 0) {
-    const contents = new Map(await links.contents(slug));
+    const contents = new Map<string, string>();
     const failure = await sendMaterials(toSend, {
       spaces: options.materials,
       assistantName: record.name,
       sent: await links.materials(slug, assistantId),
       others: await othersMaterials(options, run),
+      contents: await links.contents(slug),
       isStillSignedIn,
-      contents,
       onFileSent(nodeId, hash) {
         if (hash) contents.set(nodeId, hash);
         tell('materials', ++done, total);

@@ -37,7 +37,7 @@ export interface MaterialFacts {
   readonly surveys: ReadonlyMap<string, MaterialSurvey>;
   /** Absent when nobody can tell what is there now. */
   readonly teamSpace?: TeamSpaceFacts;
-  /** What is not there yet. */
+  /** What an upload would send. */
   readonly pending: ReadonlyMap<string, Amount>;
   /** Changes with what a material holds. */
   readonly revisions: ReadonlyMap<string, string>;
