@@ -30,6 +30,8 @@ export interface PageDriverOptions {
 const PROTOCOL_VERSION = '1.3';
 const LATELY_MS = 2000;
 const FRAMES_MS = 5000;
+/** Shorter than the app waits for the page. What is there by then can be read. */
+const WAKE_MS = 10_000;
 const LEAVING = 'the tab is on its way to another page; try again.';
 const FRAME_SILENT = 'a frame on the page does not respond, so nothing more was typed; try again.';
 
@@ -54,6 +56,7 @@ export function createPageDriver({ tell, settings }: PageDriverOptions): PageDri
     async attach({ tabId }) {
       // One of before this worker slept would be in the way. Nobody else's can be taken off like this.
       await detach({ tabId }).catch(() => {});
+      await wake(tabId);
       await chrome.debugger.attach({ tabId }, PROTOCOL_VERSION);
     },
     detach,
@@ -91,6 +94,29 @@ export function createPageDriver({ tell, settings }: PageDriverOptions): PageDri
     },
     actedLately: () => performance.now() - actedAt < LATELY_MS,
   });
+}
+
+/** Chrome puts tabs to sleep that nobody looks at, and after its start. Such a page answers nothing. */
+async function wake(tabId: number): Promise<void> {
+  const { discarded, windowId } = await chrome.tabs.get(tabId);
+  if (!discarded) return;
+  // It has no size, and takes no clicks, before it has been in front: a moment is enough.
+  const [front] = await chrome.tabs.query({ active: true, windowId });
+  await chrome.tabs.update(tabId, { active: true });
+  if (front?.id !== undefined) await chrome.tabs.update(front.id, { active: true });
+  const loaded = new Promise<void>((done) => {
+    const hear = (id: number, { status }: { readonly status?: string }) => {
+      if (id === tabId && status === 'complete') finish();
+    };
+    const finish = () => {
+      chrome.tabs.onUpdated.removeListener(hear);
+      done();
+    };
+    chrome.tabs.onUpdated.addListener(hear);
+    setTimeout(finish, WAKE_MS);
+  });
+  await chrome.tabs.reload(tabId);
+  await loaded;
 }
 
 /** While the agent is there, its pages print nothing and open no windows. Their person's do. */

@@ -141,6 +141,16 @@ export function createSessionTabs(options: SessionTabsOptions): SessionTabs {
     tell('tabs.removed', { tabId });
     void change(async () => leave(tabId));
   });
+  // One that Chrome has put to sleep goes on under another id.
+  chrome.tabs.onReplaced.addListener((tabId, before) => {
+    void change(async () => {
+      const owner = owners.get(before);
+      if (owner === undefined) return;
+      owners.set(tabId, owner);
+      if (opened.has(before)) opened.add(tabId);
+      leave(before);
+    });
+  });
   chrome.tabs.onCreated.addListener((created) => {
     const isAgentAtWork = agentActedLately();
     void change(async () => {

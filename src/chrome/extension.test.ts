@@ -112,6 +112,14 @@ test('the extension does in the person’s Chrome what the app asks for', async 
     await link.request('tabs.close', { tabId });
   });
 
+  await t.test('a page that Chrome has put to sleep wakes for the agent', async () => {
+    const discard = `chrome.tabs.discard(${await open()})`;
+    const { id } = Object(await chrome.at('permissions.html').evaluate(discard));
+    await link.request('debugger.attach', { tabId: id });
+    assert.ok(Number(await drive(link, id).see('innerWidth')) > 0);
+    await link.request('tabs.close', { tabId: id });
+  });
+
   await t.test('what the person forbids on a site is refused, whatever the app says', async () => {
     const [tab] = await list();
     assert.ok(tab);
