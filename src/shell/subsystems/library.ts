@@ -58,7 +58,9 @@ export function startLibrary(house: House): Library {
     },
     async pickSaveLocation(name) {
       const owner = window.current;
-      const fileName = fittingName(name.replaceAll(/[\\/\p{Cc}]/gu, '_'));
+      // Colleagues with another system may have used what the dialog of Windows refuses.
+      const refused = platform.realSystem === 'win32' ? /[\\/\p{Cc}<>:"|?*]/gu : /[\\/\p{Cc}]/gu;
+      const fileName = fittingName(name.replaceAll(refused, '_'));
       const suggestion = join(application.path('downloads'), fileName);
       const title = downloadTitle[house.locale()];
       return owner && dialogs.pickSavePath({ title, suggestion }, owner);
