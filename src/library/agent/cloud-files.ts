@@ -67,7 +67,7 @@ export function createCloudFiles(options: CloudFilesOptions) {
     { bytes, sha256 }: Content,
     request: AgentRequest,
   ): Promise<Omit<SavedFile, 'reused'>> {
-    await service.acceptFile(value);
+    service.acceptFile(value);
     request.checkCurrent();
     const copiesRefreshed = await refreshCopies();
     request.checkCurrent();

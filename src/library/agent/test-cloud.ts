@@ -54,7 +54,7 @@ export function startAgent(t: TestContext) {
                 usage: { usedBytes: 0, quotaBytes: 0, maxFileBytes: 0 },
               },
             },
-      async acceptFile() {},
+      acceptFile() {},
     },
     cache: {
       async ensure({ id, byteSize: size }) {

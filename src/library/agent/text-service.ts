@@ -64,7 +64,7 @@ export function createMyFilesTextService(options: {
     }
     if (!call.isCurrent()) return { kind: 'signed-out' };
     if (result.kind === 'uploaded') {
-      await service.acceptFile(result.node);
+      service.acceptFile(result.node);
       return { kind: 'ok', value: result.node };
     }
     // The server has this very content already, maybe in another file.
