@@ -43,6 +43,27 @@ test('people work with their team in its channels', async (t) => {
     await eventually(() => team.unreadOf('mei').size === 0);
   });
 
+  await t.test('and nothing that is meant for one channel goes to another', async () => {
+    const written = () => person.evaluate(`document.querySelector('[name=message]').value`);
+    await person.clicks('写给团队');
+    await person.types('For launch alone');
+    appServer.play('unavailable');
+    await person.evaluate(`{
+      document.querySelector('[name=message]').form.requestSubmit();
+      const buttons = [...document.querySelectorAll('.channels button')];
+      buttons.find(({ textContent }) => textContent === '# lunch').click();
+    }`);
+    await person.sees('没有成功，请稍后再试。');
+    appServer.play('unavailable', 0);
+    assert.equal(await written(), '');
+    await person.clicks('# launch');
+    assert.equal(await written(), 'For launch alone');
+    await person.clicks('写给团队');
+    await person.presses('Enter');
+    await eventually(() => team.messages.at(-1)?.text === 'For launch alone');
+    assert.equal(team.messages.at(-1)?.channelId, 'c1');
+  });
+
   await t.test('hear of what is new, each once, and a click leads them there', async () => {
     await person.clicks('新对话');
     await ask('deactivate()');
@@ -65,8 +86,8 @@ test('people work with their team in its channels', async (t) => {
 
   await t.test('and are told of nothing twice', async () => {
     await ask("setFocus({ channelId: 'c1' })");
-    const path = '/channels/c1/messages';
-    const before = asked(path);
+    const [path, elsewhere] = ['/channels/c1/messages', '/channels/c2/messages'] as const;
+    const [before, beforeElsewhere] = [asked(path), asked(elsewhere)];
     appServer.play('messages-late', 1);
     const notice = (channelId: string) => team.notices.send('channel.messages', { channelId });
     notice('c1');
@@ -86,7 +107,7 @@ test('people work with their team in its channels', async (t) => {
     }
     await eventually(() => asked('/attention') > attention);
     await eventually(() => asked(path) === before + 2);
-    assert.equal(asked('/channels/c2/messages'), 0);
+    assert.equal(asked(elsewhere), beforeElsewhere);
   });
 
   await t.test('see no reminder again that they have read', async () => {

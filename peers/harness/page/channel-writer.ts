@@ -10,12 +10,17 @@ import { spoken, translate } from './texts.ts';
 
 const REMOVE: Bilingual = { zh: '移除', en: 'Remove' };
 
-interface Message {
-  readonly channelId: string;
-  readonly parentId?: string;
+interface Draft {
   readonly text: string;
   readonly files: readonly CloudSpaceAttachment[];
 }
+
+interface Message extends Draft {
+  readonly channelId: string;
+  readonly parentId?: string;
+}
+
+const EMPTY: Draft = { text: '', files: [] };
 
 /** The line in which a person writes to the open channel, or thread, and adds files. */
 export function createChannelWriter(
@@ -26,7 +31,7 @@ export function createChannelWriter(
       | undefined;
     readonly written: () => void;
   },
-): HTMLElement {
+) {
   const { place, written } = options;
   /** Stays until the next try, whatever others write meanwhile. */
   const { notice, tell } = createNotice();
@@ -35,33 +40,56 @@ export function createChannelWriter(
   const attach = spoken('button', 'attach', { type: 'button', className: 'plain' });
   const send = spoken('button', 'send');
   const rows = createRows();
-  const form = create('form', { className: 'writer' }, notice, rows.element, words, attach, send);
-  translate(form);
-  /** They belong to the channel for which they were uploaded. */
-  let files: readonly CloudSpaceAttachment[] = [];
-  let channelOfFiles: string | undefined;
+  const element = create(
+    'form',
+    { className: 'writer' },
+    notice,
+    rows.element,
+    words,
+    attach,
+    send,
+  );
+  translate(element);
+  /** By channel: what is meant for one never goes to another. */
+  const drafts = new Map<string, Draft>();
+  let here = '';
 
-  function keep(next: readonly CloudSpaceAttachment[]): void {
-    files = next;
+  function draftOf(channelId: string): Draft {
+    const draft = drafts.get(channelId) ?? EMPTY;
+    return channelId === here ? { ...draft, text: words.value } : draft;
+  }
+
+  function keep(channelId: string, draft: Draft): void {
+    drafts.set(channelId, draft);
+    if (channelId === here) show(draft);
+  }
+
+  function show({ text, files }: Draft): void {
+    if (words.value !== text) words.value = text;
+    const channelId = here;
+    const remove = (id: string) => {
+      const draft = draftOf(channelId);
+      keep(channelId, { ...draft, files: draft.files.filter((file) => file.id !== id) });
+    };
     rows.show(
-      files.map((file) => ({
-        id: file.id,
-        title: file.fileName,
-        about: sizeOf(file.size),
-        acts: [{ text: REMOVE, act: () => keep(files.filter(({ id }) => id !== file.id)) }],
+      files.map(({ id, fileName, size }) => ({
+        id,
+        title: fileName,
+        about: sizeOf(size),
+        acts: [{ text: REMOVE, act: () => remove(id) }],
       })),
     );
   }
 
   attach.onclick = onceAtATime(async () => {
-    const channelId = place()?.channelId;
-    if (channelId === undefined) return;
+    const channelId = here;
+    if (channelId === '') return;
     tell();
-    if (channelId !== channelOfFiles) keep([]);
-    channelOfFiles = channelId;
     for (const { token } of await space.pickAttachments()) {
       const answer = await space.uploadAttachment(channelId, token);
-      if (answer.kind === 'ok') keep([...files, answer.value]);
+      const draft = draftOf(channelId);
+      if (answer.kind === 'ok')
+        keep(channelId, { ...draft, files: [...draft.files, answer.value] });
       else tell(failureText(answer.kind));
     }
   });
@@ -78,11 +106,13 @@ export function createChannelWriter(
         .send({ ...rest, attachmentIds })
         .catch(() => ({ kind: 'failed' }) as const);
       if (answer.kind !== 'ok') {
-        const back = leaving.splice(0);
-        const texts = [...back.map(({ text }) => text), words.value];
-        words.value = texts.filter((text) => text !== '').join(' ');
-        const here = back.filter(({ channelId }) => channelId === channelOfFiles);
-        keep([...here.flatMap((one) => one.files), ...files]);
+        for (const { channelId, text, files } of leaving.splice(0).toReversed()) {
+          const since = draftOf(channelId);
+          keep(channelId, {
+            text: [text, since.text].filter((words) => words !== '').join(' '),
+            files: [...files, ...since.files],
+          });
+        }
         tell(failureText(answer.kind));
         return;
       }
@@ -91,20 +121,31 @@ export function createChannelWriter(
     }
   }
 
-  form.onsubmit = (event) => {
+  element.onsubmit = (event) => {
     event.preventDefault();
-    const here = place();
-    if (!here) return;
-    const { channelId, rootId } = here;
+    const { channelId, rootId } = place() ?? {};
+    if (channelId === undefined) return;
+    const { files } = draftOf(channelId);
     const text = words.value.trim();
-    const attached = channelId === channelOfFiles ? files : [];
-    if (text === '' && attached.length === 0) return;
+    if (text === '' && files.length === 0) return;
     const parent = rootId === undefined ? {} : { parentId: rootId };
     tell();
-    words.value = '';
-    keep([]);
-    leaving.push({ channelId, text, files: attached, ...parent });
+    keep(channelId, EMPTY);
+    leaving.push({ channelId, text, files, ...parent });
     if (leaving.length === 1) void sendAll();
   };
-  return form;
+
+  return {
+    element,
+    /** The person is in another place now. */
+    moved(): void {
+      const next = place()?.channelId ?? '';
+      if (next === here) return;
+      drafts.set(here, draftOf(here));
+      // What was written before there were any channels is for the first.
+      const draft = draftOf(here === '' ? here : next);
+      here = next;
+      show(draft);
+    },
+  };
 }

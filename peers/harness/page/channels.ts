@@ -103,6 +103,7 @@ function openChannels(space: CloudSpace): readonly Node[] {
     back.hidden = isNow(next);
     messages.element.classList.toggle('thread', next.rootId !== undefined);
     messages.show([]);
+    writer.moved();
     drawList();
     focus();
     await read();
@@ -211,8 +212,8 @@ function openChannels(space: CloudSpace): readonly Node[] {
   void space.activate();
   void refresh().then(takePlace);
   // Wherever the person has scrolled to, they see what came of their words.
-  writer.prepend(notice);
-  return [list.element, back, messages.element, writer];
+  writer.element.prepend(notice);
+  return [list.element, back, messages.element, writer.element];
 }
 
 /** Whether new messages appear there. */
