@@ -183,6 +183,8 @@ export function createOverlay(tell: (message: PageMessage) => void): Overlay {
       if (pause) show(pause, state === 'running' || state === 'awaiting-confirm');
       if (stop) show(stop, state !== 'idle' && state !== 'refused');
       showQuestion(state === 'awaiting-confirm' ? session?.confirm : undefined, locale);
+      // What has long been there is new to the person, too.
+      if (latest.comesForward) stateSince = cardSince = performance.now();
       for (const each of root.querySelectorAll<HTMLElement>('[data-text]')) {
         const text = Object(PAGE_TEXTS)[each.dataset.text ?? ''][locale];
         if (each === reveal) each.title = text;

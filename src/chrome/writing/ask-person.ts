@@ -32,12 +32,27 @@ export function createAskPerson(options: {
   readonly operations: Pick<ChromeOperations, 'setConfirm' | 'snapshot' | 'onChange'>;
 }): AskPerson {
   const { host, broker, operations } = options;
+  /** The open questions. The first has been brought before the person. */
+  const asking: WriteInChrome[] = [];
 
   return async function ask(write, step, question) {
+    asking.push(write);
+    try {
+      // Whoever is about to answer one question would answer the next one that takes its place.
+      if (asking[0] === write) await host.focusTab(write.tab, write.signal);
+      return await askAt(write, step, question);
+    } finally {
+      const wasInFront = asking[0] === write;
+      asking.splice(asking.indexOf(write), 1);
+      const [next] = asking;
+      if (wasInFront && next) host.focusTab(next.tab, next.signal).catch(() => {});
+    }
+  };
+
+  async function askAt(...[write, step, question]: Parameters<AskPerson>) {
     const { tab, signal } = write;
     const { sessionId } = question;
     const { input } = step;
-    await host.focusTab(tab, signal);
     const rect = await rectFor(write, step);
     const asked = { ...question, tabId: tab.tabId, ...(input !== undefined && { input }) };
     const show = ({ sessionId: _, tabId: __, ...shown }: ChromeConfirmRequest) =>
@@ -60,7 +75,7 @@ export function createAskPerson(options: {
     if (answer === 'deny') throw denied(via);
     if (answer === 'expired') throw notConfirmed();
     return answer;
-  };
+  }
 
   /** Without one, the question stands beside the bar. */
   async function rectFor(

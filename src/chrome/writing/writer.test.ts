@@ -15,6 +15,7 @@ import type { ChromeCaller } from '../caller.ts';
 import { ChromeConfirmBroker } from '../session/confirm-broker.ts';
 import { ChromeOperations } from '../session/operations.ts';
 import type { ChromeTab, ChromeTabHost } from '../tabs/chrome-tab.ts';
+import { createAskPerson } from './ask-person.ts';
 import { workspaceUploadFiles } from './file-upload.ts';
 import { coordinateArg, parseClickModifiers, parseKeySequence } from './input-arguments.ts';
 import { createChromeWriter } from './writer.ts';
@@ -104,6 +105,50 @@ test('on a site that nobody has judged, nothing happens before the person’s wo
   const again = assert.rejects(click(), { code: 'user-denied' });
   await answers('deny');
   await again;
+});
+
+test('a question takes the place of none that the person may be about to answer', async () => {
+  const brought: number[] = [];
+  const broker = new ChromeConfirmBroker({ locale: () => 'en', log() {} });
+  const host = { focusTab: async ({ tabId }: ChromeTab) => void brought.push(tabId) };
+  const ask = createAskPerson({
+    host: host as unknown as ChromeTabHost,
+    broker,
+    operations: new ChromeOperations({
+      theme: () => 'light',
+      locale: () => 'en',
+      reveal() {},
+      log() {},
+    }),
+  });
+  const { signal } = new AbortController();
+  const consent = { clearedHost: undefined, declared: false, impact: undefined };
+  const asks = (tabId: number) => {
+    const sessionId = String(tabId);
+    const tab = { tabId, sessionId } as unknown as ChromeTab;
+    const question = {
+      id: sessionId,
+      sessionId,
+      kind: 'site',
+      action: 'click',
+      host: 'shop.test',
+      target: { role: 'button', name: 'Add' },
+      reasons: [],
+      answers: ['allow-once', 'deny'],
+    } as const;
+    const write = { tab, caller: { sessionId, automation: false }, consent, signal };
+    return ask(write, { action: 'click' }, question);
+  };
+  const first = asks(1);
+  const second = asks(2);
+  // The app shows both.
+  await eventually(() => broker.state().pending.length === 2);
+  assert.deepEqual(brought, [1]);
+  broker.answer('1', 'allow-once', 'chrome');
+  await first;
+  assert.deepEqual(brought, [1, 2]);
+  broker.answer('2', 'allow-once', 'chrome');
+  await second;
 });
 
 test('what is done is what the person agreed to, or nothing', async () => {
