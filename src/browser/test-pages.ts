@@ -114,7 +114,7 @@ function createHost(devTools: DevTools): GuestHost {
     settleMs: SETTLE_MS,
     async command(_tab, method, parameters, signal) {
       signal.throwIfAborted();
-      return Object(await devTools.send(method, withoutNulls(parameters)));
+      return Object(await devTools.send(method, withoutNulls(parameters), signal));
     },
     pageInfo,
     assertRendering() {},
@@ -124,7 +124,7 @@ function createHost(devTools: DevTools): GuestHost {
       return { ...pageInfo(tab), ...(tab.blocked && { note: tab.blocked }) };
     },
     pause: (milliseconds, signal) => sleep(milliseconds, undefined, { signal }),
-    within: (call) => call(),
+    within: (call, signal) => call(signal),
     highRiskRequest: async () => undefined,
   };
 }

@@ -464,9 +464,12 @@ export interface Guest {
   focus(): void;
   close(): void;
 
-  /** As if typed, in the place of what is selected. The person keeps the keyboard. */
-  insertText(text: string): Promise<void>;
-  press(key: KeyPress): Promise<void>;
+  /**
+   * As if typed, in the place of what is selected. The person keeps the keyboard, and is waited for while
+   * they type, so `lastLook` is called right before it goes: when that rejects, nothing is typed.
+   */
+  insertText(text: string, lastLook?: () => Promise<void>): Promise<void>;
+  press(key: KeyPress, lastLook?: () => Promise<void>): Promise<void>;
   /**
    * While the program works with it, copying and pasting there leave the person's clipboard alone: the
    * program pastes what it has copied itself.
@@ -517,8 +520,11 @@ export interface CaptureOptions {
 
 /** A line of its own to the page's developer tools. While it is open the page believes it has the focus. */
 export interface DevTools {
-  /** Input takes its turn in the window, and leaves the person the keyboard. */
-  send(method: string, parameters?: object): Promise<unknown>;
+  /**
+   * Input takes its turn in the window, and leaves the person the keyboard. Nothing is sent any more when
+   * the signal fires before that.
+   */
+  send(method: string, parameters?: object, signal?: AbortSignal): Promise<unknown>;
   onEvent(listener: (method: string, parameters: unknown) => void): Unsubscribe;
   /** With the page, by the browser, or by `close`. */
   onClosed(listener: () => void): Unsubscribe;

@@ -116,6 +116,17 @@ test('text never reaches another field than the one that was meant', async () =>
   await page.evaluate('box.close(); secret.focus()');
   await page.tab.guest.insertText('mine');
   assert.equal(await page.evaluate('secret.value'), 'mine');
+
+  // A person is waited for, who types elsewhere, and the page moves on meanwhile.
+  const waiting: typeof guest = {
+    ...guest,
+    insertText: (text, lastLook) =>
+      page.show('<input id=next autofocus>').then(() => guest.insertText(text, lastLook)),
+  };
+  const left = Object.create(page.tab, { guest: { value: waiting } });
+  const typed = AGENT_INPUT_ACTIONS.type?.(page.host, left, { ...values, text: 'y' }, signal);
+  await assert.rejects(Promise.resolve(typed), { code: 'stale-ref' });
+  assert.equal(await page.evaluate('next.value'), '');
 });
 
 test('a key goes where the focus is, unless a secret is there', async () => {
@@ -244,13 +255,14 @@ test('a page that moves on while the mouse is pressed gets no click elsewhere', 
   const page = await pages.open(`<style>button { display: block; height: 30px }</style>
     <div id=list><button id=first>delete 1</button><button id=second>delete 2</button></div>
     <script>got = []; list.onclick = list.onmousedown = ({ type, target }) => got.push(type + target.id)</script>`);
-  const clickWhile = async (moment: string) => {
+  const addButton = () => page.evaluate('list.prepend(document.createElement("button"))');
+  const clickWhile = async (moment: string, change: () => Promise<unknown> = addButton) => {
     const { command } = page.host;
     const host: typeof page.host = {
       ...page.host,
       async command(tab, method, parameters, signal) {
         const isNow = Object(parameters).type === moment;
-        if (isNow) await page.evaluate('list.prepend(document.createElement("button"))');
+        if (isNow) await change();
         return command(tab, method, parameters, signal);
       },
     };
@@ -262,6 +274,13 @@ test('a page that moves on while the mouse is pressed gets no click elsewhere', 
   const missed = { code: 'not-interactable', message: /moved away/ };
   await assert.rejects(clickWhile('mousePressed'), missed);
   assert.deepEqual(await page.evaluate('got'), []);
+
+  // So it is on the next page.
+  const next = `<button style="position: fixed; inset: 0" onclick="got = 1">pay</button>
+    <script>got = 0</script>`;
+  const moveOn = () => page.show(next);
+  await assert.rejects(clickWhile('mousePressed', moveOn), { code: 'stale-ref' });
+  assert.equal(await page.evaluate('got'), 0);
 });
 
 test('a page cannot tell the agent something else than the browser knows', async () => {

@@ -22,6 +22,11 @@ const AIM_CLICK = pageFunction(new URL('page/aim-click.ts', import.meta.url));
 const BUTTONS = { left: 1, right: 2, middle: 4 } as const;
 /** A dialog that has just been closed may still fade away. */
 const FADING_MS = 300;
+/**
+ * Where a button comes up that has gone down on something else, as in another site's frame or on the next
+ * page: that is no click.
+ */
+const ASIDE = { x: -1, y: -1 };
 
 export const click: GuestAction = async (host, tab, values, signal, judged) => {
   checkHost(tab, values);
@@ -57,14 +62,15 @@ export async function clickElement(
 
   async function press(aim: string | undefined): Promise<void> {
     let point: object = wanted;
-    const find = async () => {
-      const call = functionCall('function (point) { return this.find(point); }', [point]);
+    async function ask(question: 'find' | 'arrived', value: unknown): Promise<unknown> {
+      const call = functionCall(`function (value) { return this.${question}(value); }`, [value]);
       const parameters = { objectId: aim, ...call };
       const method = 'Runtime.callFunctionOn';
       const { result } = await nodeCommand(host, tab, ref, method, parameters, signal);
       return Object(result).value;
-    };
+    }
     const takeAim = async () => {
+      const find = () => ask('find', point);
       const found = (await find()) ?? (await wait(FADING_MS, signal).then(find));
       if (!isRecord(found)) {
         throw notInteractable(
@@ -73,16 +79,23 @@ export async function clickElement(
       }
       point = found;
     };
-    const send = (type: string, more: object = {}) =>
-      host.command(tab, 'Input.dispatchMouseEvent', { type, ...point, modifiers, ...more }, never);
+    const send = (type: string, more: object, wanted = signal) =>
+      host.command(tab, 'Input.dispatchMouseEvent', { type, ...point, modifiers, ...more }, wanted);
 
     await takeAim();
-    await send('mouseMoved');
+    await send('mouseMoved', {});
     // What opens under the mouse may lie over the element.
     await takeAim();
     for (let clickCount = 1; clickCount <= count; clickCount += 1) {
-      await send('mousePressed', { button, buttons: BUTTONS[button], clickCount });
-      await send('mouseReleased', { button, buttons: 0, clickCount });
+      let arrived = false;
+      try {
+        await send('mousePressed', { button, buttons: BUTTONS[button], clickCount });
+        arrived = (await ask('arrived', clickCount)) === true;
+      } finally {
+        const release = { button, buttons: 0, clickCount, ...(!arrived && ASIDE) };
+        await send('mouseReleased', release, never);
+      }
+      if (!arrived) break;
     }
   }
 

@@ -28,8 +28,11 @@ export interface GuestHost extends PageHost {
   afterInput(tab: GuestTab, signal: AbortSignal): Promise<PageInfo & { readonly note?: string }>;
   /** Rejects with the signal's reason when that fires. */
   pause(milliseconds: number, signal: AbortSignal): Promise<void>;
-  /** Bounds a call to the guest. */
-  within<Result>(call: () => Promise<Result>, signal: AbortSignal): Promise<Result>;
+  /** Bounds a call to the guest. Its own signal fires when the time is up, too. */
+  within<Result>(
+    call: (limited: AbortSignal) => Promise<Result>,
+    signal: AbortSignal,
+  ): Promise<Result>;
   /** What the person must be asked before the write is done, if anything. */
   highRiskRequest(
     tab: GuestTab,

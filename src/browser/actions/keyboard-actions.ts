@@ -7,7 +7,7 @@ import type { ActionArguments } from './host.ts';
 import { parseAgentKey } from './keys.ts';
 import { pageFunction } from './page-function.ts';
 import { badRequest, notInteractable } from './refusals.ts';
-import { sendTo } from './reserved-input.ts';
+import { type LastLook, sendTo } from './reserved-input.ts';
 import { clip } from './text.ts';
 import { elementToWrite, focusedElement, inspectElementOf, secretField } from './write-target.ts';
 import { checkHost } from './writes.ts';
@@ -62,9 +62,8 @@ export const type: GuestAction = async (host, tab, values, signal, judged) => {
     // An editor that keeps a text of its own learns of a key, not of what a script does to the page.
     await press(host, tab, element, DELETE, signal);
   } else if (started === 'ready') {
-    const insert = () => tab.guest.insertText(text);
-    const send = () => sendTo(host, tab, element, undefined, insert, signal);
-    await host.within(send, signal);
+    const insert = (lastLook: LastLook) => tab.guest.insertText(text, lastLook);
+    await host.within((limited) => sendTo(host, tab, element, undefined, insert, limited), signal);
   }
   tab.blocked = undefined;
   if (submits) await press(host, tab, element, ENTER, signal);
@@ -106,9 +105,12 @@ function press(
   key: KeyPress,
   signal: AbortSignal,
 ): Promise<void> {
-  const send = () => tab.guest.press(key);
+  const send = (lastLook: LastLook) => tab.guest.press(key, lastLook);
   return host.within(
-    () => (element ? sendTo(host, tab, element, key.key, send, signal) : send()),
+    (limited) =>
+      element
+        ? sendTo(host, tab, element, key.key, send, limited)
+        : send(async () => limited.throwIfAborted()),
     signal,
   );
 }

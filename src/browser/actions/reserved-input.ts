@@ -38,6 +38,12 @@ export async function reserve(
 }
 
 /**
+ * Rejects when the element would not get the input any more. To be called right before that goes, since
+ * nobody hears of what is typed into another site's frame, or on the next page.
+ */
+export type LastLook = () => Promise<void>;
+
+/**
  * Sends the key, or a text when there is none, which this element may get and no other. Settles when the
  * input has been sent: a cancelled request cannot take it back.
  */
@@ -46,12 +52,21 @@ export async function sendTo(
   tab: PageTab,
   element: ResolvedElement,
   key: string | undefined,
-  send: () => Promise<void>,
+  send: (lastLook: LastLook) => Promise<void>,
   signal: AbortSignal,
 ): Promise<void> {
-  if (await reserve(host, tab, element, RESERVE_INPUT, key, send, signal)) return;
+  const { ref } = element;
   const lost = key === undefined ? 'the text was not typed' : 'the key was not pressed';
-  throw notInteractable(
-    `the page moved the focus away from element ${element.ref}, so ${lost}. Call browser_snapshot to see what the page shows now.`,
-  );
+  const moved = () =>
+    notInteractable(
+      `the page moved the focus away from element ${ref}, so ${lost}. Call browser_snapshot to see what the page shows now.`,
+    );
+  const sendHere = (reservation: string | undefined) =>
+    send(async () => {
+      const ask = functionCall('function () { return this.hasFocus(); }', []);
+      const call = { objectId: reservation, ...ask };
+      const { result } = await nodeCommand(host, tab, ref, 'Runtime.callFunctionOn', call, signal);
+      if (Object(result).value !== true) throw moved();
+    });
+  if (!(await reserve(host, tab, element, RESERVE_INPUT, key, sendHere, signal))) throw moved();
 }

@@ -35,7 +35,10 @@ export function createTabHost(options: TabHostOptions): AgentTabHost {
   const exceeded = () =>
     new AgentBrowserError('timeout', 'the page did not respond in time; try again.');
 
-  function within<Result>(call: () => Promise<Result>, signal: AbortSignal): Promise<Result> {
+  function within<Result>(
+    call: (limited: AbortSignal) => Promise<Result>,
+    signal: AbortSignal,
+  ): Promise<Result> {
     return withLimit({ milliseconds: commandTimeoutMs, exceeded, signal }, call);
   }
 
@@ -87,9 +90,9 @@ export function createTabHost(options: TabHostOptions): AgentTabHost {
     async command(tab: AgentTab, method, parameters, signal) {
       if (isGone(tab)) throw pageLost();
       const { cdp, target } = tab;
-      const send = async () => {
-        if (!cdp.isAttached(target)) await attach(tab, signal);
-        return cdp.send(target, method, parameters, signal);
+      const send = async (limited: AbortSignal) => {
+        if (!cdp.isAttached(target)) await attach(tab, limited);
+        return cdp.send(target, method, parameters, limited);
       };
       return within(send, signal);
     },

@@ -40,7 +40,7 @@ export function createWebviewCdpTransport(guest: Guest): CdpTransport {
     async send(id, method, parameters, signal) {
       check(id, signal);
       if (!devTools) throw new Error('the page is not attached');
-      return Object(await devTools.send(method, parameters));
+      return Object(await devTools.send(method, parameters, signal));
     },
     subscribe: events.subscribe,
   });

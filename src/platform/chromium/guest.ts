@@ -3,6 +3,7 @@ import { describeError } from '../../common/errors.ts';
 import type { KeyPress } from '../../common/keys.ts';
 import type { Log } from '../../common/log.ts';
 import { createSignal } from '../../common/signal.ts';
+import { withLimit } from '../../common/time-limit.ts';
 import {
   type Bounds,
   type CaptureOptions,
@@ -33,6 +34,11 @@ import type { WindowInput } from './window-input.ts';
 const CAPTURE_LIMIT = 10_000;
 /** A step through the history begins at once, but on a busy computer that is heard of later. */
 const STEP_LIMIT = 2000;
+/** The page has the keyboard meanwhile, and takes its input without that when it is slow. */
+const LOOK_LIMIT = {
+  milliseconds: 1000,
+  exceeded: () => new Error('The page does not respond.'),
+};
 const ADDRESSES = /^(https?:\/\/|about:blank)/i;
 
 export interface GuestParts {
@@ -184,8 +190,19 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     return true;
   }
 
-  const sendInput = <Result>(send: () => Promise<Result>, key?: string, atOnce = false) =>
-    dialogs.during(() => input.send(view, send, { document: documents.current(), key, atOnce }));
+  function sendInput<Result>(
+    send: () => Promise<Result>,
+    lastLook: (() => Promise<void>) | undefined,
+    key?: string,
+    atOnce = false,
+  ): Promise<Result> {
+    const sendNow = async () => {
+      if (lastLook) await withLimit(LOOK_LIMIT, lastLook);
+      return send();
+    };
+    const options = { document: documents.current(), key, atOnce };
+    return dialogs.during(() => input.send(view, sendNow, options));
+  }
 
   async function openDevTools(): Promise<DevTools> {
     const own = await connection.attach(frameId);
@@ -194,13 +211,16 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     // Else a page that closes its menus when it loses the focus would close them between two clicks.
     own.tell('Emulation.setFocusEmulationEnabled', { enabled: true });
     return Object.freeze({
-      send(method: string, parameters: object = {}) {
+      send(method: string, parameters: object = {}, signal?: AbortSignal) {
         const send = () => own.sendAny(method, parameters);
         const { type, key, clickCount } = Object(parameters);
         // Of the mouse's events only this one takes the keyboard. A button that is down must not wait for it.
         const needsKeyboard =
           type === 'mousePressed' || (method.startsWith('Input.') && !/^mouse/.test(type));
-        return needsKeyboard ? sendInput(send, key, clickCount > 1) : dialogs.during(send);
+        const lastLook = async () => signal?.throwIfAborted();
+        return needsKeyboard
+          ? sendInput(send, lastLook, key, clickCount > 1)
+          : dialogs.during(send);
       },
       onEvent: own.onAny.bind(own),
       onClosed: ended.subscribe,
@@ -297,10 +317,11 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     focus: () => view.tell('focus'),
     close: () => view.close(),
 
-    async insertText(text: string) {
-      await sendInput(() => session.send('Input.insertText', { text }));
+    async insertText(text: string, lastLook?: () => Promise<void>) {
+      await sendInput(() => session.send('Input.insertText', { text }), lastLook);
     },
-    press: (key: KeyPress) => sendInput(() => pressKey(session, key), key.key),
+    press: (key: KeyPress, lastLook?: () => Promise<void>) =>
+      sendInput(() => pressKey(session, key), lastLook, key.key),
     separateClipboard(now: boolean) {
       separate = now;
       separateClipboard();

@@ -5,7 +5,7 @@ interface Point {
 
 /**
  * Until `end` is called, the mouse can press this element alone: a page may move what is on it at any
- * moment, also between the last look and the press. `end` answers whether the element was pressed.
+ * moment, also between the last look and the press. `end` answers whether the element was clicked.
  */
 export function aimClick(this: Element, controls: string) {
   const MOST_LINES = 20;
@@ -17,10 +17,13 @@ export function aimClick(this: Element, controls: string) {
   const { defaultView } = this.ownerDocument;
   const root = this.getRootNode() as Document | ShadowRoot;
   const { labels }: Partial<HTMLInputElement> = this;
-  // Nobody sees from here what happens in a frame, or in a part of the browser's own, as in a video.
-  const isClosed = 'host' in root && root.host.shadowRoot !== root;
-  let arrived = isClosed || this.matches('iframe, frame');
+  const component = 'host' in root ? root.host : undefined;
+  const isClosed = component !== undefined && component.shadowRoot !== root;
+  // Nobody hears from here of a press in a frame, or on one of the browser's own buttons for a video.
+  const isUnseen = this.matches('iframe, frame') || component?.matches('video, audio') === true;
   let isPressed = false;
+  let presses = 0;
+  let isClicked = false;
 
   /** Those that the element is in, from the inside out. The mouse goes by the page around them all. */
   const frames: Element[] = [];
@@ -84,10 +87,11 @@ export function aimClick(this: Element, controls: string) {
     if (event.type === 'pointerdown') {
       const { clientX: x, clientY: y, pointerId } = event as PointerEvent;
       isPressed = (event as PointerEvent).view === defaultView && reaches({ x, y });
-      arrived ||= isPressed;
+      if (isPressed) presses += 1;
       // The button comes up there too, wherever the page has moved it meanwhile.
       if (isPressed && !isClosed) (event.composedPath()[0] as Element).setPointerCapture(pointerId);
     }
+    isClicked ||= isPressed && event.type === 'pointerup';
     if (isPressed) return;
     if (event.type !== 'pointerdown') event.preventDefault();
     event.stopImmediatePropagation();
@@ -113,12 +117,14 @@ export function aimClick(this: Element, controls: string) {
       this.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
       return findAnywhere() ?? null;
     },
+    /** Whether so many presses have come. */
+    arrived: (count: number) => isUnseen || presses >= count,
     end() {
       for (const type of MOUSE_EVENTS) {
         for (const each of windows) each?.removeEventListener(type, watch, true);
       }
       defaultView?.removeEventListener('contextmenu', keepMenuAway);
-      return arrived;
+      return isUnseen || isClicked;
     },
   };
 }

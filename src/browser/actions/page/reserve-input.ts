@@ -34,6 +34,11 @@ export function reserveInput(this: Element, key: string | undefined) {
   for (const type of types) defaultView?.addEventListener(type, watch, true);
 
   return {
+    /** In the page as a whole, and not in a frame of another site. */
+    hasFocus: () => {
+      const { activeElement } = this.getRootNode() as Document | ShadowRoot;
+      return this.ownerDocument.hasFocus() && isHere(activeElement as HTMLElement);
+    },
     end() {
       for (const type of types) defaultView?.removeEventListener(type, watch, true);
       return arrived;
