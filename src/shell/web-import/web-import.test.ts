@@ -49,19 +49,19 @@ test('an import that fails is offered again, with the reason', async (t) => {
   assert.equal(await offer.maybeImportWebHome(), false);
 });
 
-test('quitting declines the offer, and a launch that nobody wants any more leaves it open', async (t) => {
+test('the offer stands until the person has answered, whatever ends the question', async (t) => {
   const quit = openOffer(t);
   await quit.nextPage();
   await quit.offer.stop();
-  assert.equal(quit.decision(), 'skipped');
-
   const launch = new AbortController();
   const abandoned = openOffer(t, launch.signal);
   await abandoned.nextPage();
   launch.abort();
-  assert.equal(await abandoned.asked, true);
-  assert.equal(abandoned.decision(), undefined);
-  assert.equal(abandoned.stage.first, undefined);
+  for (const { asked, decision, stage } of [quit, abandoned]) {
+    assert.equal(await asked, true);
+    assert.equal(decision(), undefined);
+    assert.equal(stage.first, undefined);
+  }
 });
 
 test('the page says what was found in the grammar of its language', () => {

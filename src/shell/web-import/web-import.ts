@@ -25,7 +25,7 @@ export interface WebImport {
   onProgress(listener: (line: string) => void): void;
   /** Told what an import could not read and went on without. */
   onLeftOut(listener: (paths: readonly string[]) => void): void;
-  /** For the end of the app, which leaves an open question answered with "skip". */
+  /** For the end of the app, which is no answer: the next start asks again. */
   stop(): Promise<unknown>;
 }
 
@@ -125,7 +125,6 @@ export function createWebImport(ground: Ground, webHome = defaultWebHome()): Web
     onProgress: (listener) => void progressListeners.push(listener),
     onLeftOut: (listener) => void leftOutListeners.push(listener),
     async stop() {
-      question?.resolve('skip');
       stopped.abort();
       await running;
     },
