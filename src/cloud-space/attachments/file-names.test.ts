@@ -5,6 +5,7 @@ import { contentDispositionFileName, safeAttachmentFileName } from './file-names
 test('a name from outside becomes one that every folder takes', () => {
   const cases = [
     ['report.pdf', 'report.pdf'],
+    ['re\u0301sume\u0301.pdf', 'r\u00e9sum\u00e9.pdf'],
     ['../a/b:c?.txt', 'b_c_.txt'],
     ['..\\CON.txt', '_CON.txt'],
     ['nul', '_nul'],

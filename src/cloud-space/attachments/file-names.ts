@@ -8,7 +8,7 @@ const DEVICE = /^(?:con|prn|aux|nul|(?:com|lpt)\d)(?=\.|$)/i;
 const LONGEST_NAME = 120;
 const LONGEST_EXTENSION = 20;
 
-/** A name from outside, made into one that a file can have in any folder. */
+/** A name from outside, made into one that a file can have in any folder, and that its readers can write. */
 export function safeAttachmentFileName(name: string, fallback = 'attachment'): string {
   const { stem, extension } = splitName(plainName(name) || plainName(fallback));
   const shown = extension.length <= LONGEST_EXTENSION ? extension : '';
@@ -18,7 +18,7 @@ export function safeAttachmentFileName(name: string, fallback = 'attachment'): s
 }
 
 function plainName(name: string): string {
-  const trimmed = lastName(name).replace(REFUSED, '_').trim();
+  const trimmed = lastName(name).normalize().replace(REFUSED, '_').trim();
   let end = trimmed.length;
   while (end > 0 && '. '.includes(trimmed.charAt(end - 1))) end -= 1;
   return trimmed.slice(0, end);

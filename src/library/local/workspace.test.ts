@@ -74,6 +74,8 @@ test('a copy has a name that the system takes, and nothing stays of one that was
   const { workingPath } = await files.preserve(`${'报'.repeat(120)}.txt`, copied, request);
   assert.match(workingPath, /报\.txt$/);
   assert.equal(readFileSync(workingPath, 'utf8'), 'one');
+  const { workingPath: composed } = await files.preserve('e\u0301.txt', copied, request);
+  assert.match(composed, /[\\/]\u00e9\.txt$/);
 
   const before = readdirSync(at('work'));
   const end = new AbortController();

@@ -90,7 +90,8 @@ export function createMyFilesWorkspace(roots: {
     { workspace, signal }: Pick<AgentRequest, 'workspace' | 'signal'>,
   ): Promise<Copies> {
     return fileStage('preserve-copies', async () => {
-      const fileName = fittingName(localFileName(name));
+      // The agent has to write the name again, and would put its letters together.
+      const fileName = fittingName(localFileName(name).normalize());
       signal.throwIfAborted();
       const folder = await mkdtemp(join(workspace, MY_FILES_COPY_PREFIX));
       const write = async (place: 'original' | 'edited', bytes: Uint8Array) => {
