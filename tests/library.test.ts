@@ -143,12 +143,16 @@ test('people and their agent work on the same files', async (t) => {
     await mine.save('draft.txt', 'second, from another computer');
     assert.equal(await read(draft.id), 'second, from another computer');
 
-    const empty = await mine.save('empty.txt', '');
-    const target = join(home, 'empty.txt');
+    const target = join(home, 'saved.txt');
     desktop.choose('pick-save-path', target);
-    const saved = await person.evaluate(`ravkMyFiles.download('${empty.id}')`);
-    assert.deepEqual(saved, { kind: 'ok', name: 'empty.txt' });
-    assert.equal(statSync(target).size, 0);
+    const saves = async ({ id }: { readonly id: string }) => {
+      const answer = await person.evaluate(`ravkMyFiles.download('${id}')`);
+      assert.deepEqual(answer, { kind: 'ok', name: 'saved.txt' });
+      return readText(home, 'saved.txt');
+    };
+    await mine.save('draft.txt', 'third');
+    assert.equal(await saves(draft), 'third');
+    assert.equal(await saves(await mine.save('empty.txt', '')), '');
   });
 
   await t.test('one whose copy breaks off leaves what the person had', async (t) => {

@@ -51,9 +51,14 @@ export function createMyFilesFetch(options: MyFilesFetchOptions): MyFilesFetch {
     async download(id) {
       const found = await find(id);
       if (found.kind !== 'ok') return found;
+      // A copy may lie here that was the latest when the page listed it, hours ago.
+      const listed = service.list();
       const target = await pickSaveLocation(found.value.name);
       if (target === undefined) return { kind: 'cancelled' };
-      const copy = await bring(found.value);
+      await listed;
+      const latest = await find(id);
+      if (latest.kind !== 'ok') return latest;
+      const copy = await bring(latest.value);
       if (copy.kind !== 'ok') return copy;
       try {
         await atomicCopy(copy.path, target);
