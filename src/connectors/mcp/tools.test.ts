@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { ListToolsResultSchema } from '@modelcontextprotocol/sdk/types.js';
-import { bridgeTools } from './tools.ts';
+import { bridgeTools, toToolCallResult } from './tools.ts';
 
 test('no tool keeps a strict harness from reading the list that it is in', () => {
   let endless: object = {};
@@ -28,4 +28,19 @@ test('no tool keeps a strict harness from reading the list that it is in', () =>
     cases.map(([, inputSchema], position) => ({ name: `c_${position}`, inputSchema })),
   );
   ListToolsResultSchema.parse(JSON.parse(JSON.stringify({ tools: published })));
+});
+
+test('the agent reads what a tool has answered, in whatever form', () => {
+  const text = (words: string) => [{ type: 'text', text: words }];
+  const data = { degrees: 21 };
+  const cases: readonly (readonly [result: unknown, content: unknown, isError?: boolean])[] = [
+    [{ content: text('warm'), structuredContent: data }, text('warm')],
+    [{ content: [], structuredContent: data }, text('{"degrees":21}')],
+    [{ structuredContent: data, isError: true }, text('{"degrees":21}'), true],
+    [{ content: [] }, []],
+    [undefined, text('Upstream returned a malformed tool result.'), true],
+  ];
+  for (const [result, content, isError = false] of cases) {
+    assert.deepEqual(toToolCallResult(result), { content, isError });
+  }
 });

@@ -63,8 +63,14 @@ function isDeeper(value: unknown, levels: number): boolean {
 }
 
 export function toToolCallResult(result: unknown): ToolCallResult {
-  return isRecord(result) && Array.isArray(result.content)
-    ? { content: result.content, isError: result.isError === true }
+  const { content, structuredContent, isError } = isRecord(result) ? result : {};
+  // Some tools answer with data alone, and say nothing to whoever reads texts.
+  const answered =
+    isRecord(structuredContent) && !(Array.isArray(content) && content.length > 0)
+      ? [{ type: 'text', text: JSON.stringify(structuredContent) }]
+      : content;
+  return Array.isArray(answered)
+    ? { content: answered, isError: isError === true }
     : failedToolCall('Upstream returned a malformed tool result.');
 }
 
