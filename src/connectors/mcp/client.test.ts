@@ -89,6 +89,7 @@ test('the first answer tells what a server is', async (t) => {
     ['unsupported_protocol', initialized('2024-11-05')],
     ['unsupported_protocol', initialized({ toString: 1 })],
     ['unsupported_protocol', { status: 405, body: 'Method not allowed' }],
+    ['unsupported_protocol', { status: 400, message: { error: { code: -32022 } } }],
     ['unavailable', { status: 405, message: { error: {} } }],
     ['unavailable', { status: 500 }],
     ['unavailable', { body: '<html>' }],

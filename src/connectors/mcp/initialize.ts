@@ -38,6 +38,9 @@ export function negotiatedProtocolVersion(result: unknown): string | undefined {
   return isOneOf(SUPPORTED_PROTOCOL_VERSIONS, version) ? version : undefined;
 }
 
+/** The error of servers that speak only versions without an initialize. */
+const UNSUPPORTED_VERSION = -32022;
+
 /** Servers of the former transport, which begins with a GET, answer a POST with one of these. */
 const FORMER_PROTOCOL_STATUSES = [400, 404, 405];
 
@@ -59,9 +62,12 @@ export function classifyInitializeProbe(outcome: McpFetchOutcome): ProbeOutcome 
       `initialize answered ${status} without a JSON-RPC body (legacy HTTP+SSE server?)`,
     );
   }
+  const { error, result } = message ?? {};
+  if (isRecord(error) && error.code === UNSUPPORTED_VERSION) {
+    return unsupported('server speaks newer protocol versions alone');
+  }
   if (!isSuccess(status)) return unavailable(`MCP server answered ${status}`);
   if (!message) return unavailable('MCP server returned a non-JSON 2xx body');
-  const { error, result } = message;
   if (isRecord(error)) {
     const reason = outsideText(error.message) ?? 'MCP server reported an error';
     return unavailable(`initialize failed: ${reason}`);
