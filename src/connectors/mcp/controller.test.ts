@@ -181,15 +181,14 @@ test('a token that has run out is renewed once for all calls, and nobody notices
   assert.equal(controller.status.kind, 'connected');
 });
 
-test('a result in events is whole, and one whose stream never ends is a time-out', async (t) => {
+test('a result in events is there for the agent, also when their stream never ends', async (t) => {
   const { server, createController } = await start(t);
   const { controller } = createController();
   await controller.connect();
-  server.play('events', 1);
-  assert.equal(await search(controller), FOUND);
-  server.play('endless-events', 1);
-  assert.equal(await search(controller), 'failed: 请求超时，请稍后再试');
-  assert.equal(controller.status.kind, 'connected');
+  for (const events of ['events', 'endless-events'] as const) {
+    server.play(events, 1);
+    assert.equal(await search(controller), FOUND);
+  }
 });
 
 test('a call that its server refuses says so to the agent, and nothing of the server', async (t) => {

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import type { RequestListener } from 'node:http';
+import type { RequestListener, ServerResponse } from 'node:http';
 import { type TestContext, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import * as zlib from 'node:zlib';
@@ -75,11 +75,11 @@ test('any status is an answer, whole, and its trace holds no secret', async (t) 
   );
 });
 
-test('a result in pieces is put together, and one that came before a stalled end is seen', async (t) => {
+test('a result in pieces is put together, and counts also when its server never ends the answer', async (t) => {
   const events = Buffer.from(`event: message\r\ndata: ${RESULT}\r\n\r\ndata: ${NOTICE}\r\n\r\n`);
   const inCharacter = events.indexOf('二') + 1;
   const inSeparator = events.indexOf('\r\n\r\n') + 1;
-  let stalls = false;
+  let ends = true;
   const { log, ask } = await start(t, async (_, response) => {
     response.writeHead(200, { 'content-type': 'Text/Event-Stream; charset=utf-8' });
     let from = 0;
@@ -88,16 +88,34 @@ test('a result in pieces is put together, and one that came before a stalled end
       from = to;
       await setTimeout(20);
     }
-    if (!stalls) response.end();
+    if (ends) response.end();
   });
-  const answer = await ask();
-  assert.equal(answer.kind === 'answered' && answer.body, String(events));
-  assert.equal(typeof log[1]?.rpcResultMs, 'number');
+  for (ends of [true, false]) {
+    const answer = await ask();
+    assert.ok(answer.kind === 'answered');
+    assert.deepEqual([answer.body, answer.message], [String(events), JSON.parse(RESULT)]);
+    assert.equal(typeof log.at(-1)?.rpcResultMs, 'number');
+  }
+});
 
-  stalls = true;
-  assert.deepEqual(await ask({ timeoutMs: 2000 }), { kind: 'timeout' });
-  assert.equal(log[3]?.outcome, 'timeout');
-  assert.equal(typeof log[3]?.rpcResultMs, 'number');
+test('an answer that breaks off goes on where its server has kept the rest', async (t) => {
+  const asked: unknown[] = [];
+  let breakOff: (response: ServerResponse) => unknown = (response) => response.end();
+  const { ask } = await start(t, (request, response) => {
+    asked.push([request.method, request.headers['last-event-id']]);
+    if (request.method === 'POST') {
+      response.write(`id: 1\ndata: \n\nid: 2\ndata: ${NOTICE}\n\nid: 3\ndata: {"jso`);
+      setImmediate(breakOff, response);
+    } else response.write(`id: 3\ndata: ${RESULT}\n\n`);
+  });
+  for (breakOff of [breakOff, (response: ServerResponse) => response.destroy()]) {
+    const answer = await ask();
+    assert.deepEqual(answer.kind === 'answered' && answer.message, JSON.parse(RESULT));
+    assert.deepEqual(asked.splice(0), [
+      ['POST', undefined],
+      ['GET', '2'],
+    ]);
+  }
 });
 
 test('a packed answer is read like any other, and is as long as what it holds', async (t) => {

@@ -1,4 +1,5 @@
 import type { IncomingMessage, OutgoingHttpHeaders } from 'node:http';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { BRAND_SHORT_NAME } from '../../common/brand.ts';
 import { describeError } from '../../common/errors.ts';
 import {
@@ -8,7 +9,7 @@ import {
 } from '../../common/http-request.ts';
 import { limited } from '../../common/limited.ts';
 import { unpack } from '../../common/unpack.ts';
-import { answersRequest, createAnswerReader, type Message } from './messages.ts';
+import { type AnswerReader, answersRequest, createAnswerReader, type Message } from './messages.ts';
 import { createRequestTrace, networkErrorCodes, type RequestDiagnostics } from './request-trace.ts';
 
 /** For the first requests to a server, which a person waits for. */
@@ -60,16 +61,21 @@ export function isSuccess(status: number): boolean {
  */
 const CONNECTIONS = createConnections({ idleMs: 1000 });
 
+/** For a server to end what it has said. Some never do. */
+const LONGEST_END_MS = 250;
+
 const MAX_REDIRECTS = 5;
 const REPEATING_REDIRECTS = [301, 302, 307, 308];
 
 /** One request and its whole answer: every one of the connectors goes through here. Never fails. */
 export async function boundedMcpFetch(exchange: Exchange): Promise<McpFetchOutcome> {
   const timeout = new AbortController();
-  const timer = setTimeout(() => timeout.abort(), exchange.timeoutMs);
+  const end = () => timeout.abort();
+  let timer = setTimeout(end, exchange.timeoutMs);
   const { rpcId } = exchange;
   const trace = createRequestTrace(exchange);
   const reader = rpcId === undefined ? undefined : createAnswerReader(rpcId);
+  let answered = false;
   try {
     const answer = await ask(exchange, timeout.signal);
     const { statusCode: status = 0, headers } = answer;
@@ -77,11 +83,20 @@ export async function boundedMcpFetch(exchange: Exchange): Promise<McpFetchOutco
     // A character may be split between two pieces.
     const decoder = new TextDecoder();
     const pieces: string[] = [];
-    for await (const chunk of limited(unpack(answer), exchange.maxBytes)) {
-      const piece = decoder.decode(chunk, { stream: true });
-      pieces.push(piece);
-      trace.chunk(chunk.length);
-      if (reader?.read(piece)) trace.result();
+    const parts = wholeBody(exchange, answer, reader, timeout.signal);
+    try {
+      for await (const chunk of limited(parts, exchange.maxBytes)) {
+        const piece = decoder.decode(chunk, { stream: true });
+        pieces.push(piece);
+        trace.chunk(chunk.length);
+        if (answered || !reader?.read(piece)) continue;
+        answered = true;
+        trace.result();
+        clearTimeout(timer);
+        timer = setTimeout(end, LONGEST_END_MS);
+      }
+    } catch (error) {
+      if (!answered) throw error;
     }
     const body = pieces.join('') + decoder.decode();
     const message = reader?.end(body);
@@ -106,6 +121,36 @@ export async function boundedMcpFetch(exchange: Exchange): Promise<McpFetchOutco
     return { kind: 'network-error', message: describeNetworkError(error) };
   } finally {
     clearTimeout(timer);
+  }
+}
+
+/**
+ * A server may break off an answer before the result is there, as may the network. It gives the rest to
+ * whoever names the last event that they have.
+ */
+async function* wholeBody(
+  exchange: Exchange,
+  begun: IncomingMessage,
+  reader: AnswerReader | undefined,
+  signal: AbortSignal,
+): AsyncGenerator<Uint8Array> {
+  for (let answer = begun; ; ) {
+    let failure: unknown;
+    try {
+      yield* unpack(answer);
+    } catch (error) {
+      failure = error;
+    }
+    const gap = reader?.gap();
+    if (!gap || signal.aborted) {
+      if (failure) throw failure;
+      return;
+    }
+    await sleep(gap.waitMs, undefined, { signal });
+    const headers = { ...exchange.headers, 'last-event-id': gap.lastEventId };
+    answer = await ask({ ...exchange, method: 'GET', headers, body: undefined }, signal);
+    const { statusCode = 0 } = answer;
+    if (!isSuccess(statusCode)) throw new Error(`the rest was refused (${statusCode})`);
   }
 }
 

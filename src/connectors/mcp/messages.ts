@@ -19,6 +19,13 @@ export function answersRequest(message: Message | null, id: number | undefined):
   );
 }
 
+/** Where a server goes on with an answer that it has broken off. */
+export interface AnswerGap {
+  readonly lastEventId: string;
+  /** As long as the server wants nobody to ask. */
+  readonly waitMs: number;
+}
+
 /**
  * Finds the message in a server's answer while that comes: all of its body, or one of its events. That is
  * the one that ends the request, since others may follow it; without one, the last.
@@ -26,16 +33,28 @@ export function answersRequest(message: Message | null, id: number | undefined):
 export interface AnswerReader {
   /** Answers whether the message that ends the request is there by now. */
   read(piece: string): boolean;
+  /** After a connection has ended: nothing when there is no more to come. */
+  gap(): AnswerGap | undefined;
   /** After the last piece. */
   end(body: string): Message | null;
 }
 
+const SHORTEST_GAP_MS = 1000;
+
 export function createAnswerReader(id: number): AnswerReader {
   let last: Message | null = null;
   let found = false;
+  let lastEventId: string | undefined;
+  let waitMs = SHORTEST_GAP_MS;
   const events = createParser({
     // No event is longer than an answer may be. Without a bound, a short one holds all of its piece.
     maxBufferSize: LONGEST_BODY,
+    onId(eventId) {
+      lastEventId = eventId || undefined;
+    },
+    onRetry(delay) {
+      waitMs = Math.max(delay, SHORTEST_GAP_MS);
+    },
     onEvent({ data }) {
       if (found) return;
       last = parseJsonObject(data);
@@ -50,8 +69,15 @@ export function createAnswerReader(id: number): AnswerReader {
 
   return {
     read,
-    end(body) {
+    gap() {
+      const known = lastEventId;
       // An empty line ends the last event, whether or not the server has sent one.
+      read('\n\n');
+      lastEventId = known;
+      const isOver = last !== null && ('result' in last || 'error' in last);
+      return isOver || known === undefined ? undefined : { lastEventId: known, waitMs };
+    },
+    end(body) {
       read('\n\n');
       return parseJsonObject(body) ?? last;
     },
