@@ -40,6 +40,8 @@ export interface ConnectFlowOptions {
 }
 
 const CANCELLED: ConnectResult = { kind: 'cancelled' };
+/** The scope that brings a refresh token. */
+const OFFLINE_ACCESS = 'offline_access';
 const RETRYABLE_CALLBACK_ERRORS = ['temporarily_unavailable', 'server_error'];
 
 /** From the connector's address to its credentials, through the person's browser. Leaves no port open. */
@@ -66,7 +68,7 @@ export async function runConnect(
       timeoutMs: options.connectTimeoutMs,
       isExpectedState: (received) => verifyState(state, received),
       afterError: (error) =>
-        error === 'invalid_scope' ? askWithoutScope(attempt, log) : undefined,
+        error === 'invalid_scope' ? askForLess(attempt, discovered, log) : undefined,
     });
     attempt.listener = listener;
     if (attempt.cancelled) return CANCELLED;
@@ -136,7 +138,7 @@ function buildAuthorizeUrl(
     response_type: 'code',
     client_id: clientId,
     redirect_uri: redirectUri,
-    scope: [...new Set([...metadata.scopesSupported, 'offline_access'])].join(' '),
+    scope: [...new Set([...metadata.scopesSupported, OFFLINE_ACCESS])].join(' '),
     state,
     code_challenge: createCodeChallenge(verifier),
     code_challenge_method: CODE_CHALLENGE_METHOD,
@@ -146,13 +148,24 @@ function buildAuthorizeUrl(
   return url.href;
 }
 
-/** Many servers refuse every request for a scope that they do not list, and give their own to one without. */
-function askWithoutScope(attempt: ConnectAttempt, log: Flow['log']): string | undefined {
+/**
+ * Many servers refuse every request for a scope that they do not list, or that they keep from apps like
+ * this one. What the resource asks for they give; without a scope it may be a token that opens nothing.
+ */
+function askForLess(
+  attempt: ConnectAttempt,
+  { resourceScopes, metadata: { scopesSupported } }: DiscoveredAuthorization,
+  log: Flow['log'],
+): string | undefined {
   const url = URL.parse(attempt.authorizeUrl ?? '');
-  if (!url?.searchParams.has('scope')) return undefined;
-  url.searchParams.delete('scope');
+  const refused = url?.searchParams.get('scope');
+  if (!url || typeof refused !== 'string') return undefined;
+  const offline = scopesSupported.filter((scope) => scope === OFFLINE_ACCESS);
+  const needed = [...new Set([...resourceScopes, ...offline])].join(' ');
+  if (resourceScopes.length > 0 && needed !== refused) url.searchParams.set('scope', needed);
+  else url.searchParams.delete('scope');
   attempt.authorizeUrl = url.href;
-  log('connect: a scope was refused; asking once more without any');
+  log('connect: a scope was refused; asking once more for less');
   return url.href;
 }
 

@@ -30,6 +30,8 @@ export function defaultDiscovery(mcpUrl: string): OAuthDiscovery {
 export interface DiscoveredAuthorization {
   /** As the server declares it; it may cover more than the connector's endpoint. */
   readonly resource: string;
+  /** What the resource itself asks for; the authorization server may know many more. */
+  readonly resourceScopes: readonly string[];
   /** As the server lists it. */
   readonly authorizationServer: string;
   readonly metadata: AuthorizationServerMetadata;
@@ -55,11 +57,11 @@ const AS_METADATA = 'the authorization-server metadata';
  * hands. Throws an `OAuthFlowError`.
  */
 export async function discoverAuthorizationServer(flow: Flow): Promise<DiscoveredAuthorization> {
-  const { resource, authorizationServers } = await fetchProtectedResourceMetadata(flow);
+  const { authorizationServers, ...protectedResource } = await fetchProtectedResourceMetadata(flow);
   const authorizationServer = pickAuthorizationServer(flow.discovery, authorizationServers);
   assertSecureEndpoint(authorizationServer, 'authorization server');
   const metadata = await fetchAuthorizationServerMetadata(flow, authorizationServer);
-  return { resource, authorizationServer, metadata };
+  return { ...protectedResource, authorizationServer, metadata };
 }
 
 async function fetchProtectedResourceMetadata({ send, discovery }: Flow) {
@@ -83,7 +85,11 @@ async function fetchProtectedResourceMetadata({ send, discovery }: Flow) {
       'The protected-resource metadata names a different resource than this MCP server',
     );
   }
-  return { resource, authorizationServers: texts(document.authorization_servers) ?? [] };
+  return {
+    resource,
+    resourceScopes: texts(document.scopes_supported) ?? [],
+    authorizationServers: texts(document.authorization_servers) ?? [],
+  };
 }
 
 function pickAuthorizationServer(

@@ -245,23 +245,35 @@ test('what the browser and the token endpoint answer decides how a connect ends'
   });
 });
 
-test('a server that refuses a scope is asked once more, without any', async (t) => {
-  const { origin, browser, requests, connect, reset } = await start(t);
-  for (const [callback, expected] of [
-    ['code=c', 'connected'],
-    ['error=invalid_scope', 'failed invalid_scope'],
-  ]) {
-    reset();
-    browser.callback = 'error=invalid_scope';
-    const connecting = connect();
-    const again = () => requests.find((path) => path.startsWith('/authorize'));
-    await t.waitFor(() => assert.ok(again()));
-    const { searchParams } = new URL(again() ?? '', origin);
-    const { redirect_uri, ...asked } = Object.fromEntries(searchParams);
-    const { scope, ...before } = Object.fromEntries(browser.opened.at(-1)?.searchParams ?? []);
-    assert.deepEqual({ redirect_uri, ...asked }, before);
-    await fetch(`${redirect_uri}?state=${asked.state}&${callback}`);
-    assert.equal(short(await connecting), expected, scope);
+test('a server that refuses a scope is asked for what the service needs, and then for none', async (t) => {
+  const { origin, browser, requests, connect, reset, change } = await start(t);
+  const cases: readonly (readonly [needed: unknown, asked: readonly string[]])[] = [
+    [undefined, ['read offline_access', '']],
+    [
+      ['notes', 'notes'],
+      ['read offline_access', 'notes offline_access', ''],
+    ],
+    [['read'], ['read offline_access', '']],
+  ];
+  for (const [scopes_supported, asked] of cases) {
+    for (const last of ['code=c', 'error=invalid_scope']) {
+      reset();
+      change(PRM, { scopes_supported });
+      browser.callback = '';
+      const connecting = connect();
+      await t.waitFor(() => assert.ok(browser.opened.length > 0));
+      let page = browser.opened.pop() ?? new URL(origin);
+      const { scope: _, ...before } = Object.fromEntries(page.searchParams);
+      for (const [round, expected] of asked.entries()) {
+        const { scope = '', ...others } = Object.fromEntries(page.searchParams);
+        assert.deepEqual([scope, others], [expected, before]);
+        const callback = round < asked.length - 1 ? 'error=invalid_scope' : last;
+        await fetch(`${before.redirect_uri}?state=${before.state}&${callback}`);
+        page = new URL(requests.findLast((path) => path.startsWith('/authorize')) ?? '', origin);
+      }
+      const expected = last === 'code=c' ? 'connected' : 'failed invalid_scope';
+      assert.equal(short(await connecting), expected);
+    }
   }
 });
 
