@@ -395,6 +395,7 @@ test('what people bring to the cloud arrives once, or they are told why not', as
     const told = (await rows()).map(({ name, failure = 'comes' }) => `${name}: ${failure}`);
     const left = told.filter((row) => !/^(?:\d+|loose)\.txt: comes$/.test(row));
     assert.deepEqual(left, ['key: not-a-file', 'site: too-many-files']);
+    await person.sees('有 2 项隐藏文件或工具文件没有上传。');
     await eventually(() => namesIn(team).includes('0.txt'));
   });
 });

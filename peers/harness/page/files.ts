@@ -68,17 +68,19 @@ export const files: Section = {
 
 function openSpace(space: MyFiles, uploadText: Bilingual, choose?: TeamSpace['chooseUpload']) {
   const rows = createRows();
+  /** What the list itself has to say. It is drawn anew with every upload, and an act's notice stays. */
+  const state = createNotice();
   const { notice, tell, run } = createNotice();
 
   async function refresh(): Promise<void> {
-    const answer = await run(space.list());
+    const answer = await state.run(space.list());
     if (!answer) return;
     const nodes = 'listing' in answer ? (answer.listing?.nodes ?? []) : [];
     const found = nodes.filter(({ kind }) => kind === 'file').slice(0, SHOWN_FILES);
     const folders = new Map(nodes.map(({ id, name }) => [id, name]));
     rows.show(found.map((file) => toRow(file, folders.get(file.parentId ?? ''))));
-    if (answer.kind !== 'live') tell(failureText(answer.kind));
-    else if (found.length === 0) tell(TEXTS.empty);
+    if (answer.kind !== 'live') state.tell(failureText(answer.kind));
+    else if (found.length === 0) state.tell(TEXTS.empty);
   }
 
   /** Somebody may have changed the file since it was listed. Then the next click finds it. */
@@ -109,16 +111,28 @@ function openSpace(space: MyFiles, uploadText: Bilingual, choose?: TeamSpace['ch
     else if (answer && answer.kind !== 'cancelled') await explain(answer.kind);
   }
 
+  async function bring(dropped: Iterable<object>): Promise<void> {
+    const { skipped = 0 } = (await run(space.uploadDropped(dropped))) ?? {};
+    if (skipped === 0) return;
+    tell({
+      zh: `有 ${skipped} 项隐藏文件或工具文件没有上传。`,
+      en: `Left out: ${skipped} that are hidden, or belong to a tool.`,
+    });
+  }
+
   const upload = spoken('button', uploadText, { type: 'button', className: 'plain' });
   upload.onclick = onceAtATime(() => run(space.uploadPick()));
   upload.ondragover = (event) => event.preventDefault();
   upload.ondrop = (event) => {
     event.preventDefault();
-    void run(space.uploadDropped(event.dataTransfer?.files ?? []));
+    void bring(event.dataTransfer?.files ?? []);
   };
   space.onChanged(refresh);
   void refresh();
-  return { refresh, content: [upload, ...createUploads(space, choose), notice, rows.element] };
+  return {
+    refresh,
+    content: [upload, ...createUploads(space, choose), notice, state.notice, rows.element],
+  };
 }
 
 export function sizeOf(byteSize: number | null): string {
