@@ -96,6 +96,18 @@ test('an agent that gets ready behind the sign-in page leaves that page alone', 
   await t.waitFor(() => assert.deepEqual(done, ['open', 'login', 'agent']));
 });
 
+test('a page that is wanted again is left alone, unless that has stopped it halfway', async (t) => {
+  const { ground, window, done } = openMainWindow(t);
+  const wantPage = () => ground.stage.put('launch', { ...LOGIN, unchanging: true });
+  wantPage();
+  const first = window.resume();
+  wantPage();
+  await first;
+  await t.waitFor(() => assert.equal(window.current?.visible, true));
+  wantPage();
+  assert.deepEqual(done, ['open', 'login', 'login']);
+});
+
 test('a window that the person has closed comes back for what is new, not for what is over', async (t) => {
   const { ground, harness, window, done, close } = openMainWindow(t);
   const { stage } = ground;

@@ -98,6 +98,8 @@ export function createMainWindow(
    * has led to a place of the harness's where there is no way on.
    */
   let astray = false;
+  /** The latest of the app's own pages that has loaded whole, and may be there still. */
+  let ownPage = '';
   /** Raised by every draw: an overtaken draw finds it changed and gives up. */
   let navigationVersion = 0;
 
@@ -192,9 +194,12 @@ export function createMainWindow(
     const address = ownPageAddress(application, name, query);
     applyOwnLook(ground, window);
 
-    if (!unchanging || page.address !== address) {
+    // One that was still loading has been stopped just now, and would stay empty.
+    if (!unchanging || page.address !== address || ownPage !== address) {
+      ownPage = '';
       try {
         await page.load(address);
+        ownPage = address;
         if (unchanging) ground.log('[desktop] splash shown');
       } catch (error) {
         // An overtaken load is never repeated, or it would take the window back.
