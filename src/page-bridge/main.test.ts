@@ -101,7 +101,7 @@ test('on Windows the page keeps clear of the window’s buttons, which follow it
   const told: string[] = [];
   const hears = (...expected: readonly string[]) =>
     eventually(() => told.splice(0).join() === expected.join());
-  requests.handle('desktop-titlebar:set-theme', (_sender, [dark]) => told.push(`dark ${dark}`));
+  requests.handle('desktop-titlebar:set-theme', (_sender, look) => told.push(look.join(' ')));
   requests.handle('desktop-titlebar:close-menu', () => told.push('close menu'));
   await open(
     t,
@@ -124,13 +124,13 @@ test('on Windows the page keeps clear of the window’s buttons, which follow it
     await person.evaluate(LAYOUT),
     'strip 80 184 36 seat 12 4 header 76 192px corner 38 20 page 36 panel 36 0',
   );
-  await hears('dark false');
+  await hears('false #f8f8f6');
   await person.evaluate('document.body.dataset.kvDarkTheme = ""');
-  await hears('dark true');
+  await hears('true #f8f8f6');
   await person.evaluate(
     'delete document.body.dataset.kvDarkTheme, document.body.style.background = "none"',
   );
-  await hears('dark false');
+  await hears('false ');
 
   const stripIsThere = () =>
     person.evaluate(

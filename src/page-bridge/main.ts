@@ -5,6 +5,7 @@ import { createAbout } from './about.ts';
 import { reportBootFailure } from './boot-failure.ts';
 import { createPageGlobals } from './globals.ts';
 import { createPageChannel } from './page-channel.ts';
+import { followPageLook } from './page-look.ts';
 import { setupDesktopStoragePersistence } from './page-storage.ts';
 import { createUpdateDisplay } from './updates/display.ts';
 import { installWebViews } from './web-view/element.ts';
@@ -32,6 +33,7 @@ void globals.__RAVK_LOCALE__.read().catch(() => {});
 addEventListener('DOMContentLoaded', initializeUi, { once: true });
 
 function initializeUi(): void {
+  followPageLook(document, channel);
   if (host.arguments.includes(WINDOWS_TITLEBAR_ARGUMENT)) {
     mountWindowsTitlebarLayout(document, channel);
   }

@@ -10,12 +10,10 @@ const SIDEBAR_WIDTH = '--ravk-desktop-windows-sidebar-width';
 const MODALS = 'dialog[open], [role=dialog], [role=alertdialog], [aria-modal=true]';
 /** What can make one appear or go. */
 const MODAL_MARKS = ['open', 'style', 'class', 'hidden', 'aria-hidden', 'aria-modal', 'role'];
-/** What can make the page look light or dark. */
-const THEME_MARKS = ['data-kv-dark-theme', 'class', 'style'];
 
 /**
  * On Windows the page reaches the window's top edge, where the system's buttons and the app's menu lie
- * over it. Keeps the page clear of them, moves the window by what is left, and has them follow the page.
+ * over it. Keeps the page clear of them, and moves the window by what is left.
  */
 export function mountWindowsTitlebarLayout(document: Document, channel: PageChannel): void {
   if (!document.body) return;
@@ -27,7 +25,6 @@ export function mountWindowsTitlebarLayout(document: Document, channel: PageChan
   installDragRegion(document);
   trackSidebarLayout(document);
   closeMenuOnPress(document, channel);
-  synchronizeTheme(document, channel);
 }
 
 /** The strip that moves the window. It is away while a dialog of the page may be pressed there. */
@@ -85,27 +82,4 @@ function closeMenuOnPress(document: Document, channel: PageChannel): void {
     });
   };
   document.addEventListener('pointerdown', close, { capture: true });
-}
-
-function synchronizeTheme(document: Document, channel: PageChannel): void {
-  const tell = () => {
-    channel.request(titlebarRequests.setTheme, documentIsDark(document)).catch((error) => {
-      console.warn('[desktop-titlebar] unable to synchronize native theme', error);
-    });
-  };
-  tell();
-  new MutationObserver(tell).observe(document.body, { attributeFilter: THEME_MARKS });
-  matchMedia('(prefers-color-scheme: dark)').addEventListener('change', tell);
-}
-
-/** By the page's own mark, else by its ground. */
-export function documentIsDark({ body }: Document): boolean {
-  if (body.hasAttribute('data-kv-dark-theme')) return true;
-  const numbers = getComputedStyle(body).backgroundColor.match(/[\d.]+/g) ?? [];
-  const [red, green, blue, alpha] = numbers.map(Number);
-  // A clear one shows what is behind it, and would pass for black.
-  if (red === undefined || green === undefined || blue === undefined || alpha === 0) {
-    return matchMedia('(prefers-color-scheme: dark)').matches;
-  }
-  return 0.2126 * red + 0.7152 * green + 0.0722 * blue < 128;
 }

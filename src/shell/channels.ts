@@ -133,13 +133,14 @@ export const desktopRequests = {
   ),
 } as const;
 
-/** Of the page that lies under the system's buttons and the app's menu, on Windows. */
+/** For what is around the page, and on Windows over it. */
 export const titlebarRequests = {
   closeMenu: pageRequest<[], Acknowledgement>('desktop-titlebar:close-menu', 'main-window'),
-  setTheme: pageRequest<[dark: boolean], Acknowledgement>(
+  /** How the page looks. Its ground is a colour such as "#f8f8f6", or empty where it has none. */
+  setTheme: pageRequest<[dark: boolean, ground: string], Acknowledgement>(
     'desktop-titlebar:set-theme',
     'main-window',
-    1,
+    2,
   ),
 } as const;
 

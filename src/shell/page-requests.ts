@@ -2,6 +2,7 @@ import { isOneOf, isText, nonEmptyText } from '../common/records.ts';
 import {
   desktopRequests,
   startupFailureRequests,
+  titlebarRequests,
   WEB_IMPORT_ANSWERS,
   webImportRequests,
 } from './channels.ts';
@@ -11,6 +12,7 @@ import { showDeskLog } from './menus/commands.ts';
 import { actOnFailure, type FailureActions } from './startup-failure/startup-failure.ts';
 import { pickDirectoryTitle } from './texts.ts';
 import { parseStorageAction } from './window/page-storage.ts';
+import { applyWindowChromeTheme } from './window/window-chrome.ts';
 
 /** Answers what pages ask of the shell itself. */
 export function registerShellRequests(app: App, diagnostics: Diagnostics): void {
@@ -46,6 +48,15 @@ export function registerShellRequests(app: App, diagnostics: Diagnostics): void 
   });
   requests.handle(desktopRequests.automationMigration, () => harness.automationMigration);
   requests.handle(desktopRequests.showLog, () => showDeskLog(house));
+  requests.handle(titlebarRequests.setTheme, ([dark, ground]) => {
+    if (typeof dark !== 'boolean') {
+      const { productName } = house.environment.identity;
+      throw new Error(`The ${productName} titlebar theme must be a boolean.`);
+    }
+    const color = isText(ground) && /^#[\da-f]{6}$/.test(ground) ? ground : undefined;
+    if (window.current) applyWindowChromeTheme(window.current, window.windowsMenu, dark, color);
+    return { ok: true };
+  });
   requests.handle(desktopRequests.reportBootFailure, ([text]) => {
     recovery.showBootFailure(isText(text) ? text : '');
     return { ok: true };

@@ -14,7 +14,6 @@ import type { House } from '../house.ts';
 import { ownPageAddress } from '../process/installation.ts';
 import { COOLDOWN_MS, createRendererReloadBudget } from '../recovery/reload-budget.ts';
 import { WINDOWS_TITLEBAR_HEIGHT } from '../window/harness-page.ts';
-import { applyWindowChromeTheme } from '../window/window-chrome.ts';
 
 /** What the system's buttons take of the window's top right. */
 const WINDOWS_CAPTION_CONTROLS_WIDTH = 140;
@@ -109,9 +108,7 @@ export function windowsMenuViewBounds(
 }
 
 /** What the menu's own page asks for, and the page below it. */
-export function registerWindowsMenuRequests({ environment, window, requests }: House): void {
-  const { productName } = environment.identity;
-
+export function registerWindowsMenuRequests({ window, requests }: House): void {
   requests.handle(windowsMenuRequests.setOpen, ([open]) => {
     if (typeof open !== 'boolean') {
       throw new Error('The application menu state must be a boolean.');
@@ -121,15 +118,6 @@ export function registerWindowsMenuRequests({ environment, window, requests }: H
   });
   requests.handle(titlebarRequests.closeMenu, () => {
     window.windowsMenu?.setWindowsMenuOpen(false, { notifyRenderer: true });
-    return { ok: true };
-  });
-  requests.handle(titlebarRequests.setTheme, ([dark]) => {
-    if (typeof dark !== 'boolean') {
-      throw new Error(`The ${productName} titlebar theme must be a boolean.`);
-    }
-    const { current, windowsMenu } = window;
-    // Other systems have nothing there that would have to look like the page.
-    if (current && windowsMenu) applyWindowChromeTheme(current, windowsMenu, dark);
     return { ok: true };
   });
 }

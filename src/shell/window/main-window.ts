@@ -26,7 +26,7 @@ import {
 } from './harness-page.ts';
 import { createSideWindows } from './side-windows.ts';
 import { type OwnPage, whatToShow } from './stage.ts';
-import { applyOwnLook, createThemeKeeper, followTheme, syncNativeTheme } from './window-chrome.ts';
+import { applyWindowChromeTheme, createThemeKeeper } from './window-chrome.ts';
 import { MIN_WINDOW_HEIGHT, MIN_WINDOW_WIDTH, WindowStateManager } from './window-state.ts';
 
 /** "automatic" is the app's own doing, "user" a person who asked for the window. */
@@ -126,7 +126,6 @@ export function createMainWindow(
     const window = openWindow(ground, state, shortcuts);
     secure(window);
     installContextMenu(ground, window);
-    followTheme(ground, window, () => (current === window ? windowsMenu : undefined));
     recovery.installMainWindowRendererRecovery(window, () => void drawHarnessPage('automatic'));
     window.onClose((event) => {
       ground.desktopStorageManager.flushSync();
@@ -192,7 +191,8 @@ export function createMainWindow(
     astray = true;
     const overtaken = beginDraw(window);
     const address = ownPageAddress(application, name, query);
-    applyOwnLook(ground, window);
+    // Before the page is there to say so itself.
+    applyWindowChromeTheme(window, windowsMenu, platform.theme.dark);
 
     // One that was still loading has been stopped just now, and would stay empty.
     if (!unchanging || page.address !== address || ownPage !== address) {
@@ -221,7 +221,6 @@ export function createMainWindow(
       if (!shown) return;
       recovery.harnessPageLoaded();
       keepTheme();
-      void syncNativeTheme(ground, window, () => windowsMenu);
     }
     recovery.gpuFallback.markHarnessRendered();
     if (!closed() && harness.snapshot().url === url) raise(intent);

@@ -3,7 +3,7 @@ import { describeError } from '../../common/errors.ts';
 import type { DesktopWindow } from '../../platform/index.ts';
 import type { Ground } from '../ground.ts';
 import { keepLoaded } from '../recovery/reload-budget.ts';
-import { followTheme } from './window-chrome.ts';
+import { applyWindowChromeTheme } from './window-chrome.ts';
 import { MIN_WINDOW_HEIGHT, MIN_WINDOW_WIDTH } from './window-state.ts';
 
 /** Plain windows for pages of the agent's own, which have no way into the app. */
@@ -36,7 +36,9 @@ export function createSideWindows(
     windows.add(window);
     window.onClosed(() => windows.delete(window));
     secure(window);
-    followTheme(ground, window);
+    // These pages cannot tell how they look.
+    const followTheme = () => applyWindowChromeTheme(window, undefined, platform.theme.dark);
+    window.onClosed(platform.theme.onChanged(followTheme));
     // It would stay as an empty one; the page that opened it is still there.
     keepLoaded(window.page, window.close);
     window.page.load(address).then(window.show, (error) => {
