@@ -1,6 +1,7 @@
 import { createParser } from 'eventsource-parser';
 import { LONGEST_BODY } from '../../common/limited.ts';
 import { parseJsonObject } from '../../common/records.ts';
+import { MAX_TIMER_MS } from '../../common/wait.ts';
 
 /** A JSON-RPC message, or what a server sent in the place of one. */
 export type Message = Readonly<Record<string, unknown>>;
@@ -53,7 +54,7 @@ export function createAnswerReader(id: number): AnswerReader {
       lastEventId = eventId || undefined;
     },
     onRetry(delay) {
-      waitMs = Math.max(delay, SHORTEST_GAP_MS);
+      waitMs = Math.min(Math.max(delay, SHORTEST_GAP_MS), MAX_TIMER_MS);
     },
     onEvent({ data }) {
       if (found) return;
