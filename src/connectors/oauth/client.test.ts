@@ -82,8 +82,6 @@ async function startProvider(t: TestContext): Promise<string> {
   });
   t.mock.method(console, 'warn', () => {});
   const provider = new Provider(issuer, {
-    issueRefreshToken: () => true,
-    rotateRefreshToken: true,
     scopes: ['read', 'offline_access'],
     cookies: { keys: ['key'] },
     findAccount: (_, accountId) => ({ accountId, claims: () => ({ sub: accountId }) }),

@@ -143,6 +143,8 @@ function buildAuthorizeUrl(
     code_challenge: createCodeChallenge(verifier),
     code_challenge_method: CODE_CHALLENGE_METHOD,
     resource,
+    // By the standard that this scope is from, it counts for nothing unless the person is asked.
+    ...(metadata.scopesSupported.includes(OFFLINE_ACCESS) && { prompt: 'consent' }),
   };
   for (const [name, value] of Object.entries(parameters)) url.searchParams.set(name, value);
   return url.href;

@@ -170,6 +170,7 @@ test('the way to the sign-in is taken only where it is safe and whole', async (t
     scope: 'read offline_access',
     code_challenge_method: 'S256',
     resource: `${origin}/team/`,
+    prompt: 'consent',
   });
 
   reset();
