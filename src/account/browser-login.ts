@@ -20,6 +20,8 @@ export interface BrowserLogin {
   readonly deadline: number;
   /** Fires when the sign-in is cancelled or overtaken. Any answer may come after that. */
   readonly signal: AbortSignal;
+  /** Revokes a refresh token that nobody will use. A person who turns away does not wait for that. */
+  readonly discard: (refreshToken: string) => void;
   readonly now: () => number;
   readonly wait: Wait;
   readonly log: Log;
@@ -71,18 +73,6 @@ export async function completeLogin(
 export function storedTokens(tokens: TokenSet, now: number): Tokens {
   const { accessToken, refreshToken, expiresIn } = tokens;
   return { accessToken, refreshToken, accessTokenExpiresAt: now + expiresIn * 1000 };
-}
-
-/** Revokes a refresh token that nobody will use. Never fails. */
-export async function discardTokens(
-  { client, log }: Pick<BrowserLogin, 'client' | 'log'>,
-  refreshToken: string,
-): Promise<void> {
-  try {
-    await client.revoke({ refreshToken });
-  } catch (error) {
-    log(`revoke of the unbound session failed (${describeAuthFailure(error).code})`);
-  }
 }
 
 async function waitForBrowser(
@@ -187,7 +177,7 @@ async function bindOrganization(
   readonly tokens: TokenSet;
   readonly organization: AuthOrganization;
 }> {
-  const { client, signal, log } = login;
+  const { client, signal, discard, log } = login;
   let obtained = refreshToken;
   try {
     signal.throwIfAborted();
@@ -202,7 +192,7 @@ async function bindOrganization(
       signal.throwIfAborted();
       return { kind: 'bound', tokens, organization };
     }
-    await discardTokens(login, obtained);
+    discard(obtained);
     if (!organization) {
       log('signed in, but the account belongs to no organization');
       return { kind: 'no-organization' };
@@ -211,7 +201,7 @@ async function bindOrganization(
     log(`signed in, but the account belongs to ${count} organizations; not choosing one`);
     return { kind: 'multiple-organizations', count };
   } catch (error) {
-    await discardTokens(login, obtained);
+    discard(obtained);
     if (signal.aborted) {
       log('binding the organization stopped: the sign-in was cancelled');
       return CANCELLED;

@@ -397,7 +397,11 @@ test('an app that is quit can wait for the token that takes the place of a spent
   assert.equal(disk.content.refreshToken, 'refreshed');
 });
 
-test('signing out does not wait for the server to forget the person here', async () => {
+test('nobody waits for the server to forget them, at a sign-out or a sign-in that is refused', async () => {
+  const refused = start({ hold: 'revoke', server: { listOrganizations: async () => [] } });
+  const attempt = await refused.session.startLogin();
+  assert.deepEqual(await attempt.completed, { kind: 'no-organization' });
+
   const { session, disk, release } = start({ stored: STORED, hold: 'revoke' });
   await session.signOut();
   assert.deepEqual(session.getState(), { status: 'signed-out', reason: 'signed-out' });

@@ -9,13 +9,7 @@ import { wait as realWait, type Wait } from '../common/wait.ts';
 import type { AuthClient, DesktopLoginFlow, TokenSet } from './auth-client.ts';
 import { describeAuthFailure, isRefreshRejected } from './auth-error.ts';
 import type { AuthRecord, AuthStore } from './auth-store.ts';
-import {
-  completeLogin,
-  discardTokens,
-  type NewSession,
-  readUser,
-  storedTokens,
-} from './browser-login.ts';
+import { completeLogin, type NewSession, readUser, storedTokens } from './browser-login.ts';
 import type {
   LoginAttempt,
   LoginOutcome,
@@ -155,18 +149,18 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
   ): Promise<LoginOutcome> {
     const { signal } = login.abort;
     try {
-      const steps = { client, flow, codeVerifier, deadline, signal, now, wait, log };
+      const steps = { client, flow, codeVerifier, deadline, signal, discard, now, wait, log };
       const result = await completeLogin(steps);
       if (result.kind !== 'session') return result;
       const { session } = result;
       if (signal.aborted) {
-        await discardTokens({ client, log }, session.refreshToken);
+        discard(session.refreshToken);
         return { kind: 'cancelled' };
       }
       try {
         beginSession(session);
       } catch (error) {
-        await discardTokens({ client, log }, session.refreshToken);
+        discard(session.refreshToken);
         return { kind: 'not-stored', message: describeError(error) };
       }
       return { kind: 'signed-in', user: session.user };
@@ -266,7 +260,7 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
       return record.read().accessToken ?? null;
     }
     if (generation !== served) {
-      await discardTokens({ client, log }, tokens.refreshToken);
+      discard(tokens.refreshToken);
       return null;
     }
     record.change(storedTokens(tokens, now()));
@@ -274,15 +268,14 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
     return tokens.accessToken;
   }
 
-  async function revokeStored(): Promise<void> {
-    const { refreshToken } = record.read();
-    if (!refreshToken) return;
-    try {
-      await client.revoke({ refreshToken });
-    } catch (error) {
-      const { code } = describeAuthFailure(error);
-      log(`revoke failed (${code}); clearing local state anyway`);
-    }
+  /** The server may take its time to hear of it, and nobody waits for that. */
+  function revoke(refreshToken: string, describeFailure: (code: string) => string): void {
+    const revoked = client.revoke({ refreshToken });
+    void track(revoked.catch((error) => log(describeFailure(describeAuthFailure(error).code))));
+  }
+
+  function discard(refreshToken: string): void {
+    revoke(refreshToken, (code) => `revoke of the unbound session failed (${code})`);
   }
 
   return Object.freeze<SessionManager>({
@@ -310,10 +303,12 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
       setState({ ...state, workspaceSlug, workspaceName });
     },
 
-    /** Here at once. The server may take its time to hear of it, and nobody waits for that. */
     async signOut() {
       const cancelled = cancelLogin();
-      void track(revokeStored());
+      const { refreshToken } = record.read();
+      if (refreshToken) {
+        revoke(refreshToken, (code) => `revoke failed (${code}); clearing local state anyway`);
+      }
       const failure = endSession('signed-out');
       await cancelled;
       if (failure) throw failure;
