@@ -50,6 +50,8 @@ export function createApp(ground: Ground): App {
       webImport.resolveWebImportAction('skip');
     }),
   );
+  // Only a person's: an app that starts itself anew asks again.
+  ground.platform.application.onQuitRequested(() => webImport.resolveWebImportAction('skip'));
   const house = { ...ground, harness, window, requests, account };
   return { house, failure, webImport, recovery };
 }

@@ -25,7 +25,7 @@ export interface WebImport {
   onProgress(listener: (line: string) => void): void;
   /** Told what an import could not read and went on without. */
   onLeftOut(listener: (paths: readonly string[]) => void): void;
-  /** For the end of the app, which is no answer: the next start asks again. */
+  /** For the end of the app, which alone is no answer: the next start asks again. */
   stop(): Promise<unknown>;
 }
 
