@@ -4,8 +4,8 @@ import type { PageBridgeHost } from '../platform/platform.ts';
 import { createAbout } from './about.ts';
 import { reportBootFailure } from './boot-failure.ts';
 import { createPageGlobals } from './globals.ts';
+import { syncNativeTheme } from './native-theme.ts';
 import { createPageChannel } from './page-channel.ts';
-import { followPageLook } from './page-look.ts';
 import { setupDesktopStoragePersistence } from './page-storage.ts';
 import { createUpdateDisplay } from './updates/display.ts';
 import { installWebViews } from './web-view/element.ts';
@@ -33,7 +33,7 @@ void globals.__RAVK_LOCALE__.read().catch(() => {});
 addEventListener('DOMContentLoaded', initializeUi, { once: true });
 
 function initializeUi(): void {
-  followPageLook(document, channel);
+  syncNativeTheme(document, channel);
   if (host.arguments.includes(WINDOWS_TITLEBAR_ARGUMENT)) {
     mountWindowsTitlebarLayout(document, channel);
   }

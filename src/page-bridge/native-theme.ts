@@ -5,7 +5,7 @@ import { titlebarRequests } from '../shell/channels.ts';
 const LOOK_MARKS = ['data-kv-dark-theme', 'data-theme', 'class', 'style'];
 
 /** Has the window look as its page does, whenever that changes. */
-export function followPageLook({ documentElement: root, body }: Document, channel: PageChannel) {
+export function syncNativeTheme({ documentElement: root, body }: Document, channel: PageChannel) {
   if (!body) return;
   const system = matchMedia('(prefers-color-scheme: dark)');
   let told = '';
