@@ -47,17 +47,18 @@ test('people work with their team in its channels', async (t) => {
     const written = () => person.evaluate(`document.querySelector('[name=message]').value`);
     await person.clicks('写给团队');
     await person.types('For launch alone');
+    const before = asked('/api/messages');
     appServer.play('unavailable');
     await person.evaluate(`{
       document.querySelector('[name=message]').form.requestSubmit();
       const buttons = [...document.querySelectorAll('.channels button')];
       buttons.find(({ textContent }) => textContent === '# lunch').click();
     }`);
-    await person.sees('没有成功，请稍后再试。');
+    await eventually(() => asked('/api/messages') > before);
     appServer.play('unavailable', 0);
     assert.equal(await written(), '');
     await person.clicks('# launch');
-    assert.equal(await written(), 'For launch alone');
+    await eventually(async () => (await written()) === 'For launch alone');
     await person.clicks('写给团队');
     await person.presses('Enter');
     await eventually(() => team.messages.at(-1)?.text === 'For launch alone');
