@@ -10,6 +10,7 @@ function start(t: TestContext, ids: readonly string[], intervalMs: number) {
   const statuses = new Map<string, ConnectorStatus['kind']>();
   let second = 0;
   let polled: string[] = [];
+  let lacksCatalog = false;
   const controllers = ids.map(
     (connectorId) =>
       ({
@@ -24,6 +25,7 @@ function start(t: TestContext, ids: readonly string[], intervalMs: number) {
     intervalMs,
     controllers: () => controllers,
     pollCatalog: async () => void polled.push(`catalog ${second}`),
+    lacksCatalog: () => lacksCatalog,
     track: (work) => work,
     log: () => {},
   });
@@ -38,7 +40,10 @@ function start(t: TestContext, ids: readonly string[], intervalMs: number) {
     }
     return polled.join(', ');
   }
-  return { controllers, polls, statuses, pass };
+  const lackCatalog = (lacks: boolean) => {
+    lacksCatalog = lacks;
+  };
+  return { controllers, polls, statuses, pass, lackCatalog };
 }
 
 test('the polls are spread over an interval, and after a sleep they come soon', async (t) => {
@@ -63,4 +68,15 @@ test('an unavailable connector is asked again soon, then ever more rarely, until
   statuses.set('a', 'connected');
   assert.equal(await pass(299), 'catalog 10, a 60, catalog 250');
   assert.equal(await pass(1), 'a 1');
+});
+
+test('a catalog that is not there yet is asked for soon, but not for ever', async (t) => {
+  const { polls, pass, lackCatalog } = start(t, [], 240_000);
+  lackCatalog(true);
+  polls.spread();
+  assert.equal(await pass(360), 'catalog 5, catalog 20, catalog 50, catalog 110, catalog 350');
+  polls.spread();
+  assert.equal(await pass(5), 'catalog 5');
+  lackCatalog(false);
+  assert.equal(await pass(300), 'catalog 15, catalog 255');
 });

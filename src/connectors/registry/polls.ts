@@ -30,17 +30,20 @@ export interface PollsOptions {
   readonly controllers: () => readonly ConnectorController[];
   /** Never fails. */
   readonly pollCatalog: () => Promise<void>;
+  /** Whether the list still lacks what the workspace offers: the network may come later than the app. */
+  readonly lacksCatalog: () => boolean;
   readonly track: <Result>(work: Promise<Result>) => Promise<Result>;
   readonly log: Log;
 }
 
 export function createPolls(options: PollsOptions): Polls {
-  const { intervalMs, controllers, pollCatalog, track, log } = options;
+  const { intervalMs, controllers, pollCatalog, lacksCatalog, track, log } = options;
   /** By connector id. */
   const timers = new Map<string, NodeJS.Timeout>();
   let catalogTimer: NodeJS.Timeout | undefined;
   /** How many recovery polls were scheduled since it became unavailable. */
   const attempts = new WeakMap<ConnectorController, number>();
+  let catalogAttempts = 0;
   let stopped = false;
 
   function clear(): void {
@@ -96,11 +99,19 @@ export function createPolls(options: PollsOptions): Polls {
     schedulePoll(controller, delay);
   }
 
+  /** Soon at first, while the person waits for the list. */
+  function nextCatalogDelay(): number {
+    if (!lacksCatalog()) return intervalMs;
+    const delay = RECOVERY_RETRY_DELAYS_MS[catalogAttempts] ?? intervalMs;
+    catalogAttempts += 1;
+    return Math.min(intervalMs, delay);
+  }
+
   function scheduleCatalogPoll(delay: number): void {
     const fire = () => {
       catalogTimer = undefined;
       const again = () => {
-        if (!stopped && !catalogTimer) scheduleCatalogPoll(intervalMs);
+        if (!stopped && !catalogTimer) scheduleCatalogPoll(nextCatalogDelay());
       };
       void track(pollCatalog().finally(again));
     };
@@ -110,7 +121,8 @@ export function createPolls(options: PollsOptions): Polls {
   return Object.freeze<Polls>({
     spread() {
       const turns = controllers().length + 1;
-      schedule((position) => Math.round((intervalMs * (position + 1)) / turns), intervalMs);
+      catalogAttempts = 0;
+      schedule((position) => Math.round((intervalMs * (position + 1)) / turns), nextCatalogDelay());
     },
     resume() {
       schedule((position) => (position + 1) * RESUME_POLL_STAGGER_MS, RESUME_POLL_STAGGER_MS);

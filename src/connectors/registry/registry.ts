@@ -127,6 +127,7 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
     intervalMs: toolPollIntervalMs,
     controllers: () => roster.entries.map(({ controller }) => controller),
     pollCatalog,
+    lacksCatalog: () => !directoryKnown && directory.owner !== undefined,
     track,
     log,
   });
@@ -247,7 +248,7 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
   }
 
   async function pollCatalog(): Promise<void> {
-    if (manualRefresh) return;
+    if (manualRefresh || sessionRefresh) return;
     leaveFormerOwner();
     const { generation } = roster;
     const load = await directory.load();
