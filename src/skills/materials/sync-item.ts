@@ -66,6 +66,11 @@ export async function syncWithListing(
   }
   await removeHalves(place.content);
   const pathOf = ({ path }: CopyTarget) => (kind === 'file' ? root : join(root, path));
+  const remove = (path: string) =>
+    kind === 'file' ? removeTree(root) : removeWithEmptyFolders(root, path);
+  // First: "Report" and "report" are one file on many disks.
+  const paths = new Set(wanted.map(({ path }) => path));
+  for (const path of previous?.files.keys() ?? []) if (!paths.has(path)) await remove(path);
   const copied = await copyFiles(sync, wanted, previous, pathOf);
   if (!copied) {
     // Some of it may belong to somebody who has gone.
@@ -74,11 +79,7 @@ export async function syncWithListing(
   }
 
   const { records, present, failed } = copied;
-  for (const path of previous?.files.keys() ?? []) {
-    if (records.has(path)) continue;
-    if (kind === 'file') await removeTree(root);
-    else await removeWithEmptyFolders(root, path);
-  }
+  for (const { path } of failed) await remove(path);
   if (kind === 'folder') await mkdir(root, { recursive: true });
   if (!isOwner()) return SIGNED_OUT;
 
