@@ -93,13 +93,8 @@ export function createMainWindow(
   let suspended = true;
   /** The person closed the window, and nothing has brought it up since. */
   let putAway = false;
-  /**
-   * The window's address may be the agent's, and the page is not: one of our own is on its way, or a link
-   * has led to a place of the harness's where there is no way on.
-   */
-  let astray = false;
-  /** The latest of the app's own pages that has loaded whole, and may be there still. */
-  let ownPage = '';
+  /** What the window has been given to show: 'agent', or one of the app's own pages, which has loaded whole. */
+  let given = '';
   /** Raised by every draw: an overtaken draw finds it changed and gives up. */
   let navigationVersion = 0;
 
@@ -188,18 +183,18 @@ export function createMainWindow(
     const window = current ?? create();
     const { page } = window;
     const closed = closedSinceNow(window, intent);
-    astray = true;
-    const overtaken = beginDraw(window);
     const address = ownPageAddress(application, name, query);
+    const stands = unchanging && given === address && page.address === address;
+    // One that is still loading is stopped now, and would stay empty.
+    if (!stands) given = '';
+    const overtaken = beginDraw(window);
     // Before the page is there to say so itself.
     applyWindowChromeTheme(window, windowsMenu, platform.theme.dark);
 
-    // One that was still loading has been stopped just now, and would stay empty.
-    if (!unchanging || page.address !== address || ownPage !== address) {
-      ownPage = '';
+    if (!stands) {
       try {
         await page.load(address);
-        ownPage = address;
+        if (!overtaken()) given = address;
         if (unchanging) ground.log('[desktop] splash shown');
       } catch (error) {
         // An overtaken load is never repeated, or it would take the window back.
@@ -214,8 +209,8 @@ export function createMainWindow(
     if (!url || !ground.wall.allows('open the Harness window') || suspended) return;
     const window = current ?? create();
     const closed = closedSinceNow(window, intent);
-    if (astray || shouldLoadHarnessUrl(window.page.address, url)) {
-      astray = false;
+    if (given !== 'agent' || shouldLoadHarnessUrl(window.page.address, url)) {
+      given = 'agent';
       recovery.forgetPageErrors();
       const shown = await loadHarnessPage(ground, harness, window.page, url, beginDraw(window));
       if (!shown) return;
@@ -285,7 +280,8 @@ export function createMainWindow(
     onOpened: (listener) => void openedListeners.push(listener),
     async showAgain() {
       if (harness.url && ground.wall.admitted) {
-        if (current && !(await showsInterface(current.page))) astray = true;
+        // A link can have led to a place of the harness's where there is no way on.
+        if (current && !(await showsInterface(current.page))) given = '';
         await openHarness();
         // Otherwise the page stands before them already.
       } else if (!current?.visible || current.minimized) await restoreMainWindow();
