@@ -38,7 +38,7 @@ export interface Exchange {
 }
 
 export type McpFetchOutcome =
-  /** With any status, and the whole body. */
+  /** With any status, and the whole body: of one without end, what came with the result. */
   | {
       readonly kind: 'answered';
       readonly status: number;
