@@ -47,6 +47,8 @@ test('secrets, account names and the own folder leave a text, the rest stays', (
       '{"run":"curl -sSu \\"ann:p w\\" && tool --password \\"a b\\" -v"}',
       '{"run":"curl -sSu \\"ann:[REDACTED]\\" && tool --password \\"[REDACTED]\\" -v"}',
     ],
+    ['DB_PASS=abc SIGNING_KEY=abc pass: 12', 'DB_PASS=[REDACTED] SIGNING_KEY=[REDACTED] pass: 12'],
+    ['AccountKey=a+b/c==; "auth":"YTpi"', 'AccountKey=[REDACTED]; "auth":"[REDACTED]"'],
     ['pwd=abc; passphrase: "a b"', 'pwd=[REDACTED]; passphrase: "[REDACTED]"'],
     [
       'private_key: -----BEGIN RSA PRIVATE KEY-----\nMIIE\nab==\n-----END RSA PRIVATE KEY-----\nnext',

@@ -16,7 +16,7 @@ const SHORTEST_HOME = 4;
 const KEY = /(?<![\w.-])([\w.-]+)(?:\\*["']?\s*(?:=>?|:)|\\*["']\s*,(?=\s*\\*["']))\s*/g;
 const HEADER_KEY = /\b(?:authorization|cookie)$/i;
 const SECRET_KEY =
-  /token|secret|password|passwd|passphrase|pwd|credential|cookie|authorization|api[_-]?key|access[_-]?key|private[_-]?key|session[_-]?id/i;
+  /token|secret|password|passwd|passphrase|pwd|credential|cookie|authorization|(?:api|access|account|private)[_-]?key|session[_-]?id|[_-]key$|(?:^|[_.-])(?:auth|pass)$/i;
 const SECRET_PARAMETER = /token|secret|key|code|signature|sig|password|auth/i;
 const COUNT = /^\d+$/;
 
@@ -132,9 +132,9 @@ function redactValues(
   return result + text.slice(copied);
 }
 
-/** A number of tokens is no secret. */
+/** A number of tokens is no secret, and neither is one of tests that pass. */
 function isCount(key = '', value: string): boolean {
-  return /token/i.test(key) && COUNT.test(value);
+  return /token|^pass$/i.test(key) && COUNT.test(value);
 }
 
 interface Span {
