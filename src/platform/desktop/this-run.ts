@@ -1,5 +1,6 @@
 import { findPackageJSON } from 'node:module';
 import { dirname } from 'node:path';
+import { fileURLToPath, pathToFileURL } from 'node:url';
 import type { SystemName } from '../platform.ts';
 import { installedResources } from './identity.ts';
 import { parseSettings, type Settings } from './settings.ts';
@@ -16,7 +17,10 @@ export interface ThisRun {
 
 export function describeThisRun(): ThisRun {
   const { platform } = process;
-  const directory = dirname(findPackageJSON(import.meta.url) ?? '');
+  // On Windows its answer begins with "\\?\", and Node starts no program by such a path. An address has
+  // no such beginning.
+  const description = pathToFileURL(findPackageJSON(import.meta.url) ?? '');
+  const directory = dirname(fileURLToPath(description));
   const resources = installedResources(directory);
   return {
     system: platform === 'darwin' || platform === 'win32' ? platform : 'linux',
