@@ -14,7 +14,9 @@ import { type BoundedRequest, endpoint, sendBounded } from './server-requests.ts
  * "client_not_configured".
  */
 export interface AuthClient {
-  startDesktopLogin(options: { readonly codeChallenge: string }): Promise<DesktopLoginFlow>;
+  startDesktopLogin(
+    options: { readonly codeChallenge: string } & Cancellation,
+  ): Promise<DesktopLoginFlow>;
   pollDesktopLogin(
     options: { readonly flowId: string; readonly pollToken: string } & Cancellation,
   ): Promise<DesktopLoginPoll>;
@@ -141,13 +143,13 @@ export function createOrvaneAuthClient(options: AuthClientOptions): AuthClient {
   }
 
   return Object.freeze<AuthClient>({
-    async startDesktopLogin({ codeChallenge }) {
+    async startDesktopLogin({ codeChallenge, signal }) {
       const body = {
         client_id: clientId(),
         code_challenge: codeChallenge,
         code_challenge_method: CODE_CHALLENGE_METHOD,
       };
-      return parseFlow(await send('POST', FLOWS_PATH, { body }));
+      return parseFlow(await send('POST', FLOWS_PATH, { body, signal }));
     },
 
     async pollDesktopLogin({ flowId, pollToken, signal }) {

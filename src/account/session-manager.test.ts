@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
 import { createBackgroundWork } from '../common/background-work.ts';
 import type { AuthClient, DesktopLoginPoll, TokenSet } from './auth-client.ts';
 import { OrvaneAuthError } from './auth-error.ts';
@@ -212,6 +213,16 @@ test('whoever is cancelled or signed out during a sign-in is not signed in by a 
       assert.equal(opened.length, hold === 'startDesktopLogin' ? 0 : 1);
     }
   }
+});
+
+test('a sign-in that the server has not begun yet can be cancelled', async () => {
+  const startDesktopLogin: AuthClient['startDesktopLogin'] = ({ signal }) =>
+    new Promise((_, reject) => signal?.addEventListener('abort', () => reject(unavailable)));
+  const { session } = start({ server: { startDesktopLogin } });
+  const attempt = session.startLogin();
+  await setImmediate();
+  await session.cancelLogin();
+  assert.deepEqual(await (await attempt).completed, { kind: 'cancelled' });
 });
 
 test('of several sign-ins only the newest counts, and the page never falls back meanwhile', async () => {

@@ -110,20 +110,23 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
       return { authorizeUrl, expiresAt: now(), browserOpened, completed: Promise.resolve(outcome) };
     };
 
+    const { signal } = abort;
     const codeVerifier = createCodeVerifier();
+    const codeChallenge = createCodeChallenge(codeVerifier);
     let flow: DesktopLoginFlow;
     try {
       options.store.unlock();
       const foundNone = state.status === 'signed-out' && state.reason === 'no-session';
       if (foundNone && restore().status === 'signed-in') return over({ kind: 'restored' });
       if (!openExternal) throw new Error('This build cannot open a browser to sign in');
-      flow = await client.startDesktopLogin({ codeChallenge: createCodeChallenge(codeVerifier) });
+      flow = await client.startDesktopLogin({ codeChallenge, signal });
     } catch (error) {
+      if (signal.aborted) return over({ kind: 'cancelled' });
       loginEnded(login);
       throw error;
     }
     const { authorizeUrl } = flow;
-    if (abort.signal.aborted) return over({ kind: 'cancelled' }, authorizeUrl);
+    if (signal.aborted) return over({ kind: 'cancelled' }, authorizeUrl);
 
     const expiresAt = deadlineOf(flow, now());
     setState({ status: 'awaiting-browser', authorizeUrl, expiresAt });

@@ -288,6 +288,18 @@ test('closing the window quits, whatever the gate is waiting for', async () => {
     assert.deepEqual(done, ['pre-warm', 'quit'], moment);
     assert.equal(gate.session.getState().status, 'signed-out', moment);
   }
+
+  const answer = Promise.withResolvers<never>();
+  const silent = openGate({
+    sessionChanges: {
+      startLogin: () => answer.promise,
+      cancelLogin: async () => answer.reject(new Error('cancelled')),
+    },
+  });
+  await silent.nextPage();
+  silent.click('start');
+  silent.click('closed');
+  await silent.left;
 });
 
 test('a click counts for the page it was made on, however quick or late it is', async () => {

@@ -161,9 +161,11 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
       await opened;
     },
     resolveLoginAction(action) {
-      // Remembered: the window may be closed while the gate asks a server and waits for no action.
-      if (action.type === 'closed') windowClosed = true;
-      else if (!offers(view, action)) return;
+      if (action.type === 'closed') {
+        // Remembered: the gate may be asking the auth server for a sign-in, and wait for no action.
+        windowClosed = true;
+        void session.cancelLogin();
+      } else if (!offers(view, action)) return;
       const resolve = answer;
       answer = undefined;
       resolve?.(action);
