@@ -53,10 +53,11 @@ export function createAuthorization(): Routes {
       },
     }),
 
-    'POST /register': ({ body }) => ({
-      status: 201,
-      body: { client_id: randomUUID(), redirect_uris: body.redirect_uris },
-    }),
+    // Strict servers let a web site come back to no address on the person's own computer.
+    'POST /register': ({ body }) =>
+      body.application_type === 'native'
+        ? { status: 201, body: { client_id: randomUUID(), redirect_uris: body.redirect_uris } }
+        : { status: 400, body: { error: 'invalid_redirect_uri' } },
 
     'GET /authorize': ({ headers }) => ({ body: consentPage(headers['accept-language']) }),
 

@@ -90,6 +90,8 @@ export async function registerClient(
       grant_types: ['authorization_code', 'refresh_token'],
       response_types: ['code'],
       token_endpoint_auth_method: 'none',
+      // Else it counts as a web site, and strict servers take no address on this computer from one.
+      application_type: 'native',
     }),
     redirects: 'none',
   });
