@@ -123,13 +123,18 @@ test('a folder is copied under names that every system can give, and only what c
   await only(REPORTS);
   assert.equal(existsSync(join(entry.path, 'report (1)')), false);
   assert.equal(copies().length, 5);
+});
 
-  // What has gone leaves its name first, also to one that is the same for the disk.
-  team.remove('a');
-  team.put('folder', 'reports', 'Report');
-  team.put('f', 'folder', 'f', 'content of f');
-  assert.equal((await only(REPORTS)).state, 'available');
-  assert.equal(copies().length, 5);
+test('a name is free for whatever else has it now', async (t) => {
+  const { team, only, copies } = start(t);
+  team.put('reports', null);
+  team.put('a', 'reports', 'plans', 'a');
+  await only(REPORTS);
+  team.put('a', 'reports', 'old', 'a');
+  team.put('folder', 'reports', 'plans');
+  team.put('b', 'folder', 'b', 'b');
+  const entry = await only(REPORTS);
+  assert.deepEqual([entry.state, 'failed' in entry, copies()], ['available', false, ['a', 'b']]);
 });
 
 test('what has gone from the cloud goes from here, and does not come back offline', async (t) => {
