@@ -43,7 +43,9 @@ export function createTestPages(): TestPages {
       response.end(`<!doctype html><meta charset="utf-8">${shown.get(path) ?? ''}`);
       return true;
     });
-    return { window: browser.open(), site, shown };
+    const window = browser.open();
+    window.show();
+    return { window, site, shown };
   }
 
   async function open(html: string): Promise<TestPage> {
@@ -51,6 +53,7 @@ export function createTestPages(): TestPages {
     const { window, site, shown } = await started;
     const filter = { script: 'decideBy(() => undefined)', facts: undefined };
     const guest = await window.openGuest({ partition: 'test', filter });
+    guest.setDriven(true);
     const devTools = await guest.openDevTools();
     const tab: GuestTab = {
       sessionId: 'test',

@@ -471,10 +471,10 @@ export interface Guest {
   insertText(text: string, lastLook?: () => Promise<void>): Promise<void>;
   press(key: KeyPress, lastLook?: () => Promise<void>): Promise<void>;
   /**
-   * While the program works with it, copying and pasting there leave the person's clipboard alone: the
-   * program pastes what it has copied itself.
+   * While the program works with it, the page believes that it has the keyboard, wherever the person is.
+   * Copying and pasting there leave their clipboard alone: the program pastes what it has copied itself.
    */
-  separateClipboard(separate: boolean): void;
+  setDriven(driven: boolean): void;
   /** Also of a parked guest. Rejects when there is no picture in time, as in a minimised window. */
   capture(options: CaptureOptions): Promise<Uint8Array>;
   openDevTools(): Promise<DevTools>;
@@ -518,7 +518,7 @@ export interface CaptureOptions {
   readonly quality?: number;
 }
 
-/** A line of its own to the page's developer tools. While it is open the page believes it has the focus. */
+/** A line of its own to the page's developer tools. */
 export interface DevTools {
   /**
    * Input takes its turn in the window, and leaves the person the keyboard. Nothing is sent any more when

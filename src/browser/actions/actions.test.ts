@@ -27,6 +27,21 @@ async function act(page: TestPage, name: string, element: string | undefined, va
   return Object(await page.run(action, { ...ref, ...values }));
 }
 
+/** Drawn by then, and heard of elsewhere. */
+const A_MOMENT = 'new Promise((over) => setTimeout(over, 200))';
+
+/** The page hears nothing of it but what its script tells. */
+async function addStrangeFrame(page: TestPage, script: string): Promise<void> {
+  await page.evaluate(`new Promise((loaded) => {
+    heard = [];
+    onmessage = ({ data }) => heard.push(data);
+    const frame = document.createElement('iframe');
+    const srcdoc = ${JSON.stringify(`<input><script>${script}</script>`)};
+    document.body.append(Object.assign(frame, { id: 'strange', sandbox: 'allow-scripts', srcdoc }));
+    frame.onload = loaded;
+  }).then(() => {})`);
+}
+
 test('text takes the place of all that a field holds', async () => {
   const page = await pages.open(`<input id=plain value=old><textarea id=long>old</textarea>
     <input id=number type=number value=1><input id=day type=date onchange="told = value"><div id=editor contenteditable><p>one</p><p id=two>two</p></div>
@@ -117,15 +132,26 @@ test('text never reaches another field than the one that was meant', async () =>
   await page.tab.guest.insertText('mine');
   assert.equal(await page.evaluate('secret.value'), 'mine');
 
-  // A person is waited for, who types elsewhere, and the page moves on meanwhile.
-  const waiting: typeof guest = {
-    ...guest,
-    insertText: (text, lastLook) =>
-      page.show('<input id=next autofocus>').then(() => guest.insertText(text, lastLook)),
+  // A person is waited for, who types elsewhere, and the page goes on meanwhile.
+  const typeWhile = async (change: () => Promise<unknown>) => {
+    const waiting: typeof guest = {
+      ...guest,
+      insertText: (text, lastLook) => change().then(() => guest.insertText(text, lastLook)),
+    };
+    const tab = Object.create(page.tab, { guest: { value: waiting } });
+    await AGENT_INPUT_ACTIONS.type?.(page.host, tab, { ...values, text: 'y' }, signal);
   };
-  const left = Object.create(page.tab, { guest: { value: waiting } });
-  const typed = AGENT_INPUT_ACTIONS.type?.(page.host, left, { ...values, text: 'y' }, signal);
-  await assert.rejects(Promise.resolve(typed), { code: 'stale-ref' });
+  const field = 'document.querySelector("input")';
+  await addStrangeFrame(
+    page,
+    `onfocus = () => ${field}.focus(); ${field}.oninput = () => parent.postMessage('typed', '*')`,
+  );
+  const passOn = () => page.evaluate(`strange.focus(); strange.contentWindow.focus(); ${A_MOMENT}`);
+  await assert.rejects(typeWhile(passOn), { code: 'not-interactable' });
+  await page.evaluate(A_MOMENT);
+  assert.deepEqual(await page.evaluate('heard'), []);
+  const moveOn = () => page.show('<input id=next autofocus>');
+  await assert.rejects(typeWhile(moveOn), { code: 'stale-ref' });
   assert.equal(await page.evaluate('next.value'), '');
 });
 
@@ -274,6 +300,16 @@ test('a page that moves on while the mouse is pressed gets no click elsewhere', 
   const missed = { code: 'not-interactable', message: /moved away/ };
   await assert.rejects(clickWhile('mousePressed'), missed);
   assert.deepEqual(await page.evaluate('got'), []);
+
+  // Of what happens in another site's frame, the page hears nothing.
+  await addStrangeFrame(page, "onclick = () => parent.postMessage('pay', '*')");
+  await page.evaluate(
+    'strange.style = "position: fixed; inset: 0 5000px 0 -5000px; width: 100%; height: 100%"',
+  );
+  const cover = () => page.evaluate(`strange.style.inset = 0; ${A_MOMENT}`);
+  await assert.rejects(clickWhile('mousePressed', cover), missed);
+  await page.evaluate(A_MOMENT);
+  assert.deepEqual(await page.evaluate('strange.remove(); [got, heard]'), [[], []]);
 
   // So it is on the next page.
   const next = `<button style="position: fixed; inset: 0" onclick="got = 1">pay</button>

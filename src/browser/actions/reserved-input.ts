@@ -59,7 +59,7 @@ export async function sendTo(
   const lost = key === undefined ? 'the text was not typed' : 'the key was not pressed';
   const moved = () =>
     notInteractable(
-      `the page moved the focus away from element ${ref}, so ${lost}. Call browser_snapshot to see what the page shows now.`,
+      `the focus is no longer on element ${ref}, or in a frame of another site, so ${lost}. Call browser_snapshot to see what the page shows now, or browser_request_handoff where only the user can type.`,
     );
   const sendHere = (reservation: string | undefined) =>
     send(async () => {

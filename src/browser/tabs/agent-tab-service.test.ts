@@ -37,7 +37,7 @@ function scriptedGuest() {
   assert.ok(closed && crashed && changed && navigated);
   let destroyed = false;
   const loads: string[] = [];
-  const clipboards: string[] = [];
+  const drivers: string[] = [];
   const guest = {
     address: '',
     title: '',
@@ -57,7 +57,7 @@ function scriptedGuest() {
       destroyed = true;
       closed.emit();
     },
-    separateClipboard: (separate: boolean) => clipboards.push(separate ? 'own' : 'shared'),
+    setDriven: (driven: boolean) => drivers.push(driven ? 'agent' : 'person'),
     onRefused: () => () => {},
     onNewWindow: () => () => {},
     onUnmetWish: () => () => {},
@@ -66,7 +66,7 @@ function scriptedGuest() {
     onChanged: changed.subscribe,
     onNavigated: navigated.subscribe,
   };
-  return { guest: guest as unknown as Guest, loads, clipboards, crash: crashed.emit };
+  return { guest: guest as unknown as Guest, loads, drivers, crash: crashed.emit };
 }
 
 interface Setting {
@@ -312,7 +312,7 @@ test('while the person has the tab the agent waits, and goes on where they leave
     { lease, holder: 'agent' },
   ]);
   assert.deepEqual(fileDialogs, ['none', 'shown', 'none']);
-  assert.deepEqual(latest().clipboards, ['own', 'shared', 'own']);
+  assert.deepEqual(latest().drivers, ['agent', 'person', 'agent']);
 
   await t.test('also when the agent itself asks for a person', async () => {
     page.pushed.length = 0;

@@ -20,7 +20,7 @@ export function publishLock(tab: AgentTab): void {
 function setSurroundings(tab: AgentTab): void {
   const isAgents = tab.holder === 'agent';
   holdFileDialogs(tab, isAgents);
-  tab.guest.separateClipboard(isAgents);
+  tab.guest.setDriven(isAgents);
 }
 
 /** However long the person needs the tab. */

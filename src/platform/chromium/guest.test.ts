@@ -210,6 +210,7 @@ async function openFields(t: TestContext, window: DesktopWindow) {
   window.show();
   await eventually(() => window.focused);
   const guest = await window.openGuest(OPEN);
+  guest.setDriven(true);
   await guest.load(site.origin);
   const devTools = await guest.openDevTools();
   return {
@@ -251,6 +252,35 @@ test('a person and the program type at the same time, each into their own page',
     return inPage().startsWith(`${word}.`);
   });
   assert.equal(window.focused, true);
+});
+
+test('a person who writes in a web page stays there when the program has typed in another', async (t) => {
+  const window = browser.openFor(t);
+  const { guest, inGuest } = await openFields(t, window);
+  const site = await siteOf(t, (_path, response) => {
+    response.end('<input oninput="document.title = value" style="position: fixed; inset: 0">');
+    return true;
+  });
+  const own = await window.openGuest(OPEN);
+  await own.load(site.origin);
+  const bounds = { x: 100, y: 100, width: 300, height: 200 };
+  own.place({ bounds, seen: [bounds] });
+  const outer = await openPage(browser.profileDirectory, 'app');
+  t.after(outer.close);
+  const mouse = { x: 200, y: 200, button: 'left', clickCount: 1 };
+  const write = async (text: string) => void (await outer.send('Input.insertText', { text }));
+  await eventually(async () => {
+    await outer.send('Input.dispatchMouseEvent', { ...mouse, type: 'mousePressed' });
+    await outer.send('Input.dispatchMouseEvent', { ...mouse, type: 'mouseReleased' });
+    await write('a');
+    return own.title.endsWith('a');
+  });
+  await guest.insertText('agent');
+  await eventually(async () => {
+    await write('b');
+    return own.title.endsWith('b');
+  });
+  assert.equal(await inGuest(), 'agent');
 });
 
 test('a click is quick however much a person types, and their keys stay their own', async (t) => {
@@ -334,7 +364,7 @@ test('a program copies and pastes for itself, and leaves the person’s clipboar
   const [agent, person] = [await open(), await open()];
   const secret = 'what the person has copied';
   await browser.host.clipboard.writeText(secret);
-  agent.guest.separateClipboard(true);
+  agent.guest.setDriven(true);
   assert.deepEqual(await agent.pastes(), ['', '']);
 
   await agent.run('field.value = "of the page"');
@@ -348,7 +378,7 @@ test('a program copies and pastes for itself, and leaves the person’s clipboar
   assert.deepEqual(await agent.pastes(), ['written', 'written']);
   assert.deepEqual(await person.pastes(), [secret, secret]);
 
-  agent.guest.separateClipboard(false);
+  agent.guest.setDriven(false);
   assert.deepEqual(await agent.pastes(), [secret, secret]);
 });
 

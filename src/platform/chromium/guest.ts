@@ -208,8 +208,6 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     const own = await connection.attach(frameId);
     const ended = createSignal<[]>(onListenerError);
     void own.ended.then(ended.emit);
-    // Else a page that closes its menus when it loses the focus would close them between two clicks.
-    own.tell('Emulation.setFocusEmulationEnabled', { enabled: true });
     return Object.freeze({
       send(method: string, parameters: object = {}, signal?: AbortSignal) {
         const send = () => own.sendAny(method, parameters);
@@ -244,11 +242,11 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     return Buffer.from(answer.data, 'base64');
   }
 
-  let separate = false;
+  let driven = false;
   /** By the program. */
   let copied = '';
   const separateClipboard = () =>
-    frames.run(`separateClipboard(${separate}, ${JSON.stringify(copied)})`);
+    frames.run(`separateClipboard(${driven}, ${JSON.stringify(copied)})`);
 
   function takePlace(): void {
     view.tell('place', place ? viewPlace(place, parts.page.zoomFactor) : { layer: 'behind' });
@@ -269,8 +267,11 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
       } else if (message.type === 'program' || message.type === 'form') unmetWishes.emit(message);
       else if (message.type === 'copied') {
         copied = message.text;
-        if (separate) separateClipboard();
-      } else parts.onMessage(message, document);
+        if (driven) separateClipboard();
+      } else {
+        if (message.type === 'focus' && message.focused && !driven) view.tell('tookKeyboard');
+        parts.onMessage(message, document);
+      }
     },
     log,
   });
@@ -322,8 +323,10 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     },
     press: (key: KeyPress, lastLook?: () => Promise<void>) =>
       sendInput(() => pressKey(session, key), lastLook, key.key),
-    separateClipboard(now: boolean) {
-      separate = now;
+    setDriven(now: boolean) {
+      driven = now;
+      // Else a page that closes its menus when it loses the focus would close them between two clicks.
+      session.tell('Emulation.setFocusEmulationEnabled', { enabled: driven });
       separateClipboard();
     },
     capture: (wanted: CaptureOptions) => dialogs.during(() => capture(wanted)),

@@ -147,8 +147,12 @@ export function createWindow(parts: WindowParts): OwnedWindow {
 
   /** What the page in any of the window's views tells of the person in front of it. */
   function hear(sender: object, message: PageMessage, document?: PageDocument): void {
-    if (message.type === 'focus') focus.tell(sender, message.focused);
-    else if (message.type === 'typing') input.tellTyping(sender, message.typing, document);
+    if (message.type === 'focus') {
+      focus.tell(sender, message.focused);
+      if (sender === page && message.focused) {
+        withWindow(({ mainView }) => mainView.tell('tookKeyboard'));
+      }
+    } else if (message.type === 'typing') input.tellTyping(sender, message.typing, document);
     else if (message.type === 'stray-key') input.giveBack(message);
     else if (message.type === 'controls') {
       withWindow(({ call }) => void call('setPageControls', message.boxes).catch(() => {}));

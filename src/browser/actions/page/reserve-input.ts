@@ -3,10 +3,11 @@
  * document it is stopped. So is every other key: it is that of a person who types elsewhere in the window
  * just while this page has the keyboard. `end` answers whether the input has come.
  */
-export function reserveInput(this: Element, key: string | undefined) {
+export function reserveInput(this: HTMLElement, key: string | undefined) {
   const { defaultView } = this.ownerDocument;
-  // Nobody sees from here what happens in a frame.
-  let arrived = this.matches('iframe, frame');
+  // Nobody hears from here of a key in another site's frame, unless the page has kept it.
+  const isFrame = this.matches('iframe, frame');
+  let arrived = isFrame;
 
   /** What happens in a closed component seems to happen to the component. */
   const places: Element[] = [this];
@@ -23,9 +24,12 @@ export function reserveInput(this: Element, key: string | undefined) {
 
   function watch(event: Event): void {
     if (!event.isTrusted) return;
-    if (isMeant(event) && isHere(event.composedPath()[0])) {
-      arrived = true;
-      return;
+    if (isMeant(event)) {
+      if (isFrame) arrived = false;
+      else if (isHere(event.composedPath()[0])) {
+        arrived = true;
+        return;
+      }
     }
     event.preventDefault();
     event.stopImmediatePropagation();
@@ -36,6 +40,8 @@ export function reserveInput(this: Element, key: string | undefined) {
   return {
     /** In the page as a whole, and not in a frame of another site. */
     hasFocus: () => {
+      // The keyboard comes to the page, which does not pass it on to the frame that had the focus.
+      if (defaultView?.frameElement) this.focus({ focusVisible: false });
       const { activeElement } = this.getRootNode() as Document | ShadowRoot;
       return this.ownerDocument.hasFocus() && isHere(activeElement as HTMLElement);
     },

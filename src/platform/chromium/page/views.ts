@@ -43,6 +43,11 @@ const EVERY_REQUEST = ['*://*/*', 'ws://*/*', 'wss://*/*'];
 const views = new Map<string, ShownView>();
 /** What had the keyboard before a view borrowed it. */
 let lender: Element | null = null;
+/** After a click in a view, the browser goes on naming what had the keyboard before that. */
+let taker: Element | null = null;
+addEventListener('focusin', () => {
+  taker = null;
+});
 
 document.addEventListener('visibilitychange', () => {
   for (const { dialogs } of views.values()) dialogs.follow();
@@ -86,8 +91,11 @@ export function openView({ id, partition, place, ofStranger = false }: NewView):
         element.focus();
       },
       reload: () => element.reload(),
+      tookKeyboard() {
+        taker = element;
+      },
       borrowFocus() {
-        lender = document.activeElement;
+        lender = taker ?? document.activeElement;
         element.focus();
         return document.activeElement === element;
       },
