@@ -257,30 +257,37 @@ test('a person and the program type at the same time, each into their own page',
 test('a person who writes in a web page stays there when the program has typed in another', async (t) => {
   const window = browser.openFor(t);
   const { guest, inGuest } = await openFields(t, window);
-  const site = await siteOf(t, (_path, response) => {
-    response.end('<input oninput="document.title = value" style="position: fixed; inset: 0">');
+  const field = '<input oninput="top.document.title = value" style="position: fixed; inset: 0">';
+  const site = await siteOf(t, (path, response) => {
+    const frame = '<iframe src="/field" style="position: fixed; inset: 0"></iframe>';
+    response.end(path === '/frame' ? frame : field);
     return true;
   });
-  const own = await window.openGuest(OPEN);
-  await own.load(site.origin);
-  const bounds = { x: 100, y: 100, width: 300, height: 200 };
-  own.place({ bounds, seen: [bounds] });
   const outer = await openPage(browser.profileDirectory, 'app');
   t.after(outer.close);
-  const mouse = { x: 200, y: 200, button: 'left', clickCount: 1 };
-  const write = async (text: string) => void (await outer.send('Input.insertText', { text }));
-  await eventually(async () => {
-    await outer.send('Input.dispatchMouseEvent', { ...mouse, type: 'mousePressed' });
-    await outer.send('Input.dispatchMouseEvent', { ...mouse, type: 'mouseReleased' });
-    await write('a');
-    return own.title.endsWith('a');
-  });
-  await guest.insertText('agent');
-  await eventually(async () => {
-    await write('b');
-    return own.title.endsWith('b');
-  });
-  assert.equal(await inGuest(), 'agent');
+  const mouse = { x: 120, y: 110, button: 'left', clickCount: 1 };
+  const own = await window.openGuest(OPEN);
+  const bounds = { x: 100, y: 100, width: 300, height: 200 };
+  own.place({ bounds, seen: [bounds] });
+  const writes = (text: string) =>
+    eventually(async () => {
+      await outer.send('Input.insertText', { text });
+      return own.title.endsWith(text);
+    });
+  for (const path of ['/field', '/frame']) {
+    await own.load(site.origin + path);
+    await eventually(async () => {
+      await outer.send('Input.dispatchMouseEvent', { ...mouse, type: 'mousePressed' });
+      await outer.send('Input.dispatchMouseEvent', { ...mouse, type: 'mouseReleased' });
+      await outer.send('Input.insertText', { text: 'a' });
+      return own.title.endsWith('a');
+    });
+    await guest.insertText('agent');
+    await writes('b');
+    await guest.insertText('agent');
+    await writes('c');
+  }
+  assert.equal(await inGuest(), 'agent'.repeat(4));
 });
 
 test('a click is quick however much a person types, and their keys stay their own', async (t) => {

@@ -5,7 +5,7 @@
  */
 export function reserveInput(this: HTMLElement, key: string | undefined) {
   const { defaultView } = this.ownerDocument;
-  // Nobody hears from here of a key in another site's frame, unless the page has kept it.
+  // Nobody sees from here what happens in a frame.
   const isFrame = this.matches('iframe, frame');
   let arrived = isFrame;
 
@@ -24,12 +24,9 @@ export function reserveInput(this: HTMLElement, key: string | undefined) {
 
   function watch(event: Event): void {
     if (!event.isTrusted) return;
-    if (isMeant(event)) {
-      if (isFrame) arrived = false;
-      else if (isHere(event.composedPath()[0])) {
-        arrived = true;
-        return;
-      }
+    if (isMeant(event) && isHere(event.composedPath()[0])) {
+      arrived = true;
+      return;
     }
     event.preventDefault();
     event.stopImmediatePropagation();
@@ -38,9 +35,10 @@ export function reserveInput(this: HTMLElement, key: string | undefined) {
   for (const type of types) defaultView?.addEventListener(type, watch, true);
 
   return {
-    /** In the page as a whole, and not in a frame of another site. */
+    /** In the page as a whole. */
     hasFocus: () => {
-      // The keyboard comes to the page, which does not pass it on to the frame that had the focus.
+      // Where the keyboard is lent to the page, the frame that had the focus gets it later, if at all.
+      if (isFrame) return false;
       if (defaultView?.frameElement) this.focus({ focusVisible: false });
       const { activeElement } = this.getRootNode() as Document | ShadowRoot;
       return this.ownerDocument.hasFocus() && isHere(activeElement as HTMLElement);

@@ -58,10 +58,10 @@ if (window === window.top) {
   }
   refuseStrangeMoves((address) => tell({ type: 'program', address }));
   followFocus();
-  keepFrameFocus();
   followTyping((typing) => tell({ type: 'typing', typing }));
   if (options.movesWindow) followControls((boxes) => tell({ type: 'controls', boxes }));
 }
+keepFocus();
 if (options.shortcuts) {
   takeShortcuts(options.shortcuts, (key) => tell({ type: 'shortcut', key }));
 }
@@ -123,19 +123,42 @@ function followFocus(): void {
   follow();
 }
 
-/** The keyboard comes back to the page, as from a menu that closes; it belongs to the frame that had it. */
-function keepFrameFocus(): void {
-  let focused: Element | null = null;
+/**
+ * The keyboard comes back to the page, as from a menu that closes. It belongs to what had it, also in a
+ * frame: there the browser forgets the field, and in the page the frame.
+ */
+function keepFocus(): void {
+  let hasKeyboard = document.hasFocus();
+  let focused: EventTarget | null = null;
+  /** The field loses it just before its frame does. */
+  let left: EventTarget | null = null;
+  const isNowhere = () => document.activeElement === document.body;
+  const leave = ({ target }: Event) => {
+    left = target;
+    setTimeout(() => {
+      left = null;
+    });
+  };
+  addEventListener('focusout', leave, { capture: true });
   addEventListener('blur', () => {
-    focused = document.activeElement;
+    if (hasKeyboard) focused = isNowhere() ? left : document.activeElement;
+    hasKeyboard = false;
   });
   const forget = () => {
     focused = null;
   };
   addEventListener('pointerdown', forget, { capture: true });
+  const giveBack = () => {
+    const owner = isNowhere() ? focused : document.activeElement;
+    if (!hasKeyboard || !(owner instanceof HTMLElement)) return;
+    // The page still names a frame that has lost it to the page itself.
+    if (owner instanceof HTMLIFrameElement) owner.blur();
+    owner.focus({ focusVisible: false });
+  };
   addEventListener('focus', () => {
-    const isNowhere = document.activeElement === document.body;
-    if (isNowhere && focused instanceof HTMLIFrameElement) focused.focus({ focusVisible: false });
+    hasKeyboard = true;
+    // Until this is over, the browser gives it to nobody else.
+    setTimeout(giveBack);
   });
 }
 
