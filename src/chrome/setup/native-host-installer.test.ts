@@ -56,16 +56,20 @@ test('on Windows the registry leads Chrome there', async (t) => {
   const installer = createNativeHostInstaller(
     options(home, {
       system: 'win32',
+      bridgeDirectory: join(home, '李梅', 'bridge'),
       async runTool({ arguments: values }) {
         if (values[0] === 'add') registered = values[6];
         if (registered === undefined) throw Object.assign(new Error('no key'), { code: 1 });
-        return `\r\nHKEY_CURRENT_USER\\X\r\n    (Default)    REG_SZ    ${registered.toUpperCase()}\r\n`;
+        const garbled = registered.toUpperCase().replace('李梅', '\ufffd\ufffd÷');
+        return `\r\nHKEY_CURRENT_USER\\X\r\n    (Default)    REG_SZ    ${garbled}\r\n`;
       },
     }),
   );
   assert.equal(await installer.check(), 'missing');
   await installer.install();
   assert.equal(await installer.check(), 'installed');
+  registered = '/elsewhere/test.host.json';
+  assert.equal(await installer.check(), 'stale');
 });
 
 test('paths cannot break out of the script that Chrome starts', () => {

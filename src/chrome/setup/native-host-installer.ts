@@ -53,7 +53,7 @@ export function createNativeHostInstaller(options: NativeHostOptions): NativeHos
       if (registryKey !== undefined) {
         const path = await registered(registryKey);
         if (path === undefined) return 'missing';
-        if (path.toLowerCase() !== manifest.toLowerCase()) return 'stale';
+        if (!isSamePath(path, manifest)) return 'stale';
       }
       const text = await readIfPresent(manifest);
       if (text === undefined) return registryKey === undefined ? 'missing' : 'stale';
@@ -77,6 +77,15 @@ export function createNativeHostInstaller(options: NativeHostOptions): NativeHos
       return { ok: true };
     },
   });
+}
+
+/**
+ * The registry's tool garbles what its console cannot write, such as a person's name in Chinese. Then what
+ * stands behind that tells.
+ */
+function isSamePath(told: string, path: string): boolean {
+  const readable = path.replace(/^.*[^ -~]/, '');
+  return told.toLowerCase().endsWith(readable.toLowerCase());
 }
 
 interface NativeHostPaths {
