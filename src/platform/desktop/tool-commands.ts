@@ -139,7 +139,7 @@ export const systemCommands: Readonly<Record<SystemName, Commands>> = {
     'show-error': (title, text) =>
       powerShell(
         `Add-Type -AssemblyName System.Windows.Forms
-        [void][Windows.Forms.MessageBox]::Show($env:VALUE_2, $env:VALUE_1, 'OK', 'Error')`,
+        [void][Windows.Forms.MessageBox]::Show(${IN_FRONT}, $env:VALUE_2, $env:VALUE_1, 'OK', 'Error')`,
         title,
         text,
       ),
@@ -207,6 +207,9 @@ function applePick(kind: 'file' | 'folder', several = ''): Commands['pick-file']
     );
 }
 
+/** What a dialog belongs to. Windows opens those of a program in the background behind the app's window. */
+const IN_FRONT = '(New-Object Windows.Forms.Form -Property @{ TopMost = $true })';
+
 const OPEN =
   '[void][Diagnostics.Process]::Start((New-Object Diagnostics.ProcessStartInfo $env:VALUE_1))';
 
@@ -229,7 +232,7 @@ function windowsQuestion(script: string, answer: string, ...values: readonly str
     `Add-Type -AssemblyName System.Windows.Forms
     [Console]::OutputEncoding = [Text.Encoding]::UTF8
     ${script}
-    if ($dialog.ShowDialog() -eq 'OK') { [Console]::Out.Write($dialog.${answer}) }`,
+    if ($dialog.ShowDialog(${IN_FRONT}) -eq 'OK') { [Console]::Out.Write($dialog.${answer}) }`,
     ...values,
   );
 }
