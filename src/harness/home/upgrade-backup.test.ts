@@ -4,7 +4,6 @@ import {
   copyFileSync,
   existsSync,
   mkdirSync,
-  mkdtempSync,
   readdirSync,
   readFileSync,
   readlinkSync,
@@ -14,10 +13,9 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { withUnreadable } from '../../../tests/support/folder.ts';
+import { folderWith, withUnreadable } from '../../../tests/support/folder.ts';
 import { describePreUpgradeBackupFailure, formatBytes } from './backup-failure.ts';
 import { cloneFile } from './copy-file.ts';
 import { removeSupersededBackups } from './superseded-backups.ts';
@@ -30,13 +28,8 @@ const COMPLETE = JSON.stringify({ protocol: 1, baseline: '0.2.2' });
 
 /** A user-data folder with these files, and the gate before a launch. */
 function prepare(t: TestContext, files: Readonly<Record<string, string>>) {
-  const userData = mkdtempSync(join(tmpdir(), 'orvane-backup-'));
-  t.after(() => rmSync(userData, { recursive: true }));
+  const userData = folderWith(t, files);
   const at = (path: string) => join(userData, path);
-  for (const [path, text] of Object.entries(files)) {
-    mkdirSync(dirname(at(path)), { recursive: true });
-    writeFileSync(at(path), text);
-  }
   const lines: string[] = [];
   const note = (line: string) => void lines.push(line);
   return {
