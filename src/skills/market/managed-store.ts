@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, rename } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
-import { replace } from '../../common/atomic.ts';
+import { putInPlace } from '../../common/atomic.ts';
 import { describeError } from '../../common/errors.ts';
 import { exists, removeTree } from '../../common/files.ts';
 import { oneForEach } from '../../common/one-for-each.ts';
@@ -111,10 +111,10 @@ export class PlivexManagedSkillStore {
       undo(() => removeTree(staging));
       await writeSkillFolder(staging, entries);
       if (isReplaced) {
-        await rename(folder, backup);
+        await putInPlace(folder, backup);
         undo(() => rename(backup, folder));
       }
-      replace(staging, folder);
+      await putInPlace(staging, folder);
       undo(() => removeTree(folder));
       await writeRecords(this.#recordsPath, new Map(records).set(skillId, record));
     });
@@ -132,7 +132,7 @@ export class PlivexManagedSkillStore {
     const removing = besides(folder, 'removing');
     await allOrNothing(async (undo) => {
       if (await exists(folder)) {
-        await rename(folder, removing);
+        await putInPlace(folder, removing);
         undo(() => rename(removing, folder));
       }
       records.delete(skillId);

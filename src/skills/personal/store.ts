@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { lstat, mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { replace } from '../../common/atomic.ts';
+import { putInPlace } from '../../common/atomic.ts';
 import { codeOf, errorCode } from '../../common/errors.ts';
 import { exists, readFileBounded, removeTree, unlessMissing } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
@@ -93,7 +93,7 @@ export class LocalSkillStore {
     const staging = join(this.home, STAGING + randomUUID());
     try {
       await writeSkillFolder(staging, entries);
-      replace(staging, target);
+      await putInPlace(staging, target);
     } finally {
       await removeTree(staging).catch(() => {});
     }
