@@ -62,7 +62,7 @@ test('only web addresses are opened, and a refusal is told', posix, async (t) =>
 test('chosen paths, a closed question and a missing display differ', posix, async (t) => {
   const answers = [
     ['echo "/home/a b "', ['/home/a b ']],
-    [`IFS==; set -- $4; printf '/a\\n/b%s/c d\\n' "$2"`, ['/a\n/b', '/c d']],
+    [`IFS==; set -- $4; printf '/a\\n/b%s/c d/\\n' "$2"`, ['/a\n/b', '/c d']],
     ['exit 1', []],
   ] as const;
   for (const [script, expected] of answers) {

@@ -59,7 +59,11 @@ export function createTools(options: {
       const separator = randomUUID();
       const { name = '', ending = '' } = filter ?? {};
       const chosen = await question(command(`pick-${kind}`, title, separator, name, ending));
-      return chosen.split(separator).filter(Boolean);
+      // macOS writes a slash behind a folder.
+      return chosen
+        .split(separator)
+        .filter(Boolean)
+        .map((path) => absolute(path));
     },
     async pickSavePath({ title, suggestion, filter }: SaveOptions) {
       const { dir, base } = parse(absolute(suggestion));
