@@ -81,6 +81,28 @@ test('text takes the place of all that a field holds', async () => {
   }
 });
 
+test('an editor that draws its text itself has it replaced, too', async () => {
+  const page =
+    await pages.open(`<textarea id=helper></textarea><div id=canvas tabindex=0></div><script>
+      drawn = 'old';
+      selected = '';
+      put = (text) => { drawn = drawn.replace(selected, '') + text; selected = ''; };
+      onkeydown = ({ key, ctrlKey, metaKey }) => {
+        if (key === 'a' && (ctrlKey || metaKey)) selected = drawn;
+        if (key === 'Delete') put('');
+      };
+      helper.oninput = () => { put(helper.value); helper.value = ''; };
+      canvas.editContext = new EditContext();
+      canvas.editContext.ontextupdate = ({ text }) => put(text);
+    </script>`);
+  for (const element of ['helper', 'canvas']) {
+    for (const text of ['new', 'newer', '']) {
+      await act(page, 'type', element, { text });
+      assert.equal(await page.evaluate('drawn'), text, element);
+    }
+  }
+});
+
 test('text never reaches another field than the one that was meant', async () => {
   const page =
     await pages.open(`<input id=meant><input id=secret type=password><div id=editor contenteditable>a</div>

@@ -20,6 +20,11 @@ const LONGEST_KEY = 64;
 const MASK = '••••••';
 const ENTER: KeyPress = { key: 'Enter', modifiers: [], text: '\r' };
 const DELETE: KeyPress = { key: 'Delete', modifiers: [], text: undefined };
+const SELECT_ALL: KeyPress = {
+  key: 'a',
+  modifiers: [process.platform === 'darwin' ? 'meta' : 'control'],
+  text: undefined,
+};
 
 /** Of what the page has against a text for the element. */
 const REFUSALS: ReadonlyMap<unknown, (ref: string) => AgentBrowserError> = new Map(
@@ -58,10 +63,11 @@ export const type: GuestAction = async (host, tab, values, signal, judged) => {
   const started = await callOn(host, tab, ref, objectId, START_TYPING, [field, text], signal);
   const refusal = REFUSALS.get(started);
   if (refusal) throw refusal(ref);
-  if (started === 'ready' && text === '') {
+  if (started === 'unselected') await press(host, tab, element, SELECT_ALL, signal);
+  if (started !== 'done' && text === '') {
     // An editor that keeps a text of its own learns of a key, not of what a script does to the page.
     await press(host, tab, element, DELETE, signal);
-  } else if (started === 'ready') {
+  } else if (started !== 'done') {
     const insert = (lastLook: LastLook) => tab.guest.insertText(text, lastLook);
     await host.within((limited) => sendTo(host, tab, element, undefined, insert, limited), signal);
   }

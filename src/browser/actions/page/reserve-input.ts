@@ -3,7 +3,10 @@
  * document it is stopped. So is every other key: it is that of a person who types elsewhere in the window
  * just while this page has the keyboard. `end` answers whether the input has come.
  */
-export function reserveInput(this: HTMLElement, key: string | undefined) {
+export function reserveInput(
+  this: HTMLElement & { readonly editContext?: EventTarget | null },
+  key: string | undefined,
+) {
   const { defaultView } = this.ownerDocument;
   // Nobody sees from here what happens in a frame.
   const isFrame = this.matches('iframe, frame');
@@ -31,6 +34,12 @@ export function reserveInput(this: HTMLElement, key: string | undefined) {
     event.preventDefault();
     event.stopImmediatePropagation();
   }
+  /** An editor that draws its own text is told of it in another way. */
+  const { editContext } = this;
+  const hear = (event: Event) => {
+    arrived ||= event.isTrusted;
+  };
+  editContext?.addEventListener('textupdate', hear);
   const types = key === undefined ? ['keydown', 'beforeinput'] : ['keydown'];
   for (const type of types) defaultView?.addEventListener(type, watch, true);
 
@@ -44,6 +53,7 @@ export function reserveInput(this: HTMLElement, key: string | undefined) {
       return this.ownerDocument.hasFocus() && isHere(activeElement as HTMLElement);
     },
     end() {
+      editContext?.removeEventListener('textupdate', hear);
       for (const type of types) defaultView?.removeEventListener(type, watch, true);
       return arrived;
     },

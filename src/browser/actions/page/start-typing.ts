@@ -1,15 +1,18 @@
 /**
  * Gives an element the focus, and selects what is in it, for the text to take its place. Nothing is left
  * to type into a field when the text is empty, or a date, which no browser takes as a text: that is put in
- * here.
+ * here. "unselected" is what an editor keeps elsewhere, and selects by its own keys alone.
  */
 export function startTyping(
-  this: HTMLElement & Partial<Pick<HTMLInputElement, 'readOnly' | 'select' | 'type' | 'value'>>,
+  this: HTMLElement &
+    Partial<Pick<HTMLInputElement, 'readOnly' | 'select' | 'type' | 'value'>> & {
+      readonly editContext?: object | null;
+    },
   isField: boolean,
   text: string,
-): 'ready' | 'done' | 'not-editable' | 'disabled' | 'not-focused' | 'no-date' {
+): 'ready' | 'unselected' | 'done' | 'not-editable' | 'disabled' | 'not-focused' | 'no-date' {
   const DATES = ['date', 'time', 'datetime-local', 'month', 'week'];
-  if (!isField && !this.isContentEditable) return 'not-editable';
+  if (!isField && !this.isContentEditable && !this.editContext) return 'not-editable';
   if (this.matches(':disabled') || this.readOnly) return 'disabled';
 
   /** In the page as a whole: each frame and each component has a focus of its own. */
@@ -26,6 +29,7 @@ export function startTyping(
   editor.focus();
   if (!hasFocus(editor)) return 'not-focused';
 
+  if (this.editContext || (this.matches('textarea') && this.value === '')) return 'unselected';
   if (!isField) {
     this.ownerDocument.getSelection()?.selectAllChildren(this);
     return 'ready';
