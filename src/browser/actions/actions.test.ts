@@ -181,8 +181,10 @@ test('a key goes where the focus is, unless a secret is there', async () => {
   const page = await pages.open(`<form onsubmit="event.preventDefault(); sent = plain.value">
       <input id=plain><input name=otp_code id=code><input id=recipe name=potpourri>
       <input id=list role=combobox autocomplete=new-password><input id=fresh autocomplete=new-password><button></form>
-    <div id=host></div><iframe id=frame srcdoc="<input type=password>"></iframe>
-    <script>host.attachShadow({ mode: 'open' }).innerHTML = '<input autocomplete=one-time-code>'</script>`);
+    <div id=host></div><div id=vault></div><iframe id=frame srcdoc="<input type=password>"></iframe>
+    <script>host.attachShadow({ mode: 'open' }).innerHTML = '<input autocomplete=one-time-code>';
+      kept = vault.attachShadow({ mode: 'closed' });
+      kept.innerHTML = '<input><input type=password>'</script>`);
   const press = async (element: string, key: string) => {
     await page.evaluate(`(${element}).focus()`);
     return act(page, 'press_key', undefined, { key });
@@ -195,11 +197,14 @@ test('a key goes where the focus is, unless a secret is there', async () => {
   assert.equal(await page.evaluate('document.activeElement.id'), 'code');
   await press('recipe', '1');
   await press('list', 'ArrowDown');
+  await press('kept.firstChild', '1');
+  assert.equal(await page.evaluate('kept.firstChild.value'), '1');
 
   for (const element of [
     'code',
     'fresh',
     'host.shadowRoot.firstChild',
+    'kept.lastChild',
     'frame.contentDocument.querySelector("input")',
   ]) {
     await assert.rejects(press(element, '1'), { code: 'password-field' }, element);

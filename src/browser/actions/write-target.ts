@@ -1,11 +1,12 @@
 import { BRAND_SHORT_NAME } from '../../common/brand.ts';
-import { isRecord, isText } from '../../common/records.ts';
+import { isFiniteNumber, isRecord, isText } from '../../common/records.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import {
   callOn,
   type ElementRef,
   nodeCommand,
   objectIdIn,
+  objectIdOf,
   type ResolvedElement,
   refOf,
   resolveElement,
@@ -142,7 +143,18 @@ export async function focusedElement(
   tab: PageTab,
   signal: AbortSignal,
 ): Promise<ResolvedElement | undefined> {
-  return findElement(host, tab, 'focused element', FOCUSED_ELEMENT, [], signal);
+  const ref = 'focused element';
+  const look = { functionDeclaration: FOCUSED_ELEMENT };
+  let answer = await callInWorld(host, tab, look, signal);
+  let focused: FoundElement | undefined;
+  for (;;) {
+    const inside = await describeElement(host, tab, ref, answer.result, signal);
+    focused = inside ?? focused;
+    if (inside?.closedTree === undefined) return focused?.element;
+    const tree = { ref, node: inside.closedTree };
+    const call = { ...look, objectId: await objectIdOf(host, tab, tree, signal) };
+    answer = await nodeCommand(host, tab, ref, 'Runtime.callFunctionOn', call, signal);
+  }
 }
 
 /** The element that a page function answers, under the name by which the agent is told of it. */
@@ -156,10 +168,32 @@ export async function findElement(
 ): Promise<ResolvedElement | undefined> {
   const find = { functionDeclaration, arguments: values.map((value) => ({ value })) };
   const { result } = await callInWorld(host, tab, find, signal);
-  const objectId = objectIdIn(result);
+  return (await describeElement(host, tab, ref, result, signal))?.element;
+}
+
+interface FoundElement {
+  readonly element: ResolvedElement;
+  /** The browser's id of what a component keeps from the page's own scripts. */
+  readonly closedTree: number | undefined;
+}
+
+async function describeElement(
+  host: PageHost,
+  tab: PageTab,
+  ref: string,
+  remoteObject: unknown,
+  signal: AbortSignal,
+): Promise<FoundElement | undefined> {
+  const objectId = objectIdIn(remoteObject);
   if (objectId === undefined) return undefined;
   const { node } = await nodeCommand(host, tab, ref, 'DOM.describeNode', { objectId }, signal);
-  return { ref, objectId, node: Number(Object(node).backendNodeId) };
+  const { backendNodeId, shadowRoots } = Object(node);
+  const trees = Array.isArray(shadowRoots) ? shadowRoots.filter(isRecord) : [];
+  const closed = trees.find(({ shadowRootType }) => shadowRootType === 'closed')?.backendNodeId;
+  return {
+    element: { ref, objectId, node: Number(backendNodeId) },
+    closedTree: isFiniteNumber(closed) ? closed : undefined,
+  };
 }
 
 /** The element that a write has been judged on; without one, that of the ref. */

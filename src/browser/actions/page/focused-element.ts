@@ -1,6 +1,9 @@
-/** Where a key would go, also inside the page's frames and components as far as the page itself sees. */
-export function focusedElement(): Element | null {
-  let focused = document.activeElement;
+/**
+ * Where a key would go, also inside the page's frames and components as far as the page itself sees. Called
+ * on the tree of a component that is closed to the page, it looks there.
+ */
+export function focusedElement(this: Window | ShadowRoot): Element | null {
+  let focused = ('document' in this ? this.document : this).activeElement;
   for (;;) {
     const frame: Partial<HTMLIFrameElement> | null = focused;
     const inside = focused?.shadowRoot ?? frame?.contentDocument;
