@@ -1,6 +1,6 @@
 import type { Language } from '../../common/language.ts';
 import type { UpdateStatus } from '../../updates/channels.ts';
-import { create, mark, say, show } from '../closed-tree.ts';
+import { create, focus, mark, say, show } from '../closed-tree.ts';
 import { createModal } from '../modal.ts';
 import css from './dialog.css' with { type: 'text' };
 import type { OpenDialogRequest } from './dialog-route.ts';
@@ -34,6 +34,8 @@ export function createUpdateDialog(options: {
   let checking = false;
   let requestFailed = false;
   let installing = false;
+  /** What the button does. */
+  let offered: string | undefined;
   let iconAddress: string | undefined;
   let iconFailed = false;
 
@@ -74,12 +76,16 @@ export function createUpdateDialog(options: {
     say(hint, view.hint && updateDialogText(view.hint, language));
     say(downloadPage, view.downloadPage ? copy.download_page : undefined);
     say(action, button && copy[button.label]);
+    mark(action, 'data-action', button?.id);
     mark(action, 'data-variant', button?.variant);
     mark(action, 'disabled', button?.disabled ? '' : undefined);
     show(foot, button !== undefined);
     drawIcon();
 
     const last = button && !button.disabled ? action : undefined;
+    // Who is about to close the dialog by the Return key must not end the app by it.
+    if (modal.shown && button?.id === 'install' && offered !== 'install') focus(dialog);
+    offered = button?.id;
     modal.show(view.downloadPage ? downloadPage : last, last);
   }
 

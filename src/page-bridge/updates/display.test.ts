@@ -77,6 +77,30 @@ test('a ready version waits on a card that installs it, closes, and gives way to
   await person.sees('新版本 1.5.0');
 });
 
+test('nobody starts the app again by a click or a key that was meant for something else', async (t) => {
+  const page = await openPage(
+    t,
+    '<button id="send" style="position: fixed; inset: 0">Send</button>',
+  );
+  await person.evaluate(`void new MutationObserver(() => {
+    globalThis.reached ??= document.elementFromPoint(innerWidth - 40, innerHeight - 40).id;
+  }).observe(document.getElementById('ravk-desktop-update-root'), { attributeFilter: ['hidden'] })`);
+  page.status(ready);
+  await person.sees('New version 1.4.0');
+  assert.equal(await person.evaluate('reached'), 'send');
+
+  page.status({ ...common, phase: 'downloading', percent: 99, availableVersion: '1.4.0' });
+  page.openDialog();
+  await person.sees('downloading 99%');
+  page.status(ready);
+  await person.sees('ready to install');
+  await person.presses('Enter');
+  await person.presses('Escape');
+  await seesNo('ready to install');
+  await person.clicks('Restart to update');
+  await page.hasAsked('install');
+});
+
 test('the dialog keeps the keyboard until it closes, and a newer state over an older answer', async (t) => {
   const page = await openPage(
     t,
