@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { modifierBits } from '../../common/keys.ts';
+import { AgentBrowserError } from '../agent-browser-error.ts';
 import { AGENT_TABLE_ACTIONS } from '../tables/table-actions.ts';
 import { createTestPages, type TestPage } from '../test-pages.ts';
 import { captureInCssPixels } from './capture.ts';
@@ -344,6 +345,19 @@ test('a page that moves on while the mouse is pressed gets no click elsewhere', 
   const moveOn = () => page.show(next);
   await assert.rejects(clickWhile('mousePressed', moveOn), { code: 'stale-ref' });
   assert.equal(await page.evaluate('got'), 0);
+});
+
+test('a page that is busy for too long may have been clicked all the same', async () => {
+  const page = await pages.open('<button id=order>Order</button>');
+  const command: typeof page.host.command = async (tab, method, parameters, signal) => {
+    const answer = await page.host.command(tab, method, parameters, signal);
+    if (Object(parameters).type !== 'mouseReleased') return answer;
+    throw new AgentBrowserError('timeout', 'try again');
+  };
+  const ref = await page.refTo('order');
+  const { signal } = new AbortController();
+  const clicked = AGENT_INPUT_ACTIONS.click?.({ ...page.host, command }, page.tab, { ref }, signal);
+  await assert.rejects(Promise.resolve(clicked), { code: 'timeout', message: /before you try/ });
 });
 
 test('a page cannot tell the agent something else than the browser knows', async () => {

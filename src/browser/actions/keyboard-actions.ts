@@ -68,8 +68,8 @@ export const type: GuestAction = async (host, tab, values, signal, judged) => {
     // An editor that keeps a text of its own learns of a key, not of what a script does to the page.
     await press(host, tab, element, DELETE, signal);
   } else if (started !== 'done') {
-    const insert = (lastLook: LastLook) => tab.guest.insertText(text, lastLook);
-    await host.within((limited) => sendTo(host, tab, element, undefined, insert, limited), signal);
+    const insert = bounded(host, (lastLook) => tab.guest.insertText(text, lastLook), signal);
+    await sendTo(host, tab, element, undefined, insert, signal);
   }
   tab.blocked = undefined;
   if (submits) await press(host, tab, element, ENTER, signal);
@@ -111,12 +111,22 @@ function press(
   key: KeyPress,
   signal: AbortSignal,
 ): Promise<void> {
-  const send = (lastLook: LastLook) => tab.guest.press(key, lastLook);
-  return host.within(
-    (limited) =>
-      element
-        ? sendTo(host, tab, element, key.key, send, limited)
-        : send(async () => limited.throwIfAborted()),
-    signal,
-  );
+  const send = bounded(host, (lastLook) => tab.guest.press(key, lastLook), signal);
+  return element ? sendTo(host, tab, element, key.key, send, signal) : send(async () => {});
+}
+
+/** What still waits for a person's pause when the time is up is not sent any more. */
+function bounded(
+  host: GuestHost,
+  send: (lastLook: LastLook) => Promise<void>,
+  signal: AbortSignal,
+): (lastLook: LastLook) => Promise<void> {
+  return (lastLook) =>
+    host.within((limited) => {
+      const look = async () => {
+        limited.throwIfAborted();
+        await lastLook();
+      };
+      return send(look);
+    }, signal);
 }

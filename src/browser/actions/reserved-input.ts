@@ -1,3 +1,4 @@
+import { AgentBrowserError } from '../agent-browser-error.ts';
 import { functionCall, nodeCommand, objectIdIn, type ResolvedElement } from './elements.ts';
 import type { PageHost, PageTab } from './host.ts';
 import { pageFunction } from './page-function.ts';
@@ -28,6 +29,8 @@ export async function reserve(
   let answer: Readonly<Record<string, unknown>> | undefined;
   try {
     await send(reservation);
+  } catch (error) {
+    throw error instanceof AgentBrowserError && error.code === 'timeout' ? unsure() : error;
   } finally {
     // Without an answer the page is gone, as it may be after Enter.
     answer = await host
@@ -35,6 +38,14 @@ export async function reserve(
       .catch(() => undefined);
   }
   return !answer || Object(answer.result).value === true;
+}
+
+/** A page that is busy for long may do by then what it was asked for, and do it twice for whoever tries again. */
+function unsure(): AgentBrowserError {
+  return new AgentBrowserError(
+    'timeout',
+    'the page did not respond in time, and may have taken the input all the same. Call browser_snapshot to see what it shows before you try again.',
+  );
 }
 
 /**
