@@ -1,4 +1,3 @@
-import { spawn } from 'node:child_process';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { describeError, describeFully } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
@@ -11,6 +10,7 @@ import { trustSystemCertificates } from './certificates.ts';
 import type { Identity } from './identity.ts';
 import { createSingleInstance } from './single-instance.ts';
 import { watchSleep } from './sleep.ts';
+import { startAgain } from './start-again.ts';
 
 /** More than the browser gets: one that hangs is killed within this, and nothing keeps the process. */
 const ENDING_LIMIT = 12_000;
@@ -168,15 +168,5 @@ export function createApplication(options: {
     relaunch,
     onQuitRequested: quitRequested.subscribe,
     onAllWindowsClosed: allWindowsClosed.subscribe,
-  });
-}
-
-function startAgain(): void {
-  const { execPath, execArgv, argv } = process;
-  spawn(execPath, [...execArgv, ...argv.slice(1)], {
-    detached: true,
-    stdio: 'ignore',
-    // On Windows it would get an empty console, and end when that is closed.
-    windowsHide: true,
   });
 }
