@@ -127,6 +127,13 @@ test('a message is answered by its buttons, by Return and by Escape', async (t) 
     [() => person.presses('Escape'), 0],
     [
       async () => {
+        await person.clicks(QUESTION.message);
+        await person.presses('Enter');
+      },
+      2,
+    ],
+    [
+      async () => {
         await person.presses('Tab', 'shift');
         await turnToOtherProgram();
         await person.presses('Enter');

@@ -26,6 +26,11 @@ export function createMessageDialog(options: MessageOptions) {
   });
   choices.append(...buttons);
   dialog.append(title, message, detail, choices);
+  // A click beside the buttons, such as the second of a quick hand, must not take the keyboard from them.
+  dialog.addEventListener('mousedown', (event) => {
+    const isControl = event.target instanceof Element && event.target.matches('button, input');
+    if (!isControl) event.preventDefault();
+  });
 
   const answer = new Promise<number>((resolve) => {
     dialog.addEventListener('close', () => resolve(Number(dialog.returnValue)));
