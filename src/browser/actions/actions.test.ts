@@ -486,7 +486,8 @@ test('only files of the workspace leave it', async (t) => {
   symlinkSync(join(folder, 'secret'), join(root, 'link'));
 
   const page = await pages.open(`<label id=label>Send <input type=file></label>
-    <input id=many type=file multiple><input id=folder type=file webkitdirectory><p id=none></p>`);
+    <input id=many type=file multiple><input id=folder type=file webkitdirectory><p id=none></p>
+    <div><button id=attach>Attach</button><input id=hidden type=file hidden></div><button id=other></button>`);
   Object.assign(page.tab, { workspaceKey: `cwd:${root}` });
   const upload = (element: string, ...names: string[]) =>
     act(page, 'file_upload', element, {
@@ -496,6 +497,8 @@ test('only files of the workspace leave it', async (t) => {
   assert.deepEqual((await upload('label', 'a.txt')).files, ['a.txt']);
   assert.deepEqual((await upload('many', 'a.txt', '..b')).files, ['a.txt', '..b']);
   assert.equal(await page.evaluate('label.control.files[0].text()'), 'work/a.txt');
+  await upload('attach', 'a.txt');
+  assert.equal(await page.evaluate('hidden.files.length'), 1);
 
   const refused = {
     'takes one file': ['label', 'a.txt', '..b'],
@@ -509,6 +512,8 @@ test('only files of the workspace leave it', async (t) => {
   for (const [reason, [element = '', ...names]] of Object.entries(refused)) {
     await assert.rejects(upload(element, ...names), { message: new RegExp(reason) });
   }
+  // It could open any of the page's fields.
+  await assert.rejects(upload('other', 'a.txt'), { code: 'not-interactable' });
   const elsewhere = { workspaceRoot: folder, paths: [join(folder, 'secret')] };
   await assert.rejects(act(page, 'file_upload', 'many', elsewhere), {
     message: /not this session's workspace folder/,

@@ -1,6 +1,10 @@
-/** The file input that an element is, names as a label, or holds. */
+/** The file input that an element is, names as a label, or holds; else the only one beside a button, which opens it. */
 export function findFileInput(this: Element): Element | null {
+  const FILES = 'input[type=file i]';
   const { control }: Partial<HTMLLabelElement> = this;
-  const own = [this, control].find((element) => element?.matches('input[type=file i]'));
-  return own ?? this.querySelector('input[type=file i]');
+  const own = [this, control].find((element) => element?.matches(FILES));
+  const found = own ?? this.querySelector(FILES);
+  if (found || !this.matches('button, a, [role=button]')) return found;
+  const [beside, ...others] = this.parentElement?.querySelectorAll(FILES) ?? [];
+  return others.length === 0 ? (beside ?? null) : null;
 }
