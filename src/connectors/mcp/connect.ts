@@ -94,7 +94,8 @@ export function createConnectFlows(options: ConnectFlowsOptions): ConnectFlows {
 
   async function authorize(attempt: Attempt): Promise<ControllerConnectResult> {
     const { generation } = attempt;
-    const { oauthClient, clientName, locale } = connector;
+    const { oauthClient, clientName } = connector;
+    const locale = connector.locale?.();
     const { discovery } = access.holder;
     const answer = await oauthClient.connect({ storageKey, discovery, clientName, locale });
     // A renewal of the former grant has its say first.

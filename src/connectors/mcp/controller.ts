@@ -88,7 +88,7 @@ export interface ConnectorControllerOptions {
   readonly mcpEndpointUrl: string;
   readonly resourceMetadataUrl: string;
   readonly preferredAuthorizationServer?: string | undefined;
-  readonly locale?: Language | undefined;
+  readonly locale?: (() => Language) | undefined;
   /** The person may have to unlock it before a grant is asked for, or given back. */
   readonly secretStore: Pick<CredentialStore, 'isEncryptionAvailable' | 'unlock'>;
   readonly grants: ConnectorGrants;

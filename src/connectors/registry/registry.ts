@@ -60,7 +60,7 @@ export interface ConnectorRegistryOptions {
   /** Absent: four minutes. */
   readonly toolPollIntervalMs?: number | undefined;
   /** Of the page on which the browser ends after an authorization. */
-  readonly locale: Language;
+  readonly locale: () => Language;
   readonly openExternal: (url: string) => Promise<void>;
   readonly session: SessionManager;
   readonly environment: Environment;

@@ -66,7 +66,7 @@ export async function startWorkspace(owner: { after(end: () => Promise<void>): v
       userDataDirectory: folder,
       secretStore: keyring,
       toolPollIntervalMs,
-      locale: 'en',
+      locale: () => 'en',
       openExternal: async (url) => void (await world.browse(url)),
       session,
       environment,

@@ -30,7 +30,7 @@ export async function startConnectors(
     userDataDirectory: house.userData,
     secretStore: platform.secretStore,
     toolPollIntervalMs: intervalMs,
-    locale: house.locale(),
+    locale: house.locale,
     openExternal: platform.openExternal,
     session,
     environment,
