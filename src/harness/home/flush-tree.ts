@@ -14,7 +14,7 @@ export async function flushTree(
   { files, folders }: Pick<CopyPlan, 'files' | 'folders'>,
   { platform, signal }: { readonly platform: NodeJS.Platform; readonly signal: AbortSignal },
 ): Promise<void> {
-  if (platform === 'linux' && (await flushDisk(folder, signal))) return;
+  if (platform !== 'win32' && (await flushDisk(folder, signal))) return;
   await inParallel(files, async ({ path }) => {
     signal.throwIfAborted();
     await unlessMissing(flushFile(join(folder, path), platform));
@@ -22,7 +22,11 @@ export async function flushTree(
   for (const path of ['', ...folders]) await flushFolder(join(folder, path));
 }
 
-/** Much faster than file by file. False where there is no such tool. */
+/**
+ * Much faster than file by file, for each of which macOS would also wait for the disk's own cache: minutes
+ * for some thousands. There it only begins what is left to write, which is little: a copy shares its blocks
+ * with the original. False where there is no such tool.
+ */
 async function flushDisk(folder: string, signal: AbortSignal): Promise<boolean> {
   try {
     await promisify(execFile)('sync', ['-f', folder], { signal });
