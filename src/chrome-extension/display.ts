@@ -18,6 +18,8 @@ export interface Display {
   comesForward(tabId: number): void;
   /** Tells the person why a tab that they have dragged to the agent is theirs again. */
   explain(tabId: number, refusal: TabRefusal): void;
+  /** Whether the person has used the page since the agent's last click: only they know what has the focus. */
+  hasPersonsFocus(tabId: number): boolean;
   /** The app has gone. */
   clear(): void;
 }
@@ -27,6 +29,7 @@ const EXPLAINED_MS = 8000;
 export function createDisplay(tell: AppLink['tell']): Display {
   let snapshot: ChromeDisplaySnapshot | undefined;
   const yielded = new Set<number>();
+  const withPersonsFocus = new Set<number>();
   const refusals = new Map<number, TabRefusal>();
   /** Of each document in the tab. */
   const documents = new Map<number, Set<Port>>();
@@ -94,6 +97,8 @@ export function createDisplay(tell: AppLink['tell']): Display {
     const agent = yielded.has(tabId);
     if (message.kind === 'input') {
       const { input, ownPress } = message;
+      if (!agent && !ownPress) withPersonsFocus.add(tabId);
+      if (agent && input === 'pointer') withPersonsFocus.delete(tabId);
       tell('user.input', { tabId, kind: input, view: state, agent, ownPress, shown: !agent });
       return;
     }
@@ -119,11 +124,15 @@ export function createDisplay(tell: AppLink['tell']): Display {
     });
     if (draws(port)) port.postMessage(viewOf(tabId));
   });
-  chrome.webNavigation.onCommitted.addListener(({ tabId }) => {
+  chrome.webNavigation.onCommitted.addListener(({ tabId, frameId }) => {
+    if (frameId === 0) withPersonsFocus.delete(tabId);
     // Frames come later than the page, and documents that have the script already keep it.
     if (isShown(tabId)) enter(tabId);
   });
-  chrome.tabs.onRemoved.addListener((tabId) => void yielded.delete(tabId));
+  chrome.tabs.onRemoved.addListener((tabId) => {
+    yielded.delete(tabId);
+    withPersonsFocus.delete(tabId);
+  });
 
   function update(change: () => void): void {
     const before = [...documents.keys()];
@@ -157,6 +166,7 @@ export function createDisplay(tell: AppLink['tell']): Display {
       update(() => refusals.set(tabId, refusal));
       setTimeout(() => update(() => refusals.delete(tabId)), EXPLAINED_MS);
     },
+    hasPersonsFocus: (tabId) => withPersonsFocus.has(tabId),
     clear: () =>
       update(() => {
         snapshot = undefined;

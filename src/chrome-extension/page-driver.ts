@@ -25,6 +25,7 @@ export interface PageDriver {
 export interface PageDriverOptions {
   readonly tell: AppLink['tell'];
   readonly settings: () => Promise<SiteSettings>;
+  readonly hasPersonsFocus: (tabId: number) => boolean;
 }
 
 const PROTOCOL_VERSION = '1.3';
@@ -35,7 +36,8 @@ const WAKE_MS = 10_000;
 const LEAVING = 'the tab is on its way to another page; try again.';
 const FRAME_SILENT = 'a frame on the page does not respond, so nothing more was typed; try again.';
 
-export function createPageDriver({ tell, settings }: PageDriverOptions): PageDriver {
+export function createPageDriver(options: PageDriverOptions): PageDriver {
+  const { tell, settings, hasPersonsFocus } = options;
   let actedAt = -LATELY_MS;
 
   chrome.debugger.onEvent.addListener(({ tabId }, method, params) => {
@@ -71,8 +73,9 @@ export function createPageDriver({ tell, settings }: PageDriverOptions): PageDri
           throw pendingUrl === undefined ? error : new Refusal('page-leaving', LEAVING);
         }
       }
-      if (isTyping(method, params) && (await takesSecret(tabId))) {
-        throw new Refusal('password-field');
+      if (isTyping(method, params)) {
+        if (await takesSecret(tabId)) throw new Refusal('password-field');
+        if (hasPersonsFocus(tabId)) throw new Refusal('persons-focus');
       }
       const acts = method.startsWith('Input.');
       if (acts) actedAt = performance.now();
@@ -98,12 +101,8 @@ export function createPageDriver({ tell, settings }: PageDriverOptions): PageDri
 
 /** Chrome puts tabs to sleep that nobody looks at, and after its start. Such a page answers nothing. */
 async function wake(tabId: number): Promise<void> {
-  const { discarded, windowId } = await chrome.tabs.get(tabId);
-  if (!discarded) return;
-  // It has no size, and takes no clicks, before it has been in front: a moment is enough.
-  const [front] = await chrome.tabs.query({ active: true, windowId });
-  await chrome.tabs.update(tabId, { active: true });
-  if (front?.id !== undefined) await chrome.tabs.update(front.id, { active: true });
+  const { status, windowId } = await chrome.tabs.get(tabId);
+  if (status !== 'unloaded') return;
   const loaded = new Promise<void>((done) => {
     const hear = (id: number, { status }: { readonly status?: string }) => {
       if (id === tabId && status === 'complete') finish();
@@ -116,6 +115,10 @@ async function wake(tabId: number): Promise<void> {
     setTimeout(finish, WAKE_MS);
   });
   await chrome.tabs.reload(tabId);
+  // It has no size, and takes no clicks, before it has been in front: a moment is enough.
+  const [front] = await chrome.tabs.query({ active: true, windowId });
+  await chrome.tabs.update(tabId, { active: true });
+  if (front?.id !== undefined) await chrome.tabs.update(front.id, { active: true });
   await loaded;
 }
 

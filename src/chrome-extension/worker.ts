@@ -21,13 +21,17 @@ onSiteSettings((changed) => {
 const heldSettings = () => settings;
 
 const tell = (event: string, data: object) => link.tell(event, data);
-const driver = createPageDriver({ tell, settings: heldSettings });
+const display = createDisplay(tell);
+const driver = createPageDriver({
+  tell,
+  settings: heldSettings,
+  hasPersonsFocus: display.hasPersonsFocus,
+});
 const tabs = createSessionTabs({
   tell,
   settings: heldSettings,
   agentActedLately: driver.actedLately,
 });
-const display = createDisplay(tell);
 
 const link = createAppLink({
   methods: {

@@ -97,10 +97,20 @@ test('the agent acts in a real Chrome, behind the person’s back and with their
   });
 
   await t.test('the person signs in where the agent cannot', async () => {
+    await call('navigate', { url: 'http://tea.test/sign-in' });
     const handoff = call('request_handoff', { reason: 'login' });
     await until('the pause', () => operations.paused()[0]);
+    const theirs = chrome.at('tea.test/sign-in');
+    await theirs.sees('Please sign in');
+    await theirs.clicks('Name');
+    await until('word of it', () => log.some((line) => line.includes('view=paused')));
     assert.equal(operations.resume('s'), true);
     assert.match(await handoff, /^The user pressed Continue/);
+    // What they have turned to there is not what the agent means.
+    const type = () => call('computer', { action: 'type', text: 'Agent' });
+    await assert.rejects(type(), { code: 'focus-moved' });
+    await call('computer', { action: 'left_click', ref: await refOf('name') });
+    assert.match(await type(), /^Typed 5/);
   });
 
   await t.test('nobody is asked any longer about a tab that has gone', async () => {

@@ -29,10 +29,18 @@ export function commandFailure(error: unknown, tab: ChromeTab, log: AgentBrowser
     return siteRefusal;
   }
   if (code === 'password-field') return secretField();
+  if (code === 'persons-focus') return personsFocus();
   if (code !== 'tab-gone' && !TAB_GONE.test(describeError(error))) return error;
   return new AgentBrowserError(
     'tab-crashed',
     `Chrome tab ${tabId} was closed. Call tabs_context, and open a page again if you need it.`,
+  );
+}
+
+function personsFocus(): ChromeToolError {
+  return new ChromeToolError(
+    'focus-moved',
+    'the user has used this page since your last click there, so the focus may be elsewhere, and nothing more was typed. Click the field that you mean, then try again.',
   );
 }
 
