@@ -113,8 +113,12 @@ test('the extension does in the person’s Chrome what the app asks for', async 
   });
 
   await t.test('a page that Chrome has put to sleep wakes for the agent', async () => {
-    const discard = `chrome.tabs.discard(${await open()})`;
-    const { id } = Object(await chrome.at('permissions.html').evaluate(discard));
+    const tabId = await open();
+    await link.request('debugger.attach', { tabId });
+    await drive(link, tabId).goTo('http://tea.test/form');
+    await link.request('debugger.detach', { tabId });
+    const settings = chrome.at('permissions.html');
+    const { id } = Object(await settings.evaluate(`chrome.tabs.discard(${tabId})`));
     await link.request('debugger.attach', { tabId: id });
     assert.ok(Number(await drive(link, id).see('innerWidth')) > 0);
     await link.request('tabs.close', { tabId: id });
