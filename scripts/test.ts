@@ -21,11 +21,14 @@ process.on('SIGINT', () => {});
 const temporary = mkdtempSync(join(tmpdir(), 'orvane-tests-'));
 // Some tests give up the rights of root for a while, and must still find their folders.
 chmodSync(temporary, 0o711);
-const passed = succeed(files.length > 0 ? [['node', '--test', ...files]] : everything, {
-  // Saves each of the many processes the compilation of what they share.
-  NODE_COMPILE_CACHE: join(root, '.cache', 'compiled'),
-  TMPDIR: temporary,
-  TEMP: temporary,
-});
+const passed = succeed(
+  files.length > 0 ? [['node', 'scripts/run-tests.ts', ...files]] : everything,
+  {
+    // Saves each of the many processes the compilation of what they share.
+    NODE_COMPILE_CACHE: join(root, '.cache', 'compiled'),
+    TMPDIR: temporary,
+    TEMP: temporary,
+  },
+);
 rmSync(temporary, { recursive: true, force: true, maxRetries: 5 });
 process.exitCode = passed ? 0 : 1;
