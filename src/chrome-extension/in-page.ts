@@ -9,7 +9,7 @@ declare global {
   var orvaneInPage: (() => 'secret' | 'frame' | undefined) | undefined;
 }
 
-const RAISE_MS = 500;
+const STAY_MS = 500;
 /** Longer than between two keys of somebody who types, shorter than anybody needs to see what has come. */
 const REST_MS = 500;
 /** Alone they do nothing to a page. */
@@ -22,9 +22,12 @@ function begin(): void {
   const port = chrome.runtime.connect();
   const tell = (message: PageMessage) => port.postMessage(message);
   const overlay = window === top ? createOverlay(tell) : undefined;
-  // A page may take it out, or open something over it.
-  const raising = overlay && setInterval(overlay.raise, RAISE_MS);
-  const ended = new AbortController();
+  // A page may take out what is ours, open something over it, or write itself anew.
+  const staying = setInterval(() => {
+    listen();
+    overlay?.raise();
+  }, STAY_MS);
+  let isOver = false;
   let yielded = false;
   /** What a person types until then is for the page that they were at, and must not do anything here. */
   let strayUntil = 0;
@@ -33,17 +36,18 @@ function begin(): void {
     yielded = view.yielded;
     if (view.comesForward) strayUntil = performance.now() + REST_MS;
     await overlay?.show(view);
-    if (!ended.signal.aborted) tell({ kind: 'shown', number: view.number });
+    if (!isOver) tell({ kind: 'shown', number: view.number });
   });
   function end(): void {
-    clearInterval(raising);
+    isOver = true;
+    clearInterval(staying);
     overlay?.remove();
-    ended.abort();
+    removeEventListener('pagehide', end);
+    removeEventListener('keydown', hear, true);
+    removeEventListener('pointerdown', hear, true);
     globalThis.orvaneInPage = undefined;
   }
   port.onDisconnect.addListener(end);
-  // One that the person comes back to is as it was when they left it, but for the port.
-  addEventListener('pagehide', end, { signal: ended.signal });
 
   function hear(event: Event): void {
     if (!event.isTrusted || (event instanceof KeyboardEvent && leadsElsewhere(event))) return;
@@ -58,9 +62,15 @@ function begin(): void {
     const ownPress = event.target === overlay?.host;
     tell({ kind: 'input', input: event.type === 'keydown' ? 'key' : 'pointer', ownPress });
   }
-  const first = { capture: true, signal: ended.signal };
-  addEventListener('keydown', hear, first);
-  addEventListener('pointerdown', hear, first);
+
+  /** What listens already does so once. */
+  function listen(): void {
+    // A page that the person comes back to is as it was when they left it, but for the port.
+    addEventListener('pagehide', end);
+    addEventListener('keydown', hear, true);
+    addEventListener('pointerdown', hear, true);
+  }
+  listen();
 }
 
 /** A field for secrets, or a frame, in which its own document knows. */

@@ -245,16 +245,23 @@ test('people see the agent at work, and only their own word counts', async (t) =
     await untilTold('user.input page');
   });
 
-  await t.test('people are heard also in a frame that comes later', async () => {
+  await t.test('people are heard also where the page changes below them', async () => {
+    const isHeard = async () => {
+      told.length = 0;
+      await until('word of it', async () => {
+        await person.presses('b');
+        return told.includes('user.input page');
+      });
+    };
+    await page.see('document.write("<title>All new</title>")');
+    await isHeard();
+    await page.see('location.reload()');
+    await person.sees('Say hello');
     await person.evaluate(`new Promise((onload) => {
       const src = 'http://bank.test/sign-in';
       document.body.append(Object.assign(document.createElement('iframe'), { src, onload }));
     }).then(() => document.querySelector('iframe').focus())`);
-    told.length = 0;
-    await until('word of it', async () => {
-      await person.presses('b');
-      return told.includes('user.input page');
-    });
+    await isHeard();
     await page.see('document.querySelector("iframe").remove()');
   });
 
