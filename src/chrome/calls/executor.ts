@@ -90,10 +90,11 @@ export class ChromeExecutor {
     }
   }
 
-  /** What the page that the agent is in has said meanwhile. */
-  #notesOf({ tabs, current = -1 }: ChromeSessionGroup): { readonly notes?: readonly string[] } {
-    const tab = tabs.get(current);
-    const notes = tab ? this.#options.access.takeNotes(tab) : [];
+  /** What has come of the call, or has happened meanwhile, beside what the agent has asked for. */
+  #notesOf(group: ChromeSessionGroup): { readonly notes?: readonly string[] } {
+    const tab = group.tabs.get(group.current ?? -1);
+    const ofPage = tab ? this.#options.access.takeNotes(tab) : [];
+    const notes = [...ofPage, ...group.notes.splice(0)];
     return notes.length > 0 ? { notes } : {};
   }
 

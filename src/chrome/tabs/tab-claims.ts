@@ -14,7 +14,7 @@ import { type AddressPlace, placeOf } from './addresses.ts';
 import { MAX_CHROME_TABS_PER_SESSION, type TabGroups } from './tab-groups.ts';
 
 export interface TabClaimsOptions {
-  readonly groups: Pick<TabGroups, 'release' | 'refusedTab'>;
+  readonly groups: Pick<TabGroups, 'groupOf' | 'release' | 'refusedTab'>;
   readonly refusalFor: (
     address: string,
     place: AddressPlace,
@@ -35,6 +35,8 @@ interface TabGroupChange extends AddressPlace {
 }
 
 const REQUEST_TIMEOUT_MS = 15_000;
+const MOST_NOTES = 5;
+const NEW_TAB = 'A new tab has come: a page opened it, or the user brought it.';
 
 export function createTabClaims({ groups, refusalFor, log }: TabClaimsOptions): TabClaims {
   const watched = new WeakSet<ChromeConnection>();
@@ -49,6 +51,11 @@ export function createTabClaims({ groups, refusalFor, log }: TabClaimsOptions): 
     log(`refused a tab dragged into a group; ${placeOf(change)} code=${code} host=${hostOf(url)}`);
     // First, so that the agent has lost it whatever becomes of the request.
     groups.release(link, tabId);
+    const reason =
+      'limit' in why
+        ? `you have ${why.limit} tabs already. Close one with tabs_close first.`
+        : 'you may not use its page.';
+    tell(change, `${NEW_TAB} It was left to the user: ${reason}`);
     await ask(link, 'tabs.refuse', { tabId, sessionId, code, ...why });
   }
 
@@ -61,6 +68,13 @@ export function createTabClaims({ groups, refusalFor, log }: TabClaimsOptions): 
       return refuse(link, change, 'tab-limit', { limit: MAX_CHROME_TABS_PER_SESSION });
     }
     log(`tab in group; ${placeOf(change)}`);
+    tell(change, `${NEW_TAB} It is tab ${change.tabId}: call read_page with that tabId.`);
+  }
+
+  /** A click that opens a tab changes nothing where the agent looks, and it would click again. */
+  function tell({ sessionId }: TabGroupChange, text: string): void {
+    const { notes } = groups.groupOf(sessionId);
+    if (notes.length < MOST_NOTES) notes.push(text);
   }
 
   function ungrouped(link: ChromeConnection, change: TabGroupChange): void {

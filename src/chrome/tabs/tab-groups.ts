@@ -32,6 +32,8 @@ export interface ChromeSessionGroup {
   readonly inTurn: Queue;
   /** The call that runs. */
   operation: ChromeOperation | undefined;
+  /** What has become of its tabs without the agent's asking. Each is told once. */
+  readonly notes: string[];
 }
 
 /** One call at its conversation's tabs. */
@@ -101,6 +103,7 @@ export function createTabGroups({ access, operations, log }: TabGroupsOptions): 
       current: undefined,
       inTurn: createQueue(),
       operation: undefined,
+      notes: [],
     };
     groups.set(sessionId, group);
     return group;
