@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { eventually } from '../../../tests/support/until.ts';
 import { modifierBits } from '../../common/keys.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import { AGENT_TABLE_ACTIONS } from '../tables/table-actions.ts';
@@ -358,6 +359,30 @@ test('a page that is busy for too long may have been clicked all the same', asyn
   const { signal } = new AbortController();
   const clicked = AGENT_INPUT_ACTIONS.click?.({ ...page.host, command }, page.tab, { ref }, signal);
   await assert.rejects(Promise.resolve(clicked), { code: 'timeout', message: /before you try/ });
+});
+
+test('a page takes its person’s clicks again when the agent was cut off by its own', async () => {
+  const page = await pages.open(
+    '<button id=mail>Mail</button><button id=other onclick="got = 1">Other</button><script>got = 0</script>',
+  );
+  let isCutOff = false;
+  const command: typeof page.host.command = async (tab, method, parameters, signal) => {
+    if (isCutOff) throw new Error('Detached while handling command.');
+    const answer = await page.host.command(tab, method, parameters, signal);
+    isCutOff = Object(parameters).type === 'mouseReleased';
+    return answer;
+  };
+  const values = { ref: await page.refTo('mail') };
+  const { signal } = new AbortController();
+  await AGENT_INPUT_ACTIONS.click?.({ ...page.host, command }, page.tab, values, signal);
+  const middle = `(({ x, y }) => ({ x: x + 5, y: y + 5 }))(other.getBoundingClientRect())`;
+  const mouse = { ...Object(await page.evaluate(middle)), button: 'left', clickCount: 1 };
+  await eventually(async () => {
+    for (const type of ['mousePressed', 'mouseReleased']) {
+      await page.host.command(page.tab, 'Input.dispatchMouseEvent', { ...mouse, type }, signal);
+    }
+    return (await page.evaluate('got')) === 1;
+  });
 });
 
 test('a page cannot tell the agent something else than the browser knows', async () => {

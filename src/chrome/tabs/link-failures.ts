@@ -30,6 +30,10 @@ export function commandFailure(error: unknown, tab: ChromeTab, log: AgentBrowser
   }
   if (code === 'password-field') return secretField();
   if (code === 'persons-focus') return personsFocus();
+  // As when a click leads to another program. Nobody knows how much of the command was done.
+  if (/detached while handling/i.test(describeError(error))) {
+    return new AgentBrowserError('timeout', 'Chrome let go of the page just then; try again.');
+  }
   if (code !== 'tab-gone' && !TAB_GONE.test(describeError(error))) return error;
   return new AgentBrowserError(
     'tab-crashed',

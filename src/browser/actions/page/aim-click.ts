@@ -9,6 +9,8 @@ interface Point {
  */
 export function aimClick(this: Element, controls: string) {
   const MOST_LINES = 20;
+  const LONGEST_MS = 20_000;
+  const BETWEEN_CLICKS_MS = 2000;
   const FIELDS = 'input:not([type=hidden i]), textarea, select, [role=combobox]';
   const MOUSE_EVENTS = [
     ...['pointerdown', 'mousedown', 'pointerup', 'mouseup'],
@@ -91,7 +93,10 @@ export function aimClick(this: Element, controls: string) {
       // The button comes up there too, wherever the page has moved it meanwhile.
       if (isPressed && !isClosed) (event.composedPath()[0] as Element).setPointerCapture(pointerId);
     }
-    isClicked ||= isPressed && event.type === 'pointerup';
+    if (isPressed && event.type === 'pointerup') {
+      isClicked = true;
+      endWithin(BETWEEN_CLICKS_MS);
+    }
     if (isPressed) return;
     if (event.type !== 'pointerdown') event.preventDefault();
     event.stopImmediatePropagation();
@@ -102,6 +107,21 @@ export function aimClick(this: Element, controls: string) {
   /** The browser's own menu would lie over whatever the person does. The page may show one of its own. */
   const keepMenuAway = (event: Event) => event.preventDefault();
   defaultView?.addEventListener('contextmenu', keepMenuAway);
+
+  function end(): boolean {
+    clearTimeout(deadline);
+    for (const type of MOUSE_EVENTS) {
+      for (const each of windows) each?.removeEventListener(type, watch, true);
+    }
+    defaultView?.removeEventListener('contextmenu', keepMenuAway);
+    return isUnseen || isClicked;
+  }
+  /** Who has begun it may be cut off from the page, also by the click. Its person would press in vain. */
+  function endWithin(milliseconds: number): void {
+    clearTimeout(deadline);
+    deadline = setTimeout(end, milliseconds);
+  }
+  let deadline = setTimeout(end, LONGEST_MS);
 
   return {
     /**
@@ -119,12 +139,6 @@ export function aimClick(this: Element, controls: string) {
     },
     /** Whether so many presses have come. */
     arrived: (count: number) => isUnseen || presses >= count,
-    end() {
-      for (const type of MOUSE_EVENTS) {
-        for (const each of windows) each?.removeEventListener(type, watch, true);
-      }
-      defaultView?.removeEventListener('contextmenu', keepMenuAway);
-      return isUnseen || isClicked;
-    },
+    end,
   };
 }

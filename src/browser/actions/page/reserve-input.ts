@@ -7,6 +7,7 @@ export function reserveInput(
   this: HTMLElement & { readonly editContext?: EventTarget | null },
   key: string | undefined,
 ) {
+  const LONGEST_MS = 20_000;
   const { defaultView } = this.ownerDocument;
   // Nobody sees from here what happens in a frame.
   const isFrame = this.matches('iframe, frame');
@@ -43,6 +44,15 @@ export function reserveInput(
   const types = key === undefined ? ['keydown', 'beforeinput'] : ['keydown'];
   for (const type of types) defaultView?.addEventListener(type, watch, true);
 
+  function end(): boolean {
+    clearTimeout(deadline);
+    editContext?.removeEventListener('textupdate', hear);
+    for (const type of types) defaultView?.removeEventListener(type, watch, true);
+    return arrived;
+  }
+  // Who has begun it may be cut off from the page, and its person would type in vain.
+  const deadline = setTimeout(end, LONGEST_MS);
+
   return {
     /** In the page as a whole. */
     hasFocus: () => {
@@ -52,10 +62,6 @@ export function reserveInput(
       const { activeElement } = this.getRootNode() as Document | ShadowRoot;
       return this.ownerDocument.hasFocus() && isHere(activeElement as HTMLElement);
     },
-    end() {
-      editContext?.removeEventListener('textupdate', hear);
-      for (const type of types) defaultView?.removeEventListener(type, watch, true);
-      return arrived;
-    },
+    end,
   };
 }
