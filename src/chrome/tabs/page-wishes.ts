@@ -1,69 +1,94 @@
-import { type AgentBrowserLog, type CdpTransport, describeUnmetWish } from '../../browser/index.ts';
+import {
+  type AgentBrowserLog,
+  type CdpTransport,
+  clip,
+  describeUnmetWish,
+} from '../../browser/index.ts';
 import { isOneOf, isRecord, isText } from '../../common/records.ts';
 
 /**
- * What the pages of one Chrome tell and ask by `alert`, `confirm` and `prompt`: until that is answered,
+ * What the pages of one Chrome want beside being read. Until an `alert`, `confirm` or `prompt` is answered,
  * nothing moves there. The person answers what comes of their own doing. What comes of the agent's is
  * answered here: before the person, whatever they type elsewhere would be their answer.
  */
-export interface PageDialogs {
-  isOpen(targetId: string): boolean;
+export interface PageWishes {
+  /** Whether the page shows a dialog. */
+  isAsking(targetId: string): boolean;
   /** Lets a page go on that has asked while the agent was not at work there. */
   letGoOn(targetId: string): void;
-  /** A page that answers shows none: the person may have closed it while nobody was told. */
+  /** A page that answers shows no dialog: the person may have closed it while nobody was told. */
   forget(targetId: string): void;
-  /** What the agent has to know of those that it did not see. Each is told once. */
+  /** What came of the agent's doing and is not seen on the page: it would do it again. Each is told once. */
   takeNotes(targetId: string): readonly string[];
 }
 
-export interface PageDialogsOptions {
+export interface PageWishesOptions {
   readonly cdp: CdpTransport;
   readonly isAgentAtWork: (tabId: number) => boolean;
   readonly bringForward: (tabId: number) => void;
   readonly log: AgentBrowserLog;
 }
 
-/** A page can open them without end. */
+/** A page can want things without end. */
 const MOST_NOTES = 5;
+const IN_CHROME = /^(https?|about|blob|data|file|javascript):/i;
 
-export function followPageDialogs(options: PageDialogsOptions): PageDialogs {
+export function followPageWishes(options: PageWishesOptions): PageWishes {
   const { cdp, isAgentAtWork, bringForward, log } = options;
-  const open = new Map<string, { readonly type: unknown; readonly text: string }>();
-  const notes = new Map<string, string[]>();
+  const dialogs = new Map<string, { readonly type: unknown; readonly text: string }>();
+  const notes = new Map<string, readonly string[]>();
+
+  function note(targetId: string, text: string): void {
+    if (!isAgentAtWork(Number(targetId))) return;
+    notes.set(targetId, [...(notes.get(targetId) ?? []), text].slice(0, MOST_NOTES));
+  }
 
   function letGoOn(targetId: string): void {
-    const dialog = open.get(targetId);
-    if (!dialog || !isAgentAtWork(Number(targetId))) return;
-    const { type, text } = dialog;
+    const { type, text = '' } = dialogs.get(targetId) ?? {};
     if (!isOneOf(['alert', 'confirm', 'prompt'], type)) return;
-    open.delete(targetId);
+    if (!isAgentAtWork(Number(targetId))) return;
+    dialogs.delete(targetId);
     log(`answered a dialog of the page; tab=${targetId} type=${type}`);
-    const told = notes.get(targetId) ?? [];
-    notes.set(targetId, [...told, describeUnmetWish({ type, text })].slice(0, MOST_NOTES));
+    note(targetId, describeUnmetWish({ type, text }));
     const accept = type === 'alert';
     cdp.send(targetId, 'Page.handleJavaScriptDialog', { accept }).catch(() => {});
   }
 
-  cdp.subscribe((event) => {
-    const { kind, targetId } = event;
-    if (kind === 'detached') notes.delete(targetId);
-    if (kind === 'detached' || event.method === 'Page.javascriptDialogClosed') {
-      open.delete(targetId);
-    } else if (event.method === 'Page.javascriptDialogOpening') {
-      const { type, message } = isRecord(event.params) ? event.params : {};
-      open.set(targetId, { type, text: isText(message) ? message : '' });
-      letGoOn(targetId);
-      // Chrome itself brings the tab of a page that is not to be left before the person.
-      if (type !== 'beforeunload') return;
-      log(`a page asks the user whether to leave it; tab=${targetId}`);
-      bringForward(Number(targetId));
+  function hear(targetId: string, method: string, params: Readonly<Record<string, unknown>>): void {
+    const { type, message, url, suggestedFilename } = params;
+    switch (method) {
+      case 'Page.javascriptDialogOpening':
+        dialogs.set(targetId, { type, text: isText(message) ? message : '' });
+        letGoOn(targetId);
+        // Chrome itself brings the tab of a page that is not to be left before the person.
+        if (type === 'beforeunload') bringForward(Number(targetId));
+        return;
+      case 'Page.javascriptDialogClosed':
+        dialogs.delete(targetId);
+        return;
+      case 'Page.downloadWillBegin': {
+        const name = JSON.stringify(clip(String(suggestedFilename)));
+        note(targetId, `Chrome downloads ${name} for the user.`);
+        return;
+      }
+      case 'Page.frameRequestedNavigation':
+        if (!isText(url) || IN_CHROME.test(url)) return;
+        note(
+          targetId,
+          `The page wanted to open ${clip(url)} in another program, about which Chrome may ask the user. The page takes no clicks until they have answered: call request_handoff with reason "decision" then.`,
+        );
     }
+  }
+
+  cdp.subscribe((event) => {
+    if (event.kind === 'detached') dialogs.delete(event.targetId);
+    else hear(event.targetId, event.method, isRecord(event.params) ? event.params : {});
   });
 
-  return Object.freeze<PageDialogs>({
-    isOpen: (targetId) => open.has(targetId),
+  return Object.freeze<PageWishes>({
+    isAsking: (targetId) => dialogs.has(targetId),
     letGoOn,
-    forget: (targetId) => void open.delete(targetId),
+    forget: (targetId) => void dialogs.delete(targetId),
     takeNotes(targetId) {
       const told = notes.get(targetId) ?? [];
       notes.delete(targetId);

@@ -14,7 +14,7 @@ import { ChromeToolError } from '../tool-error.ts';
 import type { ChromeTab } from './chrome-tab.ts';
 import { createExtensionCdpTransport } from './extension-transport.ts';
 import { attachFailure, commandFailure, requestFailure } from './link-failures.ts';
-import { followPageDialogs, type PageDialogs } from './page-dialogs.ts';
+import { followPageWishes, type PageWishes } from './page-wishes.ts';
 import { chromeUnavailable } from './refusals.ts';
 
 export interface TabAccessOptions {
@@ -38,7 +38,7 @@ export interface TabAccess {
     signal?: AbortSignal,
   ): Promise<unknown>;
   detach(tab: ChromeTab): void;
-  /** What the page has told and asked, and nobody saw. Each is told once. */
+  /** What came of the agent's doing and is not seen on the page. Each is told once. */
   takeNotes(tab: ChromeTab): readonly string[];
   /** The person has cancelled the bar by which Chrome says that it is being driven. Told for each tab. */
   readonly onCancelled: Signal<[link: ChromeConnection, tabId: number]>['subscribe'];
@@ -46,7 +46,7 @@ export interface TabAccess {
 
 interface Way {
   readonly cdp: CdpTransport;
-  readonly dialogs: PageDialogs;
+  readonly wishes: PageWishes;
 }
 
 /** Of one command in a page, and of one request to the extension. */
@@ -83,13 +83,13 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
     const known = ways.get(link);
     if (known) return known;
     const cdp = createExtensionCdpTransport(link);
-    const dialogs = followPageDialogs({
+    const wishes = followPageWishes({
       cdp,
       isAgentAtWork: operations.isAtWork,
       bringForward: (tabId) => void request(link, 'tabs.focus', { tabId }).catch(() => {}),
       log,
     });
-    const way: Way = { cdp, dialogs };
+    const way: Way = { cdp, wishes };
     ways.set(link, way);
     cdp.subscribe((event) => {
       if (event.kind === 'detached' && event.reason === CANCELLED_BY_USER) {
@@ -109,7 +109,7 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
       // before this is answered would answer nothing more.
       const focus = { enabled: true };
       await cdp.send(target, 'Emulation.setFocusEmulationEnabled', focus);
-      wayOf(tab.link).dialogs.forget(target);
+      wayOf(tab.link).wishes.forget(target);
     };
     const begun = attaching.get(tab) ?? attached().finally(() => attaching.delete(tab));
     attaching.set(tab, begun);
@@ -165,10 +165,10 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
     async command(tab, method, parameters, signal) {
       const { cdp, target, link } = tab;
       if (link.closed) throw chromeUnavailable('extension-not-connected');
-      const { dialogs } = wayOf(link);
-      dialogs.letGoOn(target);
-      const milliseconds = dialogs.isOpen(target) ? DIALOG_TIMEOUT_MS : COMMAND_TIMEOUT_MS;
-      const exceeded = () => (dialogs.isOpen(target) ? dialogOpen(tab.tabId) : notInTime());
+      const { wishes } = wayOf(link);
+      wishes.letGoOn(target);
+      const milliseconds = wishes.isAsking(target) ? DIALOG_TIMEOUT_MS : COMMAND_TIMEOUT_MS;
+      const exceeded = () => (wishes.isAsking(target) ? dialogOpen(tab.tabId) : notInTime());
       const limit = { milliseconds, exceeded, signal };
       return withLimit(limit, async () => {
         let failureOf = attachFailure;
@@ -188,7 +188,7 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
       // One that is still on its way comes too late for everybody.
       attaching.get(tab)?.then(leave, () => {});
     },
-    takeNotes: ({ link, target }) => wayOf(link).dialogs.takeNotes(target),
+    takeNotes: ({ link, target }) => wayOf(link).wishes.takeNotes(target),
     onCancelled: cancelled.subscribe,
   });
 }
