@@ -1,8 +1,17 @@
-import { badRequest, notInteractable, sendTo, type WriteTarget } from '../../browser/index.ts';
+import {
+  badRequest,
+  evaluate,
+  notInteractable,
+  pageFunction,
+  sendTo,
+  type WriteTarget,
+} from '../../browser/index.ts';
 import { describeKey, type KeyPress } from '../../common/keys.ts';
 import { isCount, isText } from '../../common/records.ts';
 import type { ChromeTab, ChromeTabHost } from '../tabs/chrome-tab.ts';
+import { ChromeToolError } from '../tool-error.ts';
 import { parseKeySequence } from './input-arguments.ts';
+import type { WriteInChrome } from './write-gate.ts';
 import {
   act,
   type ChromeWriterParts,
@@ -11,28 +20,25 @@ import {
   shownInput,
 } from './writer-parts.ts';
 
+const SELECTED_TEXT = pageFunction(new URL('page/selected-text.ts', import.meta.url));
 const LONGEST_TEXT = 20_000;
 const MAX_REPEAT = 100;
 /** On a Mac, pages do nothing by themselves for these; the browser has to be told. */
 const MAC_COMMANDS: Readonly<Record<string, string>> = {
   a: 'selectAll',
-  c: 'copy',
-  v: 'paste',
-  x: 'cut',
   z: 'undo',
 };
 
 /** What the agent types and presses, by its names for both. */
 export function createKeyboard({ host, authorize }: ChromeWriterParts) {
-  const type: ComputerWrite = async (write, { text }) => {
-    const { tab, signal } = write;
-    if (!isText(text) || text === '' || text.length > LONGEST_TEXT) {
-      throw badRequest(
-        `text must be 1 to ${LONGEST_TEXT} characters to type at the focused element`,
-      );
-    }
-    const input = shownInput(text);
-    const target = await authorize(write, { action: 'type', input, refusePassword: true });
+  /** What the agent has copied last. The clipboard itself is the person's, and may hold their passwords. */
+  let copied = { sessionId: '', text: '' };
+
+  async function typeInto(
+    { tab, signal }: WriteInChrome,
+    target: WriteTarget | undefined,
+    text: string,
+  ): Promise<void> {
     const element = target?.element;
     if (!element) {
       throw notInteractable(
@@ -45,6 +51,25 @@ export function createKeyboard({ host, authorize }: ChromeWriterParts) {
     await host.withoutOverlay(tab, signal, () =>
       sendTo(host, tab, element, undefined, insert, signal),
     );
+  }
+
+  /** Whether there was something to copy. Without that the key may mean something else to the page. */
+  async function copy({ tab, signal }: WriteInChrome): Promise<boolean> {
+    const text = String(await evaluate(host, tab, SELECTED_TEXT, [], signal));
+    if (text !== '') copied = { sessionId: tab.sessionId, text };
+    return text !== '';
+  }
+
+  const type: ComputerWrite = async (write, { text }) => {
+    const { tab } = write;
+    if (!isText(text) || text === '' || text.length > LONGEST_TEXT) {
+      throw badRequest(
+        `text must be 1 to ${LONGEST_TEXT} characters to type at the focused element`,
+      );
+    }
+    const input = shownInput(text);
+    const target = await authorize(write, { action: 'type', input, refusePassword: true });
+    await typeInto(write, target, text);
     return done(tab, `Typed ${[...text].length} character(s) at the focused element`);
   };
 
@@ -58,7 +83,16 @@ export function createKeyboard({ host, authorize }: ChromeWriterParts) {
       // Each is judged on the page that the one before has left.
       const step = { action: 'press_key', key: word, input: word, refusePassword: true } as const;
       const target = await authorize(write, step);
-      const input = () => pressKey(host, tab, target ?? {}, press, signal);
+      const use = clipboardUseOf(press);
+      if (use === 'paste') {
+        if (copied.sessionId !== tab.sessionId) throw usersClipboard();
+        await typeInto(write, target, copied.text);
+        continue;
+      }
+      const hasCopied = use !== undefined && (await copy(write));
+      if (hasCopied && use === 'copy') continue;
+      const sent = hasCopied ? DELETE : press;
+      const input = () => pressKey(host, tab, target ?? {}, sent, signal);
       const isLikeClick = press.key === 'Enter' || press.key === ' ';
       await (isLikeClick ? act(host, tab, signal, input) : host.withoutOverlay(tab, signal, input));
     }
@@ -68,6 +102,29 @@ export function createKeyboard({ host, authorize }: ChromeWriterParts) {
   };
 
   return { type, key };
+}
+
+const CLIPBOARD_KEYS: Readonly<Record<string, 'copy' | 'cut' | 'paste'>> = {
+  'command c': 'copy',
+  'command x': 'cut',
+  'command v': 'paste',
+  'command insert': 'copy',
+  'shift delete': 'cut',
+  'shift insert': 'paste',
+};
+const DELETE: KeyPress = { key: 'Delete', modifiers: [], text: undefined };
+
+function clipboardUseOf({ key, modifiers }: KeyPress) {
+  const isCommand = modifiers.includes('control') || modifiers.includes('meta');
+  const held = isCommand ? 'command' : modifiers.includes('shift') ? 'shift' : '';
+  return CLIPBOARD_KEYS[`${held} ${key.toLowerCase()}`];
+}
+
+function usersClipboard(): ChromeToolError {
+  return new ChromeToolError(
+    'users-clipboard',
+    'the clipboard holds what the user has copied, which is not for pages, so nothing was pasted. You can paste only text that you have copied yourself; otherwise use "type".',
+  );
 }
 
 /** Presses a key where the focus was when the press was judged, or not at all. */

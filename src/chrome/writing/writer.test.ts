@@ -215,6 +215,10 @@ test('text and keys go to the field that has the focus, and never to one for pas
   await computer({ action: 'type', text: '你好' });
   await computer({ action: 'key', text: 'Home a Shift+b' });
   assert.equal(await page.evaluate('name_.value'), 'ab你好');
+  // The clipboard is the person's: of what is there the agent gets only its own.
+  await assert.rejects(computer({ action: 'key', text: 'ctrl+v' }), { code: 'users-clipboard' });
+  await computer({ action: 'key', text: 'ctrl+a ctrl+x ctrl+v shift+Insert' });
+  assert.equal(await page.evaluate('name_.value'), 'ab你好ab你好');
 
   await page.evaluate('secret.focus()');
   await assert.rejects(computer({ action: 'type', text: 'x' }), { code: 'password-field' });

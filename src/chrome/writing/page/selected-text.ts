@@ -1,0 +1,14 @@
+/** What "copy" would take, also inside the page's frames and components as far as the page itself sees. */
+export function selectedText(): string {
+  let focused: (Element & Partial<HTMLInputElement & HTMLIFrameElement>) | null =
+    document.activeElement;
+  for (;;) {
+    const inner = focused?.shadowRoot ?? focused?.contentDocument;
+    if (!inner?.activeElement) break;
+    focused = inner.activeElement;
+  }
+  const { value, selectionStart, selectionEnd, ownerDocument = document } = focused ?? {};
+  return value !== undefined && typeof selectionStart === 'number'
+    ? value.slice(selectionStart, selectionEnd ?? undefined)
+    : String(ownerDocument.getSelection() ?? '');
+}
