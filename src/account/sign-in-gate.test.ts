@@ -48,6 +48,7 @@ function openGate(changes: GateChanges = {}) {
     offerWebImport: async () => {},
     onAdmitted: () => {},
     quit: did('quit'),
+    startAgain: did('start again'),
     log: () => {},
     reportError: () => {},
     window: {
@@ -171,8 +172,6 @@ test('a member, and whoever no server could be asked about, gets the harness tha
   const cases: readonly (readonly [LoginOutcome, WorkspaceCheck])[] = [
     [BEN, MEMBER],
     [BEN, { kind: 'failed', message: 'The server answered 503' }],
-    // What is stored may be an old token, and the server that renews it away.
-    [{ kind: 'restored' }, { kind: 'unauthorized' }],
   ];
   for (const [outcome, check] of cases) {
     const gate = openGate({ checkWorkspace: async () => check });
@@ -187,6 +186,16 @@ test('a member, and whoever no server could be asked about, gets the harness tha
       check.kind === 'ok' ? 'Acme' : undefined,
     );
   }
+});
+
+test('the app starts again when a session can be read that could not be at its start', async () => {
+  // Nor is any server asked: the stored token may be an old one.
+  const gate = openGate({ checkWorkspace: async () => ({ kind: 'unauthorized' }) });
+  await startSignIn(gate);
+  gate.finishLogin({ kind: 'restored' });
+  await gate.left;
+  assert.deepEqual(gate.done, ['pre-warm', 'summon', 'splash', 'start again']);
+  assert.equal(gate.wall.admitted, false);
 });
 
 test('what a person sees after the sign-in depends on the harness behind the page', async () => {

@@ -42,6 +42,8 @@ export interface SignInGateOptions {
   readonly onAdmitted: () => void;
   /** Ends a pre-warmed harness too. */
   readonly quit: () => void;
+  /** Ends the app, and starts it again. */
+  readonly startAgain: () => void;
   readonly reportError: (error: unknown) => void;
   readonly log: Log;
 
@@ -97,6 +99,13 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
       });
       if (kind === 'quit') {
         if (!quitting()) options.quit();
+        return;
+      }
+      if (kind === 'restored') {
+        // The browser under the app has begun without the key store, too. It would take the cookies of all
+        // websites for damaged, and delete them.
+        window.showSplash();
+        options.startAgain();
         return;
       }
     } finally {

@@ -33,6 +33,7 @@ export interface SignInLoopOptions {
 /** How a sign-in in the browser ended. */
 type Verdict =
   | { readonly type: 'admitted'; readonly line: string; readonly workspace?: Workspace }
+  | { readonly type: 'restored' }
   | { readonly type: 'refused'; readonly line: string; readonly notice?: LoginNotice };
 
 /** The system's browser does not open. Whoever takes the link to another one can still sign in. */
@@ -46,10 +47,13 @@ interface Workspace {
   readonly name: string;
 }
 
-/** Offers the sign-in until somebody may enter the app, or the window is closed. */
+/**
+ * Offers the sign-in until somebody may enter the app, or the window is closed. "restored": the key store
+ * has been unlocked, and with it the session that was there at the start.
+ */
 export async function runSignInGate(
   options: SignInLoopOptions,
-): Promise<{ readonly kind: 'signed-in' | 'quit' }> {
+): Promise<{ readonly kind: 'signed-in' | 'restored' | 'quit' }> {
   const { session, showGate, locale, log } = options;
   options.prewarmHarness();
   let view: GateView = { stage: 'start', notice: options.notice };
@@ -95,6 +99,9 @@ export async function runSignInGate(
             session.rememberWorkspace(event.workspace.slug, event.workspace.name);
           }
           return { kind: 'signed-in' };
+        case 'restored':
+          log('the stored session can be read again');
+          return { kind: 'restored' };
       }
     }
   } finally {
@@ -130,8 +137,7 @@ export async function runSignInGate(
       case 'signed-in':
         return judgeWorkspace();
       case 'restored':
-        // As at any start: a server that is away for a while costs nobody their session.
-        return { type: 'admitted', line: 'the stored session can be read again' };
+        return { type: 'restored' };
     }
   }
 

@@ -56,3 +56,16 @@ export async function stopEverything({ quitSteps, logFile, log }: Ground): Promi
   await Promise.race([allStopped, delay(STOP_LIMIT_MS, undefined, { ref: false })]);
   await logFile.flush().catch(() => {});
 }
+
+/** Stops everything first: the harness would live on, beside the next start's, in the same home. */
+export async function startAgain(ground: Ground): Promise<void> {
+  const { application } = ground.platform;
+  let wanted = true;
+  application.onQuitRequested(() => {
+    wanted = false;
+  });
+  await stopEverything(ground);
+  ground.crashCapture?.markCleanExit();
+  if (wanted) application.relaunch();
+  application.exit(0);
+}

@@ -4,7 +4,7 @@ import { type DesktopWindow, NavigationError, type ProcessLoss } from '../../pla
 import { failUnexpectedly } from '../errors.ts';
 import type { Ground } from '../ground.ts';
 import type { HarnessLaunch } from '../harness/harness-launch.ts';
-import { stopEverything } from '../process/quit.ts';
+import { startAgain } from '../process/quit.ts';
 import type { StartupFailure } from '../startup-failure/startup-failure.ts';
 import { createGpuFallback, type GpuFallback } from './gpu-fallback.ts';
 import { createPageErrors, presentable } from './page-errors.ts';
@@ -48,7 +48,7 @@ export function createRecovery(
   const gpuFallback = createGpuFallback({
     application,
     quitting: ground.quitting,
-    relaunch: () => void relaunch(ground),
+    relaunch: () => void startAgain(ground),
     log: ground.log,
   });
   const note = (source: string, details: string) =>
@@ -127,19 +127,6 @@ export function createRecovery(
       failure.show({ kind: 'frontend-boot', message, logs: pageErrors.lines });
     },
   });
-}
-
-/** The harness would live on, beside the next start's, in the same home. */
-async function relaunch(ground: Ground): Promise<void> {
-  const { application } = ground.platform;
-  let wanted = true;
-  application.onQuitRequested(() => {
-    wanted = false;
-  });
-  await stopEverything(ground);
-  ground.crashCapture?.markCleanExit();
-  if (wanted) application.relaunch();
-  application.exit(0);
 }
 
 function isFailureView(address: string): boolean {

@@ -30,6 +30,7 @@ import { showUnexpectedError } from '../errors.ts';
 import type { Ground } from '../ground.ts';
 import type { HarnessLaunch } from '../harness/harness-launch.ts';
 import { launchRootPath, ravkHomePath } from '../preferences.ts';
+import { startAgain } from '../process/quit.ts';
 import { classifyRuntimeFailure } from '../startup-failure/failure-model.ts';
 import type { StartupFailure } from '../startup-failure/startup-failure.ts';
 import type { WebImport } from '../web-import/web-import.ts';
@@ -148,6 +149,7 @@ export function createAccount(
     onAdmitted: companions.enter,
     offerWebImport: () => webImport.maybeImportWebHome(),
     quit: () => platform.application.quit(),
+    startAgain: () => void startAgain(ground),
     reportError,
     log,
   });
