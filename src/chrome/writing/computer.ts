@@ -1,4 +1,4 @@
-import { badRequest, captureInCssPixels } from '../../browser/index.ts';
+import { badRequest, captureInCssPixels, evaluate, pageFunction } from '../../browser/index.ts';
 import { isFiniteNumber, isOneOf } from '../../common/records.ts';
 import { wait } from '../../common/wait.ts';
 import type { ChromeWrite } from '../tabs/chrome-tab.ts';
@@ -21,6 +21,7 @@ export const COMPUTER_ACTIONS = [
   'wait',
 ] as const;
 
+const REMEMBER_PLACES = pageFunction(new URL('page/remember-places.ts', import.meta.url));
 const MAX_WAIT_SECONDS = 10;
 const SCREENSHOT_MAX_BYTES = 1_500_000;
 
@@ -34,6 +35,7 @@ export function createComputer(parts: ChromeWriterParts): ChromeWrite {
     const picture = await host.withoutOverlay(tab, signal, () =>
       captureInCssPixels(host, tab, wish, signal),
     );
+    await evaluate(host, tab, REMEMBER_PLACES, [], signal);
     const viewport = await viewportOf(host, tab, signal);
     const { data, mediaType, ...page } = picture;
     return { tabId: tab.tabId, ...page, image: { data, mediaType }, viewport };

@@ -7,6 +7,7 @@ import {
   type ElementBox,
   type ElementRef,
   elementBox,
+  evaluate,
   findElement,
   nodeCommand,
   notInteractable,
@@ -27,6 +28,7 @@ import {
 } from './writer-parts.ts';
 
 const ELEMENT_AT = pageFunction(new URL('page/element-at.ts', import.meta.url));
+const HAS_MOVED = pageFunction(new URL('page/has-moved.ts', import.meta.url));
 const CLICKS = {
   left_click: { verb: 'Clicked', button: 'left', count: 1 },
   right_click: { verb: 'Right-clicked', button: 'right', count: 1 },
@@ -74,7 +76,10 @@ export function createMouse({ host, authorize, operations }: ChromeWriterParts) 
     };
 
   async function elementAt({ tab, signal }: WriteInChrome, point: Point): Promise<ElementRef> {
-    const node = await host.withoutOverlay(tab, signal, () => nodeAt(host, tab, point, signal));
+    const node = await host.withoutOverlay(tab, signal, async () => {
+      if (await evaluate(host, tab, HAS_MOVED, [point.x, point.y], signal)) throw movedOn(point);
+      return nodeAt(host, tab, point, signal);
+    });
     if (node !== undefined) {
       const known = [...tab.refs].find(([, its]) => its === node);
       return { ref: known?.[0] ?? placeOf(point), node };
@@ -135,6 +140,13 @@ export function createMouse({ host, authorize, operations }: ChromeWriterParts) 
     hover,
   };
 }
+
+/** People scroll while they watch, and pages grow while the agent thinks. */
+const movedOn = (point: Point) =>
+  new AgentBrowserError(
+    'stale-ref',
+    `the page has moved since your last screenshot, and something else is at ${placeOf(point)} now, so nothing was clicked. Take a screenshot again.`,
+  );
 
 /** Where the agent points to, unless it names an element. */
 function pointIn({ ref, coordinate }: ActionArguments): Point | undefined {

@@ -174,7 +174,13 @@ test('a click in a picture of the page reaches what is seen there, also further 
   await page.evaluate('scrollTo(0, 60)');
   await computer({ action: 'left_click', coordinate: [20, 30] });
   assert.equal(await page.evaluate('told'), 2);
+  // The person has moved on meanwhile.
+  await computer({ action: 'screenshot' });
+  await page.evaluate('scrollTo(0, 100)');
+  const pointing = computer({ action: 'left_click', coordinate: [20, 30] });
+  await assert.rejects(pointing, { code: 'stale-ref', message: /moved since your last/ });
   await page.evaluate('scrollTo(0, 99 * 40 - 200)');
+  await computer({ action: 'screenshot' });
   const top = await page.evaluate('document.querySelector("iframe").getBoundingClientRect().top');
   await computer({ action: 'left_click', coordinate: [30, Number(top) + 20] });
   assert.equal(await page.evaluate('told'), true);
