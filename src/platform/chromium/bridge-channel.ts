@@ -18,6 +18,8 @@ export type PageMessage =
   /** Asks for the path of a file that the private world holds under that number. */
   | { readonly type: 'file'; readonly id: number }
   | { readonly type: 'focus'; readonly focused: boolean }
+  /** Somebody has pressed the mouse, which gives the page the keyboard. */
+  | { readonly type: 'press' }
   /** Somebody types here, and should not be interrupted. */
   | { readonly type: 'typing'; readonly typing: boolean }
   | ({ readonly type: 'stray-key' } & StrayKey)

@@ -290,6 +290,34 @@ test('a person who writes in a web page stays there when the program has typed i
   assert.equal(await inGuest(), 'agent'.repeat(4));
 });
 
+test('a person who clicks elsewhere just when the program types has the keyboard there, and none of its text', async (t) => {
+  const window = browser.openFor(t);
+  const { guest, inPage } = await openFields(t, window);
+  const [outer, page] = await Promise.all([
+    openPage(browser.profileDirectory, 'app'),
+    openPage(browser.profileDirectory, 'webview'),
+  ]);
+  t.after(outer.close);
+  t.after(page.close);
+  const key = { key: 'a', text: 'a', windowsVirtualKeyCode: 65 };
+  await eventually(async () => {
+    await page.send('Input.dispatchKeyEvent', { ...key, type: 'keyDown' });
+    await page.send('Input.dispatchKeyEvent', { ...key, type: 'keyUp' });
+    return inPage() !== '';
+  });
+  const mouse = { x: 40, y: 20, button: 'left', clickCount: 1 };
+  await guest.insertText('agent', async () => {
+    await outer.send('Input.dispatchMouseEvent', { ...mouse, type: 'mousePressed' });
+    await outer.send('Input.dispatchMouseEvent', { ...mouse, type: 'mouseReleased' });
+    await eventually(async () => (await page.evaluate('document.hasFocus()')) === true);
+  });
+  await eventually(async () => {
+    await outer.send('Input.insertText', { text: '.' });
+    return inPage().endsWith('.');
+  });
+  assert.match(inPage(), /^a+\.+$/);
+});
+
 test('a click is quick however much a person types, and their keys stay their own', async (t) => {
   const window = browser.openFor(t);
   const { devTools, inPage, inGuest } = await openFields(t, window);

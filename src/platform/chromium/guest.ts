@@ -27,7 +27,7 @@ import { VIEW_ADDRESS } from './outer-server.ts';
 import { createPageDialogs } from './page-dialogs.ts';
 import { pressKey } from './press-key.ts';
 import type { ProtocolConnection } from './protocol.ts';
-import type { View } from './view.ts';
+import { tellKeyboard, type View } from './view.ts';
 import type { WindowInput } from './window-input.ts';
 
 /** What is hidden or hangs is never drawn, and its picture would never come. */
@@ -269,7 +269,7 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
         copied = message.text;
         if (driven) separateClipboard();
       } else {
-        if (message.type === 'focus' && message.focused && !driven) view.tell('tookKeyboard');
+        if (!driven) tellKeyboard(view, message);
         parts.onMessage(message, document);
       }
     },

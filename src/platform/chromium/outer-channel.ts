@@ -82,8 +82,8 @@ export interface ViewOperations {
   focus(): void;
   /** By the protocol's own command the window would be loaded anew, and so closed. */
   reload(): void;
-  /** A person has given it the keyboard, which the browser tells nobody else. */
-  tookKeyboard(): void;
+  /** It has the keyboard, which the browser tells nobody else; by a person's click, if it was one. */
+  tookKeyboard(byClick: boolean): void;
   /** Gives it the keyboard for a moment; false when something holds that, as an open message does. */
   borrowFocus(): boolean;
   returnFocus(): void;

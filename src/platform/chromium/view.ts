@@ -1,5 +1,6 @@
 import type { Unsubscribe } from '../../common/signal.ts';
 import type { ProcessLoss } from '../platform.ts';
+import type { PageMessage } from './bridge-channel.ts';
 import type { ViewEvent, ViewOperations } from './outer-channel.ts';
 import type { ProtocolSession } from './protocol.ts';
 
@@ -24,4 +25,10 @@ export interface View {
   close(): void;
   /** Before it loads anything. */
   filter(script: string, facts: unknown): Promise<void>;
+}
+
+/** Has the outer page know, by what the view's page tells, that the view has the keyboard. */
+export function tellKeyboard(view: View, message: PageMessage): void {
+  if (message.type === 'press') view.tell('tookKeyboard', true);
+  else if (message.type === 'focus' && message.focused) view.tell('tookKeyboard', false);
 }

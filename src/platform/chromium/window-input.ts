@@ -45,6 +45,8 @@ export function createWindowInput(): WindowInput {
   const typing = new Set<object>();
   /** Where a person has typed last. */
   let typist: { readonly view: object; readonly document: PageDocument | undefined } | undefined;
+  /** Those in which anybody has typed: a person may come back there by a click at any moment. */
+  const typedIn = new Set<PageDocument>();
   let news = Promise.withResolvers<void>();
   const inTurn = createQueue();
   /** The view that had the keyboard last. */
@@ -83,12 +85,16 @@ export function createWindowInput(): WindowInput {
       // The answer comes in a record, so that a page that hangs does not keep the keyboard.
       const { answer } = await inTurn(async () => {
         if (!atOnce) await untilPause(view, end);
-        const typedIn = typist?.view === view ? undefined : typist?.document;
+        const keeper = typist?.view === view ? undefined : typist?.document;
+        const others = [...typedIn].filter((other) => other !== document);
         ownKey = key;
         borrower = view;
         borrowed = true;
         const own = key === undefined ? [] : [key];
-        await within(KEEPING_LIMIT, Promise.all([keepKeys(document, own), keepKeys(typedIn)]));
+        await within(
+          KEEPING_LIMIT,
+          Promise.all([keepKeys(document, own), ...others.map((other) => keepKeys(other))]),
+        );
         try {
           if (!(await view.call('borrowFocus'))) {
             throw new Error('Something else in the window holds the keyboard.');
@@ -99,8 +105,8 @@ export function createWindowInput(): WindowInput {
         } finally {
           // Until then, a person's keys go to this view too.
           await view.call('returnFocus').catch(() => {});
-          await returnStrays(typedIn);
-          await within(KEEPING_LIMIT, Promise.all([document, typedIn].map(releaseKeys)));
+          await returnStrays(keeper);
+          await within(KEEPING_LIMIT, Promise.all([document, ...others].map(releaseKeys)));
           borrowed = false;
           returnedAt = performance.now();
           await returnStrays();
@@ -112,6 +118,10 @@ export function createWindowInput(): WindowInput {
       if (types) {
         typing.add(view);
         typist = { view, document };
+        if (document && !typedIn.has(document)) {
+          typedIn.add(document);
+          document.onGone(() => void typedIn.delete(document));
+        }
       } else typing.delete(view);
       news.resolve();
       news = Promise.withResolvers();
@@ -126,10 +136,13 @@ export function createWindowInput(): WindowInput {
   };
 }
 
-/** Has the page leave alone, and tell, all keys but those that the program sends. */
+/**
+ * Has the page leave alone, and tell, all keys but those that the program sends. Without any the input is
+ * for another page.
+ */
 async function keepKeys(
   document: PageDocument | undefined,
-  own: readonly string[] = [],
+  own?: readonly string[],
 ): Promise<void> {
   await document?.run(`keepStrayKeys(true, ${JSON.stringify(own)})`);
 }

@@ -17,6 +17,7 @@ import { evaluate } from './evaluate.ts';
 import type { MenuPlace } from './outer-channel.ts';
 import { createPage, type PageSurroundings } from './page.ts';
 import { copyPictureAt } from './pictures.ts';
+import { tellKeyboard } from './view.ts';
 import { type AppLook, dressView } from './view-look.ts';
 import { createWindowFocus } from './window-focus.ts';
 import { createWindowInput } from './window-input.ts';
@@ -147,12 +148,9 @@ export function createWindow(parts: WindowParts): OwnedWindow {
 
   /** What the page in any of the window's views tells of the person in front of it. */
   function hear(sender: object, message: PageMessage, document?: PageDocument): void {
-    if (message.type === 'focus') {
-      focus.tell(sender, message.focused);
-      if (sender === page && message.focused) {
-        withWindow(({ mainView }) => mainView.tell('tookKeyboard'));
-      }
-    } else if (message.type === 'typing') input.tellTyping(sender, message.typing, document);
+    if (sender === page) withWindow(({ mainView }) => tellKeyboard(mainView, message));
+    if (message.type === 'focus') focus.tell(sender, message.focused);
+    else if (message.type === 'typing') input.tellTyping(sender, message.typing, document);
     else if (message.type === 'stray-key') input.giveBack(message);
     else if (message.type === 'controls') {
       withWindow(({ call }) => void call('setPageControls', message.boxes).catch(() => {}));

@@ -121,6 +121,7 @@ function followFocus(): void {
   addEventListener('focus', follow);
   addEventListener('blur', follow);
   follow();
+  addEventListener('pointerdown', () => tell({ type: 'press' }), { capture: true });
 }
 
 /**

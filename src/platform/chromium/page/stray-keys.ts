@@ -17,6 +17,7 @@ const LONGEST_KEEPING = 3000;
 export function keepStrayKeys(tell: (stray: StrayKey) => void) {
   let kept = false;
   let expected: string[] = [];
+  let isElsewhere = false;
   /** Of the expected ones, until they come up. */
   const down = new Set<string>();
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -34,18 +35,26 @@ export function keepStrayKeys(tell: (stray: StrayKey) => void) {
     event.stopImmediatePropagation();
     if (event.type === 'keydown') tell(strayKey(event));
   };
+  /** The program's text comes without a key, and those of a person are kept. */
+  const refuse = (event: InputEvent) => {
+    if (!kept || !isElsewhere || !event.isTrusted || event.inputType !== 'insertText') return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  addEventListener('beforeinput', refuse, { capture: true });
   addEventListener('keydown', keep, { capture: true });
   addEventListener('keyup', keep, { capture: true });
 
-  /** All but those that the program sends, in their order. */
-  return (keeps: boolean, ownKeys: readonly string[] = []): void => {
+  /** All but those that the program sends, in their order; without any, it sends its input elsewhere. */
+  return (keeps: boolean, ownKeys?: readonly string[]): void => {
     clearTimeout(timer);
     if (keeps)
       timer = setTimeout(() => {
         kept = false;
       }, LONGEST_KEEPING);
     kept = keeps;
-    expected = [...ownKeys];
+    expected = [...(ownKeys ?? [])];
+    isElsewhere = ownKeys === undefined;
   };
 }
 

@@ -1,6 +1,7 @@
 import type { GuestPlace, RequestRule } from '../../platform.ts';
 import type { NewView, ViewEvent, ViewOperations, ViewPlace } from '../outer-channel.ts';
 import type { ControlledFrame } from './controlled-frame.ts';
+import { borrowKeyboard, noteKeyboard, returnKeyboard } from './keyboard-owner.ts';
 import { createCookieKeeper } from './local-cookies.ts';
 import { loadPdfAsFile } from './pdf-files.ts';
 import { tell } from './tell-process.ts';
@@ -41,13 +42,6 @@ interface ShownView {
 const EVERY_REQUEST = ['*://*/*', 'ws://*/*', 'wss://*/*'];
 
 const views = new Map<string, ShownView>();
-/** What had the keyboard before a view borrowed it. */
-let lender: Element | null = null;
-/** After a click in a view, the browser goes on naming what had the keyboard before that. */
-let taker: Element | null = null;
-addEventListener('focusin', () => {
-  taker = null;
-});
 
 document.addEventListener('visibilitychange', () => {
   for (const { dialogs } of views.values()) dialogs.follow();
@@ -91,16 +85,11 @@ export function openView({ id, partition, place, ofStranger = false }: NewView):
         element.focus();
       },
       reload: () => element.reload(),
-      tookKeyboard() {
-        taker = element;
-      },
-      borrowFocus() {
-        lender = taker ?? document.activeElement;
-        element.focus();
-        return document.activeElement === element;
-      },
+      tookKeyboard: (byClick) => noteKeyboard(element, byClick),
+      borrowFocus: () => borrowKeyboard(element),
       returnFocus() {
-        if (lender instanceof HTMLElement) giveKeyboard(lender);
+        const owner = returnKeyboard();
+        if (owner instanceof HTMLElement) giveKeyboard(owner);
       },
       answerPermission,
       catchUp() {},
