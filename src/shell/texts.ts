@@ -110,6 +110,7 @@ export const failureSummaries: Readonly<Record<StartupFailureKind, Bilingual>> =
 /** The rest of the page that says it. */
 export const failureTexts = {
   title: { zh: '{product} 没能启动', en: "{product} couldn't start" },
+  fullDisk: backupTexts['no-space'],
   retried: { zh: '重试后仍然没有成功。', en: 'Retrying did not fix it.' },
   details: { zh: '详情', en: 'Details' },
   retry: { zh: '重试', en: 'Retry' },

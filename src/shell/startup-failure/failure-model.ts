@@ -5,6 +5,9 @@ import type { StartupFailureKind, StartupFailureViewModel } from './view.ts';
 
 export type { StartupFailureViewModel };
 
+/** The code alone also stands for other limits of the system. */
+const FULL_DISK = /ENOSPC: no space left/;
+
 export interface StartupFailureCause {
   readonly kind: StartupFailureKind;
   readonly message: string;
@@ -45,7 +48,7 @@ export function buildStartupFailureViewModel(options: {
 }): StartupFailureViewModel {
   const { cause, locale, productName, retried } = options;
   const say = (text: Bilingual) => text[locale].replaceAll('{product}', () => productName);
-  const hint = cause.kind === 'backup-refused' ? secondOfThreeLines(cause.message) : undefined;
+  const hint = hintOf(cause, locale);
   return {
     locale,
     kind: cause.kind,
@@ -71,6 +74,11 @@ export function buildStartupFailureViewModel(options: {
     },
     actionFailedNotice: say(failureTexts.actionFailed),
   };
+}
+
+function hintOf({ kind, message }: StartupFailureCause, locale: Language): string | undefined {
+  if (kind === 'backup-refused') return secondOfThreeLines(message);
+  return FULL_DISK.test(message) ? failureTexts.fullDisk[locale] : undefined;
 }
 
 /** A refused backup says in three lines what happened, why, and where; the second helps a person. */

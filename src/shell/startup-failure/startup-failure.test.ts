@@ -43,11 +43,11 @@ test('a failed harness is told apart by its reason and by what it printed', () =
   assert.equal(kindOf('harness-exit', evidence, wasReady), 'harness-exit');
 });
 
-test('the page shows the end of the log, and the reason of a refused backup', () => {
-  const model = (message: string) =>
+test('the page shows the end of the log, and what is known to help', () => {
+  const model = (message: string, kind: StartupFailureCause['kind'] = 'backup-refused') =>
     buildStartupFailureViewModel({
       cause: {
-        kind: 'backup-refused',
+        kind,
         message,
         logs: Array.from({ length: 41 }, (_, index) => `line ${index}`),
       },
@@ -57,6 +57,9 @@ test('the page shows the end of the log, and the reason of a refused backup', ()
     });
   assert.equal(model('what\n\n  why \nwhere').hint, 'why');
   assert.equal(model('what\nwhy').hint, undefined);
+  const stopped = (why: string) => model(`It stopped.\nENOSPC: ${why}, watch`, 'harness-exit').hint;
+  assert.match(stopped('no space left on device') ?? '', /^The disk is full/);
+  assert.equal(stopped('System limit for number of file watchers reached'), undefined);
   const { title, details } = model('x');
   assert.equal(title, "Orvane AI couldn't start");
   assert.deepEqual([details.logTail.length, details.logTail[0]], [40, 'line 1']);
