@@ -6,6 +6,7 @@ export {
   type ElementRef,
   elementBox,
   nodeCommand,
+  type ResolvedElement,
   refOf,
   resolveElement,
 } from './actions/elements.ts';
@@ -18,6 +19,7 @@ export type {
   PageInfo,
   PageTab,
 } from './actions/host.ts';
+export { startTyping } from './actions/keyboard-actions.ts';
 export { parseAgentKey } from './actions/keys.ts';
 export { pageFunction } from './actions/page-function.ts';
 export { position } from './actions/position.ts';

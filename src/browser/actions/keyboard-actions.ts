@@ -3,7 +3,7 @@ import { isText } from '../../common/records.ts';
 import type { AgentBrowserError } from '../agent-browser-error.ts';
 import { callOn, type ResolvedElement } from './elements.ts';
 import type { GuestAction, GuestHost, GuestTab } from './guest-host.ts';
-import type { ActionArguments } from './host.ts';
+import type { ActionArguments, PageHost, PageTab } from './host.ts';
 import { parseAgentKey } from './keys.ts';
 import { pageFunction } from './page-function.ts';
 import { badRequest, notInteractable } from './refusals.ts';
@@ -60,9 +60,7 @@ export const type: GuestAction = async (host, tab, values, signal, judged) => {
   if (password && text !== '') throw secretField();
 
   const { ref, objectId } = element;
-  const started = await callOn(host, tab, ref, objectId, START_TYPING, [field, text], signal);
-  const refusal = REFUSALS.get(started);
-  if (refusal) throw refusal(ref);
+  const started = await startTyping(host, tab, element, field, text, signal);
   if (started === 'unselected') await press(host, tab, element, SELECT_ALL, signal);
   if (started !== 'done' && text === '') {
     // An editor that keeps a text of its own learns of a key, not of what a script does to the page.
@@ -81,6 +79,21 @@ export const type: GuestAction = async (host, tab, values, signal, judged) => {
   });
   return { ...page, ...(isText(value) && { value: password ? MASK : clip(value) }) };
 };
+
+/** Readies the element for a text in the place of all that it holds. Answers what is left to do. */
+export async function startTyping(
+  host: PageHost,
+  tab: PageTab,
+  { ref, objectId }: ResolvedElement,
+  isField: boolean,
+  text: string,
+  signal: AbortSignal,
+): Promise<unknown> {
+  const started = await callOn(host, tab, ref, objectId, START_TYPING, [isField, text], signal);
+  const refusal = REFUSALS.get(started);
+  if (refusal) throw refusal(ref);
+  return started;
+}
 
 export const pressKey: GuestAction = async (host, tab, values, signal, judged) => {
   checkHost(tab, values);

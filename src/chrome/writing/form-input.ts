@@ -4,17 +4,21 @@ import {
   clip,
   notInteractable,
   pageFunction,
+  type ResolvedElement,
   refOf,
   resolveElement,
   selectOptions,
+  startTyping,
 } from '../../browser/index.ts';
 import { isFiniteNumber, isText } from '../../common/records.ts';
-import type { ChromeWrite } from '../tabs/chrome-tab.ts';
-import { consentOf } from './write-gate.ts';
+import type { ChromeTabHost, ChromeWrite } from '../tabs/chrome-tab.ts';
+import { DELETE, pressKey, typeInto } from './keyboard.ts';
+import { consentOf, type WriteInChrome } from './write-gate.ts';
 import { type ChromeWriterParts, done, shownInput } from './writer-parts.ts';
 
 const FORM_KIND = pageFunction(new URL('page/form-kind.ts', import.meta.url));
 const SET_FORM_VALUE = pageFunction(new URL('page/set-form-value.ts', import.meta.url));
+const TEXT_OF_EDITOR = 'function () { return this.textContent; }';
 const LONGEST_TEXT = 20_000;
 const MOST_VALUES = 100;
 const LONGEST_VALUE = 1000;
@@ -30,30 +34,44 @@ export function createFormInput({ host, authorize, operations }: ChromeWriterPar
     const element = await resolveElement(host, tab, wanted, signal);
     const kind = await callOn(host, tab, ref, element.objectId, FORM_KIND, [], signal);
     if (kind === 'disabled') throw notInteractable(`element ${ref} is disabled or read-only.`);
-    if (!['select', 'check', 'text'].includes(String(kind))) {
+    if (!['select', 'check', 'text', 'editor'].includes(String(kind))) {
       throw notInteractable(
         `element ${ref} is not a form field (text field, select, checkbox or radio). Use computer with left_click for buttons and custom controls.`,
       );
     }
     const isSelect = kind === 'select';
+    const write = { tab, caller, consent: consentOf(values), signal };
     const texts = typeof value === 'object' ? value : [String(value)];
-    const target = await authorize(
-      { tab, caller, consent: consentOf(values), signal },
-      {
-        action: isSelect ? 'select_option' : 'type',
-        element: wanted,
-        input: shownInput(texts.join(', ')),
-        refusePassword: true,
-      },
-    );
+    const target = await authorize(write, {
+      action: isSelect ? 'select_option' : 'type',
+      element: wanted,
+      input: shownInput(texts.join(', ')),
+      refusePassword: true,
+    });
     const agreed = target?.element ?? element;
     operations.aim(caller.sessionId, target ? { name: target.name } : {});
+    const on = (pageFunction: string, ...given: unknown[]) =>
+      callOn(host, tab, ref, agreed.objectId, pageFunction, given, signal);
+    if (kind === 'editor') await fillEditor(host, write, agreed, texts.join());
     const shown = isSelect
       ? (await selectOptions(host, tab, agreed, texts, signal)).join(', ')
-      : await callOn(host, tab, ref, agreed.objectId, SET_FORM_VALUE, [value], signal);
+      : await (kind === 'editor' ? on(TEXT_OF_EDITOR) : on(SET_FORM_VALUE, value));
     if (!isText(shown)) throw notInteractable(`element ${ref} did not take the value.`);
     return done(tab, `Set ${ref} to ${JSON.stringify(clip(shown))}`);
   };
+}
+
+/** It keeps a text of its own, and hears of what is typed, not of what a script does to the page. */
+async function fillEditor(
+  host: ChromeTabHost,
+  write: WriteInChrome,
+  element: ResolvedElement,
+  text: string,
+): Promise<void> {
+  const { tab, signal } = write;
+  await startTyping(host, tab, element, false, text, signal);
+  if (text !== '') return typeInto(host, write, { element }, text);
+  await host.withoutOverlay(tab, signal, () => pressKey(host, tab, { element }, DELETE, signal));
 }
 
 function formValueOf(value: unknown): FormValue {

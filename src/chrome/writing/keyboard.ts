@@ -34,25 +34,6 @@ export function createKeyboard({ host, authorize }: ChromeWriterParts) {
   /** What the agent has copied last. The clipboard itself is the person's, and may hold their passwords. */
   let copied = { sessionId: '', text: '' };
 
-  async function typeInto(
-    { tab, signal }: WriteInChrome,
-    target: WriteTarget | undefined,
-    text: string,
-  ): Promise<void> {
-    const element = target?.element;
-    if (!element) {
-      throw notInteractable(
-        'nothing on the page has the focus, so nothing was typed. Click the field first.',
-      );
-    }
-    const insert = async () => {
-      await host.command(tab, 'Input.insertText', { text }, signal);
-    };
-    await host.withoutOverlay(tab, signal, () =>
-      sendTo(host, tab, element, undefined, insert, signal),
-    );
-  }
-
   /** Whether there was something to copy. Without that the key may mean something else to the page. */
   async function copy({ tab, signal }: WriteInChrome): Promise<boolean> {
     const text = String(await evaluate(host, tab, SELECTED_TEXT, [], signal));
@@ -69,7 +50,7 @@ export function createKeyboard({ host, authorize }: ChromeWriterParts) {
     }
     const input = shownInput(text);
     const target = await authorize(write, { action: 'type', input, refusePassword: true });
-    await typeInto(write, target, text);
+    await typeInto(host, write, target, text);
     return done(tab, `Typed ${[...text].length} character(s) at the focused element`);
   };
 
@@ -86,7 +67,7 @@ export function createKeyboard({ host, authorize }: ChromeWriterParts) {
       const use = clipboardUseOf(press);
       if (use === 'paste') {
         if (copied.sessionId !== tab.sessionId) throw usersClipboard();
-        await typeInto(write, target, copied.text);
+        await typeInto(host, write, target, copied.text);
         continue;
       }
       const hasCopied = use !== undefined && (await copy(write));
@@ -104,6 +85,27 @@ export function createKeyboard({ host, authorize }: ChromeWriterParts) {
   return { type, key };
 }
 
+/** Puts the text where the focus was when that was judged, or nowhere. */
+export async function typeInto(
+  host: ChromeTabHost,
+  { tab, signal }: WriteInChrome,
+  target: Pick<WriteTarget, 'element'> | undefined,
+  text: string,
+): Promise<void> {
+  const element = target?.element;
+  if (!element) {
+    throw notInteractable(
+      'nothing on the page has the focus, so nothing was typed. Click the field first.',
+    );
+  }
+  const insert = async () => {
+    await host.command(tab, 'Input.insertText', { text }, signal);
+  };
+  await host.withoutOverlay(tab, signal, () =>
+    sendTo(host, tab, element, undefined, insert, signal),
+  );
+}
+
 const CLIPBOARD_KEYS: Readonly<Record<string, 'copy' | 'cut' | 'paste'>> = {
   'command c': 'copy',
   'command x': 'cut',
@@ -112,7 +114,7 @@ const CLIPBOARD_KEYS: Readonly<Record<string, 'copy' | 'cut' | 'paste'>> = {
   'shift delete': 'cut',
   'shift insert': 'paste',
 };
-const DELETE: KeyPress = { key: 'Delete', modifiers: [], text: undefined };
+export const DELETE: KeyPress = { key: 'Delete', modifiers: [], text: undefined };
 
 function clipboardUseOf({ key, modifiers }: KeyPress) {
   const isCommand = modifiers.includes('control') || modifiers.includes('meta');
@@ -128,7 +130,7 @@ function usersClipboard(): ChromeToolError {
 }
 
 /** Presses a key where the focus was when the press was judged, or not at all. */
-async function pressKey(
+export async function pressKey(
   host: ChromeTabHost,
   tab: ChromeTab,
   { element }: Pick<WriteTarget, 'element'>,

@@ -213,7 +213,13 @@ test('text and keys go to the field that has the focus, and never to one for pas
   const { page, refTo, computer, formInput } = await atWork(
     `<input id=name><input id=secret type=password><input id=tick type=checkbox>
      <input id=loud type=range><input id=day type=date value="2027-01-01">
-     <select id=size><option>S<option>M</select><button id=other>Other</button>`,
+     <select id=size><option>S<option>M</select><button id=other>Other</button>
+     <div id=editor contenteditable></div><script>
+       editor.onbeforeinput = (event) => {
+         event.preventDefault();
+         editor.textContent = written = event.data;
+       };
+     </script>`,
     'operate',
   );
   await assert.rejects(computer({ action: 'type', text: 'x' }), { code: 'not-interactable' });
@@ -241,6 +247,8 @@ test('text and keys go to the field that has the focus, and never to one for pas
     await page.evaluate('[name_.value, tick.checked, size.value, loud.value, day.value]'),
     ['x', true, 'M', '70', '2027-01-01'],
   );
+  assert.match(Object(await set('editor', 'Hello')).done, /to "Hello"$/);
+  assert.equal(await page.evaluate('written'), 'Hello');
   await assert.rejects(set('secret', 'x'), { code: 'password-field' });
   await assert.rejects(set('other', 'x'), { code: 'not-interactable' });
   assert.equal(await page.evaluate('secret.value'), '');

@@ -8,5 +8,5 @@ export function formKind(this: HTMLElement & Partial<HTMLInputElement>) {
   if (this.matches('textarea, input') && !isButton) {
     return this.readOnly ? 'disabled' : 'text';
   }
-  return this.isContentEditable ? 'text' : 'other';
+  return this.isContentEditable ? 'editor' : 'other';
 }

@@ -1,5 +1,5 @@
-/** Sets a field that is no select, as a script of the page's own would. Answers what it shows then. */
-export function setFormValue(this: HTMLElement, value: unknown) {
+/** Sets an input that is no select, as a script of the page's own would. Answers what it shows then. */
+export function setFormValue(this: HTMLInputElement | HTMLTextAreaElement, value: unknown) {
   const fire = () => {
     for (const type of ['input', 'change']) this.dispatchEvent(new Event(type, { bubbles: true }));
   };
@@ -15,18 +15,13 @@ export function setFormValue(this: HTMLElement, value: unknown) {
   }
   const text = String(value);
   this.focus();
-  if (this instanceof HTMLInputElement || this instanceof HTMLTextAreaElement) {
-    const before = this.value;
-    this.value = text;
-    // A field for dates or numbers does not take every text, and would lose what it had.
-    if (text !== '' && this.value === '') {
-      this.value = before;
-      return undefined;
-    }
-    fire();
-    return this.value;
+  const before = this.value;
+  this.value = text;
+  // A field for dates or numbers does not take every text, and would lose what it had.
+  if (text !== '' && this.value === '') {
+    this.value = before;
+    return undefined;
   }
-  this.textContent = text;
   fire();
-  return this.textContent;
+  return this.value;
 }
