@@ -70,8 +70,12 @@ const SCENARIOS = {
 } as const;
 
 const EMPTY: AssistantContent = {
-  ...{ name: '', description: '', instructions: '' },
-  ...{ connectorIds: [], skills: [], materials: [] },
+  name: '',
+  description: '',
+  instructions: '',
+  connectorIds: [],
+  skills: [],
+  materials: [],
 };
 
 /** What colleagues have taught their agents, and share. */
@@ -85,7 +89,10 @@ export function createAssistants({ files, market }: Neighbours) {
       const person = by ? describe(by) : null;
       const now = new Date().toISOString();
       const record = {
-        ...{ ...EMPTY, id, createdAt: now, lastUploadedBy: person },
+        ...EMPTY,
+        id,
+        createdAt: now,
+        lastUploadedBy: person,
         ...records.get(id),
         ...content,
         contentUpdatedAt: `${now} ${versions.size}`,

@@ -156,7 +156,10 @@ function describe(skill: MarketSkill) {
   const { id: skillId, name, description, category, files } = skill;
   const texts = Object.values(files);
   return {
-    ...{ skillId, name, description, category },
+    skillId,
+    name,
+    description,
+    category,
     capabilities: [],
     contentHash: hashOf(skill),
     byteSize: texts.reduce((size, text) => size + Buffer.byteLength(text), 0),

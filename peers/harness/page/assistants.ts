@@ -141,7 +141,10 @@ function open({ workspace, materials, market, upload }: App): readonly Node[] {
     const { picked, errorCode } = await materials.pick(kind);
     if (errorCode) return tell(TEXTS.tooMany);
     const added = picked.map(({ path, ...material }) => ({
-      ...{ ...material, source: 'local' as const, ref: path, purpose: '供参考' },
+      ...material,
+      source: 'local' as const,
+      ref: path,
+      purpose: '供参考',
     }));
     const refs = new Set(added.map(({ ref }) => ref));
     const others = assistant.materials.filter(({ ref }) => !refs.has(ref));

@@ -83,7 +83,11 @@ function openOwn(local: LocalSkills) {
   }
 
   const toRow = ({ name, description }: LocalSkill): Row => ({
-    ...{ id: name, title: name, about: description, open: () => preview(name), acts: [] },
+    id: name,
+    title: name,
+    about: description,
+    open: () => preview(name),
+    acts: [],
   });
 
   async function preview(name: string): Promise<void> {
@@ -124,7 +128,10 @@ function openMarket(market: Market) {
       ...items.map((item) => toRow(item, records.get(item.skillId))),
       // The market has them no more, or never answered. They can still be removed.
       ...[...rest.values()].map(({ skillId, displayName }) => ({
-        ...{ id: skillId, title: displayName, state: TEXTS.installed, acts: [removal(skillId)] },
+        id: skillId,
+        title: displayName,
+        state: TEXTS.installed,
+        acts: [removal(skillId)],
       })),
     ]);
     none.hidden = offered.kind !== 'ok' || items.length > 0;
@@ -151,7 +158,9 @@ function openMarket(market: Market) {
     // The market may write a hash with more around it, and in capital letters.
     const isLatest = record && item.contentHash.toLowerCase().endsWith(record.contentHash);
     return {
-      ...{ id: skillId, title: name, about: description },
+      id: skillId,
+      title: name,
+      about: description,
       state: record && (isLatest ? TEXTS.installed : TEXTS.outdated),
       acts: [...(isLatest ? [] : [installing]), ...(record ? [removal(skillId)] : [])],
     };

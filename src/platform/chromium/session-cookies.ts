@@ -31,7 +31,12 @@ export function keepSessionCookies({
     if (kept.length === 0) return;
     session.tell('Network.setCookies', {
       cookies: kept.map(({ name, value, path, secure, httpOnly, sameSite }) => ({
-        ...{ url, name, value, path, secure, httpOnly },
+        url,
+        name,
+        value,
+        path,
+        secure,
+        httpOnly,
         ...(sameSite && { sameSite }),
       })),
     });

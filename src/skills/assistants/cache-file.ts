@@ -94,7 +94,9 @@ function parseWorkspaceAssistantsCache(
     version,
     userId,
     ...(organizationId !== undefined && { organizationId }),
-    ...{ slug, fetchedAt, assistants },
+    slug,
+    fetchedAt,
+    assistants,
     ...(canUpload === true && { canUpload }),
   };
 }

@@ -58,8 +58,12 @@ export type AssistantFault =
 export const MAX_ASSISTANTS = 200;
 /** In characters or entries. An assistant with more is left out, and colleagues never see it. */
 export const MAX_LENGTHS = {
-  ...{ name: 40, description: 120, instructions: 4000 },
-  ...{ connectorIds: 100, skillNames: 100, materials: 20 },
+  name: 40,
+  description: 120,
+  instructions: 4000,
+  connectorIds: 100,
+  skillNames: 100,
+  materials: 20,
 } as const;
 const MAX_REFERENCE_LENGTH = 200;
 export const MAX_CONNECTOR_NAME_LENGTH = 200;
@@ -109,8 +113,18 @@ export function checkWorkspaceAssistant(value: unknown): WorkspaceAssistant | As
   const hasVersion = contentUpdatedAt !== undefined;
   if (hasVersion && !isReference(contentUpdatedAt, MAX_VERSION_LENGTH)) return 'contentUpdatedAt';
   return {
-    ...{ id, source, name, description, instructions, connectorIds, connectorNames },
-    ...{ skillNames, skills, materials, createdAt, updatedAt },
+    id,
+    source,
+    name,
+    description,
+    instructions,
+    connectorIds,
+    connectorNames,
+    skillNames,
+    skills,
+    materials,
+    createdAt,
+    updatedAt,
     ...(hasVersion && { contentUpdatedAt }),
   };
 }

@@ -67,7 +67,9 @@ export function createSkillMarketClient(access: AppServerAccess): SkillMarketCli
   return Object.freeze<SkillMarketClient>({
     list({ q, category, cursor, limit } = {}) {
       const query = {
-        ...{ q: q || undefined, category: category || undefined, cursor: cursor || undefined },
+        q: q || undefined,
+        category: category || undefined,
+        cursor: cursor || undefined,
         limit,
       };
       return ask({ path: [], query }, parseMarketPage);

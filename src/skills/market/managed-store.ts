@@ -103,7 +103,9 @@ export class PlivexManagedSkillStore {
     const staging = besides(folder, 'staging');
     const backup = besides(folder, 'backup');
     const record = {
-      ...{ skillId, displayName, contentHash },
+      skillId,
+      displayName,
+      contentHash,
       managedDirectory: folder,
       installedAt: new Date().toISOString(),
     };

@@ -118,8 +118,15 @@ function parseMarketItem(value: unknown): SkillMarketItem | undefined {
   if (!isText(description) || !isTextList(capabilities)) return undefined;
   if (!isCount(byteSize) || !isCount(fileCount)) return undefined;
   return {
-    ...{ skillId, name, description, category, capabilities },
-    ...{ contentHash, byteSize, fileCount, updatedAt },
+    skillId,
+    name,
+    description,
+    category,
+    capabilities,
+    contentHash,
+    byteSize,
+    fileCount,
+    updatedAt,
   };
 }
 

@@ -13,7 +13,9 @@ export function createAssistantUploadBridge(channel: PageChannel) {
     ...ask,
     run: ({ assistantId, digest, force, recreate, skillCategories = {} }: UploadRunWish) =>
       ask.run({
-        ...{ assistantId, digest, skillCategories },
+        assistantId,
+        digest,
+        skillCategories,
         force: force === true,
         recreate: recreate === true,
       }),

@@ -36,7 +36,9 @@ export function classifyTarget(
   return {
     category,
     status: isRenamed ? 'warn' : 'ok',
-    ...{ reason: 'update', name, workspaceAssistantId },
+    reason: 'update',
+    name,
+    workspaceAssistantId,
     ...(isRenamed && { renamedFrom: linked.name }),
   };
 }
@@ -152,7 +154,10 @@ function classifyMaterial(material: UploadMaterial, facts: MaterialFacts): Mater
   const pending = facts.pending.get(key);
   return {
     ...base,
-    ...{ status: 'ok', reason: source, name: survey.name, ...amountOf(survey.files) },
+    status: 'ok',
+    reason: source,
+    name: survey.name,
+    ...amountOf(survey.files),
     ...(pending && { sendFileCount: pending.fileCount, sendByteSize: pending.byteSize }),
   };
 }
@@ -169,7 +174,11 @@ export function classifyInstructions({
   instructions,
 }: UploadSourceRecord): readonly InstructionItem[] {
   return absolutePathsIn(instructions).map(({ line, excerpt }) => ({
-    ...{ category: 'instruction', status: 'warn', reason: 'absolute-path', line, excerpt },
+    category: 'instruction',
+    status: 'warn',
+    reason: 'absolute-path',
+    line,
+    excerpt,
   }));
 }
 

@@ -33,7 +33,10 @@ export function createSkillPublishClient(access: AppServerAccess): SkillPublishe
     body.append('category', category);
     body.append('visibility', 'workspace');
     const answer = await askAppServer(access, {
-      ...{ method: 'POST', path: ['skills'], body, timeoutMs: TIMEOUT_MS },
+      method: 'POST',
+      path: ['skills'],
+      body,
+      timeoutMs: TIMEOUT_MS,
     });
     if (answer.kind === 'signed-out') return answer;
     if (answer.kind !== 'answered') {

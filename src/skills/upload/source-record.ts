@@ -92,7 +92,12 @@ export function parseUploadSourceRecord(value: unknown): UploadSourceRecord | un
   const materials = parseEach(value.materials, parseMaterial);
   if (!connectorIds || !skillNames || !builtin || !materials) return undefined;
   return {
-    ...{ id, name, description, instructions, connectorIds, skillNames },
+    id,
+    name,
+    description,
+    instructions,
+    connectorIds,
+    skillNames,
     ...(value.builtinSkillNames !== undefined && { builtinSkillNames: builtin }),
     materials,
   };

@@ -112,7 +112,11 @@ export function createWorkspaceAssistantsWriteClient(
       const answer = await ask(target ? [target.id] : [], {
         method: target ? 'PUT' : 'POST',
         body: {
-          ...{ name, description, instructions, connectorIds, skills },
+          name,
+          description,
+          instructions,
+          connectorIds,
+          skills,
           materials: materials.map(({ kind, nodeId, purpose }) => ({ kind, nodeId, purpose })),
           origin: DESK_UPLOAD_ORIGIN,
           ...(expectedUpdatedAt !== null && { expectedUpdatedAt }),
@@ -174,7 +178,8 @@ function parseAssistant(value: unknown): AssistantDetail | undefined {
   if (!id || !isText(name)) return undefined;
   const { updatedBy, updatedAt } = lastChangeOf(value);
   return {
-    ...{ id, name },
+    id,
+    name,
     description: isText(description) ? description : '',
     instructions: isText(instructions) ? instructions : '',
     connectorIds: textsOf(value.connectorIds),

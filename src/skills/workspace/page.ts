@@ -47,8 +47,14 @@ export function parseCurrentWorkspaceResult(answer: unknown): CurrentWorkspaceRe
   return {
     ok,
     value: {
-      ...{ workspace, projectRoot, agents, skills, skillsTruncated },
-      ...{ promptDirectory, prompt, customers },
+      workspace,
+      projectRoot,
+      agents,
+      skills,
+      skillsTruncated,
+      promptDirectory,
+      prompt,
+      customers,
     },
   };
 }
@@ -74,7 +80,9 @@ function parseSkill(value: unknown): WorkspaceSkillFile | undefined {
   const problems = parseEach(value.problems ?? [], parseProblem);
   if (!isText(entry) || !isText(root) || !problems) return undefined;
   return {
-    ...{ ...file, entry, root },
+    ...file,
+    entry,
+    root,
     ...(isText(name) && { name }),
     ...(isText(description) && { description }),
     ...(problems.length > 0 && { problems }),

@@ -26,7 +26,10 @@ export async function readCurrentWorkspace(
   const projectRoot = await findProjectRoot(workspace);
   const relativePath = (path: string) => relative(projectRoot, path).replaceAll(sep, '/');
   const toFile = (path: string, { text, truncated }: TextHead): CurrentWorkspaceFile => ({
-    ...{ path, relative: relativePath(path), text, truncated },
+    path,
+    relative: relativePath(path),
+    text,
+    truncated,
   });
 
   async function readAgents(): Promise<readonly CurrentWorkspaceFile[]> {
@@ -68,7 +71,11 @@ export async function readCurrentWorkspace(
   }
   const { prompt, customers } = await readWorkspacePrompts(workspace, { textBytes, warn: log });
   return {
-    ...{ workspace, projectRoot, agents, skills, skillsTruncated },
+    workspace,
+    projectRoot,
+    agents,
+    skills,
+    skillsTruncated,
     promptDirectory: WORKSPACE_PROMPT_DIRECTORY,
     prompt: prompt && toFile(prompt.file, prompt),
     customers: customers.map(({ customer, file, ...head }) => ({
