@@ -42,13 +42,18 @@ export function inspectElement(this: Element, mode: string | undefined, controls
     return (ariaLabel || text || '').slice(0, 2000);
   }
 
+  const BUTTONS = 'button, input:is([type=submit i], [type=image i], [type=button i])';
+  // A click on a label is one on the button that it names.
+  const { control: named }: Partial<HTMLLabelElement> = element.closest('label') ?? {};
+  const labelled = named?.matches(BUTTONS) ? named : undefined;
+  const button = element.closest(BUTTONS) ?? labelled;
+
   function submission(): { readonly submits: boolean; readonly submitter: string } {
     const nothing = { submits: false, submitter: '' };
     if (mode === undefined) return nothing;
     // What another site's frame does with a click or a key cannot be seen from here.
     const { contentDocument }: Partial<HTMLIFrameElement> = element;
     if (element.matches('iframe, frame') && !contentDocument) return { ...nothing, submits: true };
-    const button = element.closest('button, input[type=submit i], input[type=image i]');
     if (button && isSubmitter(button) && partsOf(button).form) {
       return { submits: true, submitter: labelOf(button) };
     }
@@ -72,7 +77,7 @@ export function inspectElement(this: Element, mode: string | undefined, controls
   const isRead =
     !element.matches('body, input, select, textarea') &&
     !(element as HTMLElement).isContentEditable;
-  const control = element.parentElement?.closest(controls);
+  const control = labelled ?? element.parentElement?.closest(controls);
   return {
     password: takesSecret(),
     field,
