@@ -9,7 +9,8 @@ export const CONNECTOR_STORAGE_KEY_PREFIX = 'user:';
 
 /** Files everything that is stored about one server as one person uses it. */
 export function connectorStorageKey(owner: ConnectorOwner, url: string): string {
-  const [user, organization] = [owner.userId, owner.organizationId].map(encodeURIComponent);
+  const user = encodeURIComponent(owner.userId);
+  const organization = encodeURIComponent(owner.organizationId);
   return `${CONNECTOR_STORAGE_KEY_PREFIX}${user}/org:${organization}/${url}`;
 }
 
@@ -19,8 +20,11 @@ export function parseConnectorStorageKey(
   const [, user, organization, url] = /^user:([^/]+)\/org:([^/]+)\/(.+)$/s.exec(key) ?? [];
   if (!user || !organization || !url) return undefined;
   try {
-    const [userId, organizationId] = [decodeURIComponent(user), decodeURIComponent(organization)];
-    return { userId, organizationId, url };
+    return {
+      userId: decodeURIComponent(user),
+      organizationId: decodeURIComponent(organization),
+      url,
+    };
   } catch {
     return undefined;
   }

@@ -238,9 +238,9 @@ const sizeOf = ({ rules, keywords }: ExtensionSiteSettings) =>
 function describeMigration(answer: unknown, sent: number): string {
   const { alreadyDone, counts } = Object(answer);
   if (alreadyDone === true) return 'Desk website rules were migrated to the extension before';
-  const [added, tightened, keywordsAdded] = ['added', 'tightened', 'keywordsAdded'].map((name) => {
+  const countOf = (name: string) => {
     const count = Object(counts)[name];
-    return isCount(count) ? count : 0;
-  });
-  return `Desk website rules migrated to the extension; sent=${sent} added=${added} tightened=${tightened} keywordsAdded=${keywordsAdded}`;
+    return `${name}=${isCount(count) ? count : 0}`;
+  };
+  return `Desk website rules migrated to the extension; sent=${sent} ${countOf('added')} ${countOf('tightened')} ${countOf('keywordsAdded')}`;
 }

@@ -209,11 +209,9 @@ function refusedInBrowser(
   log: Flow['log'],
   callback: Extract<CallbackResult, { readonly kind: 'error' }>,
 ): ConnectResult {
-  const [error = '', description, orvaneError] = [
-    callback.error,
-    callback.description,
-    callback.orvaneError,
-  ].map(outsideText);
+  const error = outsideText(callback.error) ?? '';
+  const description = outsideText(callback.description);
+  const orvaneError = outsideText(callback.orvaneError);
   const message = (otherwise: string) => redact(description ?? otherwise);
   if (orvaneError === 'scope_not_granted') {
     log('connect: scope_not_granted');

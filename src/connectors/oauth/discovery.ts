@@ -184,15 +184,14 @@ function assertSecureEndpoint(address: string, what: string): void {
 /** The declared resource covers its own path and all below it. */
 function resourceMatches(declared: string, endpoint: string): boolean {
   if (!haveSameOrigin(declared, endpoint)) return false;
-  const [above, path] = [declared, endpoint].map((url) =>
-    withoutTrailingSlashes(new URL(url).pathname),
-  );
-  return path === above || `${path}`.startsWith(`${above}/`);
+  const above = withoutTrailingSlashes(new URL(declared).pathname);
+  const path = withoutTrailingSlashes(new URL(endpoint).pathname);
+  return path === above || path.startsWith(`${above}/`);
 }
 
 function haveSameOrigin(one = '', other = ''): boolean {
-  const [first, second] = [URL.parse(one), URL.parse(other)];
-  return first !== null && first.origin !== 'null' && first.origin === second?.origin;
+  const origin = URL.parse(one)?.origin;
+  return origin !== undefined && origin !== 'null' && origin === URL.parse(other)?.origin;
 }
 
 function texts(value: unknown): readonly string[] | undefined {

@@ -5,7 +5,9 @@ import type { MyFileNode, MyFilesListing, MyFilesUsage } from '../records.ts';
 export function myFileNodeOf(value: unknown): MyFileNode | undefined {
   if (!isRecord(value)) return undefined;
   const { kind, status = 'active' } = value;
-  const [id, name, createdAt] = [value.id, value.name, value.createdAt].map(nonEmptyText);
+  const id = nonEmptyText(value.id);
+  const name = nonEmptyText(value.name);
+  const createdAt = nonEmptyText(value.createdAt);
   // A record without a parent is not one at the root.
   const parentId = value.parentId === null ? null : nonEmptyText(value.parentId);
   if (!id || !name || !createdAt || parentId === undefined || status !== 'active') return undefined;

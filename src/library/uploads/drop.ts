@@ -87,11 +87,13 @@ async function readFolder(folder: string, root: string) {
   for (const entry of kept) {
     if (entry.isSymbolicLink() && (await leadsOut(pathOf(entry), root))) outside.add(entry);
   }
-  const [folders = [], files = []] = [true, false].map((isFolder) =>
-    kept.filter((entry) => entry.isDirectory() === isFolder && !outside.has(entry)).map(pathOf),
-  );
-  const skipped = entries.length - kept.length;
-  return { files, folders, outside: [...outside].map(({ name }) => name), skipped };
+  const inside = kept.filter((entry) => !outside.has(entry));
+  return {
+    files: inside.filter((entry) => !entry.isDirectory()).map(pathOf),
+    folders: inside.filter((entry) => entry.isDirectory()).map(pathOf),
+    outside: [...outside].map(({ name }) => name),
+    skipped: entries.length - kept.length,
+  };
 }
 
 export function isSkippedInDrop(name: string): boolean {

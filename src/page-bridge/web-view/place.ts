@@ -130,17 +130,20 @@ function reachOf(hit: Element, area: Bounds, x: number, y: number): Cover {
 
 /** How far it holds on both sides of the point, to half a pixel. */
 function spanAround(point: number, first: number, last: number, holds: (at: number) => boolean) {
-  const [start = first, end = last] = [first, last].map((edge) => {
+  const endTowards = (edge: number) => {
     // Just within the edge, which may lie between two pixels.
     if (holds(edge - Math.sign(edge - point))) return edge;
-    let [inside, outside] = [point, edge];
+    let inside = point;
+    let outside = edge;
     while (Math.abs(outside - inside) > 0.5) {
       const middle = (inside + outside) / 2;
       if (holds(middle)) inside = middle;
       else outside = middle;
     }
     return outside;
-  });
+  };
+  const start = endTowards(first);
+  const end = endTowards(last);
   return { start, end, middle: (start + end) / 2 };
 }
 

@@ -38,10 +38,8 @@ export function createBusNotifications(options: {
       const endings = await following;
       const abilities: unknown = await bus.invoke({ ...CENTRE, member: 'GetCapabilities' });
       const marked = Array.isArray(abilities) && abilities.includes('body-markup');
-      // The bus refuses a text that has a zero in it.
-      const [heading, text] = [title, marked ? asMarkup(body) : body].map((words) =>
-        words.replaceAll('\0', ''),
-      );
+      const heading = withoutZeros(title);
+      const text = withoutZeros(marked ? asMarkup(body) : body);
       const values = [name(), 0, icon(), heading, text, [CLICK, name()], {}, ITS_USUAL_TIME];
       const call = { ...CENTRE, member: 'Notify', signature: 'susssasa{sv}i', body: values };
       return new Promise<ShownNotification>((resolve, reject) => {
@@ -74,6 +72,11 @@ async function followEndings(bus: MessageBus): Promise<Endings> {
   });
   await bus.addMatch(`type='signal',sender='${SERVICE}',interface='${SERVICE}'`);
   return endings;
+}
+
+/** The bus refuses a text that has one in it. */
+function withoutZeros(text: string): string {
+  return text.replaceAll('\0', '');
 }
 
 function asMarkup(text: string): string {

@@ -189,7 +189,8 @@ async function* walkLocal(
   }
   for (const entry of entries.toSorted((one, other) => compareCodeUnits(one.name, other.name))) {
     if (isSkippedInDrop(entry.name)) continue;
-    const [path, place] = [join(folder, entry.name), [...segments, entry.name]];
+    const path = join(folder, entry.name);
+    const place = [...segments, entry.name];
     if (entry.isDirectory()) yield* walkLocal(path, place, log);
     if (!entry.isFile()) continue;
     const stats = await lstat(path).catch(passedOver);
