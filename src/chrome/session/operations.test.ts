@@ -64,6 +64,20 @@ test('who touches the page has it, and the agent waits until they let it go on',
 
   passes(3000);
   assert.equal(state(), 'idle');
+  // Nor does it take the page from somebody who has begun to write there while it was thinking.
+  input();
+  passes(1000);
+  const third = begin(1);
+  assert.equal(state(), 'paused');
+  control('resume');
+  (await third).end();
+  passes(3000);
+  input();
+  passes(3000);
+  (await begin(1)).end();
+
+  passes(3000);
+  assert.equal(state(), 'idle');
   passes(10 * 60_000);
   assert.equal(state(), undefined);
 });

@@ -36,6 +36,8 @@ type UserInput = Extract<ChromeDisplayEvent, { kind: 'user-input' }>;
 const IDLE_MS = 10 * 60_000;
 /** Between two calls the agent thinks; only then does it count as idle. */
 const QUIET_MS = 3000;
+/** Who has just typed or clicked is still at it. */
+const IN_USE_MS = 2000;
 /** So soon after a press on what we draw, input is that press. */
 const OWN_PRESS_MS = 1500;
 const MAX_DISPLAY_STEPS = 30;
@@ -96,6 +98,7 @@ export class ChromeOperations {
     if (caller.title !== undefined) record.title = caller.title;
     // It compares with the turn before this one.
     this.#clearStalePause(record, caller);
+    if (caller.turn === record.turn) this.#pauseInUse(record);
     if (caller.turn !== undefined) record.turn = caller.turn;
     this.#armIdle(record);
     clearTimeout(record.quiet);
@@ -369,9 +372,11 @@ export class ChromeOperations {
       return;
     }
     const on = this.#sessionsOn(tabId).filter(({ shown }) => shown);
-    for (const { sessionId, state, ownPressUntil } of on) {
+    for (const record of on) {
+      const { sessionId, state, ownPressUntil } = record;
       const isOwnPress = hints.ownPress || performance.now() < ownPressUntil;
       const why = isOwnPress ? 'own-press' : IGNORED_IN[state];
+      if (why === 'idle') record.usedAt = performance.now();
       if (why) this.#input.noteIgnored(event, why, sessionId);
       else this.pause(sessionId, 'user-input');
     }
@@ -397,6 +402,13 @@ export class ChromeOperations {
       `pause from an earlier turn cleared; session=${sessionId} cause=${pause.cause}`,
     );
     this.#changed.emit();
+  }
+
+  /** While the agent thinks, its page is anybody's. Whoever is busy there then keeps it. */
+  #pauseInUse(record: ChromeSessionRecord): void {
+    if (record.state !== 'idle' || performance.now() > record.usedAt + IN_USE_MS) return;
+    record.state = 'running';
+    this.pause(record.sessionId, 'user-input');
   }
 
   #armTimers(record: ChromeSessionRecord): void {

@@ -34,6 +34,8 @@ export interface ChromeSessionRecord {
   readonly waiters: Waiters;
   /** Until then input on its tab is the person's press on a button that we draw. */
   ownPressUntil: number;
+  /** When the person last used its tab while the agent was idle. */
+  usedAt: number;
   idle: NodeJS.Timeout | undefined;
   quiet: NodeJS.Timeout | undefined;
   running: number;
@@ -56,6 +58,7 @@ export function newSession(sessionId: string): ChromeSessionRecord {
     stop: new AbortController(),
     waiters: createWaiters(),
     ownPressUntil: 0,
+    usedAt: Number.NEGATIVE_INFINITY,
     idle: undefined,
     quiet: undefined,
     running: 0,
