@@ -59,7 +59,7 @@ export const brandConfig = {
 };
 
 /** What every page of the app stands on, so that nothing flashes between two of them. */
-export function windowGround(dark: boolean): string {
+export function windowBackground(dark: boolean): string {
   return dark ? '#141416' : '#f8f8f6';
 }
 

@@ -136,8 +136,8 @@ export const desktopRequests = {
 /** For what is around the page, and on Windows over it. */
 export const titlebarRequests = {
   closeMenu: pageRequest<[], Acknowledgement>('desktop-titlebar:close-menu', 'main-window'),
-  /** How the page looks. Its ground is a colour such as "#f8f8f6", or empty where it has none. */
-  setTheme: pageRequest<[dark: boolean, ground: string], Acknowledgement>(
+  /** How the page looks. Its background is a colour such as "#f8f8f6", or empty where it has none. */
+  setTheme: pageRequest<[dark: boolean, background: string], Acknowledgement>(
     'desktop-titlebar:set-theme',
     'main-window',
     2,

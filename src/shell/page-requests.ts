@@ -48,12 +48,12 @@ export function registerShellRequests(app: App, diagnostics: Diagnostics): void 
   });
   requests.handle(desktopRequests.automationMigration, () => harness.automationMigration);
   requests.handle(desktopRequests.showLog, () => showDeskLog(house));
-  requests.handle(titlebarRequests.setTheme, ([dark, ground]) => {
+  requests.handle(titlebarRequests.setTheme, ([dark, background]) => {
     if (typeof dark !== 'boolean') {
       const { productName } = house.environment.identity;
       throw new Error(`The ${productName} titlebar theme must be a boolean.`);
     }
-    const color = isText(ground) && /^#[\da-f]{6}$/.test(ground) ? ground : undefined;
+    const color = isText(background) && /^#[\da-f]{6}$/.test(background) ? background : undefined;
     if (window.current) applyWindowChromeTheme(window.current, window.windowsMenu, dark, color);
     return { ok: true };
   });

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { windowGround } from '../../common/brand.ts';
+import { windowBackground } from '../../common/brand.ts';
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
@@ -95,9 +95,9 @@ export interface BrowserHost {
 const START_LIMIT = 90_000;
 const STATUS_LIMIT = 1000;
 
-/** The ground of the app's own pages, so that nothing flashes before the first of them. */
+/** The look of the app's own pages, so that nothing flashes before the first of them. */
 function ownLook(dark: boolean): WindowLook {
-  return { dark, background: windowGround(dark) };
+  return { dark, background: windowBackground(dark) };
 }
 
 export function createBrowserHost(options: BrowserHostOptions): BrowserHost {

@@ -5,7 +5,7 @@ import {
   DEVELOPMENT_MODE_ARGUMENT,
   environmentArguments,
   WINDOWS_TITLEBAR_ARGUMENT,
-  windowGround,
+  windowBackground,
 } from '../../common/brand.ts';
 import type { SendPush } from '../../common/page-channel.ts';
 import type { DesktopWindow } from '../../platform/index.ts';
@@ -314,7 +314,7 @@ function openWindow(
     position: x === undefined || y === undefined ? undefined : { x, y },
     minimumWidth: MIN_WINDOW_WIDTH,
     minimumHeight: MIN_WINDOW_HEIGHT,
-    backgroundColor: windowGround(platform.theme.dark),
+    backgroundColor: windowBackground(platform.theme.dark),
     bridge: {
       script: readFileSync(join(application.resourcesDirectory, 'page-bridge.js'), 'utf8'),
       arguments: [

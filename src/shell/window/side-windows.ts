@@ -1,4 +1,4 @@
-import { windowGround } from '../../common/brand.ts';
+import { windowBackground } from '../../common/brand.ts';
 import { describeError } from '../../common/errors.ts';
 import type { DesktopWindow } from '../../platform/index.ts';
 import type { Ground } from '../ground.ts';
@@ -30,7 +30,7 @@ export function createSideWindows(
       position: undefined,
       minimumWidth: MIN_WINDOW_WIDTH,
       minimumHeight: MIN_WINDOW_HEIGHT,
-      backgroundColor: windowGround(platform.theme.dark),
+      backgroundColor: windowBackground(platform.theme.dark),
       bridge: NO_BRIDGE,
     });
     windows.add(window);

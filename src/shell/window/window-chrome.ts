@@ -1,4 +1,4 @@
-import { windowGround } from '../../common/brand.ts';
+import { windowBackground } from '../../common/brand.ts';
 import { watchHarnessPreferences } from '../../harness/index.ts';
 import type { DesktopWindow } from '../../platform/index.ts';
 import type { Ground } from '../ground.ts';
@@ -10,7 +10,7 @@ export function applyWindowChromeTheme(
   window: DesktopWindow,
   menu: WindowsMenu | undefined,
   isDark: boolean,
-  background = windowGround(isDark),
+  background = windowBackground(isDark),
 ): void {
   window.setLook({ dark: isDark, background });
   menu?.setDark(isDark);
