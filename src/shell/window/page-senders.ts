@@ -12,13 +12,13 @@ import type { HarnessLaunch } from '../harness/harness-launch.ts';
 import { isRunningHarness, type MainWindow } from './main-window.ts';
 
 /** What tells one page from another. */
-interface Desk {
+interface SenderContext {
   readonly window: Pick<MainWindow, 'current'>;
   readonly harness: Pick<HarnessLaunch, 'url'>;
 }
 
 interface SenderTest {
-  passes(desk: Desk, sender: PageSender): boolean;
+  passes(context: SenderContext, sender: PageSender): boolean;
   /** What the refused page is told; {product} is the environment's product name. */
   readonly refusal: string;
   /** The page of the app's own that the request belongs to; another is answered, not refused. */
@@ -26,13 +26,13 @@ interface SenderTest {
 }
 
 const mainWindow: SenderTest = {
-  passes: (desk, sender) => sender.mainFrame && isMainWindowPage(desk, sender),
+  passes: (context, sender) => sender.mainFrame && isMainWindowPage(context, sender),
   refusal: 'This action is only available from the main {product} window.',
 };
 
 /** Nothing but the app loads that page, and only into the menu's own view. */
 const windowsMenuPage: SenderTest = {
-  passes: (_desk, sender) => sender.mainFrame && isWindowsMenuPage(sender.address),
+  passes: (_context, sender) => sender.mainFrame && isWindowsMenuPage(sender.address),
   refusal: 'This action is only available from the Windows application menu.',
 };
 
@@ -45,7 +45,7 @@ const SENDER_TESTS: Readonly<Record<PageSenderRule, SenderTest>> = {
     refusal: 'Harness restart is only available from the {product} window.',
   },
   'own-page': {
-    passes: (_desk, sender) => sender.mainFrame && isTrustedAppUrl(sender.address),
+    passes: (_context, sender) => sender.mainFrame && isTrustedAppUrl(sender.address),
     refusal: 'Update actions are only available from the app’s own pages.',
   },
   'directory-picker': {
@@ -57,14 +57,14 @@ const SENDER_TESTS: Readonly<Record<PageSenderRule, SenderTest>> = {
     refusal: 'Locale bootstrap is only available to the main window',
   },
   'harness-page': {
-    passes: (desk, sender) =>
-      mainWindow.passes(desk, sender) && isRunningHarness(desk.harness, sender.address),
+    passes: (context, sender) =>
+      mainWindow.passes(context, sender) && isRunningHarness(context.harness, sender.address),
     refusal: 'desktop browser: rejected IPC from a non-product document',
   },
   'windows-menu-page': windowsMenuPage,
   menu: {
-    passes: (desk, sender) =>
-      mainWindow.passes(desk, sender) || windowsMenuPage.passes(desk, sender),
+    passes: (context, sender) =>
+      mainWindow.passes(context, sender) || windowsMenuPage.passes(context, sender),
     refusal: 'This action is only available from the {product} window.',
   },
   'splash-page': { ...mainWindow, belongsTo: isSplashPage },
@@ -73,28 +73,28 @@ const SENDER_TESTS: Readonly<Record<PageSenderRule, SenderTest>> = {
 };
 
 /** The main window's page, while it shows the running harness or a page of the app's own. */
-function isMainWindowPage(desk: Desk, sender: PageSender): boolean {
+function isMainWindowPage(context: SenderContext, sender: PageSender): boolean {
   const { address } = sender.page;
   return (
-    isShown(desk, sender) &&
-    (address.startsWith('file:') || isRunningHarness(desk.harness, address))
+    isShown(context, sender) &&
+    (address.startsWith('file:') || isRunningHarness(context.harness, address))
   );
 }
 
-function isShown(desk: Desk, { page }: PageSender): boolean {
-  return desk.window.current?.page === page;
+function isShown(context: SenderContext, { page }: PageSender): boolean {
+  return context.window.current?.page === page;
 }
 
 /** Refuses a wrong sender before any handler runs. */
 export function createPageRequestRegistry(
   { platform, environment }: Pick<Ground, 'platform' | 'environment'>,
-  desk: Desk,
+  context: SenderContext,
 ): PageRequestRegistry {
   return Object.freeze<PageRequestRegistry>({
     handle(declaration, handler) {
       const test = SENDER_TESTS[declaration.sender];
       platform.pageRequests.handle(declaration.channel, (sender, values) => {
-        if (!test.passes(desk, sender)) {
+        if (!test.passes(context, sender)) {
           const product = environment.identity.productName;
           throw new Error(test.refusal.replace('{product}', product));
         }
