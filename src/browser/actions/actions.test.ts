@@ -409,7 +409,7 @@ test('before a write it is known what it would be done to, and whether it sends 
   const page = await pages.open(`<form>
       <input id=search aria-label="确认"><textarea id=note></textarea><input id=tick type=checkbox>
       <button id=plain type=button>Plain <i id=icon>i</i></button><button id=go aria-label=Go><b id=inner>Search  now</b></button>
-    </form><label id=harmless for=go>More</label><label id=calm for=alone>Less</label><button id=alone>Alone</button><form id=apart><input id=code></form><button form=apart>Pay</button>
+    </form><label id=harmless for=go>More</label><label id=calm for=alone>Less</label><input id=sly type=button value=Pay aria-label=Read><button id=alone>Alone</button><form id=apart><input id=code></form><button form=apart>Pay</button>
     <ul><li id=item>Pay</li></ul><a href="#pay">Pay <i id=way>now</i></a><select id=choice><option>Pay</select><div id=message contenteditable>Pay</div>
     <iframe id=own title=Own srcdoc=""></iframe><iframe id=strange title=Checkout sandbox></iframe>`);
   const cases: readonly (readonly [
@@ -427,6 +427,7 @@ test('before a write it is known what it would be done to, and whether it sends 
     ['click', 'harmless', {}, true, ['More', 'Go']],
     ['click', 'calm', {}, false, ['Less', 'Alone']],
     ['click', 'item', {}, false, ['Pay']],
+    ['click', 'sly', {}, false, ['Read', 'Pay']],
     ['click', 'way', {}, false, ['now', 'Pay now']],
     ['click', 'choice', {}, false, []],
     ['click', 'message', {}, false, []],

@@ -77,11 +77,12 @@ export function inspectElement(this: Element, mode: string | undefined, controls
   const isRead =
     !element.matches('body, input, select, textarea') &&
     !(element as HTMLElement).isContentEditable;
+  const text = isButton ? partsOf(element).value : isRead ? element.textContent : '';
   const control = labelled ?? element.parentElement?.closest(controls);
   return {
     password: takesSecret(),
     field,
-    text: isRead ? element.textContent.slice(0, 2000) : '',
+    text: (text ?? '').slice(0, 2000),
     control: labelOf(control),
     ...submission(),
   };
