@@ -79,8 +79,8 @@ export async function clickElement(
       }
       point = found;
     };
-    const send = (type: string, more: object, wanted = signal) =>
-      host.command(tab, 'Input.dispatchMouseEvent', { type, ...point, modifiers, ...more }, wanted);
+    const send = (type: string, more: object, until = signal) =>
+      host.command(tab, 'Input.dispatchMouseEvent', { type, ...point, modifiers, ...more }, until);
 
     await takeAim();
     await send('mouseMoved', {});
