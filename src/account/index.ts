@@ -6,7 +6,7 @@ export { finishErasing } from './erase-harness-data.ts';
 export { createCreditUsageReader } from './gateway/credit-usage.ts';
 export { createCreditUsageChangeSignal } from './gateway/credit-usage-signal.ts';
 export { createModelGateway } from './gateway/model-gateway.ts';
-export { gatewayBaseUrl } from './gateway/start.ts';
+export { gatewayBaseUrl } from './gateway/start-broker.ts';
 export { createGatewayStatusService } from './gateway/status.ts';
 export { createIdentityWatch, type IdentityWatch } from './identity-watch.ts';
 export { registerAccountRequests } from './page-requests.ts';

@@ -24,7 +24,6 @@ export { runProfileStartupMaintenance } from './home/profile-maintenance.ts';
 export { finishSwap } from './home/swap-home.ts';
 export { defaultWebHome, previewWebHome, type WebHomePreview } from './home/web-home.ts';
 export { createHarnessWorkspaceResolver, type ResolveWorkspace } from './home/workspace-folders.ts';
-export { harnessHostExecutable, RUN_AS_SCRIPT_SWITCH } from './launch.ts';
 export type { LaunchAgentFinding } from './launch-agents/agent.ts';
 export {
   auditLaunchAgents,
@@ -51,3 +50,4 @@ export { HarnessRuntime, type HarnessRuntimeOptions } from './runtime.ts';
 export { type HarnessServices, serverUrls } from './services.ts';
 export { prewarmShellEnvironment } from './shell-environment.ts';
 export type { HarnessSnapshot } from './snapshot.ts';
+export { harnessHostExecutable, RUN_AS_SCRIPT_SWITCH } from './spawn-options.ts';

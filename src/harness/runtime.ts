@@ -10,14 +10,6 @@ import {
 } from './failure-cause.ts';
 import { endHarness, type HarnessProcess, type RunningHarness } from './harness-process.ts';
 import { keepToGateway } from './home/gateway-only.ts';
-import {
-  buildHarnessSpawnOptions,
-  buildNodeArguments,
-  findMissingFile,
-  type HarnessSpawnOptions,
-  type InstalledHarness,
-  launchPatchOverlays,
-} from './launch.ts';
 import { extractLaunchToken } from './launch-line.ts';
 import { endHarnessLeftBehind, noteHarnessProcess } from './left-behind.ts';
 import { createLineReader } from './line-reader.ts';
@@ -33,6 +25,14 @@ import type {
   HarnessSnapshot,
   PluginStartupFailure,
 } from './snapshot.ts';
+import {
+  buildHarnessSpawnOptions,
+  buildNodeArguments,
+  findMissingFile,
+  type HarnessSpawnOptions,
+  type InstalledHarness,
+  launchPatchOverlays,
+} from './spawn-options.ts';
 import { removeStaleWriterLocks } from './writer-locks.ts';
 
 /** How long the harness gets for each thing. */

@@ -6,7 +6,7 @@ import { startGateway } from '../../../peers/gateway/main.ts';
 import { resolveEnvironment } from '../../common/environment.ts';
 import { createScriptedSession, SIGNED_IN } from '../scripted-session.ts';
 import { createModelGateway } from './model-gateway.ts';
-import { gatewayBaseUrl } from './start.ts';
+import { gatewayBaseUrl } from './start-broker.ts';
 
 test('a harness gets the models of whoever is signed in when it starts, and is outdated by others', async (t) => {
   t.mock.method(console, 'warn', () => {});

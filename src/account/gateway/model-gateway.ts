@@ -2,7 +2,7 @@ import type { LoopbackConnection } from '../../common/loopback.ts';
 import type { GatewayBroker } from './broker.ts';
 import type { GatewayBrokerConnection } from './connection.ts';
 import type { CatalogOutcome } from './model-catalog.ts';
-import { type StartGatewayBrokerOptions, startGatewayBroker } from './start.ts';
+import { type StartGatewayBrokerOptions, startGatewayBroker } from './start-broker.ts';
 
 /** The app's one broker, and the one answer to whether the running harness has what it offers. */
 export interface ModelGateway {

@@ -1,7 +1,7 @@
 import { isAbsolute, join } from 'node:path';
 import { isWithin } from '../../common/files.ts';
 import { isRecord, isText } from '../../common/records.ts';
-import { RUN_AS_SCRIPT_SWITCH } from '../launch.ts';
+import { RUN_AS_SCRIPT_SWITCH } from '../spawn-options.ts';
 
 /** A launch agent's property list: what macOS starts in the background, and how. */
 export type LaunchAgentRecord = Readonly<Record<string, unknown>>;

@@ -3,7 +3,7 @@ import { execFile, spawnSync } from 'node:child_process';
 import { test } from 'node:test';
 import { promisify } from 'node:util';
 import { serve } from '../../peers/common/listen.ts';
-import { buildHarnessSpawnOptions, buildNodeArguments } from './launch.ts';
+import { buildHarnessSpawnOptions, buildNodeArguments } from './spawn-options.ts';
 
 const model = { id: 'm1', name: 'Model' };
 
