@@ -18,18 +18,21 @@ export interface Display {
   comesForward(tabId: number): void;
   /** Tells the person why a tab that they have dragged to the agent is theirs again. */
   explain(tabId: number, refusal: TabRefusal): void;
-  /** Whether the person has used the page since the agent's last click: only they know what has the focus. */
-  hasPersonsFocus(tabId: number): boolean;
   /** The app has gone. */
   clear(): void;
 }
 
 const EXPLAINED_MS = 8000;
 
-export function createDisplay(tell: AppLink['tell']): Display {
+export interface DisplayOptions {
+  readonly tell: AppLink['tell'];
+  /** They have typed or clicked in the page itself. */
+  readonly onPersonsInput: (tabId: number) => void;
+}
+
+export function createDisplay({ tell, onPersonsInput }: DisplayOptions): Display {
   let snapshot: ChromeDisplaySnapshot | undefined;
   const yielded = new Set<number>();
-  const withPersonsFocus = new Set<number>();
   const refusals = new Map<number, TabRefusal>();
   /** Of each document in the tab. */
   const documents = new Map<number, Set<Port>>();
@@ -97,8 +100,7 @@ export function createDisplay(tell: AppLink['tell']): Display {
     const agent = yielded.has(tabId);
     if (message.kind === 'input') {
       const { input, ownPress } = message;
-      if (!agent && !ownPress) withPersonsFocus.add(tabId);
-      if (agent && input === 'pointer') withPersonsFocus.delete(tabId);
+      if (!agent && !ownPress) onPersonsInput(tabId);
       tell('user.input', { tabId, kind: input, view: state, agent, ownPress, shown: !agent });
       return;
     }
@@ -124,15 +126,11 @@ export function createDisplay(tell: AppLink['tell']): Display {
     });
     if (draws(port)) port.postMessage(viewOf(tabId));
   });
-  chrome.webNavigation.onCommitted.addListener(({ tabId, frameId }) => {
-    if (frameId === 0) withPersonsFocus.delete(tabId);
+  chrome.webNavigation.onCommitted.addListener(({ tabId }) => {
     // Frames come later than the page, and documents that have the script already keep it.
     if (isShown(tabId)) enter(tabId);
   });
-  chrome.tabs.onRemoved.addListener((tabId) => {
-    yielded.delete(tabId);
-    withPersonsFocus.delete(tabId);
-  });
+  chrome.tabs.onRemoved.addListener((tabId) => void yielded.delete(tabId));
 
   function update(change: () => void): void {
     const before = [...documents.keys()];
@@ -166,7 +164,6 @@ export function createDisplay(tell: AppLink['tell']): Display {
       update(() => refusals.set(tabId, refusal));
       setTimeout(() => update(() => refusals.delete(tabId)), EXPLAINED_MS);
     },
-    hasPersonsFocus: (tabId) => withPersonsFocus.has(tabId),
     clear: () =>
       update(() => {
         snapshot = undefined;

@@ -18,6 +18,8 @@ export interface PageDriver {
   }): Promise<unknown>;
   /** Takes Chrome's bar off the person's windows. */
   detachAll(): Promise<void>;
+  /** The person has used the page: until the agent clicks there, only they know what has the focus. */
+  loseFocus(tabId: number): void;
   /** Whether something that has just happened in a page may have come of the agent's own input. */
   actedLately(): boolean;
 }
@@ -25,7 +27,6 @@ export interface PageDriver {
 export interface PageDriverOptions {
   readonly tell: AppLink['tell'];
   readonly settings: () => Promise<SiteSettings>;
-  readonly hasPersonsFocus: (tabId: number) => boolean;
 }
 
 const PROTOCOL_VERSION = '1.3';
@@ -36,9 +37,9 @@ const WAKE_MS = 10_000;
 const LEAVING = 'the tab is on its way to another page; try again.';
 const FRAME_SILENT = 'a frame on the page does not respond, so nothing more was typed; try again.';
 
-export function createPageDriver(options: PageDriverOptions): PageDriver {
-  const { tell, settings, hasPersonsFocus } = options;
+export function createPageDriver({ tell, settings }: PageDriverOptions): PageDriver {
   let actedAt = -LATELY_MS;
+  const withPersonsFocus = new Set<number>();
 
   chrome.debugger.onEvent.addListener(({ tabId }, method, params) => {
     if (tabId !== undefined) tell('debugger.event', { tabId, method, params });
@@ -47,6 +48,10 @@ export function createPageDriver(options: PageDriverOptions): PageDriver {
     if (tabId === undefined) return;
     giveBack(tabId);
     tell('debugger.detached', { tabId, reason });
+  });
+
+  chrome.webNavigation.onCommitted.addListener(({ tabId, frameId }) => {
+    if (frameId === 0) withPersonsFocus.delete(tabId);
   });
 
   async function detach({ tabId }: { readonly tabId: number }): Promise<void> {
@@ -75,8 +80,9 @@ export function createPageDriver(options: PageDriverOptions): PageDriver {
       }
       if (isTyping(method, params)) {
         if (await takesSecret(tabId)) throw new Refusal('password-field');
-        if (hasPersonsFocus(tabId)) throw new Refusal('persons-focus');
+        if (withPersonsFocus.has(tabId)) throw new Refusal('persons-focus');
       }
+      if (params.type === 'mousePressed') withPersonsFocus.delete(tabId);
       const acts = method.startsWith('Input.');
       if (acts) actedAt = performance.now();
       try {
@@ -95,6 +101,7 @@ export function createPageDriver(options: PageDriverOptions): PageDriver {
         if (tabId !== undefined) detach({ tabId }).catch(() => {});
       }
     },
+    loseFocus: (tabId) => void withPersonsFocus.add(tabId),
     actedLately: () => performance.now() - actedAt < LATELY_MS,
   });
 }

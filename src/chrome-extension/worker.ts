@@ -21,12 +21,8 @@ onSiteSettings((changed) => {
 const heldSettings = () => settings;
 
 const tell = (event: string, data: object) => link.tell(event, data);
-const display = createDisplay(tell);
-const driver = createPageDriver({
-  tell,
-  settings: heldSettings,
-  hasPersonsFocus: display.hasPersonsFocus,
-});
+const driver = createPageDriver({ tell, settings: heldSettings });
+const display = createDisplay({ tell, onPersonsInput: driver.loseFocus });
 const tabs = createSessionTabs({
   tell,
   settings: heldSettings,
