@@ -232,31 +232,44 @@ export class HarnessRuntime {
     }
   }
 
-  /** The port is chosen right before its use. When another program is faster still, another one is. */
+  /** Another program may take the port right before the harness does. Then it gets another one, once. */
   async #startOnFreePort(
     turn: AbortSignal,
     spawn: (port: number) => RunningHarness | undefined,
   ): Promise<void> {
-    for (const taken of [new AbortController(), undefined]) {
-      let port: number;
-      try {
-        port = await this.#choosePort();
-      } catch (error) {
-        if (!turn.aborted) this.#fail(`Harness could not start: ${describeError(error)}`);
-        return;
-      }
-      if (turn.aborted) return;
-      if (!this.#options.mayStart()) return this.stop();
-      this.#portTaken = taken;
-      const child = spawn(port);
-      if (!child) return;
-      const attempt = taken ? AbortSignal.any([turn, taken.signal]) : turn;
-      await this.#awaitReadiness(child, `http://127.0.0.1:${port}`, attempt);
-      if (turn.aborted || !taken?.signal.aborted) return;
-      await this.#ending;
-      if (turn.aborted) return;
-      this.note(`[desktop] starting again: another program has taken port ${port}`);
+    const taken = new AbortController();
+    const port = await this.#startOnPort(turn, spawn, taken);
+    if (turn.aborted || !taken.signal.aborted) return;
+    await this.#ending;
+    if (turn.aborted) return;
+    this.note(`[desktop] starting again: another program has taken port ${port}`);
+    await this.#startOnPort(turn, spawn);
+  }
+
+  /** Settles when the harness is ready or has failed, or when `taken` has fired. Answers its port. */
+  async #startOnPort(
+    turn: AbortSignal,
+    spawn: (port: number) => RunningHarness | undefined,
+    taken?: AbortController,
+  ): Promise<number | undefined> {
+    let port: number;
+    try {
+      port = await this.#choosePort();
+    } catch (error) {
+      if (!turn.aborted) this.#fail(`Harness could not start: ${describeError(error)}`);
+      return undefined;
     }
+    if (turn.aborted) return undefined;
+    if (!this.#options.mayStart()) {
+      await this.stop();
+      return undefined;
+    }
+    this.#portTaken = taken;
+    const child = spawn(port);
+    if (!child) return undefined;
+    const attempt = taken ? AbortSignal.any([turn, taken.signal]) : turn;
+    await this.#awaitReadiness(child, `http://127.0.0.1:${port}`, attempt);
+    return port;
   }
 
   async #choosePort(): Promise<number> {
