@@ -69,12 +69,12 @@ export function createDiagnostics(house: House): Diagnostics {
 }
 
 function diagnosticsSources(house: House): DiagnosticsSources {
-  const { platform, environment, harness, account } = house;
+  const { platform, environment, harness, account, userData } = house;
   const { application } = platform;
   return {
     deskLogPath: deskLogFilePath(house),
     harnessLogDir: join(ravkHomePath(house), 'logs'),
-    crashReportDir: crashReportDirectory(application.path('userData')),
+    crashReportDir: crashReportDirectory(userData),
     versions: {
       desk: application.version,
       harness: bundledHarnessVersion(application.directory),

@@ -27,11 +27,10 @@ export async function maintainHome(
 ): Promise<HomeUpkeep> {
   // Behind the sign-in page nobody can be asked; there the question came before it.
   if (!background) await webImport.maybeImportWebHome(signal);
-  const userData = ground.platform.application.path('userData');
   const say = (progress: 'starting' | 'backing-up') =>
     ground.stage.put('launch', splashPage(ground, progress));
   const { backup, migration } = await prepareHarnessHome({
-    userData,
+    userData: ground.userData,
     note: ground.log,
     signal,
     onCopying: () => say('backing-up'),

@@ -28,10 +28,10 @@ export async function loadHarnessPage(
   url: string,
   overtaken: () => boolean,
 ): Promise<boolean> {
-  const { application, presentedSystem } = ground.platform;
+  const { presentedSystem } = ground.platform;
   const token = harness.snapshot().authToken;
   const address = desktopHarnessUrl(url, presentedSystem, token);
-  const marker = join(application.path('userData'), 'http-cache-origin');
+  const marker = join(ground.userData, 'http-cache-origin');
   const pages = ground.platform.partition(APP_PARTITION);
   await clearStaleLoopbackHttpCache(pages, marker, new URL(url).origin, ground.log);
   if (overtaken()) return false;

@@ -76,7 +76,7 @@ export function createMainWindow(
 ): MainWindow {
   const { platform } = ground;
   const { application } = platform;
-  const state = new WindowStateManager(application.path('userData'), platform.workAreas);
+  const state = new WindowStateManager(ground.userData, platform.workAreas);
   const sideWindows = createSideWindows(ground, secure);
   const keepTheme = createThemeKeeper(ground);
   const broughtUp = Promise.withResolvers<void>();
