@@ -15,7 +15,7 @@ import type {
 } from '../records.ts';
 import { ownerKey } from '../spaces/owner.ts';
 import type { UploadOutcome } from './answers.ts';
-import { createRoom } from './room.ts';
+import { createQuota } from './quota.ts';
 import { runUpload, type Upload, type UploadServices } from './run.ts';
 
 /** All uploads into one file space. The person sees rows; others wait for what becomes of theirs. */
@@ -69,7 +69,7 @@ type Change = Partial<UploadEntryView> & Pick<UploadEntryView, 'status'>;
 export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUploadQueue {
   const { client, log, uploaded, refused, interactiveNames = false } = options;
   const changed = paced(PUSH_PAUSE_MS, () => options.push(snapshot()));
-  const room = createRoom();
+  const quota = createQuota();
   /** Those that the person sees, in their order. */
   let entries: readonly Entry[] = [];
   const direct = new Set<Entry>();
@@ -149,7 +149,7 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
       runUpload(options, {
         upload,
         owner,
-        maxFileBytes: room.maxFileBytes(),
+        maxFileBytes: quota.maxFileBytes(),
         signal,
         show: (progress) => show(entry, progress),
       });
@@ -159,13 +159,13 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
       return { kind: 'failed', failure: 'failed' };
     });
     if (outcome.kind === 'failed') {
-      if (outcome.usage) room.note(outcome.usage);
+      if (outcome.usage) quota.note(outcome.usage);
       if (outcome.failure === 'forbidden') refused?.();
     } else if (outcome.kind === 'awaiting-choice') {
       entry.upload = { ...upload, confirmedSha256: outcome.sha256 };
     } else if (outcome.kind === 'done') {
       if (upload.replace) await forget(upload.replace.id);
-      else room.grow(entry.view.byteSize ?? 0);
+      else quota.grow(entry.view.byteSize ?? 0);
     }
     // What the server has already may still be new here: the answer to an earlier try was lost.
     if (outcome.kind === 'done' || outcome.kind === 'skipped') uploaded();
@@ -183,7 +183,7 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
     }
     const beside = [...entries, ...direct].filter((other) => other !== entry && isRunning(other));
     const reserved = beside.reduce((sum, { view }) => sum + (view.byteSize ?? 0), 0);
-    return { status: 'failed', failure: outcome.failure, ...room.limitsOf(outcome, reserved) };
+    return { status: 'failed', failure: outcome.failure, ...quota.limitsOf(outcome, reserved) };
   }
 
   /** The upload has succeeded, whatever comes of this. */
@@ -242,14 +242,14 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
     },
 
     snapshot,
-    noteUsage: room.note,
+    noteUsage: quota.note,
     uploadFile: (source, parentId, signal, { name = sharedName(source), ...wishes } = {}) =>
       uploadDirect({ source, name, parentId, ...wishes }, signal),
     uploadBytes: (source, parentId, wishes, signal) =>
       uploadDirect({ source, parentId, ...wishes }, signal),
 
     discard() {
-      room.forget();
+      quota.forget();
       turnOf = oneForEach(createQueue);
       discarded.abort();
       discarded = new AbortController();

@@ -6,7 +6,7 @@ type Refusal = Extract<UploadOutcome, { readonly kind: 'failed' }>;
 type Limits = Pick<UploadEntryView, 'remainingBytes' | 'usedBytes' | 'quotaBytes' | 'maxFileBytes'>;
 
 /** What the space still takes, as far as the server has told it and uploads have changed it since. */
-export interface Room {
+export interface Quota {
   maxFileBytes(): number;
   note(usage: MyFilesUsage): void;
   grow(byteSize: number): void;
@@ -15,7 +15,7 @@ export interface Room {
   limitsOf(refusal: Refusal, reservedBytes: number): Limits;
 }
 
-export function createRoom(): Room {
+export function createQuota(): Quota {
   let usage: MyFilesUsage | undefined;
   return {
     maxFileBytes: () => maxFileBytesOf(usage),
