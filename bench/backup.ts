@@ -4,7 +4,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { ensurePreUpgradeBackup } from '../src/harness/home/upgrade-backup.ts';
+import { ensurePreUpgradeBackup } from '../src/harness/home/backup/upgrade-backup.ts';
 import { median, say } from './say.ts';
 
 const KIB = 1024;

@@ -15,14 +15,17 @@ export { createMyFilesRpcServer } from './bridges/my-files-rpc.ts';
 export { createWorkflowSourceRpc } from './bridges/workflow-source-rpc.ts';
 export { ensureProfilePnpmShim } from './command-shims.ts';
 export { latestHarnessAttemptLogs } from './failure-cause.ts';
-export { describeMissingRoom, describePreUpgradeBackupFailure } from './home/backup-failure.ts';
-export { shouldOfferWebHomeImport } from './home/import-decision.ts';
-export { importWebHome, writeSkipDecision } from './home/import-web-home.ts';
+export {
+  describeMissingRoom,
+  describePreUpgradeBackupFailure,
+} from './home/backup/backup-failure.ts';
+export { shouldOfferWebHomeImport } from './home/import/import-decision.ts';
+export { importWebHome, writeSkipDecision } from './home/import/import-web-home.ts';
+export { defaultWebHome, previewWebHome, type WebHomePreview } from './home/import/web-home.ts';
 export { BROWSER_SETTINGS_FOLDER, PAGE_STORAGE_FILENAME, webProfilePath } from './home/paths.ts';
 export { prepareHarnessHome } from './home/prepare-home.ts';
-export { runProfileStartupMaintenance } from './home/profile-maintenance.ts';
+export { runProfileStartupMaintenance } from './home/profile/profile-maintenance.ts';
 export { finishSwap } from './home/swap-home.ts';
-export { defaultWebHome, previewWebHome, type WebHomePreview } from './home/web-home.ts';
 export { createHarnessWorkspaceResolver, type ResolveWorkspace } from './home/workspace-folders.ts';
 export type { LaunchAgentFinding } from './launch-agents/agent.ts';
 export {

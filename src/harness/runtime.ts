@@ -9,7 +9,7 @@ import {
   formatExitCode,
 } from './failure-cause.ts';
 import { endHarness, type HarnessProcess, type RunningHarness } from './harness-process.ts';
-import { keepToGateway } from './home/gateway-only.ts';
+import { keepToGateway } from './home/providers/gateway-only.ts';
 import { extractLaunchToken } from './launch-line.ts';
 import { endHarnessLeftBehind, noteHarnessProcess } from './left-behind.ts';
 import { createLineReader } from './line-reader.ts';

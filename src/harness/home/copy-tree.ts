@@ -6,7 +6,7 @@ import { setImmediate } from 'node:timers/promises';
 import { codeOf, errorCode } from '../../common/errors.ts';
 import { exists } from '../../common/files.ts';
 import { inParallel } from '../../common/in-parallel.ts';
-import { kindOf, stageError } from './backup-error.ts';
+import { kindOf, stageError } from './backup/backup-error.ts';
 import type { CopyFile } from './copy-file.ts';
 
 /** What a copy of a home holds. Paths are relative to it, a folder's before those in it. */

@@ -2,13 +2,13 @@ import { join } from 'node:path';
 import {
   type AutomationMigrationResult,
   migrateAutomationStorage,
-} from './automation-migration.ts';
-import { removeSupersededBackups } from './superseded-backups.ts';
+} from './automation/automation-migration.ts';
+import { removeSupersededBackups } from './backup/superseded-backups.ts';
 import {
   ensurePreUpgradeBackup,
   type PreUpgradeBackupOptions,
   type PreUpgradeBackupResult,
-} from './upgrade-backup.ts';
+} from './backup/upgrade-backup.ts';
 
 export interface HarnessHomePreparation {
   readonly backup: PreUpgradeBackupResult;

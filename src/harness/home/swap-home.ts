@@ -6,7 +6,7 @@ import { describeError } from '../../common/errors.ts';
 import { exists } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
 import { discardHome } from './discarded-home.ts';
-import { desktopHomeIsUnused, WEB_IMPORT_DECISION_FILE } from './import-decision.ts';
+import { desktopHomeIsUnused, WEB_IMPORT_DECISION_FILE } from './import/import-decision.ts';
 
 /** Erasing a person's data looks for both, beside the home. */
 const IMPORT_TMP_SUFFIX = '.import-tmp';

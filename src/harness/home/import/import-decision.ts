@@ -1,8 +1,8 @@
 import { readdir, realpath } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
-import { readJsonObject, writeFileDurably } from '../../common/atomic.ts';
-import { errorCode } from '../../common/errors.ts';
-import { exists } from '../../common/files.ts';
+import { readJsonObject, writeFileDurably } from '../../../common/atomic.ts';
+import { errorCode } from '../../../common/errors.ts';
+import { exists } from '../../../common/files.ts';
 import { communityPlugins, defaultWebHome, kindOf, looksLikeHome } from './web-home.ts';
 
 export const WEB_IMPORT_DECISION_FILE = '.web-import-decision.json';

@@ -1,5 +1,5 @@
-import { describeError } from '../../common/errors.ts';
-import type { Log } from '../../common/log.ts';
+import { describeError } from '../../../common/errors.ts';
+import type { Log } from '../../../common/log.ts';
 import { ensureStoreDirPinned, migrateProfileNpmrc } from './package-store.ts';
 import { reportProfileConsistency } from './profile-consistency.ts';
 

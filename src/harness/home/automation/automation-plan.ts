@@ -1,7 +1,8 @@
 import { isDeepStrictEqual } from 'node:util';
-import { errorClassOf } from '../../common/errors.ts';
-import type { Log } from '../../common/log.ts';
-import { isRecord, isText } from '../../common/records.ts';
+import { errorClassOf } from '../../../common/errors.ts';
+import type { Log } from '../../../common/log.ts';
+import { isRecord, isText } from '../../../common/records.ts';
+import type { ResolveWorkspace } from '../workspace-folders.ts';
 import {
   parseTask,
   type RunRecord,
@@ -20,7 +21,6 @@ import {
   type Table,
   tableOf,
 } from './storage-document.ts';
-import type { ResolveWorkspace } from './workspace-folders.ts';
 
 /** A store that is absent stays as it is. */
 export interface MigrationPlan {

@@ -1,4 +1,4 @@
-import { isRecord, isText, nonEmptyText } from '../../common/records.ts';
+import { isRecord, isText, nonEmptyText } from '../../../common/records.ts';
 import { type Fields, MigrationError } from './storage-document.ts';
 
 /** A task as version 1 of the schedule keeps it, with what belongs to the app among its fields. */

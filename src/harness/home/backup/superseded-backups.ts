@@ -1,8 +1,8 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { describeError } from '../../common/errors.ts';
-import { removeMovedTree, unlessMissing } from '../../common/files.ts';
-import type { Log } from '../../common/log.ts';
+import { describeError } from '../../../common/errors.ts';
+import { removeMovedTree, unlessMissing } from '../../../common/files.ts';
+import type { Log } from '../../../common/log.ts';
 import { isCompleteBackup } from './backup-records.ts';
 import { backupPathOf, HARNESS_BACKUP_BASELINE } from './upgrade-backup.ts';
 

@@ -1,8 +1,9 @@
 import { join } from 'node:path';
-import { writeFileDurably } from '../../common/atomic.ts';
-import { errorClassOf } from '../../common/errors.ts';
-import type { Log } from '../../common/log.ts';
-import { serialize } from '../../common/records.ts';
+import { writeFileDurably } from '../../../common/atomic.ts';
+import { errorClassOf } from '../../../common/errors.ts';
+import type { Log } from '../../../common/log.ts';
+import { serialize } from '../../../common/records.ts';
+import { createHarnessWorkspaceResolver, type ResolveWorkspace } from '../workspace-folders.ts';
 import { type MigrationCounts, planMigration } from './automation-plan.ts';
 import {
   type HarnessStorageDocument,
@@ -10,7 +11,6 @@ import {
   type MigrationStage,
   readDocument,
 } from './storage-document.ts';
-import { createHarnessWorkspaceResolver, type ResolveWorkspace } from './workspace-folders.ts';
 
 export type AutomationMigrationResult =
   | { readonly outcome: 'nothing-to-do' }

@@ -1,5 +1,5 @@
-import type { DiskSpace } from '../../common/disk-space.ts';
-import { describeError, errorCode } from '../../common/errors.ts';
+import type { DiskSpace } from '../../../common/disk-space.ts';
+import { describeError, errorCode } from '../../../common/errors.ts';
 
 export type BackupStage = 'inspect' | 'preflight' | 'copy' | 'finalize' | 'mark';
 export type BackupFailureKind = 'no-space' | 'permission' | 'io' | 'unverified-backup';

@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import { isMap, type YAMLMap } from 'yaml';
-import { writeFileDurably } from '../../common/atomic.ts';
-import { readForChange, readIfPresent } from '../../common/files.ts';
-import { withFileLock } from '../writer-locks.ts';
+import { writeFileDurably } from '../../../common/atomic.ts';
+import { readForChange, readIfPresent } from '../../../common/files.ts';
+import { withFileLock } from '../../writer-locks.ts';
 import { parseYamlText, type YamlText } from './yaml-text.ts';
 
 export const BROKER_TOKEN_REF = 'RAVK_GATEWAY_BROKER_TOKEN';

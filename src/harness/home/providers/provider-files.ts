@@ -1,9 +1,9 @@
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { writeFileDurably } from '../../common/atomic.ts';
-import { describeError } from '../../common/errors.ts';
-import { readForChange } from '../../common/files.ts';
-import { withFileLock } from '../writer-locks.ts';
+import { writeFileDurably } from '../../../common/atomic.ts';
+import { describeError } from '../../../common/errors.ts';
+import { readForChange } from '../../../common/files.ts';
+import { withFileLock } from '../../writer-locks.ts';
 import { type ProviderFileKind, type PrunedText, pruneProviderText } from './provider-text.ts';
 
 export type PruneFileResult =

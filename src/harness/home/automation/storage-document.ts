@@ -1,6 +1,6 @@
-import { errorClassOf } from '../../common/errors.ts';
-import { readForChange } from '../../common/files.ts';
-import { isFiniteNumber, isRecord } from '../../common/records.ts';
+import { errorClassOf } from '../../../common/errors.ts';
+import { readForChange } from '../../../common/files.ts';
+import { isFiniteNumber, isRecord } from '../../../common/records.ts';
 
 export type Fields = Readonly<Record<string, unknown>>;
 

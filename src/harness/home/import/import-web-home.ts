@@ -1,10 +1,17 @@
 import { mkdir, realpath } from 'node:fs/promises';
 import { dirname, resolve, sep } from 'node:path';
-import { type DiskSpace, FREE_SPACE_MARGIN_BYTES, freeBytesAt } from '../../common/disk-space.ts';
-import { describeError } from '../../common/errors.ts';
-import { removeTree, removeTreeIfPossible } from '../../common/files.ts';
-import type { CopyPlan } from './copy-tree.ts';
-import { flushTree } from './flush-tree.ts';
+import {
+  type DiskSpace,
+  FREE_SPACE_MARGIN_BYTES,
+  freeBytesAt,
+} from '../../../common/disk-space.ts';
+import { describeError } from '../../../common/errors.ts';
+import { removeTree, removeTreeIfPossible } from '../../../common/files.ts';
+import type { CopyPlan } from '../copy-tree.ts';
+import { flushTree } from '../flush-tree.ts';
+import { OWN_SETTINGS } from '../paths.ts';
+import { placeOfHome } from '../place.ts';
+import { stagingOf, swapHome } from '../swap-home.ts';
 import {
   adaptPayload,
   copyParts,
@@ -13,9 +20,6 @@ import {
   planParts,
 } from './home-payload.ts';
 import { desktopHomeIsUnused, isSameFolder, writeDecision } from './import-decision.ts';
-import { OWN_SETTINGS } from './paths.ts';
-import { placeOfHome } from './place.ts';
-import { stagingOf, swapHome } from './swap-home.ts';
 import { defaultWebHome, looksLikeHome } from './web-home.ts';
 
 export interface WebHomeImportOptions {

@@ -1,6 +1,6 @@
-import type { DiskSpace } from '../../common/disk-space.ts';
-import { type Bilingual, fillIn, type Language } from '../../common/language.ts';
-import { backupTexts, noRoomForImport } from '../texts.ts';
+import type { DiskSpace } from '../../../common/disk-space.ts';
+import { type Bilingual, fillIn, type Language } from '../../../common/language.ts';
+import { backupTexts, noRoomForImport } from '../../texts.ts';
 import type { PreUpgradeBackupFailure } from './upgrade-backup.ts';
 
 const UNITS = ['B', 'KB', 'MB', 'GB', 'TB'] as const;

@@ -15,9 +15,9 @@ import {
 } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { folderWith, withUnreadable } from '../../../tests/support/folder.ts';
+import { folderWith, withUnreadable } from '../../../../tests/support/folder.ts';
+import { cloneFile } from '../copy-file.ts';
 import { describePreUpgradeBackupFailure, formatBytes } from './backup-failure.ts';
-import { cloneFile } from './copy-file.ts';
 import { removeSupersededBackups } from './superseded-backups.ts';
 import { ensurePreUpgradeBackup, type PreUpgradeBackupOptions } from './upgrade-backup.ts';
 

@@ -1,12 +1,12 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { parse } from 'yaml';
-import { describeError } from '../../common/errors.ts';
-import type { Log } from '../../common/log.ts';
-import { isRecord, isText } from '../../common/records.ts';
+import { describeError } from '../../../common/errors.ts';
+import type { Log } from '../../../common/log.ts';
+import { isRecord, isText } from '../../../common/records.ts';
+import { profileCordisPatchPath, profilePackageJsonPath, profilePackagesPath } from '../paths.ts';
 import { type Manifest, readManifest } from './manifest.ts';
 import { inspectStoreConsistency } from './package-store.ts';
-import { profileCordisPatchPath, profilePackageJsonPath, profilePackagesPath } from './paths.ts';
 
 /** Logs what in the profile does not fit together. Reads only, and never rejects. */
 export async function reportProfileConsistency(ravkHome: string, note: Log): Promise<void> {

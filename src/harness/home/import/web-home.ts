@@ -1,9 +1,9 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { isRecord, isText } from '../../common/records.ts';
-import { readManifest } from './manifest.ts';
-import { profilePackageJsonPath } from './paths.ts';
+import { isRecord, isText } from '../../../common/records.ts';
+import { profilePackageJsonPath } from '../paths.ts';
+import { readManifest } from '../profile/manifest.ts';
 
 /** What the home of the harness's web version holds, as far as a person is told before an import. */
 export interface WebHomePreview {

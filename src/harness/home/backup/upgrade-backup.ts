@@ -1,9 +1,13 @@
 import { readdir, rename, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
-import { freeBytesAt } from '../../common/disk-space.ts';
-import { describeError } from '../../common/errors.ts';
-import { exists, readIfPresent, unlessMissing } from '../../common/files.ts';
-import type { Log } from '../../common/log.ts';
+import { freeBytesAt } from '../../../common/disk-space.ts';
+import { describeError } from '../../../common/errors.ts';
+import { exists, readIfPresent, unlessMissing } from '../../../common/files.ts';
+import type { Log } from '../../../common/log.ts';
+import { type CopyFile, cloneFile } from '../copy-file.ts';
+import { WEB_IMPORT_DECISION_FILE } from '../import/import-decision.ts';
+import { placeOfHome } from '../place.ts';
+import { discardedPathOf } from '../swap-home.ts';
 import {
   type BackupFailureFacts,
   type BackupFailureKind,
@@ -17,11 +21,7 @@ import {
   readSettledBaseline,
   writeMarker,
 } from './backup-records.ts';
-import { type CopyFile, cloneFile } from './copy-file.ts';
-import { WEB_IMPORT_DECISION_FILE } from './import-decision.ts';
 import { discardUnfinished, makeBackup } from './make-backup.ts';
-import { placeOfHome } from './place.ts';
-import { discardedPathOf } from './swap-home.ts';
 
 /** The harness version that rewrites a home of earlier ones at its first start. */
 export const HARNESS_BACKUP_BASELINE = '0.2.2';

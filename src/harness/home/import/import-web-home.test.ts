@@ -12,10 +12,15 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { folderWith, readText, withUnreadable, writeFiles } from '../../../tests/support/folder.ts';
+import {
+  folderWith,
+  readText,
+  withUnreadable,
+  writeFiles,
+} from '../../../../tests/support/folder.ts';
+import { finishSwap } from '../swap-home.ts';
 import { shouldOfferWebHomeImport } from './import-decision.ts';
 import { importWebHome, type WebHomeImportOptions, writeSkipDecision } from './import-web-home.ts';
-import { finishSwap } from './swap-home.ts';
 import { countWorkspaceValue, previewWebHome } from './web-home.ts';
 
 const PROFILE = 'profiles/web';

@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import { isRecord, isText, parseJsonObject } from '../../common/records.ts';
+import { isRecord, isText, parseJsonObject } from '../../../common/records.ts';
 
 /** What the app reads of a package.json. */
 export interface Manifest {

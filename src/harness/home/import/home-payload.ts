@@ -1,14 +1,14 @@
 import { chmod, mkdir, stat, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { writeFileDurably } from '../../common/atomic.ts';
-import { describeError } from '../../common/errors.ts';
-import { exists, isWithin, readForChange } from '../../common/files.ts';
-import { cloneFile } from './copy-file.ts';
-import { type CopyPlan, copyTree, type TreeCopy } from './copy-tree.ts';
+import { writeFileDurably } from '../../../common/atomic.ts';
+import { describeError } from '../../../common/errors.ts';
+import { exists, isWithin, readForChange } from '../../../common/files.ts';
+import { cloneFile } from '../copy-file.ts';
+import { type CopyPlan, copyTree, type TreeCopy } from '../copy-tree.ts';
+import { profileCordisPatchPath, profilePackagesPath, webProfilePath } from '../paths.ts';
+import { type ProviderFile, providerFiles } from '../providers/provider-files.ts';
+import { pruneProviderText } from '../providers/provider-text.ts';
 import { type FollowOptions, planFollowingLinks } from './follow-plan.ts';
-import { profileCordisPatchPath, profilePackagesPath, webProfilePath } from './paths.ts';
-import { type ProviderFile, providerFiles } from './provider-files.ts';
-import { pruneProviderText } from './provider-text.ts';
 import { communityPlugins } from './web-home.ts';
 
 /** One file or folder of a home, with all that belongs to it. */

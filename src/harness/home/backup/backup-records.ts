@@ -1,9 +1,9 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { writeFileDurably } from '../../common/atomic.ts';
-import { readIfPresent } from '../../common/files.ts';
-import { isRecord, isText, parseJson, serialize } from '../../common/records.ts';
-import type { UnrecreatedLink } from './copy-tree.ts';
+import { writeFileDurably } from '../../../common/atomic.ts';
+import { readIfPresent } from '../../../common/files.ts';
+import { isRecord, isText, parseJson, serialize } from '../../../common/records.ts';
+import type { UnrecreatedLink } from '../copy-tree.ts';
 
 /** In the home: the baseline for which nothing is left to do. */
 export const MARKER_NAME = '.desktop-pre-upgrade-backup.json';

@@ -1,9 +1,9 @@
 import type { Stats } from 'node:fs';
 import { readdir, realpath, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { codeOf } from '../../common/errors.ts';
-import { isWithin } from '../../common/files.ts';
-import type { CopyPlan, PlannedFile } from './copy-tree.ts';
+import { codeOf } from '../../../common/errors.ts';
+import { isWithin } from '../../../common/files.ts';
+import type { CopyPlan, PlannedFile } from '../copy-tree.ts';
 
 export interface FollowOptions {
   /** Real paths of folders, to which a link leads back that has no end. */

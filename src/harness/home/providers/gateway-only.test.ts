@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { chmodSync, existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { folderWith, readText } from '../../../tests/support/folder.ts';
+import { folderWith, readText } from '../../../../tests/support/folder.ts';
 import { keepToGateway } from './gateway-only.ts';
 import { type ProviderFileKind, pruneProviderText } from './provider-text.ts';
 

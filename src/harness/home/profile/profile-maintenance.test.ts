@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { folderWith, readText } from '../../../tests/support/folder.ts';
+import { folderWith, readText } from '../../../../tests/support/folder.ts';
 import { pinStoreDir, updateProfileNpmrc } from './npmrc.ts';
 import { runProfileStartupMaintenance } from './profile-maintenance.ts';
 

@@ -1,5 +1,5 @@
-import { describeError } from '../../common/errors.ts';
-import type { Log } from '../../common/log.ts';
+import { describeError } from '../../../common/errors.ts';
+import type { Log } from '../../../common/log.ts';
 import { BROKER_TOKEN_REF, CREDENTIALS_FILENAME, removeStoredBrokerToken } from './broker-token.ts';
 import { type PrunedDocument, pruneGatewayOnlyProviders } from './provider-files.ts';
 import { GATEWAY_PROVIDER } from './provider-text.ts';

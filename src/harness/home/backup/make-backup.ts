@@ -1,15 +1,15 @@
 import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { flushFolder, putInPlace } from '../../common/atomic.ts';
-import { FREE_SPACE_MARGIN_BYTES } from '../../common/disk-space.ts';
-import { describeError } from '../../common/errors.ts';
-import { exists, removeTree, removeTreeIfPossible } from '../../common/files.ts';
-import type { Log } from '../../common/log.ts';
+import { flushFolder, putInPlace } from '../../../common/atomic.ts';
+import { FREE_SPACE_MARGIN_BYTES } from '../../../common/disk-space.ts';
+import { describeError } from '../../../common/errors.ts';
+import { exists, removeTree, removeTreeIfPossible } from '../../../common/files.ts';
+import type { Log } from '../../../common/log.ts';
+import type { CopyFile } from '../copy-file.ts';
+import { type CopyPlan, copyTree, planCopy } from '../copy-tree.ts';
+import { flushTree } from '../flush-tree.ts';
 import { BackupStageError, during, stageError } from './backup-error.ts';
 import { writeManifest } from './backup-records.ts';
-import type { CopyFile } from './copy-file.ts';
-import { type CopyPlan, copyTree, planCopy } from './copy-tree.ts';
-import { flushTree } from './flush-tree.ts';
 
 const STAGING_SUFFIX = '.partial';
 

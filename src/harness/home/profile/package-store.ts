@@ -1,9 +1,9 @@
 import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { atomicText } from '../../common/atomic.ts';
-import { readForChange } from '../../common/files.ts';
+import { atomicText } from '../../../common/atomic.ts';
+import { readForChange } from '../../../common/files.ts';
+import { profilePackagesPath, webProfilePath } from '../paths.ts';
 import { configuredStoreDir, pinStoreDir, updateProfileNpmrc } from './npmrc.ts';
-import { profilePackagesPath, webProfilePath } from './paths.ts';
 
 const npmrcPath = (ravkHome: string) => join(webProfilePath(ravkHome), '.npmrc');
 
