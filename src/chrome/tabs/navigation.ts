@@ -57,9 +57,12 @@ export function createNavigation({ host, addresses, log }: NavigationOptions): N
     if (!failure) return 'begun';
     // Yet another page may have taken its place, or the person has chosen to stay.
     if (failure.includes('ERR_ABORTED')) return 'doubtful';
+    const advice = failure.includes('AUTH_CREDENTIALS')
+      ? 'Chrome asks for a name and a password there: call request_handoff with reason "login", so that the user signs in.'
+      : 'Check the address, or tell the user if the site is unreachable.';
     throw new AgentBrowserError(
       'navigation-failed',
-      `the page could not be loaded (${failure}). Check the address, or tell the user if the site is unreachable.`,
+      `the page could not be loaded (${failure}). ${advice}`,
     );
   }
 
