@@ -1,5 +1,5 @@
 import type { PageChannel } from '../common/page-channel.ts';
-import { type AboutInfo, showAbout } from '../shell/channels.ts';
+import { type AboutInfo, showAboutOnPage } from '../shell/channels.ts';
 import { aboutText, aboutTexts } from '../shell/texts.ts';
 import css from './about.css' with { type: 'text' };
 import { create, mark, say } from './closed-tree.ts';
@@ -59,7 +59,7 @@ export function createAbout(
     closeAbout();
     checkForUpdates();
   });
-  channel.subscribe(showAbout, (info) => {
+  channel.subscribe(showAboutOnPage, (info) => {
     aboutInfo = info;
     renderAbout();
   });

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { eventually } from '../../tests/support/until.ts';
-import { showAbout } from '../shell/channels.ts';
+import { showAboutOnPage } from '../shell/channels.ts';
 import { isPluginLoadError } from './boot-failure.ts';
 import { createTestPages } from './test-page.ts';
 
@@ -13,16 +13,16 @@ test('About tells both versions until it is closed, and leads on to a check for 
   const page = await open(t, '<input autofocus>', ['--zavro-environment=staging']);
   const info = { desktopVersion: '0.1.986', harnessVersion: '0.2.2-rc.1', locale: 'zh' } as const;
 
-  page.push(showAbout, info);
+  page.push(showAboutOnPage, info);
   await person.sees('关于 Orvane AI Staging');
   await person.sees('内置 Harness 版本：0.2.2-rc.1');
-  page.push(showAbout, { ...info, locale: 'en' });
+  page.push(showAboutOnPage, { ...info, locale: 'en' });
   await person.sees('Orvane AI Staging version: 0.1.986');
   await person.presses('Escape');
   await person.types('back');
   assert.equal(await person.evaluate('document.querySelector("input").value'), 'back');
 
-  page.push(showAbout, { ...info, locale: 'en' });
+  page.push(showAboutOnPage, { ...info, locale: 'en' });
   await person.clicks('Check for updates');
   await eventually(() => asked.length === 1);
   assert.ok(!(await person.text()).includes('0.1.986'));

@@ -87,7 +87,7 @@ export interface AboutInfo {
   readonly locale: Language;
 }
 
-export const showAbout = pagePush<[info: AboutInfo]>('desktop-menu:about');
+export const showAboutOnPage = pagePush<[info: AboutInfo]>('desktop-menu:about');
 
 export const STARTUP_FAILURE_KINDS = [
   'backup-refused',

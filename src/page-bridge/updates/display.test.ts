@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { eventually } from '../../../tests/support/until.ts';
-import { showAbout } from '../../shell/channels.ts';
+import { showAboutOnPage } from '../../shell/channels.ts';
 import {
   openUpdateDialog,
   type UpdateStatus,
@@ -40,7 +40,11 @@ async function openPage(t: TestContext, html: string, first = idle) {
     status: (status: UpdateStatus) => page.push(updateStatusChanged, status),
     openDialog: () => page.push(openUpdateDialog),
     openAbout: () =>
-      page.push(showAbout, { desktopVersion: '1.3.0', harnessVersion: '0.2.0', locale: 'en' }),
+      page.push(showAboutOnPage, {
+        desktopVersion: '1.3.0',
+        harnessVersion: '0.2.0',
+        locale: 'en',
+      }),
   };
 }
 

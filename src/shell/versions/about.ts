@@ -1,4 +1,4 @@
-import { showAbout as showAboutOnPage } from '../channels.ts';
+import { showAboutOnPage } from '../channels.ts';
 import type { House } from '../house.ts';
 import { bundledHarnessVersion } from '../process/installation.ts';
 import type { Updates } from '../subsystems/updates.ts';
