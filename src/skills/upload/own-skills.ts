@@ -7,7 +7,7 @@ import type { Log } from '../../common/log.ts';
 import { isText } from '../../common/records.ts';
 import { readFrontmatter } from '../archives/frontmatter.ts';
 import { SKILL_FILE } from '../archives/limits.ts';
-import { readText } from '../workspace/read-text.ts';
+import { readTextHead } from '../workspace/text-head.ts';
 
 /** What one cannot read is passed over, or in a strict look makes it fail. */
 export interface SkillLook {
@@ -41,7 +41,7 @@ export async function listOwnSkills(
 }
 
 export async function skillNameOf(folder: string, strict = false): Promise<string | undefined> {
-  const read = await readText(join(folder, SKILL_FILE), SKILL_MD_HEAD_BYTES);
+  const read = await readTextHead(join(folder, SKILL_FILE), SKILL_MD_HEAD_BYTES);
   if (read.kind === 'failed' && strict) throw read.error;
   if (read.kind !== 'read') return undefined;
   const facts = readFrontmatter(read.text);

@@ -5,7 +5,6 @@ import { codeOf } from '../../common/errors.ts';
 import { isWithin } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
 import { SKILL_FILE } from '../archives/limits.ts';
-import { readText, type TextHead } from './read-text.ts';
 import {
   CURRENT_WORKSPACE_LIMITS,
   type CurrentWorkspaceFile,
@@ -13,6 +12,7 @@ import {
   type WorkspaceSkillFile,
 } from './records.ts';
 import { findProjectRoot, parseSkillText, workspaceSkillRoots } from './skill-parse.ts';
+import { readTextHead, type TextHead } from './text-head.ts';
 import { readWorkspacePrompts, WORKSPACE_PROMPT_DIRECTORY } from './workspace-prompts.ts';
 
 const { textBytes, skillsPerRoot } = CURRENT_WORKSPACE_LIMITS;
@@ -36,7 +36,7 @@ export async function readCurrentWorkspace(
     const agents: CurrentWorkspaceFile[] = [];
     for (const place of folderChain(projectRoot, workspace)) {
       const path = join(place, 'AGENTS.md');
-      const content = await readText(path, textBytes);
+      const content = await readTextHead(path, textBytes);
       if (content.kind === 'read') agents.push(toFile(path, content));
       if (content.kind === 'failed') {
         log(`AGENTS.md skipped: stage=read error=${codeOf(content.error)}`);
@@ -48,7 +48,7 @@ export async function readCurrentWorkspace(
   async function readSkill(root: string, entry: SkillEntry): Promise<WorkspaceSkillFile> {
     const path = entry.isDirectory ? join(root, entry.name, SKILL_FILE) : join(root, entry.name);
     const place = { entry: entry.name, root: relativePath(root) };
-    const content = await readText(path, textBytes);
+    const content = await readTextHead(path, textBytes);
     if (content.kind === 'read') {
       const parsed = parseSkillText(content.text);
       const facts = parsed.ok ? parsed.skill : { problems: parsed.reasons };

@@ -2,7 +2,7 @@ import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { reasonOf } from '../../common/errors.ts';
 import { unlessMissing } from '../../common/files.ts';
-import { readText, type TextHead } from './read-text.ts';
+import { readTextHead, type TextHead } from './text-head.ts';
 
 /** In the workspace: "workspace.md", and a note for each customer in "customers". */
 export const WORKSPACE_PROMPT_DIRECTORY = '.agents/prompts';
@@ -34,7 +34,7 @@ export async function readWorkspacePrompts(
   const customersDirectory = join(directory, 'customers');
 
   async function read(file: string): Promise<PromptFile | undefined> {
-    const content = await readText(file, textBytes);
+    const content = await readTextHead(file, textBytes);
     if (content.kind === 'failed') warn(`prompt skipped: error=${reasonOf(content.error)}`);
     if (content.kind !== 'read') return undefined;
     return { file, text: content.text, truncated: content.truncated };

@@ -17,7 +17,7 @@ export type TextRead =
  * The beginning of a text, whole characters of it. Links are followed, but only to a file: a project can
  * have one to a device, which may never answer or never end.
  */
-export async function readText(path: string, maxBytes: number): Promise<TextRead> {
+export async function readTextHead(path: string, maxBytes: number): Promise<TextRead> {
   // Not on every system. Without it, opening a pipe waits until somebody writes to it.
   const { O_RDONLY, O_NONBLOCK = 0 } = constants;
   try {
