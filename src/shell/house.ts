@@ -50,7 +50,7 @@ export function createApp(ground: Ground): App {
       webImport.resolveWebImportAction('skip');
     }),
   );
-  // Only a person's: an app that starts itself anew asks again.
+  // A person who quits over the question has answered it. An app that starts itself again asks once more.
   ground.platform.application.onQuitRequested(() => webImport.resolveWebImportAction('skip'));
   const house = { ...ground, harness, window, requests, account };
   return { house, failure, webImport, recovery };

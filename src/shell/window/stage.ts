@@ -10,7 +10,10 @@ export interface OwnPage {
   readonly unchanging?: boolean;
 }
 
-/** Who may have a page before the agent's, the most urgent first. */
+/**
+ * Who may have a page before the agent's, the most urgent first. A "launch" brings up a harness; an "entry"
+ * lasts from a sign-in until it is known what the person gets to see.
+ */
 const PLACES = ['import question', 'startup failure', 'sign-in', 'launch', 'entry'] as const;
 export type Place = (typeof PLACES)[number];
 
