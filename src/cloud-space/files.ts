@@ -1,4 +1,4 @@
-import type { HarnessApiOptions, ResolveWorkspace } from '../harness/index.ts';
+import type { HarnessAccess, ResolveWorkspace } from '../harness/index.ts';
 import { createCloudSpaceAttachments } from './attachments/attachments.ts';
 import { createOriginMarker } from './attachments/origin-marker.ts';
 import { registerCloudSpaceAttachmentIpcHandlers } from './attachments/page-requests.ts';
@@ -13,7 +13,7 @@ export interface CloudSpaceFilesOptions extends CloudSpaceGround {
   readonly productName: string;
   /** For files that a person only looks at. What an earlier run has left there goes. */
   readonly tempDir: string;
-  readonly harness: Omit<HarnessApiOptions, 'timeoutMs'>;
+  readonly harness: HarnessAccess;
   readonly resolveWorkspace: ResolveWorkspace;
 }
 

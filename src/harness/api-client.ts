@@ -1,6 +1,7 @@
 import type { NetworkFetch } from '../platform/index.ts';
 
-export interface HarnessApiOptions {
+/** What it takes to ask the running harness for something. */
+export interface HarnessAccess {
   /**
    * The platform's, which asks this machine directly. The process's own follows the proxy variables of
    * a person's shell, and would hand the launch token to that proxy.
@@ -10,6 +11,9 @@ export interface HarnessApiOptions {
   harnessUrl(): string | undefined;
   /** The launch token. */
   authToken(): string | undefined;
+}
+
+export interface HarnessApiOptions extends HarnessAccess {
   /** For each request, with its answer's body. */
   readonly timeoutMs: number;
 }

@@ -1,7 +1,7 @@
 export {
   createHarnessApi,
+  type HarnessAccess,
   type HarnessApi,
-  type HarnessApiOptions,
 } from './api-client.ts';
 export {
   type BridgeInfo,

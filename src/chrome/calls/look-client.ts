@@ -1,7 +1,7 @@
 import type { captureInCssPixels } from '../../browser/index.ts';
 import { isFiniteNumber, isRecord, isText, parseJson } from '../../common/records.ts';
 import { withLimit } from '../../common/time-limit.ts';
-import { createHarnessApi, type HarnessApiOptions } from '../../harness/index.ts';
+import { createHarnessApi, type HarnessAccess } from '../../harness/index.ts';
 import { ChromeToolError } from '../tool-error.ts';
 
 export type ChromeCapture = Awaited<ReturnType<typeof captureInCssPixels>>;
@@ -39,7 +39,7 @@ export interface ChromeLook {
 const CHROME_LOOK_PATH = '/api/browser-use.look';
 const TIMEOUT_MS = 120_000;
 
-export function createChromeLook(harness: Omit<HarnessApiOptions, 'timeoutMs'>): ChromeLook {
+export function createChromeLook(harness: HarnessAccess): ChromeLook {
   const ask = createHarnessApi({ ...harness, timeoutMs: TIMEOUT_MS });
 
   async function post(value: object, signal: AbortSignal): Promise<Record<string, unknown>> {

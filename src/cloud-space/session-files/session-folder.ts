@@ -1,14 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import { isAbsolute } from 'node:path';
 import { isRecord, isText, parseJsonObject } from '../../common/records.ts';
-import { createHarnessApi, type HarnessApiOptions } from '../../harness/index.ts';
+import { createHarnessApi, type HarnessAccess } from '../../harness/index.ts';
 
 /** The folder in which an agent's session works. Rejects when the harness does not say. */
 export type SessionCwd = (sessionId: string) => Promise<string | undefined>;
 
 const TIMEOUT_MS = 10_000;
 
-export function createHarnessSessionCwd(harness: Omit<HarnessApiOptions, 'timeoutMs'>): SessionCwd {
+export function createHarnessSessionCwd(harness: HarnessAccess): SessionCwd {
   const post = createHarnessApi({ ...harness, timeoutMs: TIMEOUT_MS });
 
   return async (sessionId) => {

@@ -1,5 +1,5 @@
 import { parseJsonObject } from '../../common/records.ts';
-import { createHarnessApi, type HarnessApiOptions } from '../../harness/index.ts';
+import { createHarnessApi, type HarnessAccess } from '../../harness/index.ts';
 import { isNormalizedPath } from './paths.ts';
 
 /**
@@ -12,7 +12,7 @@ const TIMEOUT_MS = 30_000;
 
 /** "indexed" may be opened and read, "trashable" also deleted. */
 export function createHarnessLibraryIndex(
-  harness: Omit<HarnessApiOptions, 'timeoutMs'>,
+  harness: HarnessAccess,
   list: 'indexed' | 'trashable' = 'indexed',
 ): LibraryIndex {
   const post = createHarnessApi({ ...harness, timeoutMs: TIMEOUT_MS });

@@ -3,6 +3,7 @@ import { describeError } from '../../common/errors.ts';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
 import {
   type AutomationNotification,
+  type HarnessAccess,
   HarnessRuntime,
   type HarnessRuntimeOptions,
   type HarnessServices,
@@ -34,6 +35,8 @@ export interface HarnessLaunch {
   snapshot(): HarnessSnapshot;
   /** The running harness's address; only then does what listens there belong to us. */
   readonly url: string | undefined;
+  /** For whoever has something to ask of it. */
+  readonly access: HarnessAccess;
   /** Every secret between the app and its harnesses in this run. */
   secrets(): readonly string[];
   /** As the latest launch left it. */
@@ -168,11 +171,20 @@ export function createHarnessLaunch(
     await runtime.stop();
   }
 
+  function runningUrl(): string | undefined {
+    const { phase, url } = runtime.snapshot();
+    return phase === 'ready' ? url : undefined;
+  }
+
   return Object.freeze<HarnessLaunch>({
     snapshot: () => runtime.snapshot(),
     get url() {
-      const { phase, url } = runtime.snapshot();
-      return phase === 'ready' ? url : undefined;
+      return runningUrl();
+    },
+    access: {
+      fetch: ground.platform.fetch,
+      harnessUrl: runningUrl,
+      authToken: () => runtime.snapshot().authToken,
     },
     secrets: () => runtime.secrets(),
     get automationMigration() {

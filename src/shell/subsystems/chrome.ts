@@ -45,11 +45,7 @@ export async function startChrome(house: House, neighbours: ChromeNeighbours): P
       locale,
       reveal: openSession,
     },
-    look: createChromeLook({
-      fetch: platform.fetch,
-      harnessUrl: () => harness.url,
-      authToken: () => harness.snapshot().authToken,
-    }),
+    look: createChromeLook(harness.access),
     protectedUrls: harness.serviceUrls,
     log,
   });

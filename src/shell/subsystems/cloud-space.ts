@@ -37,11 +37,7 @@ export function startCloudSpace(house: House): void {
     ...ground,
     productName,
     tempDir: cloudAttachmentTempDir(tmpdir(), userData, dataDirectory),
-    harness: {
-      fetch: platform.fetch,
-      harnessUrl: () => harness.url,
-      authToken: () => harness.snapshot().authToken,
-    },
+    harness: harness.access,
     resolveWorkspace: createHarnessWorkspaceResolver(ravkHomePath(house)),
   });
 

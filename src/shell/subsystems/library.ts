@@ -27,17 +27,12 @@ export function startLibrary(house: House): Library {
   const { platform, environment, userData, account, harness, window, requests, quitSteps, log } =
     house;
   const { dialogs, application } = platform;
-  const harnessAccess = {
-    fetch: platform.fetch,
-    harnessUrl: () => harness.url,
-    authToken: () => harness.snapshot().authToken,
-  };
-  const indexedPaths = createHarnessLibraryIndex(harnessAccess);
+  const indexedPaths = createHarnessLibraryIndex(harness.access);
   registerLibraryIpcHandlers({
     requests,
     platform,
     indexedPaths,
-    trashablePaths: createHarnessLibraryIndex(harnessAccess, 'trashable'),
+    trashablePaths: createHarnessLibraryIndex(harness.access, 'trashable'),
     protectedRoots: [join(ravkHomePath(house), 'attachments')],
     log,
   });

@@ -198,12 +198,7 @@ function startAssistantUpload(
   const { session } = account;
   const access = { appOrigin, session, request: platform.request };
   const uploadLog: Log = (line) => log(`[assistant-upload] ${line}`);
-  const askHarness = createHarnessApi({
-    fetch: platform.fetch,
-    harnessUrl: () => harness.url,
-    authToken: () => harness.snapshot().authToken,
-    timeoutMs: HARNESS_PATIENCE_MS,
-  });
+  const askHarness = createHarnessApi({ ...harness.access, timeoutMs: HARNESS_PATIENCE_MS });
   const upload = createAssistantUpload({
     readRecord: createHarnessRecordReader(askHarness),
     skills: createSkillSources({
