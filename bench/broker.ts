@@ -121,7 +121,8 @@ function now(): number {
 }
 
 function sayDelay(what: string, direct: readonly number[], relayed: readonly number[]): void {
-  const [before, after] = [median(direct), median(relayed)];
+  const before = median(direct);
+  const after = median(relayed);
   const more = `${(after - before).toFixed(2)} ms more than ${before.toFixed(2)} ms`;
   say(what, more, 'less than 1 ms more');
 }

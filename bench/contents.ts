@@ -37,7 +37,9 @@ export async function measureContents(): Promise<void> {
   const [cost] = (await once(app, 'message')) as [Cost];
   storage.kill();
   rmSync(folder, { recursive: true });
-  const [memory, check, tenth] = [cost.memoryMib, cost.checkMs, cost.tenthMs].map(Math.round);
+  const memory = Math.round(cost.memoryMib);
+  const check = Math.round(cost.checkMs);
+  const tenth = Math.round(cost.tenthMs);
   const more = `${memory} MiB more memory than ${FIRST_MIB}`;
   say(`${FILE_MIB} MiB come down`, more, 'none, or little');
   say('its start, the tenth time', `${tenth} ms`, `far less than ${check} ms, a check of it all`);

@@ -84,7 +84,8 @@ async function measureRequests(): Promise<void> {
     await time('direct', () => fetchAsApp('https://open.feishu.cn/headers'));
     await time('relayed', () => relayed('/headers'));
   }
-  const [direct, through] = [median(times.direct), median(times.relayed)];
+  const direct = median(times.direct);
+  const through = median(times.relayed);
   const figure = `${through.toFixed(1)} ms, ${(through / direct).toFixed(2)} times`;
   say('a request to Feishu', figure, `at most 1.5 times the direct ${direct.toFixed(1)} ms`);
 

@@ -80,7 +80,8 @@ export async function measurePlatform(): Promise<number> {
     server.close();
     server.closeAllConnections();
   }
-  const [yardstick, ours] = [median(alone), median(layered)];
+  const yardstick = median(alone);
+  const ours = median(layered);
   const share = `${(ours / yardstick).toFixed(2)} times its time`;
   say('first paint, browser alone', `${Math.round(yardstick)} ms`, '');
   say('first paint of the app', `${Math.round(ours)} ms, ${share}`, 'less than 1.5 times');

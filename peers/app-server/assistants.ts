@@ -38,8 +38,10 @@ interface Neighbours {
 }
 
 const DESK = 'GET /s/:slug/api/desk/assistants';
-const [LIST, CREATE] = ['GET /s/:slug/api/assistants', 'POST /s/:slug/api/assistants'];
-const [READ, UPDATE] = ['GET /s/:slug/api/assistants/:id', 'PUT /s/:slug/api/assistants/:id'];
+const LIST = 'GET /s/:slug/api/assistants';
+const CREATE = 'POST /s/:slug/api/assistants';
+const READ = 'GET /s/:slug/api/assistants/:id';
+const UPDATE = 'PUT /s/:slug/api/assistants/:id';
 
 const SCENARIOS = {
   'assistants-unavailable': {

@@ -9,9 +9,9 @@ import { forMembers, type MemberRequest, stateFor } from './part.ts';
 import { createTeam, type Draft, LANES, type Team } from './team.ts';
 
 const SPACE = '/s/:slug/api';
-const [CHANNELS, MEMBERS, AGENTS] = ['channels', 'members', 'agents'].map(
-  (name) => `GET ${SPACE}/${name}`,
-) as [string, string, string];
+const CHANNELS = `GET ${SPACE}/channels`;
+const MEMBERS = `GET ${SPACE}/members`;
+const AGENTS = `GET ${SPACE}/agents`;
 const MESSAGES = `GET ${SPACE}/channels/:channel/messages`;
 const ATTENTION = `GET ${SPACE}/attention`;
 const EVENTS = `GET ${SPACE}/events`;

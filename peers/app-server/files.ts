@@ -7,7 +7,8 @@ const SPACE = '/s/:slug/api/:space(my-files|team-space)';
 const LIST = `GET ${SPACE}`;
 const BEGIN = `POST ${SPACE}/uploads`;
 const COMPLETE = `POST ${SPACE}/uploads/:id/complete`;
-const [UPDATE, REMOVE] = [`PATCH ${SPACE}/:id`, `DELETE ${SPACE}/:id`];
+const UPDATE = `PATCH ${SPACE}/:id`;
+const REMOVE = `DELETE ${SPACE}/:id`;
 const CREATE_FOLDER = `POST ${SPACE}/folders`;
 
 const SCENARIOS = {

@@ -22,7 +22,8 @@ const KEPT_PORTS = { first: 20_000, pairs: 6000 };
 export async function freePort(): Promise<number> {
   for (let attempt = 0; attempt < KEPT_PORTS.pairs; attempt += 1) {
     const port = KEPT_PORTS.first + 2 * randomInt(KEPT_PORTS.pairs);
-    const [probe, sign] = [createServer(), createServer()];
+    const probe = createServer();
+    const sign = createServer();
     try {
       await listen(sign, port + 1);
       sign.unref();

@@ -11,7 +11,8 @@ export const OBJECT_STORAGE_NAME = 'orvane-storage';
 export const OBJECT_STORAGE_PORT = 3002;
 export type ObjectStorage = StandIn<keyof typeof SCENARIOS>;
 
-const [PUT, GET] = ['PUT /objects/:key', 'GET /objects/:key'];
+const PUT = 'PUT /objects/:key';
+const GET = 'GET /objects/:key';
 
 const expired = refusal(403, 'AccessDenied');
 

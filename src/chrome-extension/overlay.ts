@@ -150,7 +150,8 @@ export function createOverlay(tell: (message: PageMessage) => void): Overlay {
     show(host, view?.yielded === false && Boolean(view.session ?? view.refusal));
     if (host.hidden || isShielded) return;
     const { x, y, width, height } = bar.getBoundingClientRect();
-    const [across, down] = [x + width / 2, y + height / 2];
+    const across = x + width / 2;
+    const down = y + height / 2;
     // Beside a modal dialog of the page nothing can be pressed, but in it.
     const parent = dialogAt(document, across, down) ?? document.documentElement;
     if (host.parentNode !== parent) parent.append(host);

@@ -17,7 +17,9 @@ import { PRESENCE_TEXTS, SETTINGS_TEXTS, TIER_TEXTS } from './texts.ts';
 const language = menuLocaleOf(navigator.language) ?? 'zh';
 const texts = textsIn(SETTINGS_TEXTS, language);
 const tierTexts = textsIn(TIER_TEXTS, language);
-const [rules, words, connection] = ['rules', 'words', 'connection'].map(element);
+const rules = element('rules');
+const words = element('words');
+const connection = element('connection');
 
 document.documentElement.lang = language;
 document.title = texts.heading;

@@ -50,7 +50,9 @@ function wholeListOf<Value>(
 export function messageOf(value: unknown): CloudSpaceMessage | null {
   if (!isRecord(value) || typeof value.text !== 'string') return null;
   const { text, authorKind, quotedText } = value;
-  const [id, channelId, timestamp] = [value.id, value.channelId, value.timestamp].map(textOf);
+  const id = textOf(value.id);
+  const channelId = textOf(value.channelId);
+  const timestamp = textOf(value.timestamp);
   if (!id || !channelId || !timestamp) return null;
   return {
     id,
@@ -201,7 +203,8 @@ export function taskOf(value: unknown, channelId: string): CloudSpaceTask | null
   if (!isRecord(value) || value.channelId !== channelId || typeof value.title !== 'string') {
     return null;
   }
-  const [id, laneId] = [value.id, value.laneId].map(textOf);
+  const id = textOf(value.id);
+  const laneId = textOf(value.laneId);
   const participants = wholeListOf(value.participants ?? [], taskParticipantOf);
   if (!id || !laneId || (Array.isArray(value.participants) && !participants)) return null;
   return {

@@ -147,7 +147,8 @@ export function createLoopbackServer<Info>(
 
 /** Takes the same time wherever the two differ. */
 export function isSecret(presented: string, secret: string): boolean {
-  const [given, expected] = [Buffer.from(presented), Buffer.from(secret)];
+  const given = Buffer.from(presented);
+  const expected = Buffer.from(secret);
   return given.length === expected.length && timingSafeEqual(given, expected);
 }
 

@@ -70,7 +70,8 @@ interface App {
 }
 
 function open({ workspace, materials, market, upload }: App): readonly Node[] {
-  const [shared, own] = [createRows(), createRows()];
+  const shared = createRows();
+  const own = createRows();
   const none = spoken('p', TEXTS.noneShared, { className: 'quiet' });
   const notice = create('p', { className: 'notice', role: 'status', hidden: true });
 

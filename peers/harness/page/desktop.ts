@@ -40,10 +40,8 @@ export function showDesktop(): void {
   const answers = find('#answers', HTMLElement);
   let chosen: Member = { path: '', value: undefined };
 
-  const [present, missing] = [
-    GLOBALS.filter(isPresent),
-    GLOBALS.filter((name) => !isPresent(name)),
-  ];
+  const present = GLOBALS.filter(isPresent);
+  const missing = GLOBALS.filter((name) => !isPresent(name));
   for (const name of present) {
     const buttons = [...membersOf({ path: name, value: Reflect.get(globalThis, name) })].map(
       button,

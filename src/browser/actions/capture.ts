@@ -165,7 +165,8 @@ function visiblePart(
 ): ElementBox {
   const box = isRecord(model) ? boxAround(model.border ?? model.content) : undefined;
   if (box) {
-    const [x, y] = [Math.max(0, Math.floor(box.x)), Math.max(0, Math.floor(box.y))];
+    const x = Math.max(0, Math.floor(box.x));
+    const y = Math.max(0, Math.floor(box.y));
     const width = Math.min(viewportWidth, Math.ceil(box.x + box.width)) - x;
     const height = Math.min(viewportHeight, Math.ceil(box.y + box.height)) - y;
     if (width >= 1 && height >= 1) return { x, y, width, height };

@@ -183,6 +183,7 @@ export function boxAround(quad: unknown): ElementBox | undefined {
   if (numbers.length !== 8) return undefined;
   const across = numbers.filter((_, index) => index % 2 === 0);
   const down = numbers.filter((_, index) => index % 2 === 1);
-  const [x, y] = [Math.min(...across), Math.min(...down)];
+  const x = Math.min(...across);
+  const y = Math.min(...down);
   return { x, y, width: Math.max(...across) - x, height: Math.max(...down) - y };
 }

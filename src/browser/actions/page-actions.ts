@@ -19,7 +19,8 @@ const USUAL_SECONDS = 10;
 const POLL_MS = 200;
 
 const scroll: GuestAction = async (host, tab, values, signal) => {
-  const [deltaX, deltaY] = [pixelsOf(values, 'deltaX'), pixelsOf(values, 'deltaY')];
+  const deltaX = pixelsOf(values, 'deltaX');
+  const deltaY = pixelsOf(values, 'deltaY');
   const toElement = values.ref !== undefined;
   if (toElement && !isText(values.ref)) throw badRequest(REF_IS_NO_TEXT);
   if (!toElement && deltaX === 0 && deltaY === 0) {
@@ -64,7 +65,8 @@ function pixelsOf(values: ActionArguments, name: 'deltaX' | 'deltaY'): number {
 }
 
 const waitFor: GuestAction = async (host, tab, values, signal) => {
-  const [text, textGone] = [waitTextOf(values, 'text'), waitTextOf(values, 'textGone')];
+  const text = waitTextOf(values, 'text');
+  const textGone = waitTextOf(values, 'textGone');
   const { time } = values;
   if (time !== undefined && !(isFiniteNumber(time) && time >= 0 && time <= MOST_SECONDS)) {
     throw badRequest(`time must be a number of seconds between 0 and ${MOST_SECONDS}`);

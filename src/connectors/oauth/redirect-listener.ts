@@ -111,7 +111,9 @@ export async function startLoopbackCallbackServer(
       return { status: 404, page: 'failure' };
     }
     const parameter = (name: string) => address.searchParams.get(name) || undefined;
-    const [state, code, error] = [parameter('state'), parameter('code'), parameter('error')];
+    const state = parameter('state');
+    const code = parameter('code');
+    const error = parameter('error');
     const iss = parameter('iss');
     if (!state || !isExpectedState(state)) return { status: 400, page: 'failure' };
     if (error) {

@@ -79,7 +79,9 @@ function parseDeskCatalog(body: unknown): readonly DeskCatalogService[] | undefi
 
 function parseService(value: unknown): DeskCatalogService | undefined {
   if (!isRecord(value)) return undefined;
-  const [id, name, url] = [value.id, value.name, value.url].map(trimmed);
+  const id = trimmed(value.id);
+  const name = trimmed(value.name);
+  const url = trimmed(value.url);
   const { kind, timeoutSeconds, scopes } = value;
   if (!id || !name || !url || !isOneOf(KINDS, kind)) return undefined;
   if (id.startsWith(PERSONAL_ID_PREFIX) || !isSecureAddress(url)) return undefined;

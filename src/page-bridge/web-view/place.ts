@@ -149,7 +149,8 @@ function spanAround(point: number, first: number, last: number, holds: (at: numb
 
 /** Also when the point lies a part of a pixel beside the box, where it is hit too. */
 function holds(box: Bounds, x: number, y: number): boolean {
-  const [right, bottom] = [box.x + box.width, box.y + box.height];
+  const right = box.x + box.width;
+  const bottom = box.y + box.height;
   return x > box.x - 1 && x < right + 1 && y > box.y - 1 && y < bottom + 1;
 }
 

@@ -33,7 +33,8 @@ export function hearFrames(frames: FrameProcess, hear: (message: PageMessage) =>
     // It may have gone from under the pointer.
     const place = await placeOf(frames, frameId).catch(() => undefined);
     if (!place) return;
-    const [x, y] = [target.x + place.x, target.y + place.y];
+    const x = target.x + place.x;
+    const y = target.y + place.y;
     // A picture is looked for in the page alone.
     hear({ type: 'context-menu', target: { ...target, image: undefined, x, y } });
   });

@@ -97,7 +97,8 @@ export function joinParts(parts: Iterable<PlainPart>): string {
 export function splitText(text: string): readonly PlainPart[] {
   return text.split('\n').map((line) => {
     const end = line.indexOf(' ');
-    const [name, content] = [line.slice(0, end), line.slice(end + 1)];
+    const name = line.slice(0, end);
+    const content = line.slice(end + 1);
     return { name, content: name.startsWith('b') ? fromBase64(content) : content };
   });
 }
