@@ -54,8 +54,8 @@ form('add-keyword', 'keyword-problem', async (values) => {
 function show(settings: SiteSettings): void {
   const label = document.activeElement?.ariaLabel;
   const sorted = settings.rules.toSorted((a, b) => a.pattern.localeCompare(b.pattern));
-  rules?.replaceChildren(...sorted.map(ruleRow));
-  words?.replaceChildren(
+  rules.replaceChildren(...sorted.map(ruleRow));
+  words.replaceChildren(
     ...settings.keywords.map((word) =>
       create(
         'li',
@@ -152,7 +152,7 @@ function say(id: string, text: string | undefined): void {
 }
 
 function showPresence(presence: keyof typeof PRESENCE_TEXTS): void {
-  if (connection) connection.textContent = PRESENCE_TEXTS[presence][language];
+  connection.textContent = PRESENCE_TEXTS[presence][language];
 }
 
 function textOf(key = ''): string {
