@@ -59,7 +59,7 @@ function begin(): void {
       event.stopImmediatePropagation();
       return;
     }
-    const ownPress = event.target === overlay?.host;
+    const ownPress = overlay?.owns(event.target) === true;
     tell({ kind: 'input', input: event.type === 'keydown' ? 'key' : 'pointer', ownPress });
   }
 

@@ -7,7 +7,8 @@ import { describeRefusal, describeSession, PAGE_TEXTS } from './page-texts.ts';
 
 /** What lies over a page while the agent works in it: a frame, a bar, and at times a question. */
 export interface Overlay {
-  readonly host: HTMLElement;
+  /** Whether a press there is for us, and not for the page. */
+  owns(target: EventTarget | null): boolean;
   /** Settles once the agent's mouse would find nothing of ours that is not in the view. */
   show(view: PageView): Promise<void>;
   /** Back over all that the page has opened meanwhile. */
@@ -29,8 +30,8 @@ export function createOverlay(tell: (message: PageMessage) => void): Overlay {
   let stateSince = 0;
   /** The element in question, and how the page lay when the app measured it. */
   let measured: Measured = { rect: undefined, x: 0, y: 0, pageWidth: 0 };
-  /** Until the last press is over. */
-  let isShielded = false;
+  /** Keeps the page from a second click, until the last press is over. */
+  let shield: HTMLElement | undefined;
   let pressed = Promise.resolve();
 
   const frame = create('div', { className: 'frame' });
@@ -72,8 +73,7 @@ export function createOverlay(tell: (message: PageMessage) => void): Overlay {
   host.ariaHidden = 'true';
   for (const type of ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click'] as const) {
     root.addEventListener(type, (event) => {
-      // The page keeps its focus: what was agreed to may be a text that goes there.
-      if (type === 'mousedown') event.preventDefault();
+      if (type === 'mousedown') keepFocus(event);
       event.stopPropagation();
     });
   }
@@ -107,15 +107,16 @@ export function createOverlay(tell: (message: PageMessage) => void): Overlay {
   /** People click twice. By then the button may be gone, and the page would get the second click. */
   function catchSecondClick(): Promise<void> {
     // A new one each time: the page may keep the one before.
-    const shield = create('div', { popover: 'manual' });
-    shield.style.cssText = 'all: initial; position: fixed; inset: 0; width: auto; height: auto';
-    host.after(shield);
-    shield.showPopover();
-    isShielded = true;
+    const made = create('div', { popover: 'manual' });
+    made.style.cssText = 'all: initial; position: fixed; inset: 0; width: auto; height: auto';
+    made.addEventListener('mousedown', keepFocus);
+    host.after(made);
+    made.showPopover();
+    shield = made;
     return new Promise((over) => {
       setTimeout(() => {
-        shield.remove();
-        isShielded = false;
+        made.remove();
+        shield = undefined;
         over();
       }, SETTLE_MS);
     });
@@ -148,7 +149,7 @@ export function createOverlay(tell: (message: PageMessage) => void): Overlay {
     host.popover = 'manual';
     host.inert = false;
     show(host, view?.yielded === false && Boolean(view.session ?? view.refusal));
-    if (host.hidden || isShielded) return;
+    if (host.hidden || shield) return;
     const { x, y, width, height } = bar.getBoundingClientRect();
     const across = x + width / 2;
     const down = y + height / 2;
@@ -163,7 +164,7 @@ export function createOverlay(tell: (message: PageMessage) => void): Overlay {
   }
 
   return Object.freeze<Overlay>({
-    host,
+    owns: (target) => target === host || (shield !== undefined && target === shield),
     async show(latest) {
       const { theme, locale, session, refusal } = latest;
       view = latest;
@@ -206,6 +207,9 @@ export function createOverlay(tell: (message: PageMessage) => void): Overlay {
     },
   });
 }
+
+/** The page keeps it: what was agreed to may be a text that goes there. */
+const keepFocus = (press: Event) => press.preventDefault();
 
 /** Components may have theirs in trees of their own. */
 function dialogAt(tree: Document | ShadowRoot, x: number, y: number): Element | null {

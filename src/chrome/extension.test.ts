@@ -232,6 +232,14 @@ test('people see the agent at work, and only their own word counts', async (t) =
         text: { title: `要在「${id}」中输入吗？`, reasons: [] },
       },
     });
+  const firstAnswer = async () =>
+    Object(
+      await person.evaluate(`(() => {
+        const [tree] = globalThis[Symbol.for('closed trees')];
+        const { x, y } = tree.querySelector('.answers button').getBoundingClientRect();
+        return { x: x + 5, y: y + 5 };
+      })()`),
+    );
   const untilTold = (event: string) => until(event, () => told.includes(event));
 
   await t.test('the bar says what happens, also on the next page, and can be pressed', async () => {
@@ -269,8 +277,12 @@ test('people see the agent at work, and only their own word counts', async (t) =
     await page.see('document.querySelector("input").focus()');
     await asks('Your name');
     await sleep(SETTLED_MS);
+    await person.sees('要在「Your name」中输入吗？');
+    const { x, y } = await firstAnswer();
     const pressedAt = performance.now();
     await person.clicks('允许这一次');
+    // People click twice.
+    await page.press(x, y);
     await untilTold('confirm.answer allow-once');
     // Until then the agent's mouse would meet what keeps a second click from the page.
     await link.request('display.yield', { tabId, yielded: true });
@@ -284,12 +296,7 @@ test('people see the agent at work, and only their own word counts', async (t) =
     await asks('Next');
     await sleep(SETTLED_MS);
     await person.sees('要在「Next」中输入吗？');
-    const box = await person.evaluate(`(() => {
-      const [tree] = globalThis[Symbol.for('closed trees')];
-      const { x, y } = tree.querySelector('.answers button').getBoundingClientRect();
-      return { x: x + 5, y: y + 5 };
-    })()`);
-    const { x, y } = Object(box);
+    const { x, y } = await firstAnswer();
     await link.request('display.yield', { tabId, yielded: true });
     await page.press(x, y);
     await link.request('display.yield', { tabId, yielded: false });
