@@ -52,10 +52,10 @@ export class AuthStoreError extends Error {
 }
 
 export function createAuthStore(
-  userDataDirectory: string,
+  userData: string,
   { cipher, log }: { readonly cipher: SecretStore; readonly log: Log },
 ): AuthStore {
-  const path = join(userDataDirectory, 'auth.json');
+  const path = join(userData, 'auth.json');
   /** Problems that were logged and may last: the file is read at every request. */
   const told = new Set<'read' | 'write' | 'migrate'>();
 
@@ -120,7 +120,7 @@ export function createAuthStore(
 
   function save(record: AuthRecord): void {
     const ciphertext = Buffer.from(cipher.encryptString(JSON.stringify(record)));
-    mkdirSync(userDataDirectory, { recursive: true, mode: 0o700 });
+    mkdirSync(userData, { recursive: true, mode: 0o700 });
     atomic(path, { format: 'safeStorage', ciphertext: ciphertext.toString('base64') });
   }
 

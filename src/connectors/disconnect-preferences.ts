@@ -18,10 +18,10 @@ export interface DisconnectPreferencesStore {
 const DISCONNECT_PREFERENCES_FILENAME = 'connector-disconnects.json';
 
 export function createDisconnectPreferencesStore(
-  userDataDirectory: string,
+  userData: string,
   log: Log,
 ): DisconnectPreferencesStore {
-  const keys = createStoredKeys(join(userDataDirectory, DISCONNECT_PREFERENCES_FILENAME));
+  const keys = createStoredKeys(join(userData, DISCONNECT_PREFERENCES_FILENAME));
   let reported = false;
 
   function reportUnreadable(): false {

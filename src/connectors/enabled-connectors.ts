@@ -17,8 +17,8 @@ export interface EnabledConnectorsStore {
 
 const ENABLED_CONNECTORS_FILENAME = 'connector-enablement.json';
 
-export function createEnabledConnectorsStore(userDataDirectory: string): EnabledConnectorsStore {
-  const keys = createStoredKeys(join(userDataDirectory, ENABLED_CONNECTORS_FILENAME));
+export function createEnabledConnectorsStore(userData: string): EnabledConnectorsStore {
+  const keys = createStoredKeys(join(userData, ENABLED_CONNECTORS_FILENAME));
   return Object.freeze<EnabledConnectorsStore>({
     path: keys.path,
     isEnabled: (storageKey) => keys.read()?.has(storageKey) ?? false,

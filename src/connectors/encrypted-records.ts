@@ -51,12 +51,9 @@ export function isEncryptionUnavailableError(error: unknown): error is Credentia
   return error instanceof CredentialStoreError;
 }
 
-export function createCredentialStore(
-  userDataDirectory: string,
-  cipher: SecretStore,
-): CredentialStore {
+export function createCredentialStore(userData: string, cipher: SecretStore): CredentialStore {
   return createEncryptedRecordStore({
-    path: join(userDataDirectory, 'connector-credentials.json'),
+    path: join(userData, 'connector-credentials.json'),
     parse: parseCredentials,
     refusal: `${UNAVAILABLE}; refusing to store connector credentials`,
     cipher,
@@ -64,11 +61,11 @@ export function createCredentialStore(
 }
 
 export function createPendingTokenRevokeStore(
-  userDataDirectory: string,
+  userData: string,
   cipher: SecretStore,
 ): PendingTokenRevokeStore {
   return createEncryptedRecordStore({
-    path: join(userDataDirectory, 'connector-pending-token-revokes.json'),
+    path: join(userData, 'connector-pending-token-revokes.json'),
     parse: parsePendingTokenRevoke,
     refusal: `${UNAVAILABLE}; refusing to store a pending connector revoke`,
     cipher,

@@ -14,13 +14,13 @@ const LEGACY_FILES: readonly (readonly [name: string, description: string])[] = 
 
 /** Removes it; what cannot be removed now is tried again at the next start. Never fails. */
 export function migrateLegacyLogicalAgentState(
-  userDataDirectory: string,
+  userData: string,
   enabledConnectors: Pick<EnabledConnectorsStore, 'ids' | 'disable'>,
   log: Log,
 ): void {
   for (const [name, description] of LEGACY_FILES) {
     try {
-      rmSync(join(userDataDirectory, name));
+      rmSync(join(userData, name));
       log(`legacy migration: deleted ${description}`);
     } catch (error) {
       if (errorCode(error) === 'ENOENT') continue;

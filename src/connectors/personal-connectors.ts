@@ -33,8 +33,8 @@ const ID = new RegExp(`^${PERSONAL_ID_PREFIX}[a-f0-9]{32}$`);
 const LONGEST_URL = 2048;
 const DAMAGED = 'Personal connector configuration is damaged.';
 
-export function createPersonalConnectorStore(userDataDirectory: string): PersonalConnectorStore {
-  const folder = join(userDataDirectory, 'personal-connectors');
+export function createPersonalConnectorStore(userData: string): PersonalConnectorStore {
+  const folder = join(userData, 'personal-connectors');
   const fileOf = (ownerKey: string) => join(folder, `${sha256Of(ownerKey)}.json`);
 
   function list(ownerKey: string): readonly StoredPersonalConnector[] {

@@ -55,7 +55,7 @@ export interface ConnectorRegistry extends PageOperations {
 }
 
 export interface ConnectorRegistryOptions {
-  readonly userDataDirectory: string;
+  readonly userData: string;
   readonly secretStore: SecretStore;
   /** Absent: four minutes. */
   readonly toolPollIntervalMs?: number | undefined;
@@ -105,7 +105,7 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
     pollIntervalMs: toolPollIntervalMs,
     onRevocation: emit,
   });
-  const personalConnectors = createPersonalConnectorStore(options.userDataDirectory);
+  const personalConnectors = createPersonalConnectorStore(options.userData);
   const directory = createConnectorDirectory({
     session,
     getWorkspaceSlug: options.getWorkspaceSlug,

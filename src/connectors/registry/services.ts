@@ -33,15 +33,15 @@ export function createConnectorServices(
     readonly onRevocation: () => void;
   },
 ) {
-  const { userDataDirectory, secretStore, session, environment, log, pollIntervalMs } = options;
+  const { userData, secretStore, session, environment, log, pollIntervalMs } = options;
   const serversEnd = new AbortController();
   const tokensEnd = new AbortController();
   const request = requestUntil(serversEnd.signal);
   const requestToken = requestUntil(tokensEnd.signal);
 
-  const credentials = createCredentialStore(userDataDirectory, secretStore);
-  const enabledConnectors = createEnabledConnectorsStore(userDataDirectory);
-  migrateLegacyLogicalAgentState(userDataDirectory, enabledConnectors, log);
+  const credentials = createCredentialStore(userData, secretStore);
+  const enabledConnectors = createEnabledConnectorsStore(userData);
+  migrateLegacyLogicalAgentState(userData, enabledConnectors, log);
   const mismatch = connectorClientMismatch(environment);
   if (mismatch) log(mismatch);
 
@@ -55,7 +55,7 @@ export function createConnectorServices(
     log,
   });
   const tokenRevoker = createTokenRevoker({
-    store: createPendingTokenRevokeStore(userDataDirectory, secretStore),
+    store: createPendingTokenRevokeStore(userData, secretStore),
     revokeToken: oauthClient.revoke,
     getSignedInUserId: () => signedInUserId(session),
     onChanged: options.onRevocation,
@@ -69,7 +69,7 @@ export function createConnectorServices(
     log,
   });
   const disconnectChoices = createDisconnectChoices(
-    createDisconnectPreferencesStore(userDataDirectory, log),
+    createDisconnectPreferencesStore(userData, log),
     log,
   );
   /** The storage keys that a token was exchanged for in this run, whichever controller did. */

@@ -63,7 +63,7 @@ export async function startWorkspace(owner: { after(end: () => Promise<void>): v
 
   async function startRegistry(toolPollIntervalMs?: number) {
     const registry = createConnectorRegistry({
-      userDataDirectory: folder,
+      userData: folder,
       secretStore: keyring,
       toolPollIntervalMs,
       locale: () => 'en',

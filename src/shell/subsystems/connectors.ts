@@ -27,7 +27,7 @@ export async function startConnectors(
   if (note) log(note);
 
   const registry = createConnectorRegistry({
-    userDataDirectory: house.userData,
+    userData: house.userData,
     secretStore: platform.secretStore,
     toolPollIntervalMs: intervalMs,
     locale: house.locale,

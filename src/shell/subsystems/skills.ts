@@ -131,7 +131,7 @@ function startWorkspaceAssistants(house: House): WorkspaceAssistants {
   let leaving = false;
 
   const assistants = createWorkspaceAssistants({
-    userDataDirectory: house.userData,
+    userData: house.userData,
     appOrigin,
     getAccessToken: session.getAccessToken,
     getSignedInUserId: () => (leaving ? null : signedInUserId(session)),

@@ -22,7 +22,7 @@ function start(t: TestContext) {
     changes: 0,
   };
   const service = createWorkspaceAssistants({
-    userDataDirectory: folder,
+    userData: folder,
     appOrigin: 'https://app.test/',
     getAccessToken: async () => world.userId && `token of ${world.userId}`,
     getSignedInUserId: () => world.userId,

@@ -27,7 +27,7 @@ export type WorkspaceAssistantsRefresh =
   | { readonly kind: 'kept'; readonly message: string };
 
 export interface WorkspaceAssistantsOptions {
-  readonly userDataDirectory: string;
+  readonly userData: string;
   readonly appOrigin: string;
   readonly getAccessToken: () => Promise<string | null>;
   /** Nobody any more as soon as they are signing out, or a refresh would bring their list back. */
@@ -50,8 +50,8 @@ const GONE: WorkspaceAssistantsRefresh = {
 export function createWorkspaceAssistants(
   options: WorkspaceAssistantsOptions,
 ): WorkspaceAssistants {
-  const { userDataDirectory, getSignedInUserId, pollIntervalMs } = options;
-  const file = createWorkspaceAssistantsFile(userDataDirectory, options.logger);
+  const { userData, getSignedInUserId, pollIntervalMs } = options;
+  const file = createWorkspaceAssistantsFile(userData, options.logger);
   const log = (line: string) => options.logger(`workspace assistants: ${line}`);
   let current: Refresh | undefined;
   let timer: NodeJS.Timeout | undefined;

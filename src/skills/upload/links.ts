@@ -81,8 +81,8 @@ const ASSISTANT_UPLOAD_LINKS_FILE = 'assistant-upload-links.json';
 const VERSION = 1;
 const ATTEMPTS = 5;
 
-export function createUploadLinks(userDataDirectory: string, log: Log): UploadLinks {
-  const path = join(userDataDirectory, ASSISTANT_UPLOAD_LINKS_FILE);
+export function createUploadLinks(userData: string, log: Log): UploadLinks {
+  const path = join(userData, ASSISTANT_UPLOAD_LINKS_FILE);
   const inTurn = createQueue();
 
   async function load(): Promise<Table> {
