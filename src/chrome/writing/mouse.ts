@@ -3,6 +3,7 @@ import {
   AgentBrowserError,
   badRequest,
   type Click,
+  callOn,
   clickElement,
   type ElementBox,
   type ElementRef,
@@ -15,6 +16,7 @@ import {
   refOf,
   resolveElement,
 } from '../../browser/index.ts';
+import { modifierBits } from '../../common/keys.ts';
 import { isCount, isText } from '../../common/records.ts';
 import type { ChromeTab, ChromeTabHost } from '../tabs/chrome-tab.ts';
 import { coordinateArg, type Point, parseClickModifiers } from './input-arguments.ts';
@@ -29,6 +31,11 @@ import {
 
 const ELEMENT_AT = pageFunction(new URL('page/element-at.ts', import.meta.url));
 const HAS_MOVED = pageFunction(new URL('page/has-moved.ts', import.meta.url));
+const OPENS_TAB = `function () {
+  return this.closest('a[href], area[href]')?.target.toLowerCase() === '_blank';
+}`;
+/** With it Chrome opens the new tab behind the one that the person writes in, and they lose no letters. */
+const BEHIND = modifierBits([process.platform === 'darwin' ? 'meta' : 'control']);
 const CLICKS = {
   left_click: { verb: 'Clicked', button: 'left', count: 1 },
   right_click: { verb: 'Right-clicked', button: 'right', count: 1 },
@@ -69,7 +76,10 @@ export function createMouse({ host, authorize, operations }: ChromeWriterParts) 
             `the element at ${placeOf(point)} changed before the click, so nothing was clicked. Take a screenshot again.`,
           );
         }
-        const how = { button, count, modifiers };
+        const isPlain = button === 'left' && modifiers === 0;
+        const opensTab =
+          isPlain && (await callOn(host, tab, wanted.ref, element.objectId, OPENS_TAB, [], signal));
+        const how = { button, count, modifiers: opensTab ? BEHIND : modifiers };
         await clickElement(host, tab, element, middleOf(box), how, signal);
       });
       return done(tab, `${verb} ${point ? placeOf(point) : `element ${wanted.ref}`}`);

@@ -198,6 +198,23 @@ test('a click reaches what a component keeps to itself', async () => {
   assert.equal(await page.evaluate('told'), true);
 });
 
+test('a link to a new tab is clicked so that Chrome opens it behind the person’s own', async () => {
+  const { page, refTo, computer } = await atWork(
+    `<a href="/" target=_blank><b id=new>New</b></a> <a href="/" id=here>Here</a><script>
+      told = [];
+      onclick = (event) => {
+        event.preventDefault();
+        told.push(event.ctrlKey || event.metaKey);
+      };
+    </script>`,
+    'operate',
+  );
+  for (const id of ['document.getElementById("new")', 'here']) {
+    await computer({ action: 'left_click', ref: await refTo(id) });
+  }
+  assert.deepEqual(await page.evaluate('told'), [true, false]);
+});
+
 test('a right click is the page’s, and opens no menu of the browser’s', async () => {
   const { page, refTo, computer } = await atWork(
     `<button id=row>Row</button><script>
