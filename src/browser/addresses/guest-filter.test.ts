@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
+import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { listen } from '../../../peers/common/listen.ts';
 import { startWebSites } from '../../../peers/web-sites/main.ts';
 import { build } from '../../../scripts/build.ts';
 import { eventually } from '../../../tests/support/until.ts';
@@ -12,7 +14,9 @@ test("the agent's page reaches web sites, and nothing on this computer by any wa
   await build();
   const sites = await startWebSites();
   t.after(sites.stop);
-  const browser = createTestBrowser({ extraArguments: sites.browserArguments });
+  // As if they came from the web.
+  const fromWeb = `--ip-address-space-overrides=${new URL(sites.origin).host}=public`;
+  const browser = createTestBrowser({ extraArguments: [...sites.browserArguments, fromWeb] });
   t.after(browser.end);
   const own = await openSite();
   t.after(own.close);
@@ -43,4 +47,24 @@ test("the agent's page reaches web sites, and nothing on this computer by any wa
   await eventually(() => refusals.length === 2);
   assert.deepEqual(refusals.sort(), ['sub-frame loopback', 'websocket address']);
   assert.deepEqual(own.requests, []);
+
+  // No filter hears of this one.
+  let connections = 0;
+  const server = createServer((socket) => {
+    connections += 1;
+    socket.destroy();
+  });
+  t.after(() => server.close());
+  const relay = `turn:127.0.0.1:${await listen(server)}?transport=tcp`;
+  await devTools.send('Runtime.evaluate', {
+    awaitPromise: true,
+    expression: `new Promise((resolve) => {
+      const iceServers = [{ urls: '${relay}', username: 'a', credential: 'b' }];
+      const call = new RTCPeerConnection({ iceServers });
+      call.onicegatheringstatechange = () => call.iceGatheringState === 'complete' && resolve();
+      call.createDataChannel('a');
+      call.setLocalDescription();
+    })`,
+  });
+  assert.equal(connections, 0);
 });

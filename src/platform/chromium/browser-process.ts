@@ -196,6 +196,9 @@ function browserArguments(options: BrowserProcessOptions): readonly string[] {
     '--enable-features=OriginKeyedProcessesByDefault',
     // Else such a frame asks for a password in the app's own look, above its page.
     '--enable-features=SuppressDifferentOriginSubframeJSDialogs',
+    // Calls between pages pass no filter. By the browser's own rule they don't reach this computer from a
+    // page of the web.
+    '--enable-features=LocalNetworkAccessChecksWebRTC:LocalNetworkAccessChecksWebRTCLoopbackOnly/true',
     // A load that overtakes another of the same site would wait for ever: with a document host of its
     // own it keeps the page before it from getting its data.
     '--disable-features=RenderDocument',
