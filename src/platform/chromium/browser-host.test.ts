@@ -32,6 +32,15 @@ async function turnToOtherProgram(): Promise<void> {
   outerPage.close();
 }
 
+/** As a quick hand does while something opens over the page. */
+async function clickPageBehind(): Promise<void> {
+  const page = await openPage(browser.profileDirectory, 'webview');
+  const mouse = { x: 5, y: 5, button: 'left', clickCount: 1 };
+  await page.send('Input.dispatchMouseEvent', { ...mouse, type: 'mousePressed' });
+  await page.send('Input.dispatchMouseEvent', { ...mouse, type: 'mouseReleased' });
+  page.close();
+}
+
 test('a window comes up where it was asked to, and says how it stands', async (t) => {
   const window = browser.openFor(t);
   let changes = 0;
@@ -131,6 +140,17 @@ test('a message is answered by its buttons, by Return and by Escape', async (t) 
         await person.presses('Enter');
       },
       2,
+    ],
+    [
+      async () => {
+        await clickPageBehind();
+        // The page has the keyboard for a moment.
+        await eventually(async () => {
+          await person.presses('Escape');
+          return !(await person.text()).includes(QUESTION.message);
+        });
+      },
+      0,
     ],
     [
       async () => {

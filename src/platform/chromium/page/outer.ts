@@ -44,13 +44,19 @@ if (options.menuButton) document.body.append(createMenuButton(() => tell({ type:
 addEventListener('focus', () => {
   if (!document.querySelector('dialog:modal') && !inPageDialog(document.activeElement)) focusPage();
 });
-// A page that was given the keyboard a moment ago can take it only now, from what has opened over it since.
+// A page can take it from what has opened over it since: it was given it a moment ago, or a quick hand has
+// clicked once more where the page still was. That click has to be over first.
 addEventListener('blur', () => {
-  const opened = document.querySelector<HTMLElement>('dialog:modal');
-  const buttons = [...(opened?.querySelectorAll('button') ?? [])];
-  // Whoever only turns to another program comes back to the button that they had reached.
-  const reached = buttons.find((button) => button === document.activeElement);
-  (reached ?? buttons.find(({ autofocus }) => autofocus) ?? opened)?.focus();
+  setTimeout(() => {
+    const opened = document.querySelector<HTMLElement>('dialog:modal');
+    const buttons = [...(opened?.querySelectorAll('button') ?? [])];
+    // Whoever only turns to another program comes back to the button that they had reached.
+    const reached = buttons.find((button) => button === document.activeElement);
+    const rightful = reached ?? buttons.find(({ autofocus }) => autofocus) ?? opened;
+    // One that has it as far as this document knows would not take it again.
+    rightful?.blur();
+    rightful?.focus();
+  });
 });
 addEventListener('keydown', (event) => {
   const typed = inPageDialog(event.target);
