@@ -171,6 +171,7 @@ async function hideWindow(): Promise<void> {
   tell('window', 'unseen, since there is no display; read it and use it from another terminal:');
   tell('', `npx node peers/person/main.ts ${data} text`);
   tell('', `npx node peers/person/main.ts ${data} clicks LABEL`);
+  tell('', `npx node peers/person/main.ts ${data} menu`);
 }
 
 function showInTerminal({ operation, values }: DesktopCall): void {
