@@ -63,6 +63,14 @@ test('a person has their window back after its page, or the graphics under it, h
       await person.sees(AT_WORK);
       assert.equal(readLaunches(home).length, 1);
       await app.quit();
+      // They hold what people had typed there.
+      const files = [app.home, directory].flatMap((folder) =>
+        readdirSync(folder, { recursive: true, encoding: 'utf8' }),
+      );
+      assert.deepEqual(
+        files.filter((path) => path.endsWith('.dmp')),
+        [],
+      );
     },
   );
 

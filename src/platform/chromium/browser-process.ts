@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, statfsSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmSync, statfsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import type { Readable, Writable } from 'node:stream';
@@ -122,6 +122,7 @@ function launch(options: BrowserProcessOptions) {
   const finish = () => {
     options.cancel.removeEventListener('abort', kill);
     kill();
+    forgetCrashes(options.profileDirectory);
     end.abort(new Error('The browser is gone.'));
     connection.close();
   };
@@ -161,6 +162,7 @@ function prepareProfile(options: BrowserProcessOptions): NodeJS.ProcessEnv {
   const { profileDirectory } = options;
   try {
     prepareFirstWindow(profileDirectory);
+    forgetCrashes(profileDirectory);
     const { blocks, bavail, bsize } = statfsSync(profileDirectory);
     // Some disks on a network don't tell their size.
     if (blocks > 0 && bavail * bsize < LEAST_ROOM) throw new Error('The disk is full.');
@@ -249,10 +251,26 @@ function browserEnvironment({
   return {
     ...process.env,
     PATH: `${idleTools(profileDirectory)}:${process.env.PATH}`,
+    // Else they lie with the person's own browser.
+    BREAKPAD_DUMP_LOCATION: crashFolder(profileDirectory),
     // The switch for the browser's own language is not heard here.
     ...(language && { LANGUAGE: language.replace('-', '_') }),
   };
 }
+
+/**
+ * Of each page that crashes the browser writes down what was in its memory, passwords and all. Nobody
+ * reads that, and it must not outlast the person's stay.
+ */
+function forgetCrashes(profileDirectory: string): void {
+  try {
+    rmSync(crashFolder(profileDirectory), { recursive: true, force: true, maxRetries: 3 });
+  } catch {
+    // The next start tries again.
+  }
+}
+
+const crashFolder = (profileDirectory: string) => join(profileDirectory, 'crashes');
 
 /**
  * The browser enters every installed app into the person's application menu, by the system's own
