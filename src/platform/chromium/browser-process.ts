@@ -198,8 +198,8 @@ function browserArguments(options: BrowserProcessOptions): readonly string[] {
     '--enable-features=OriginKeyedProcessesByDefault',
     // Else such a frame asks for a password in the app's own look, above its page.
     '--enable-features=SuppressDifferentOriginSubframeJSDialogs',
-    // Calls between pages pass no filter. By the browser's own rule they don't reach this computer from a
-    // page of the web.
+    // Calls between pages pass no filter. By the browser's own rule, a page of the web reaches none of this
+    // computer's addresses with them; a name that leads here still passes.
     '--enable-features=LocalNetworkAccessChecksWebRTC:LocalNetworkAccessChecksWebRTCLoopbackOnly/true',
     // A load that overtakes another of the same site would wait for ever: with a document host of its
     // own it keeps the page before it from getting its data.
@@ -260,7 +260,7 @@ function browserEnvironment({
 
 /**
  * Of each page that crashes the browser writes down what was in its memory, passwords and all. Nobody
- * reads that, and it must not outlast the person's stay.
+ * reads that, so it goes when the browser ends.
  */
 function forgetCrashes(profileDirectory: string): void {
   try {
