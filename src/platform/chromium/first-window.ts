@@ -20,6 +20,7 @@ export function prepareFirstWindow(profileDirectory: string): void {
   const preferences = readJsonObject(path);
   const browser = isRecord(preferences?.browser) ? preferences.browser : {};
   const partition = isRecord(preferences?.partition) ? preferences.partition : {};
+  const policy = isRecord(preferences?.policy) ? preferences.policy : {};
   const place = {
     left: FAR,
     top: FAR,
@@ -34,6 +35,8 @@ export function prepareFirstWindow(profileDirectory: string): void {
   mkdirSync(directory, { recursive: true });
   atomic(path, {
     ...preferences,
+    // Else any frame opens the person's mail program over whatever they do, also while the agent browses.
+    policy: { ...policy, url_blocklist: ['mailto:*'] },
     partition: { ...partition, per_host_zoom_levels: {} },
     browser: { ...browser, app_window_placement: { [`_${windowClass()}`]: place } },
   });

@@ -221,6 +221,29 @@ async function openFields(t: TestContext, window: DesktopWindow) {
   };
 }
 
+test('no frame opens the person’s mail program, nor loses its page over it', async (t) => {
+  const site = await siteOf(t);
+  const guest = await browser.openFor(t).openGuest(OPEN);
+  await guest.load(`${site.origin}/`);
+  const devTools = await guest.openDevTools();
+  const followed = `new Promise((resolve) => {
+    document.body.innerHTML = '<iframe src="/inner"></iframe>';
+    const [frame] = document.querySelectorAll('iframe');
+    frame.onload = () => {
+      frame.onload = () => resolve('left');
+      const move = frame.contentWindow.navigation.navigate('mailto:ann@shop.test');
+      move.committed.catch(({ name }) => resolve(name));
+    };
+  })`;
+  assert.equal(await evaluate(devTools, followed), 'AbortError');
+
+  const asks = `document.body.innerHTML = '<iframe src="mailto:ann@shop.test"></iframe>'`;
+  await evaluate(devTools, asks);
+  // What it shows then is the browser's refusal, which is closed to the page.
+  const refused = `document.querySelector('iframe').contentDocument === null`;
+  await eventually(async () => (await evaluate(devTools, refused)) === true);
+});
+
 test('a person and the program type at the same time, each into their own page', async (t) => {
   const window = browser.openFor(t);
   const { guest, devTools, inPage, inGuest } = await openFields(t, window);

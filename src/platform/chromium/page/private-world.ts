@@ -11,7 +11,7 @@ import { separateClipboard } from './own-clipboard.ts';
 import { followControls } from './page-controls.ts';
 import { createReceiver } from './receiver.ts';
 import { pressedKey, takeShortcuts } from './shortcuts.ts';
-import { refuseStrangeMoves, refuseStrayForms } from './strange-moves.ts';
+import { refuseMails, refuseStrangeMoves, refuseStrayForms } from './strange-moves.ts';
 import { keepStrayKeys } from './stray-keys.ts';
 import { followTyping } from './typing.ts';
 
@@ -60,7 +60,7 @@ if (window === window.top) {
   followFocus();
   followTyping((typing) => tell({ type: 'typing', typing }));
   if (options.movesWindow) followControls((boxes) => tell({ type: 'controls', boxes }));
-}
+} else refuseMails();
 keepFocus();
 if (options.shortcuts) {
   takeShortcuts(options.shortcuts, (key) => tell({ type: 'shortcut', key }));

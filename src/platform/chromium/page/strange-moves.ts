@@ -14,6 +14,13 @@ export function refuseStrangeMoves(tell: (address: string) => void): void {
   });
 }
 
+/** For a frame. The browser opens no mail program, and would show an error in the place of its page. */
+export function refuseMails(): void {
+  navigation.addEventListener('navigate', (event) => {
+    if (event.destination.url.startsWith('mailto:')) event.preventDefault();
+  });
+}
+
 /** Refuses forms that send something to a new window. The page never gets that, and it would be lost. */
 export function refuseStrayForms(tell: (address: string) => void): void {
   addEventListener('submit', (event) => {
