@@ -6,7 +6,8 @@ import type { Log } from '../common/log.ts';
 import { createHarnessLog, finishSwap, type HarnessLog, webProfilePath } from '../harness/index.ts';
 import type { Platform } from '../platform/index.ts';
 import { type CrashCapture, initializeDesktopService } from './crash/crash-capture.ts';
-import { deskLogFilePath, harnessLocale, ravkHomePath } from './preferences.ts';
+import { deskLogFilePath, ravkHomePath } from './paths.ts';
+import { harnessLocale } from './preferences.ts';
 import { createQuitSteps, type QuitSteps } from './process/quit.ts';
 import { DesktopStorageManager } from './window/page-storage.ts';
 import { createStage, type Stage } from './window/stage.ts';
@@ -37,12 +38,12 @@ export interface Ground {
 
 export function createGround(platform: Platform, environment: Environment): Ground {
   const { application } = platform;
-  const desk = { platform };
-  const logFile = createHarnessLog(deskLogFilePath(desk), !application.packaged);
+  const harnessHome = ravkHomePath({ platform });
+  const logFile = createHarnessLog(deskLogFilePath({ platform }), !application.packaged);
   const log = logFile.write;
   const quitSteps = createQuitSteps();
-  finishSwap(ravkHomePath(desk), log);
-  const desktopStorageManager = new DesktopStorageManager(webProfilePath(ravkHomePath(desk)), {
+  finishSwap(harnessHome, log);
+  const desktopStorageManager = new DesktopStorageManager(webProfilePath(harnessHome), {
     onError: (error, context) =>
       log(`[desktop-storage] error during ${context}: ${errorClassOf(error)}`),
   });
@@ -55,7 +56,7 @@ export function createGround(platform: Platform, environment: Environment): Grou
     logFile,
     // Others listen for lost processes too, and one of them may end the app.
     crashCapture: initializeDesktopService(platform),
-    locale: () => harnessLocale(desk),
+    locale: () => harnessLocale({ platform }),
     wall: createSignInWall({ log: (line) => log(`[desktop] ${line}`) }),
     stage: createStage(),
     desktopStorageManager,

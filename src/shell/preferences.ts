@@ -1,4 +1,3 @@
-import { join } from 'node:path';
 import type { Language } from '../common/language.ts';
 import {
   readHarnessPreference,
@@ -6,34 +5,21 @@ import {
   resolveHarnessThemePreference,
   type ThemePreference,
 } from '../harness/index.ts';
-import type { Platform } from '../platform/index.ts';
+import type { Ground } from './ground.ts';
+import { ravkHomePath } from './paths.ts';
 
-type Desk = { readonly platform: Platform };
-
-/** The harness's own folder: its profiles, sessions and settings. */
-export function ravkHomePath({ platform }: Desk): string {
-  return join(platform.application.path('userData'), 'harness');
-}
+type OnPlatform = Pick<Ground, 'platform'>;
 
 /** Read anew at each call: the person chooses the language in the harness's pages. */
-export function harnessLocale(app: Desk): Language {
-  return resolveHarnessLocale(readHarnessPreference(ravkHomePath(app), 'locale'));
+export function harnessLocale(ground: OnPlatform): Language {
+  return resolveHarnessLocale(readHarnessPreference(ravkHomePath(ground), 'locale'));
 }
 
 /** Forms, dates and web sites speak it too. Comes before the browser's start. */
-export function configureApplicationLocale(app: Desk): void {
-  app.platform.application.setLanguage(harnessLocale(app) === 'zh' ? 'zh-CN' : 'en-US');
+export function configureApplicationLocale(ground: OnPlatform): void {
+  ground.platform.application.setLanguage(harnessLocale(ground) === 'zh' ? 'zh-CN' : 'en-US');
 }
 
-export function harnessThemePreference(app: Desk): ThemePreference {
-  return resolveHarnessThemePreference(readHarnessPreference(ravkHomePath(app), 'ui-theme'));
-}
-
-/** Where the harness works. */
-export function launchRootPath({ platform }: Desk): string {
-  return join(platform.application.path('userData'), 'launch-root');
-}
-
-export function deskLogFilePath({ platform }: Desk): string {
-  return join(platform.application.path('logs'), 'harness.log');
+export function harnessThemePreference(ground: OnPlatform): ThemePreference {
+  return resolveHarnessThemePreference(readHarnessPreference(ravkHomePath(ground), 'ui-theme'));
 }

@@ -2,7 +2,7 @@ import { describeFully, errorClassOf } from '../../common/errors.ts';
 import { describePageUrl } from '../../common/page-address.ts';
 import type { HarnessSnapshot } from '../../harness/index.ts';
 import type { Application, LostProcess, Platform } from '../../platform/index.ts';
-import { deskLogFilePath } from '../preferences.ts';
+import { deskLogFilePath } from '../paths.ts';
 import { desktopServiceStateDir } from './crash-report.ts';
 import { DesktopService } from './desktop-service.ts';
 

@@ -5,7 +5,7 @@ import type { ActionOutcome } from '../channels.ts';
 import { crashReportDirectory } from '../crash/crash-report.ts';
 import { showProblem } from '../errors.ts';
 import type { House } from '../house.ts';
-import { deskLogFilePath, ravkHomePath } from '../preferences.ts';
+import { deskLogFilePath, ravkHomePath } from '../paths.ts';
 import { bundledHarnessVersion } from '../process/installation.ts';
 import type { StartupFailureCause } from '../startup-failure/failure-model.ts';
 import { failureTexts } from '../texts.ts';

@@ -16,7 +16,7 @@ import {
 } from '../../harness/index.ts';
 import type { AutomationMigrationNotice } from '../channels.ts';
 import type { Ground } from '../ground.ts';
-import { launchRootPath, ravkHomePath } from '../preferences.ts';
+import { launchRootPath, ravkHomePath } from '../paths.ts';
 import { locateInstallation } from '../process/installation.ts';
 import { classifyRuntimeFailure } from '../startup-failure/failure-model.ts';
 import type { StartupFailure } from '../startup-failure/startup-failure.ts';

@@ -7,7 +7,7 @@ import {
 } from '../../harness/index.ts';
 import type { AutomationMigrationNotice } from '../channels.ts';
 import type { Ground } from '../ground.ts';
-import { ravkHomePath } from '../preferences.ts';
+import { ravkHomePath } from '../paths.ts';
 import { locateInstallation } from '../process/installation.ts';
 import type { WebImport } from '../web-import/web-import.ts';
 import { splashPage } from '../window/stage.ts';

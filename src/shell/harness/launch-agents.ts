@@ -6,7 +6,7 @@ import {
   quarantineAppBundleLaunchAgents,
 } from '../../harness/index.ts';
 import type { Ground } from '../ground.ts';
-import { ravkHomePath } from '../preferences.ts';
+import { ravkHomePath } from '../paths.ts';
 
 /** Only an app that is installed on macOS has any. */
 export async function auditInstalledLaunchAgents(ground: Ground): Promise<void> {

@@ -4,7 +4,7 @@ import { type DesktopMenuCommand, desktopMenuCommands, settingsToggled } from '.
 import type { Diagnostics } from '../diagnostics/diagnostics.ts';
 import { showUnexpectedError } from '../errors.ts';
 import type { House } from '../house.ts';
-import { deskLogFilePath } from '../preferences.ts';
+import { deskLogFilePath } from '../paths.ts';
 import type { Updates } from '../subsystems/updates.ts';
 import { showAbout } from '../versions/about.ts';
 import { openSessionExport } from './session-export.ts';

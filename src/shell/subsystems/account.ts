@@ -29,7 +29,7 @@ import { APP_PARTITION } from '../../platform/index.ts';
 import { showUnexpectedError } from '../errors.ts';
 import type { Ground } from '../ground.ts';
 import type { HarnessLaunch } from '../harness/harness-launch.ts';
-import { launchRootPath, ravkHomePath } from '../preferences.ts';
+import { launchRootPath, ravkHomePath } from '../paths.ts';
 import { startAgain } from '../process/quit.ts';
 import { classifyRuntimeFailure } from '../startup-failure/failure-model.ts';
 import type { StartupFailure } from '../startup-failure/startup-failure.ts';

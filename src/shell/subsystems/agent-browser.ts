@@ -28,7 +28,7 @@ import { createSignal, type Unsubscribe } from '../../common/signal.ts';
 import { BROWSER_SETTINGS_FOLDER } from '../../harness/index.ts';
 import type { House } from '../house.ts';
 import { createNotificationPresenter } from '../notifications/presenter.ts';
-import { ravkHomePath } from '../preferences.ts';
+import { ravkHomePath } from '../paths.ts';
 import { startOptionalServer } from './optional-server.ts';
 
 /** What the person lets an agent do in a browser, theirs too. Each is the one store of its file. */

@@ -10,7 +10,7 @@ import { createHarnessWorkspaceResolver } from '../../harness/index.ts';
 import type { House } from '../house.ts';
 import { createNotificationPresenter } from '../notifications/presenter.ts';
 import { revealAgentPage } from '../notifications/reveal.ts';
-import { ravkHomePath } from '../preferences.ts';
+import { ravkHomePath } from '../paths.ts';
 
 /** The channels in which the person works with their team, and the files in them. */
 export function startCloudSpace(house: House): void {

@@ -13,7 +13,7 @@ import {
   type TeamSpace,
 } from '../../library/index.ts';
 import type { House } from '../house.ts';
-import { ravkHomePath } from '../preferences.ts';
+import { ravkHomePath } from '../paths.ts';
 
 export interface Library {
   readonly myFiles: MyFiles;

@@ -34,7 +34,7 @@ import {
   workspaceAssistantsChanged,
 } from '../../skills/index.ts';
 import type { House } from '../house.ts';
-import { ravkHomePath } from '../preferences.ts';
+import { ravkHomePath } from '../paths.ts';
 import { connectorPollInterval } from './connectors.ts';
 import type { Library } from './library.ts';
 

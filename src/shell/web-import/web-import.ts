@@ -9,7 +9,7 @@ import {
 } from '../../harness/index.ts';
 import type { WebImportAnswer } from '../channels.ts';
 import type { Ground } from '../ground.ts';
-import { ravkHomePath } from '../preferences.ts';
+import { ravkHomePath } from '../paths.ts';
 import { modelPage } from '../window/stage.ts';
 import { buildWebImportViewModel } from './web-import-page.ts';
 

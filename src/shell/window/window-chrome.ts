@@ -3,7 +3,8 @@ import { watchHarnessPreferences } from '../../harness/index.ts';
 import type { DesktopWindow } from '../../platform/index.ts';
 import type { Ground } from '../ground.ts';
 import type { WindowsMenu } from '../menus/windows-menu.ts';
-import { harnessThemePreference, ravkHomePath } from '../preferences.ts';
+import { ravkHomePath } from '../paths.ts';
+import { harnessThemePreference } from '../preferences.ts';
 
 /** Lets what is around a page look as the page does. */
 export function applyWindowChromeTheme(
