@@ -2,7 +2,7 @@ import type { PageRequestRegistry } from '../common/page-channel.ts';
 import { webImportProgress } from './channels.ts';
 import { showProblem } from './errors.ts';
 import type { Ground } from './ground.ts';
-import { createHarnessLaunch, type HarnessLaunch } from './harness/harness-launch.ts';
+import { createHarness, type Harness } from './harness/harness.ts';
 import { createRecovery, type Recovery } from './recovery/recovery.ts';
 import { createStartupFailure, type StartupFailure } from './startup-failure/startup-failure.ts';
 import { type Account, createAccount } from './subsystems/account.ts';
@@ -13,7 +13,7 @@ import { createPageRequestRegistry } from './window/page-senders.ts';
 
 /** What every subsystem stands in. */
 export interface House extends Ground {
-  readonly harness: HarnessLaunch;
+  readonly harness: Harness;
   readonly window: MainWindow;
   /** Where subsystems answer what pages ask. */
   readonly requests: PageRequestRegistry;
@@ -32,7 +32,7 @@ export interface App {
 export function createApp(ground: Ground): App {
   const failure = createStartupFailure(ground);
   const webImport = createWebImport(ground);
-  const harness = createHarnessLaunch(ground, { webImport, failure });
+  const harness = createHarness(ground, { webImport, failure });
   const recovery = createRecovery(ground, harness, failure);
   const window = createMainWindow(ground, harness, recovery);
   const requests = createPageRequestRegistry(ground, { harness, window });

@@ -3,7 +3,7 @@ import { describePageUrl } from '../../common/page-address.ts';
 import { type DesktopWindow, NavigationError, type ProcessLoss } from '../../platform/index.ts';
 import { failUnexpectedly } from '../errors.ts';
 import type { Ground } from '../ground.ts';
-import type { HarnessLaunch } from '../harness/harness-launch.ts';
+import type { Harness } from '../harness/harness.ts';
 import { startAgain } from '../process/quit.ts';
 import type { StartupFailure } from '../startup-failure/startup-failure.ts';
 import { createGpuFallback, type GpuFallback } from './gpu-fallback.ts';
@@ -39,7 +39,7 @@ const GPU_FALLBACK_EXIT_CODES = [0xc0000005, 0x80000003];
 
 export function createRecovery(
   ground: Ground,
-  harness: HarnessLaunch,
+  harness: Harness,
   failure: StartupFailure,
 ): Recovery {
   const { application, realSystem } = ground.platform;

@@ -28,7 +28,7 @@ import type { PageRequestRegistry } from '../../common/page-channel.ts';
 import { APP_PARTITION } from '../../platform/index.ts';
 import { showUnexpectedError } from '../errors.ts';
 import type { Ground } from '../ground.ts';
-import type { HarnessLaunch } from '../harness/harness-launch.ts';
+import type { Harness } from '../harness/harness.ts';
 import { launchRootPath, ravkHomePath } from '../paths.ts';
 import { startAgain } from '../process/quit.ts';
 import { classifyRuntimeFailure } from '../startup-failure/failure-model.ts';
@@ -62,7 +62,7 @@ const LAST_ANSWER_MS = 3000;
 
 export function createAccount(
   ground: Ground,
-  harness: HarnessLaunch,
+  harness: Harness,
   window: MainWindow,
   requests: PageRequestRegistry,
   { webImport, failure }: { readonly webImport: WebImport; readonly failure: StartupFailure },

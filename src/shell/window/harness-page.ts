@@ -13,7 +13,7 @@ import {
   type SystemName,
 } from '../../platform/index.ts';
 import type { Ground } from '../ground.ts';
-import type { HarnessLaunch } from '../harness/harness-launch.ts';
+import type { Harness } from '../harness/harness.ts';
 
 /** The strip on top of the window that the system's caption buttons share with the page. */
 export const WINDOWS_TITLEBAR_HEIGHT = 36;
@@ -23,7 +23,7 @@ const HARNESS_COOKIE_PREFIX = 'ravk-auth-';
 /** Answers whether the page stands, and nothing newer has taken its place. */
 export async function loadHarnessPage(
   ground: Ground,
-  harness: HarnessLaunch,
+  harness: Harness,
   page: Page,
   url: string,
   overtaken: () => boolean,

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { folderWith } from '../../../tests/support/folder.ts';
 import type { DesktopWindow } from '../../platform/index.ts';
-import type { HarnessLaunch } from '../harness/harness-launch.ts';
+import type { Harness } from '../harness/harness.ts';
 import type { Recovery } from '../recovery/recovery.ts';
 import { groundWith } from '../test-ground.ts';
 import { createMainWindow } from './main-window.ts';
@@ -76,7 +76,7 @@ function openMainWindow(t: TestContext) {
   const recovery = deaf({ gpuFallback: deaf({}) });
   const window = createMainWindow(
     ground,
-    harness as unknown as HarnessLaunch,
+    harness as unknown as Harness,
     recovery as unknown as Recovery,
   );
   return { ground, harness, window, done, close: () => close() };

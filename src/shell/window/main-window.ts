@@ -12,7 +12,7 @@ import type { DesktopWindow } from '../../platform/index.ts';
 import { settingsToggled, sidebarToggled } from '../channels.ts';
 import { showUnexpectedError } from '../errors.ts';
 import type { Ground } from '../ground.ts';
-import type { HarnessLaunch } from '../harness/harness-launch.ts';
+import type { Harness } from '../harness/harness.ts';
 import { installContextMenu } from '../menus/context-menu.ts';
 import { attachWindowsMenuView, type WindowsMenu } from '../menus/windows-menu.ts';
 import { ownPageAddress } from '../process/installation.ts';
@@ -69,11 +69,7 @@ export interface MainWindow {
   resume(): Promise<void>;
 }
 
-export function createMainWindow(
-  ground: Ground,
-  harness: HarnessLaunch,
-  recovery: Recovery,
-): MainWindow {
+export function createMainWindow(ground: Ground, harness: Harness, recovery: Recovery): MainWindow {
   const { platform } = ground;
   const { application } = platform;
   const state = new WindowStateManager(ground.userData, platform.workAreas);
@@ -331,7 +327,7 @@ function openWindow(
   return window;
 }
 
-export function isRunningHarness(harness: Pick<HarnessLaunch, 'url'>, address: string): boolean {
+export function isRunningHarness(harness: Pick<Harness, 'url'>, address: string): boolean {
   const origin = originOf(harness.url);
   return origin !== undefined && originOf(address) === origin;
 }

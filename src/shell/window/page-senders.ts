@@ -8,13 +8,13 @@ import {
 import type { PageRequestRegistry, PageSenderRule } from '../../common/page-channel.ts';
 import type { PageSender } from '../../platform/index.ts';
 import type { Ground } from '../ground.ts';
-import type { HarnessLaunch } from '../harness/harness-launch.ts';
+import type { Harness } from '../harness/harness.ts';
 import { isRunningHarness, type MainWindow } from './main-window.ts';
 
 /** What tells one page from another. */
 interface SenderContext {
   readonly window: Pick<MainWindow, 'current'>;
-  readonly harness: Pick<HarnessLaunch, 'url'>;
+  readonly harness: Pick<Harness, 'url'>;
 }
 
 interface SenderTest {

@@ -31,7 +31,7 @@ export interface LaunchOptions {
 }
 
 /** The one harness, from the wish for it to its end. */
-export interface HarnessLaunch {
+export interface Harness {
   snapshot(): HarnessSnapshot;
   /** The running harness's address; only then does what listens there belong to us. */
   readonly url: string | undefined;
@@ -68,10 +68,10 @@ export interface HarnessLaunch {
   relaunchBehindTheWall(): Promise<void>;
 }
 
-export function createHarnessLaunch(
+export function createHarness(
   ground: Ground,
   { webImport, failure }: { readonly webImport: WebImport; readonly failure: StartupFailure },
-): HarnessLaunch {
+): Harness {
   const { wall, stage, log } = ground;
   const providers: (() => HarnessServices)[] = [];
   const services = (): HarnessServices =>
@@ -176,7 +176,7 @@ export function createHarnessLaunch(
     return phase === 'ready' ? url : undefined;
   }
 
-  return Object.freeze<HarnessLaunch>({
+  return Object.freeze<Harness>({
     snapshot: () => runtime.snapshot(),
     get url() {
       return runningUrl();
