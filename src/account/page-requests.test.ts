@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { PageRequestRegistry, RequestSender } from '../common/page-channel.ts';
 import { registerAccountRequests } from './page-requests.ts';
-import { createScriptedSession, SIGNED_IN } from './scripted-session.ts';
+import { createScriptedSession, SIGNED_IN } from './test-session.ts';
 
 type Handler = (values: readonly unknown[], sender: RequestSender) => unknown;
 const sender: RequestSender = {

@@ -2,7 +2,6 @@ import assert from 'node:assert/strict';
 import { buffer } from 'node:stream/consumers';
 import { test } from 'node:test';
 import { serve } from '../../peers/common/listen.ts';
-import { SIGNED_IN } from './scripted-session.ts';
 import {
   type AppServerRequest,
   askAppServer,
@@ -12,6 +11,7 @@ import {
   sendBounded,
 } from './server-requests.ts';
 import type { SessionState } from './session.ts';
+import { SIGNED_IN } from './test-session.ts';
 
 test('the app server is asked in the name of whoever is signed in, and an id leads nowhere else', async (t) => {
   const heard: string[] = [];

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { createScriptedSession, SIGNED_IN } from './scripted-session.ts';
 import type { SessionState } from './session.ts';
 import { type SessionGuardOptions, startSessionGuard } from './session-guard.ts';
+import { createScriptedSession, SIGNED_IN } from './test-session.ts';
 
 const EXPIRED: SessionState = { status: 'signed-out', reason: 'session-expired' };
 const NO_SESSION: SessionState = { status: 'signed-out', reason: 'no-session' };

@@ -4,11 +4,11 @@ import { test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import type { HarnessSnapshot } from '../harness/snapshot.ts';
 import { createOrvaneAuthClient } from './auth-client.ts';
-import { createScriptedSession } from './scripted-session.ts';
 import type { LoginOutcome, SessionManager } from './session.ts';
 import { createSignInGate, type SignInGateOptions } from './sign-in-gate.ts';
 import { type LoginNotice, type LoginViewModel, loginNotice } from './sign-in-page.ts';
 import { createSignInWall } from './sign-in-wall.ts';
+import { createScriptedSession } from './test-session.ts';
 import type { WorkspaceCheck } from './workspace-check.ts';
 
 const BEN: LoginOutcome = { kind: 'signed-in', user: { id: 'ben' } };

@@ -4,9 +4,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { MessageOptions } from '../platform/platform.ts';
-import { createScriptedSession, SIGNED_IN } from './scripted-session.ts';
 import { createSignInWall } from './sign-in-wall.ts';
 import { createSignOut, runSignOut, type SignOutOptions } from './sign-out.ts';
+import { createScriptedSession, SIGNED_IN } from './test-session.ts';
 
 test('a step of the sign-out that fails keeps no later one from running', async () => {
   const steps = ['stopHarness', 'endSession', 'eraseLocalData'];

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { NetworkRequest } from '../platform/platform.ts';
-import { createScriptedSession, SIGNED_IN } from './scripted-session.ts';
 import type { SessionState } from './session.ts';
+import { createScriptedSession, SIGNED_IN } from './test-session.ts';
 import { checkWorkspace, keepWorkspaceAnswer } from './workspace-check.ts';
 
 const ANSWERS: readonly (readonly [status: number, body: unknown, expected: string])[] = [

@@ -8,7 +8,7 @@ import { resolveUpdateEndpoints } from '../common/environment.ts';
 import type { SystemName, Updater } from '../platform/index.ts';
 import type { UpdateStatus } from './channels.ts';
 import { createUpdateManager, type UpdateManagerOptions } from './manager.ts';
-import { createScriptedUpdater, releaseOf, type ScriptedDownload } from './scripted-updater.ts';
+import { createScriptedUpdater, releaseOf, type ScriptedDownload } from './test-updater.ts';
 
 /** What an attempt to install leaves for the next start. */
 const RECORD = '{\n  "version": "1.4.0",\n  "code": "{code}"\n}\n';

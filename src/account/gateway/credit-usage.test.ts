@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { createScriptedSession, SIGNED_IN } from '../scripted-session.ts';
+import { createScriptedSession, SIGNED_IN } from '../test-session.ts';
 import { createCreditUsageReader, parseCreditUsage } from './credit-usage.ts';
 import { createCreditUsageChangeSignal } from './credit-usage-signal.ts';
 

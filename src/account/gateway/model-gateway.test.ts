@@ -4,7 +4,7 @@ import { issueAccessToken } from '../../../peers/common/access-token.ts';
 import { PEOPLE } from '../../../peers/common/people.ts';
 import { startGateway } from '../../../peers/gateway/main.ts';
 import { resolveEnvironment } from '../../common/environment.ts';
-import { createScriptedSession, SIGNED_IN } from '../scripted-session.ts';
+import { createScriptedSession, SIGNED_IN } from '../test-session.ts';
 import { createModelGateway } from './model-gateway.ts';
 import { gatewayBaseUrl } from './start-broker.ts';
 
