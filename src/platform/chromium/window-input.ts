@@ -26,6 +26,8 @@ const PASSING_MS = 500;
  */
 export interface WindowInput {
   send<Result>(view: View, input: () => Promise<Result>, options: InputOptions): Promise<Result>;
+  /** One of the window's views shows it from now on. */
+  join(document: PageDocument): void;
   /** Somebody has pressed a key in that view, or has paused. */
   tellTyping(view: object, typing: boolean, document: PageDocument | undefined): void;
   /** A person's key that no page has heard of. One like the program's own stays where it is. */
@@ -45,8 +47,8 @@ export function createWindowInput(): WindowInput {
   const typing = new Set<object>();
   /** Where a person has typed last. */
   let typist: { readonly view: object; readonly document: PageDocument | undefined } | undefined;
-  /** Those in which anybody has typed: a person may come back there by a click at any moment. */
-  const typedIn = new Set<PageDocument>();
+  /** All that the window shows: a person may turn to any of them at any moment. */
+  const shown = new Set<PageDocument>();
   let news = Promise.withResolvers<void>();
   const inTurn = createQueue();
   /** The view that had the keyboard last. */
@@ -86,14 +88,14 @@ export function createWindowInput(): WindowInput {
       const { answer } = await inTurn(async () => {
         if (!atOnce) await untilPause(view, end);
         const keeper = typist?.view === view ? undefined : typist?.document;
-        const others = [...typedIn].filter((other) => other !== document);
+        const others = [...shown].filter((other) => other !== document);
         ownKey = key;
         borrower = view;
         borrowed = true;
         const own = key === undefined ? [] : [key];
         await within(
           KEEPING_LIMIT,
-          Promise.all([keepKeys(document, own), ...others.map((other) => keepKeys(other))]),
+          Promise.all([keepKeys(document, own), ...others.map(standAside)]),
         );
         try {
           if (!(await view.call('borrowFocus'))) {
@@ -114,14 +116,15 @@ export function createWindowInput(): WindowInput {
       });
       return answer;
     },
+    join(document) {
+      if (shown.has(document)) return;
+      shown.add(document);
+      document.onGone(() => void shown.delete(document));
+    },
     tellTyping(view, types, document) {
       if (types) {
         typing.add(view);
         typist = { view, document };
-        if (document && !typedIn.has(document)) {
-          typedIn.add(document);
-          document.onGone(() => void typedIn.delete(document));
-        }
       } else typing.delete(view);
       news.resolve();
       news = Promise.withResolvers();
@@ -136,15 +139,14 @@ export function createWindowInput(): WindowInput {
   };
 }
 
-/**
- * Has the page leave alone, and tell, all keys but those that the program sends. Without any the input is
- * for another page.
- */
-async function keepKeys(
-  document: PageDocument | undefined,
-  own?: readonly string[],
-): Promise<void> {
+/** Has the page leave alone, and tell, all keys but those that the program sends. */
+async function keepKeys(document: PageDocument | undefined, own: readonly string[]): Promise<void> {
   await document?.run(`keepStrayKeys(true, ${JSON.stringify(own)})`);
+}
+
+/** The input is for another page. A frame that has the keyboard is told of, and gets it back. */
+async function standAside(document: PageDocument): Promise<void> {
+  await document.run('tellFrameFocus(); keepStrayKeys(true)');
 }
 
 async function releaseKeys(document: PageDocument | undefined): Promise<void> {

@@ -148,6 +148,7 @@ export function createWindow(parts: WindowParts): OwnedWindow {
 
   /** What the page in any of the window's views tells of the person in front of it. */
   function hear(sender: object, message: PageMessage, document?: PageDocument): void {
+    if (document) input.join(document);
     if (sender === page) withWindow(({ mainView }) => tellKeyboard(mainView, message));
     if (message.type === 'focus') focus.tell(sender, message.focused);
     else if (message.type === 'typing') input.tellTyping(sender, message.typing, document);

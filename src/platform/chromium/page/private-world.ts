@@ -57,7 +57,7 @@ if (window === window.top) {
     connectPageWorld(options.bridge);
   }
   refuseStrangeMoves((address) => tell({ type: 'program', address }));
-  followFocus();
+  Object.assign(globalThis, { tellFrameFocus: followFocus() });
   followTyping((typing) => tell({ type: 'typing', typing }));
   if (options.movesWindow) followControls((boxes) => tell({ type: 'controls', boxes }));
 } else refuseMails();
@@ -116,12 +116,16 @@ function connectPageWorld(words: PageBridgeWords): void {
   addEventListener(words.handOver, handOver, { once: true, capture: true });
 }
 
-function followFocus(): void {
+/** Answers what tells it once more for a frame: nobody hears when a person comes back to one. */
+function followFocus(): () => void {
   const follow = () => tell({ type: 'focus', focused: document.hasFocus() });
   addEventListener('focus', follow);
   addEventListener('blur', follow);
   follow();
   addEventListener('pointerdown', () => tell({ type: 'press' }), { capture: true });
+  return () => {
+    if (document.activeElement instanceof HTMLIFrameElement) follow();
+  };
 }
 
 /**
