@@ -13,8 +13,14 @@ export function aimClick(this: Element, controls: string) {
   const BETWEEN_CLICKS_MS = 2000;
   const FIELDS = 'input:not([type=hidden i]), textarea, select, [role=combobox]';
   const MOUSE_EVENTS = [
-    ...['pointerdown', 'mousedown', 'pointerup', 'mouseup'],
-    ...['click', 'dblclick', 'auxclick', 'contextmenu'],
+    'pointerdown',
+    'mousedown',
+    'pointerup',
+    'mouseup',
+    'click',
+    'dblclick',
+    'auxclick',
+    'contextmenu',
   ];
   const { defaultView } = this.ownerDocument;
   const root = this.getRootNode() as Document | ShadowRoot;
