@@ -102,8 +102,11 @@ test('the agent acts in a real Chrome, behind the person’s back and with their
     await until('the pause', () => operations.paused()[0]);
     const theirs = chrome.at('tea.test/sign-in');
     await theirs.sees('Please sign in');
-    await theirs.clicks('Name');
-    await until('word of it', () => log.some((line) => line.includes('view=paused')));
+    // Chrome may not know of the pause at their first click.
+    await until('word of a click', async () => {
+      await theirs.clicks('Name');
+      return log.some((line) => line.includes('view=paused'));
+    });
     assert.equal(operations.resume('s'), true);
     assert.match(await handoff, /^The user pressed Continue/);
     // What they have turned to there is not what the agent means.
