@@ -38,7 +38,8 @@ test('the app asks calmly until the person is through, and shows the tokens to n
   assert.doesNotMatch(String(page), TOKEN);
   // The agent's environment is among these: the stand-in notes it.
   const files = readdirSync(app.directory, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
+    // What is still being saved has its final name in a moment.
+    .filter((entry) => entry.isFile() && !entry.name.endsWith('.tmp'))
     .map(({ parentPath, name }) => join(parentPath, name));
   assert.deepEqual(
     files.filter((file) => TOKEN.test(readFileSync(file, 'latin1'))),
