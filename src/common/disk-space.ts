@@ -1,3 +1,4 @@
+import type { StatsFs } from 'node:fs';
 import { statfs } from 'node:fs/promises';
 
 /** Stays free beside whatever the app copies or fetches by itself, so that the harness can still work. */
@@ -8,8 +9,12 @@ export interface DiskSpace {
   readonly availableBytes: number;
 }
 
-/** Of the disk on which the path lies. Some on a network don't tell their size: those have room. */
+/** Of the disk on which the path lies. */
 export async function freeBytesAt(path: string): Promise<number> {
-  const { blocks, bavail, bsize } = await statfs(path);
+  return freeBytesOf(await statfs(path));
+}
+
+/** Some disks on a network don't tell their size: those have room. */
+export function freeBytesOf({ blocks, bavail, bsize }: StatsFs): number {
   return blocks > 0 ? bavail * bsize : Number.POSITIVE_INFINITY;
 }

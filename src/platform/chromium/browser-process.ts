@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { freeBytesOf } from '../../common/disk-space.ts';
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
@@ -163,9 +164,9 @@ function prepareProfile(options: BrowserProcessOptions): NodeJS.ProcessEnv {
   try {
     prepareFirstWindow(profileDirectory);
     forgetCrashes(profileDirectory);
-    const { blocks, bavail, bsize } = statfsSync(profileDirectory);
-    // Some disks on a network don't tell their size.
-    if (blocks > 0 && bavail * bsize < LEAST_ROOM) throw new Error('The disk is full.');
+    if (freeBytesOf(statfsSync(profileDirectory)) < LEAST_ROOM) {
+      throw new Error('The disk is full.');
+    }
     return browserEnvironment(options);
   } catch (error) {
     throw new StartProblem(dataFolderUnusable(profileDirectory), describeError(error));
