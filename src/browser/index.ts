@@ -20,7 +20,7 @@ export type {
   PageTab,
 } from './actions/host.ts';
 export { startTyping } from './actions/keyboard-actions.ts';
-export { parseAgentKey } from './actions/keys.ts';
+export { COMMAND_KEY, DELETE, parseAgentKey } from './actions/keys.ts';
 export { pageFunction } from './actions/page-function.ts';
 export { position } from './actions/position.ts';
 export { badRequest, notInteractable } from './actions/refusals.ts';

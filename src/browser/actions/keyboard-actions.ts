@@ -4,7 +4,7 @@ import type { AgentBrowserError } from '../agent-browser-error.ts';
 import { callOn, type ResolvedElement } from './elements.ts';
 import type { GuestAction, GuestHost, GuestTab } from './guest-host.ts';
 import type { ActionArguments, PageHost, PageTab } from './host.ts';
-import { parseAgentKey } from './keys.ts';
+import { COMMAND_KEY, DELETE, parseAgentKey } from './keys.ts';
 import { pageFunction } from './page-function.ts';
 import { badRequest, notInteractable } from './refusals.ts';
 import { type LastLook, sendTo } from './reserved-input.ts';
@@ -19,12 +19,7 @@ const LONGEST_TEXT = 20_000;
 const LONGEST_KEY = 64;
 const MASK = '••••••';
 const ENTER: KeyPress = { key: 'Enter', modifiers: [], text: '\r' };
-const DELETE: KeyPress = { key: 'Delete', modifiers: [], text: undefined };
-const SELECT_ALL: KeyPress = {
-  key: 'a',
-  modifiers: [process.platform === 'darwin' ? 'meta' : 'control'],
-  text: undefined,
-};
+const SELECT_ALL: KeyPress = { key: 'a', modifiers: [COMMAND_KEY], text: undefined };
 
 /** Of what the page has against a text for the element. */
 const REFUSALS: ReadonlyMap<unknown, (ref: string) => AgentBrowserError> = new Map(

@@ -23,6 +23,10 @@ const NAMED_KEYS: ReadonlyMap<string, string> = new Map(
   }),
 );
 
+/** What is held on this system for "copy", "select all", and a new tab behind the present one. */
+export const COMMAND_KEY: KeyModifier = process.platform === 'darwin' ? 'meta' : 'control';
+export const DELETE: KeyPress = { key: 'Delete', modifiers: [], text: undefined };
+
 const MODIFIER_NAMES: ReadonlyMap<string, KeyModifier> = new Map(
   Object.entries({
     shift: 'shift',
@@ -33,7 +37,7 @@ const MODIFIER_NAMES: ReadonlyMap<string, KeyModifier> = new Map(
     meta: 'meta',
     command: 'meta',
     cmd: 'meta',
-    controlormeta: process.platform === 'darwin' ? 'meta' : 'control',
+    controlormeta: COMMAND_KEY,
   }),
 );
 

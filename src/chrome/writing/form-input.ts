@@ -2,6 +2,7 @@ import {
   badRequest,
   callOn,
   clip,
+  DELETE,
   notInteractable,
   pageFunction,
   type ResolvedElement,
@@ -12,7 +13,7 @@ import {
 } from '../../browser/index.ts';
 import { isFiniteNumber, isText } from '../../common/records.ts';
 import type { ChromeTabHost, ChromeWrite } from '../tabs/chrome-tab.ts';
-import { DELETE, pressKey, typeInto } from './keyboard.ts';
+import { pressKey, typeInto } from './keyboard.ts';
 import { consentOf, type WriteInChrome } from './write-gate.ts';
 import { type ChromeWriterParts, done, shownInput } from './writer-parts.ts';
 

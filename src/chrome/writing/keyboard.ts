@@ -1,5 +1,6 @@
 import {
   badRequest,
+  DELETE,
   evaluate,
   notInteractable,
   pageFunction,
@@ -114,7 +115,6 @@ const CLIPBOARD_KEYS: Readonly<Record<string, 'copy' | 'cut' | 'paste'>> = {
   'shift delete': 'cut',
   'shift insert': 'paste',
 };
-export const DELETE: KeyPress = { key: 'Delete', modifiers: [], text: undefined };
 
 function clipboardUseOf({ key, modifiers }: KeyPress) {
   const isCommand = modifiers.includes('control') || modifiers.includes('meta');

@@ -3,6 +3,7 @@ import {
   AgentBrowserError,
   badRequest,
   type Click,
+  COMMAND_KEY,
   callOn,
   clickElement,
   type ElementBox,
@@ -35,7 +36,7 @@ const OPENS_TAB = `function () {
   return this.closest('a[href], area[href]')?.target.toLowerCase() === '_blank';
 }`;
 /** With it Chrome opens the new tab behind the one that the person writes in, and they lose no letters. */
-const BEHIND = modifierBits([process.platform === 'darwin' ? 'meta' : 'control']);
+const BEHIND = modifierBits([COMMAND_KEY]);
 const CLICKS = {
   left_click: { verb: 'Clicked', button: 'left', count: 1 },
   right_click: { verb: 'Right-clicked', button: 'right', count: 1 },
