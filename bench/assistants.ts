@@ -3,16 +3,16 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { sha256OfFile } from '../src/common/sha256.ts';
-import type { Work } from '../tests/support/work.ts';
-import { atWork } from './at-work.ts';
-import { median, say } from './say.ts';
+import type { SignedInApp } from '../tests/support/signed-in-app.ts';
+import { median, printMeasurement } from './measurements.ts';
+import { withSignedInApp } from './signed-in-app.ts';
 
 const FILES = 500;
 const MEBIBYTE = 1024 * 1024;
 const ROUNDS = 3;
 
 export function measureAssistants(): Promise<void> {
-  return atWork(async (app) => {
+  return withSignedInApp(async (app) => {
     const folder = join(app.home, 'materials');
     mkdirSync(folder);
     const paths = Array.from({ length: FILES }, (_, index) => join(folder, `${index}.txt`));
@@ -24,8 +24,8 @@ export function measureAssistants(): Promise<void> {
   });
 }
 
-async function measureSync(app: Work, paths: readonly string[]): Promise<void> {
-  const { person, appServer, storage } = app;
+async function measureSync(app: SignedInApp, paths: readonly string[]): Promise<void> {
+  const { user, appServer, storage } = app;
   const team = appServer.files.teamSpace('juniper');
   const { id: ref } = team.addFolder('Materials');
   for (const [index, path] of paths.entries()) {
@@ -33,8 +33,8 @@ async function measureSync(app: Work, paths: readonly string[]): Promise<void> {
   }
   const item = JSON.stringify({ source: 'team-space', kind: 'folder', ref });
   const call = `ravkAssistantMaterials.sync([${item}])`;
-  const sync = async () => Number(await person.evaluate(timed(call)));
-  const copy = Object(await person.evaluate(`${call}.then(({ entries }) => entries[0])`));
+  const sync = async () => Number(await user.evaluate(timed(call)));
+  const copy = Object(await user.evaluate(`${call}.then(({ entries }) => entries[0])`));
   const copies = paths.map((path) => join(copy.path, basename(path)));
   const before = { storage: storage.requests.length, listings: listings(app) };
   const [ours, alone]: [number[], number[]] = [[], []];
@@ -46,27 +46,27 @@ async function measureSync(app: Work, paths: readonly string[]): Promise<void> {
   }
   const downloads = storage.requests.length - before.storage;
   const asked = (listings(app) - before.listings) / ROUNDS;
-  say(
+  printMeasurement(
     `sync of ${FILES} unchanged files`,
     `${Math.round(median(ours))} ms, ${(median(ours) / median(alone)).toFixed(2)} times hashing them`,
     `at most 1.25; ${downloads} downloads, ${asked} listing each time`,
   );
 }
 
-function listings({ appServer }: Work): number {
+function listings({ appServer }: SignedInApp): number {
   return appServer.requests.filter(({ path }) => path.endsWith('/api/team-space')).length;
 }
 
-async function measurePlan(app: Work, folder: string): Promise<void> {
-  const { person, desktop } = app;
+async function measurePlan(app: SignedInApp, folder: string): Promise<void> {
+  const { user, desktop } = app;
   desktop.choose('pick-folders', folder);
-  const id = await person.evaluate(SAVE);
+  const id = await user.evaluate(SAVE);
   const before = costs(app);
-  const [milliseconds, longest] = Object(await person.evaluate(planWhileAsking(String(id))));
+  const [milliseconds, longest] = Object(await user.evaluate(planWhileAsking(String(id))));
   const after = costs(app);
   const times = ((after.readBytes - before.readBytes) / (FILES * MEBIBYTE)).toFixed(2);
   const growth = Math.round((after.memory - before.memory) / MEBIBYTE);
-  say(
+  printMeasurement(
     `upload plan of ${FILES} files`,
     `${Math.round(milliseconds)} ms, reads them ${times} times`,
     `once; ${growth} MiB more memory, pages wait ${Math.round(longest)} ms at most`,
@@ -74,7 +74,7 @@ async function measurePlan(app: Work, folder: string): Promise<void> {
 }
 
 /** Of the app's own process, as Linux tells them. */
-function costs({ processes }: Work) {
+function costs({ processes }: SignedInApp) {
   const command = `${process.execPath} ${dirname(import.meta.dirname)} `;
   const id = processes().find(({ commandLine }) => commandLine === command)?.id;
   const number = (file: string, name: string) =>

@@ -5,7 +5,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { ensurePreUpgradeBackup } from '../src/harness/home/backup/upgrade-backup.ts';
-import { median, say } from './say.ts';
+import { median, printMeasurement } from './measurements.ts';
 
 const KIB = 1024;
 const MIB = 1024 * KIB;
@@ -34,7 +34,7 @@ export async function measureBackup(): Promise<void> {
     rmSync(userData, { recursive: true, force: true });
   }
   const share = median(backups) / median(copies);
-  say(
+  printMeasurement(
     'first backup of 1 GiB',
     `${Math.round(share * 100)} % of the time of cp and sync`,
     'at most 125 %',

@@ -8,7 +8,7 @@ import { text } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
 import { listen } from '../peers/common/listen.ts';
 import { createGatewayBroker } from '../src/account/gateway/broker.ts';
-import { median, say } from './say.ts';
+import { median, printMeasurement } from './measurements.ts';
 
 interface Way {
   readonly baseUrl: string;
@@ -56,15 +56,27 @@ export async function measureBroker(): Promise<void> {
       for (const way of [direct, relayed]) await hearMany(way);
     }
     const share = median(direct.crowd) / median(relayed.crowd);
-    say('50 streams at once', `${Math.round(share * 100)} % of the direct speed`, 'at least 80 %');
+    printMeasurement(
+      '50 streams at once',
+      `${Math.round(share * 100)} % of the direct speed`,
+      'at least 80 %',
+    );
 
     const atRest = await peak();
     await leaveUnread(relayed);
-    say('a reader that stalls', `${Math.round((await peak()) - atRest)} MiB more memory`, 'a few');
+    printMeasurement(
+      'a reader that stalls',
+      `${Math.round((await peak()) - atRest)} MiB more memory`,
+      'a few',
+    );
     await upload(relayed, 5);
     const warm = await peak();
     await upload(relayed, 10);
-    say('ten bodies of 100 MiB', `${Math.round((await peak()) - warm)} MiB more memory`, 'a few');
+    printMeasurement(
+      'ten bodies of 100 MiB',
+      `${Math.round((await peak()) - warm)} MiB more memory`,
+      'a few',
+    );
   } finally {
     gateway.kill();
     relay.kill();
@@ -124,7 +136,7 @@ function sayDelay(what: string, direct: readonly number[], relayed: readonly num
   const before = median(direct);
   const after = median(relayed);
   const more = `${(after - before).toFixed(2)} ms more than ${before.toFixed(2)} ms`;
-  say(what, more, 'less than 1 ms more');
+  printMeasurement(what, more, 'less than 1 ms more');
 }
 
 async function runGateway(): Promise<void> {

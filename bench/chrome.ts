@@ -11,7 +11,7 @@ import { channelLocation } from '../src/chrome/link/channel-location.ts';
 import { chromeExtensionIds, originOfExtension } from '../src/chrome/link/extensions.ts';
 import { encodeFrame, FrameDecoder } from '../src/chrome/link/frames.ts';
 import { startLocalChannel } from '../src/chrome/link/local-channel.ts';
-import { median, say } from './say.ts';
+import { median, printMeasurement } from './measurements.ts';
 
 const COMMANDS = 2000;
 const AT_ONCE = 4;
@@ -27,9 +27,13 @@ export async function measureChrome(): Promise<void> {
     const direct = await relayPlainly(join(folder, 'plain.sock'));
     const relayed = await relayByTheApp(folder);
     const longer = relayed.one - direct;
-    say('command to Chrome', `${relayed.one.toFixed(2)} ms`, `${longer.toFixed(2)} ms more (< 1)`);
+    printMeasurement(
+      'command to Chrome',
+      `${relayed.one.toFixed(2)} ms`,
+      `${longer.toFixed(2)} ms more (< 1)`,
+    );
     const share = relayed.several / relayed.one;
-    say(
+    printMeasurement(
       `${AT_ONCE} at once, each`,
       `${relayed.several.toFixed(2)} ms`,
       `${share.toFixed(2)} × one (< ${AT_ONCE})`,
@@ -40,7 +44,7 @@ export async function measureChrome(): Promise<void> {
   const small = decode(8);
   const large = decode(64);
   const perMegabyte = large / 64 / (small / 8);
-  say(
+  printMeasurement(
     '64 MiB in small pieces',
     `${large.toFixed(0)} ms`,
     `${perMegabyte.toFixed(2)} × as for 8 (< 2)`,

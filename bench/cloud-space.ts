@@ -8,7 +8,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type AppServer, startAppServer } from '../peers/app-server/main.ts';
 import { issueAccessToken } from '../peers/common/access-token.ts';
-import { findPerson } from '../peers/common/people.ts';
+import { findTestUser } from '../peers/common/test-users.ts';
 import { createCloudSpaceAttachments } from '../src/cloud-space/attachments/attachments.ts';
 import { createTempFolder } from '../src/cloud-space/attachments/temp-folder.ts';
 import { createCloudSpaceRealtime } from '../src/cloud-space/live/realtime.ts';
@@ -16,7 +16,7 @@ import { createCloudSpaceService } from '../src/cloud-space/service.ts';
 import { referencedPathCandidates } from '../src/cloud-space/session-files/reply-paths.ts';
 import { createNetworkFetch } from '../src/platform/desktop/network-fetch.ts';
 import { createNetworkRequest } from '../src/platform/desktop/network-request.ts';
-import { median, say } from './say.ts';
+import { median, printMeasurement } from './measurements.ts';
 
 const MIB = 1024 * 1024;
 const FILE_MIB = 100;
@@ -38,7 +38,7 @@ export async function measureCloudSpace(): Promise<void> {
     const app = fork(import.meta.filename, ['app', server.origin, first ?? '', large ?? '']);
     const [memoryMib] = (await once(app, 'message')) as [number];
     const memory = `${Math.round(memoryMib)} MiB more memory than ${FIRST_MIB}`;
-    say(`${FILE_MIB} MiB from a channel`, memory, 'none, or little');
+    printMeasurement(`${FILE_MIB} MiB from a channel`, memory, 'none, or little');
     await measureNotices(server);
   } finally {
     await server.stop();
@@ -58,7 +58,7 @@ function measureReplies(): void {
   const ordinary = timed(ORDINARY);
   const slowest = Math.max(...HOSTILE.map(timed));
   const figure = `${slowest.toFixed(1)} ms, written to take long`;
-  say(
+  printMeasurement(
     'files that a reply names',
     figure,
     `at most twice ${ordinary.toFixed(1)} ms, an ordinary one`,
@@ -101,7 +101,7 @@ async function measureNotices({ origin, cloudSpace }: AppServer): Promise<void> 
   }
   realtime.stop();
   const figure = `${Math.round(median(noticed))} ms to the page`;
-  say(
+  printMeasurement(
     'a notice of a message',
     figure,
     `250 ms more than ${Math.round(median(alone))}, the request alone`,
@@ -110,7 +110,7 @@ async function measureNotices({ origin, cloudSpace }: AppServer): Promise<void> 
 
 function accessTo(appOrigin: string) {
   const fetch = createNetworkFetch(async () => ({ http: undefined, https: undefined, direct: [] }));
-  const mei = findPerson('mei');
+  const mei = findTestUser('mei');
   const token = mei ? issueAccessToken(mei, 3600) : null;
   return {
     appOrigin,

@@ -5,7 +5,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import { startWorkspace } from '../src/connectors/registry/test-workspace.ts';
-import { median, say } from './say.ts';
+import { median, printMeasurement } from './measurements.ts';
 
 type Workspace = Awaited<ReturnType<typeof startWorkspace>>;
 type Registry = Awaited<ReturnType<Workspace['startRegistry']>>;
@@ -44,7 +44,7 @@ async function measureStarts(workspace: Workspace): Promise<void> {
   }
   const alone = `the SDK's client alone needs ${Math.round(median(bare))} ms for one of them`;
   const wanted = `less than 1000 ms; ${alone}`;
-  say('start to three tool lists', `${Math.round(median(ours))} ms`, wanted);
+  printMeasurement('start to three tool lists', `${Math.round(median(ours))} ms`, wanted);
 }
 
 /** Settles when the agent has the tools of all three services. */
@@ -91,7 +91,7 @@ async function measureIdleMinute(workspace: Workspace): Promise<void> {
   await wait(100);
   call.destroy();
   const wanted = `none; a tool that went gave ${notices - idle}`;
-  say('notices in an idle minute', `${idle}, from ${polls} lists`, wanted);
+  printMeasurement('notices in an idle minute', `${idle}, from ${polls} lists`, wanted);
 }
 
 /** Its worst: the server hangs that is renewing a token, which must not get lost. */
@@ -105,7 +105,11 @@ async function measureQuit(workspace: Workspace): Promise<void> {
   while (renewals() === before) await wait(10);
   const hung = await quit(registry);
   external.play('token-silent', 0);
-  say('quit, a service hangs', `${hung} ms`, `less than 5000 ms; ${healthy} ms when none does`);
+  printMeasurement(
+    'quit, a service hangs',
+    `${hung} ms`,
+    `less than 5000 ms; ${healthy} ms when none does`,
+  );
 }
 
 async function quit(registry: Registry): Promise<number> {

@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createDiagnosticsExporter } from '../src/shell/diagnostics/exporter.ts';
-import { median, say } from './say.ts';
+import { median, printMeasurement } from './measurements.ts';
 
 const HOSTILE = ['token="', 'token=a ', 'a.', 'eyJ-', 'bearer ', 'authorization: a="', '://a:'];
 const LINE_LENGTH = 4_000;
@@ -42,7 +42,7 @@ export async function measureDiagnostics(): Promise<void> {
       times.push(performance.now() - began);
     }
     const figure = `${Math.round(median(times))} ms`;
-    say('export of 1,300 bad lines', figure, 'less than 1000 ms');
+    printMeasurement('export of 1,300 bad lines', figure, 'less than 1000 ms');
   } finally {
     rmSync(folder, { recursive: true, force: true });
   }

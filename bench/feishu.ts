@@ -15,7 +15,7 @@ import {
 import { createTestBrowser } from '../src/platform/chromium/test-browser.ts';
 import { createNetworkFetch } from '../src/platform/desktop/network-fetch.ts';
 import { createSystemProxy } from '../src/platform/desktop/system-proxy.ts';
-import { median, say } from './say.ts';
+import { median, printMeasurement } from './measurements.ts';
 
 const MIB = 1024 * 1024;
 const FILE_MIB = 200;
@@ -87,7 +87,11 @@ async function measureRequests(): Promise<void> {
   const direct = median(times.direct);
   const through = median(times.relayed);
   const figure = `${through.toFixed(1)} ms, ${(through / direct).toFixed(2)} times`;
-  say('a request to Feishu', figure, `at most 1.5 times the direct ${direct.toFixed(1)} ms`);
+  printMeasurement(
+    'a request to Feishu',
+    figure,
+    `at most 1.5 times the direct ${direct.toFixed(1)} ms`,
+  );
 
   async function carry(name: string, mib: number): Promise<void> {
     const path = `/files/${name}`;
@@ -99,7 +103,7 @@ async function measureRequests(): Promise<void> {
   const warm = await peak();
   await carry('film', FILE_MIB);
   const more = `${Math.round((await peak()) - warm)} MiB more memory`;
-  say(`${FILE_MIB} MiB each way`, more, 'none, or little');
+  printMeasurement(`${FILE_MIB} MiB each way`, more, 'none, or little');
   relay.kill();
 }
 
@@ -112,10 +116,10 @@ async function measureSockets(browserArguments: readonly string[]): Promise<void
   const openSocket = createSystemFeishuSocketFactory(browser.host.openHiddenPage, SCRIPT);
   await hear(openSocket, 1, 1);
   const small = await hear(openSocket, 2000, 1024);
-  say('2000 messages of 1 KiB', `${(small.ms / 1000).toFixed(1)} s`, 'less than 3 s');
+  printMeasurement('2000 messages of 1 KiB', `${(small.ms / 1000).toFixed(1)} s`, 'less than 3 s');
   const large = await hear(openSocket, 1, 4 * MIB - 1);
   const figure = `${(large.ms / 1000).toFixed(1)} s, at most ${large.stillMs} ms at a time`;
-  say('the largest message', figure, 'seconds, but never 500 ms at a time');
+  printMeasurement('the largest message', figure, 'seconds, but never 500 ms at a time');
   await browser.end();
 }
 

@@ -3,27 +3,27 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { issueAccessToken } from '../peers/common/access-token.ts';
-import { findPerson } from '../peers/common/people.ts';
+import { findTestUser } from '../peers/common/test-users.ts';
+import type { SignedInApp } from '../tests/support/signed-in-app.ts';
 import { until } from '../tests/support/until.ts';
-import type { Work } from '../tests/support/work.ts';
-import { atWork } from './at-work.ts';
-import { median, say } from './say.ts';
+import { median, printMeasurement } from './measurements.ts';
+import { withSignedInApp } from './signed-in-app.ts';
 
 const ROUNDS = 5;
 const NODES = 50_000;
 const UPLOADS = 1000;
 
 export function measureLibrary(): Promise<void> {
-  return atWork(async (app) => {
+  return withSignedInApp(async (app) => {
     await measureUploads(app);
     await measureListing(app);
   });
 }
 
-async function measureListing({ person, appServer }: Work): Promise<void> {
+async function measureListing({ user, appServer }: SignedInApp): Promise<void> {
   const mine = appServer.files.myFiles('mei');
   for (let index = 0; index < NODES; index += 1) mine.addFolder(`Report ${index}`);
-  const mei = findPerson('mei');
+  const mei = findTestUser('mei');
   if (!mei) throw new Error('Nobody has the files.');
   const headers = { authorization: `Bearer ${issueAccessToken(mei, 600)}` };
   const address = `${appServer.origin}/s/juniper/api/my-files`;
@@ -34,10 +34,10 @@ async function measureListing({ person, appServer }: Work): Promise<void> {
     const answer = await fetch(address, { headers });
     JSON.stringify(await answer.json());
     alone.push(performance.now() - began);
-    ours.push(Number(await person.evaluate(LIST)));
+    ours.push(Number(await user.evaluate(LIST)));
   }
   const times = (median(ours) / median(alone)).toFixed(1);
-  say(
+  printMeasurement(
     `list of ${NODES} to a page`,
     `${Math.round(median(ours))} ms, ${times} times its time`,
     `at most 2; to get, read and write it alone takes ${Math.round(median(alone))} ms`,
@@ -51,24 +51,24 @@ const LIST = `(async () => {
   return performance.now() - began;
 })()`;
 
-async function measureUploads({ person, appServer, home }: Work): Promise<void> {
+async function measureUploads({ user, appServer, home }: SignedInApp): Promise<void> {
   const folder = join(home, 'Reports');
   mkdirSync(folder);
   for (let index = 0; index < UPLOADS; index += 1) {
     writeFileSync(join(folder, `${index}.txt`), `Report ${index}`);
   }
-  await person.clicks('文件');
-  await person.evaluate(COUNT);
+  await user.clicks('文件');
+  await user.evaluate(COUNT);
   const began = performance.now();
-  await person.drops('上传到团队空间', folder);
+  await user.drops('上传到团队空间', folder);
   const told = await until('the last upload', async () => {
-    const { done, pushes } = Object(await person.evaluate('told'));
+    const { done, pushes } = Object(await user.evaluate('told'));
     return done === UPLOADS && Number(pushes);
   });
   const seconds = (performance.now() - began) / 1000;
   const lists = appServer.requests.filter(({ path }) => path.endsWith('/api/team-space')).length;
   const perSecond = (count: number) => (count / seconds).toFixed(1);
-  say(
+  printMeasurement(
     `${UPLOADS} uploads`,
     `${Math.round(seconds)} s`,
     `each second ${perSecond(told)} snapshots and ${perSecond(lists)} listings, at most 4`,

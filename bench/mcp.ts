@@ -10,7 +10,7 @@ import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/
 import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js';
 import { listen } from '../peers/common/listen.ts';
 import { createConnectorsBridge } from '../src/harness/index.ts';
-import { median, say } from './say.ts';
+import { median, printMeasurement } from './measurements.ts';
 
 interface Tools {
   readonly url: string;
@@ -33,7 +33,7 @@ const RESULT = {
 const AT_ONCE = 16;
 const agent = new Agent({ keepAlive: true, maxSockets: AT_ONCE });
 
-export async function measureTools(): Promise<void> {
+export async function measureMcpTools(): Promise<void> {
   const servers = ['ours', 'sdk'].map((role) => fork(import.meta.filename, [role]));
   try {
     const [ours, sdk] = await Promise.all(
@@ -50,9 +50,13 @@ export async function measureTools(): Promise<void> {
     }));
     if (!mine || !theirs) return;
     const times = (theirs.crowd / mine.crowd).toFixed(1);
-    say('tool calls, 16 at once', `${times} times as many as the SDK's`, 'at least 2 times');
+    printMeasurement(
+      'tool calls, 16 at once',
+      `${times} times as many as the SDK's`,
+      'at least 2 times',
+    );
     const quicker = `${mine.single.toFixed(2)} ms, the SDK's ${theirs.single.toFixed(2)} ms`;
-    say('a tool call alone', quicker, 'quicker');
+    printMeasurement('a tool call alone', quicker, 'quicker');
   } finally {
     agent.destroy();
     for (const server of servers) server.kill();
@@ -130,5 +134,5 @@ if (import.meta.main) {
   const role = process.argv[2];
   if (role === 'ours') process.send?.(await serveOurs());
   else if (role === 'sdk') process.send?.(await serveWithSdk());
-  else await measureTools();
+  else await measureMcpTools();
 }

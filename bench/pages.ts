@@ -3,7 +3,7 @@ import type { PageAction } from '../src/browser/actions/host.ts';
 import { AGENT_SNAPSHOT_ACTIONS } from '../src/browser/snapshot/snapshot.ts';
 import { AGENT_TABLE_ACTIONS } from '../src/browser/tables/table-actions.ts';
 import { createTestPages, type TestPage } from '../src/browser/test-pages.ts';
-import { median, say } from './say.ts';
+import { median, printMeasurement } from './measurements.ts';
 
 const ROUNDS = 9;
 const ELEMENTS = 10_000;
@@ -29,8 +29,16 @@ async function measureOutline(page: TestPage): Promise<void> {
     ours.push(await timeOf(() => page.run(AGENT_SNAPSHOT_ACTIONS.snapshot)));
   }
   const share = `${(median(ours) / median(alone)).toFixed(2)} times its time`;
-  say(`tree of ${ELEMENTS} elements`, `${Math.round(median(alone))} ms, browser alone`, '');
-  say('outline of them', `${Math.round(median(ours))} ms, ${share}`, 'less than 1.25 times');
+  printMeasurement(
+    `tree of ${ELEMENTS} elements`,
+    `${Math.round(median(alone))} ms, browser alone`,
+    '',
+  );
+  printMeasurement(
+    'outline of them',
+    `${Math.round(median(ours))} ms, ${share}`,
+    'less than 1.25 times',
+  );
 }
 
 async function measureTable(page: TestPage): Promise<void> {
@@ -38,7 +46,7 @@ async function measureTable(page: TestPage): Promise<void> {
   await page.run(AGENT_TABLE_ACTIONS.list_tables);
   for (const [name, offset] of Object.entries({ first: 0, last: ROWS - 50 })) {
     const time = await timeOf(() => page.run(AGENT_TABLE_ACTIONS.read_table, { offset }));
-    say(`${name} rows of ${ROWS}`, `${Math.round(time)} ms`, 'less than 5 s');
+    printMeasurement(`${name} rows of ${ROWS}`, `${Math.round(time)} ms`, 'less than 5 s');
   }
 }
 

@@ -9,7 +9,7 @@ import { pathToFileURL } from 'node:url';
 import { listen } from '../peers/common/listen.ts';
 import { pagePush } from '../src/common/page-channel.ts';
 import { createTestBrowser, type TestBrowser } from '../src/platform/chromium/test-browser.ts';
-import { median, say } from './say.ts';
+import { median, printMeasurement } from './measurements.ts';
 
 const ROUNDS = 7;
 const REQUESTS = 3000;
@@ -83,8 +83,12 @@ export async function measurePlatform(): Promise<number> {
   const yardstick = median(alone);
   const ours = median(layered);
   const share = `${(ours / yardstick).toFixed(2)} times its time`;
-  say('first paint, browser alone', `${Math.round(yardstick)} ms`, '');
-  say('first paint of the app', `${Math.round(ours)} ms, ${share}`, 'less than 1.5 times');
+  printMeasurement('first paint, browser alone', `${Math.round(yardstick)} ms`, '');
+  printMeasurement(
+    'first paint of the app',
+    `${Math.round(ours)} ms, ${share}`,
+    'less than 1.5 times',
+  );
   return Math.round(yardstick);
 }
 
@@ -146,7 +150,11 @@ async function measureRequests(browser: TestBrowser, page: string): Promise<void
     });
     window.page.push(pagePush('measure'));
   });
-  say('a page request', `${median(times.map(Number)).toFixed(2)} ms`, 'less than 1 ms');
+  printMeasurement(
+    'a page request',
+    `${median(times.map(Number)).toFixed(2)} ms`,
+    'less than 1 ms',
+  );
 }
 
 const FILE_MEGABYTES = 100;
@@ -176,7 +184,7 @@ async function measureFile(browser: TestBrowser, page: string): Promise<void> {
   });
   const grown = Math.round((process.memoryUsage().rss - before) / 1024 / 1024);
   const figure = `${Math.round(time)} ms, the process grew by ${grown} MB`;
-  say(`a file of ${FILE_MEGABYTES} MB to a page`, figure, 'less than 3 s, and 30 MB');
+  printMeasurement(`a file of ${FILE_MEGABYTES} MB to a page`, figure, 'less than 3 s, and 30 MB');
 }
 
 if (import.meta.main) await measurePlatform();

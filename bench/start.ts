@@ -2,8 +2,8 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { TestedApp } from '../tests/support/app.ts';
-import { AT_WORK, startWork } from '../tests/support/work.ts';
-import { say } from './say.ts';
+import { SIGNED_IN_TEXT, startSignedInApp } from '../tests/support/signed-in-app.ts';
+import { printMeasurement } from './measurements.ts';
 
 const UNAVAILABLE_MS = 1000;
 
@@ -21,19 +21,23 @@ export async function measureStart(browserAlone: number): Promise<void> {
     diagnostic: console.error,
   };
   try {
-    const app = await startWork(owner, { STANDIN_SCENARIO: 'ignore-sigterm' });
+    const app = await startSignedInApp(owner, { STANDIN_SCENARIO: 'ignore-sigterm' });
     if (process.platform === 'linux') {
-      say('the app beside its browser', `${memoryOf(app)} MB`, 'less than 60 MB');
+      printMeasurement('the app beside its browser', `${memoryOf(app)} MB`, 'less than 60 MB');
     }
     const asked = Date.now();
     await app.quit();
-    say('quit, agent ignores it', `${Date.now() - asked} ms`, 'less than 5000 ms');
+    printMeasurement('quit, agent ignores it', `${Date.now() - asked} ms`, 'less than 5000 ms');
 
     app.harnessPlays(`unavailable=${UNAVAILABLE_MS}`);
     await start(app);
     // The agent could serve this long after its launch line.
     const noticed = between(app.log(), 'announced its endpoint', 'Harness is ready');
-    say('agent answers to ready', `${noticed - UNAVAILABLE_MS} ms`, 'less than 200 ms');
+    printMeasurement(
+      'agent answers to ready',
+      `${noticed - UNAVAILABLE_MS} ms`,
+      'less than 200 ms',
+    );
     await app.quit();
 
     app.harnessPlays('');
@@ -44,15 +48,19 @@ export async function measureStart(browserAlone: number): Promise<void> {
     fillFolder(join(app.directory, 'harness', 'older'), 10_000);
     const healthy = await start(app);
     const more = `${upkeep(app) - ordinary} ms more than the ${ordinary} ms without`;
-    say('upkeep of 10,000 files', more, 'less than 50 ms');
+    printMeasurement('upkeep of 10,000 files', more, 'less than 50 ms');
     const alone = `the browser alone needs ${browserAlone} ms`;
-    say('start to the window', `${healthy.window} ms`, alone);
-    say('start to the agent’s page', `${healthy.agentPage} ms`, alone);
+    printMeasurement('start to the window', `${healthy.window} ms`, alone);
+    printMeasurement('start to the agent’s page', `${healthy.agentPage} ms`, alone);
     await app.quit();
 
     for (const server of [app.authServer, app.appServer, app.gateway]) server.play('silent');
     const silent = await start(app);
-    say('window, servers silent', `${silent.window} ms`, `${healthy.window} ms with healthy ones`);
+    printMeasurement(
+      'window, servers silent',
+      `${silent.window} ms`,
+      `${healthy.window} ms with healthy ones`,
+    );
   } finally {
     for (const end of endings) await end();
   }
@@ -92,10 +100,10 @@ async function start(app: TestedApp) {
   app.start();
   let window: number | undefined;
   while (window === undefined) {
-    const painted = await app.person.evaluate(FIRST_PAINT).catch(() => undefined);
+    const painted = await app.user.evaluate(FIRST_PAINT).catch(() => undefined);
     if (typeof painted === 'number') window = Math.round(painted) - began;
   }
-  await app.person.sees(AT_WORK);
-  const painted = await app.person.evaluate(FIRST_PAINT);
+  await app.user.sees(SIGNED_IN_TEXT);
+  const painted = await app.user.evaluate(FIRST_PAINT);
   return { window, agentPage: Math.round(Number(painted)) - began };
 }

@@ -10,12 +10,12 @@ import { pipeline } from 'node:stream/promises';
 import { setTimeout as delay } from 'node:timers/promises';
 import { listen } from '../peers/common/listen.ts';
 import { startDownloadSite } from '../peers/download-site/main.ts';
-import { openPage } from '../peers/person/page-connection.ts';
+import { openPage } from '../peers/simulated-user/page-connection.ts';
 import { createNetworkFetch } from '../src/platform/desktop/network-fetch.ts';
 import { downloadFile } from '../src/platform/updater/download.ts';
 import { prepareApp } from '../tests/support/app.ts';
-import { signedInData } from '../tests/support/signed-in.ts';
-import { median, say } from './say.ts';
+import { signedInData } from '../tests/support/signed-in-data.ts';
+import { median, printMeasurement } from './measurements.ts';
 
 const PIECE = randomBytes(1024 * 1024);
 const PIECES = 200;
@@ -67,7 +67,11 @@ async function measureDownload(): Promise<void> {
       rmSync(join(folder, 'app.zip'));
     }
     const share = median(bare) / median(checked);
-    say('download of 200 MiB', `${Math.round(share * 100)} % of the unchecked speed`, 'half');
+    printMeasurement(
+      'download of 200 MiB',
+      `${Math.round(share * 100)} % of the unchecked speed`,
+      'half',
+    );
   } finally {
     server.close();
     server.closeAllConnections();
@@ -90,10 +94,10 @@ async function measureWindow(): Promise<void> {
       await signedInData(),
       { version: '1.3.0', updateOrigin: site.origin },
     );
-    const { person } = app;
+    const { user } = app;
     app.start();
-    await person.sees('Mei Lin');
-    await person.evaluate('void ravkUpdates.onChanged(() => { globalThis.pushes += 1; })');
+    await user.sees('Mei Lin');
+    await user.evaluate('void ravkUpdates.onChanged(() => { globalThis.pushes += 1; })');
     const page = await openPage(join(app.directory, 'browser'), 'webview', (address) =>
       address.startsWith('http:'),
     );
@@ -105,11 +109,11 @@ async function measureWindow(): Promise<void> {
 
     site.play('busy-download');
     site.offer('1.4.0');
-    const menu = person.at('windows-menu');
+    const menu = user.at('windows-menu');
     await menu.clicks('打开应用菜单');
     await menu.clicks('关于 Orvane AI Staging');
-    await person.clicks('检查更新');
-    await person.sees('正在下载');
+    await user.clicks('检查更新');
+    await user.sees('正在下载');
     await page.evaluate('globalThis.pushes = 0');
     const before = await layouts();
     await delay(WATCHED_MS);
@@ -117,8 +121,8 @@ async function measureWindow(): Promise<void> {
     const pushes = Number(await page.evaluate('globalThis.pushes'));
     page.close();
     const perSecond = (count: number) => `${((count * 1000) / WATCHED_MS).toFixed(1)} a second`;
-    say('pushes while one watches', perSecond(pushes), 'under 10');
-    say('redraws while one watches', perSecond(redraws), 'under 10');
+    printMeasurement('pushes while one watches', perSecond(pushes), 'under 10');
+    printMeasurement('redraws while one watches', perSecond(redraws), 'under 10');
   } finally {
     for (const end of endings) await end();
   }

@@ -12,7 +12,7 @@ import { listen } from '../peers/common/listen.ts';
 import { createMyFilesUploadQueue } from '../src/library/uploads/queue.ts';
 import { netStoragePut } from '../src/library/uploads/storage-put.ts';
 import { createNetworkFetch } from '../src/platform/desktop/network-fetch.ts';
-import { say } from './say.ts';
+import { printMeasurement } from './measurements.ts';
 
 const MIB = 1024 * 1024;
 const FILE_MIB = 100;
@@ -36,9 +36,13 @@ export async function measureUploads(): Promise<void> {
   storage.kill();
   rmSync(folder, { recursive: true });
   const size = `${FILES} uploads of ${FILE_MIB} MiB`;
-  say(size, `${Math.round(memoryMib)} MiB more memory`, `${FILES * FILE_MIB} and little more`);
+  printMeasurement(
+    size,
+    `${Math.round(memoryMib)} MiB more memory`,
+    `${FILES * FILE_MIB} and little more`,
+  );
   const held = `others wait ${Math.round(heldMs)} ms, at rest ${Math.round(heldAtRestMs)}`;
-  say(size, held, 'at most 20 ms');
+  printMeasurement(size, held, 'at most 20 ms');
 }
 
 async function runStorage(): Promise<void> {

@@ -16,7 +16,7 @@ export const CHECKS: readonly Step[] = [
 ];
 
 /** One after the other, until one fails. Answers whether none did. */
-export function succeed(steps: readonly Step[], environment: NodeJS.ProcessEnv = {}): boolean {
+export function runSteps(steps: readonly Step[], environment: NodeJS.ProcessEnv = {}): boolean {
   const env = {
     ...process.env,
     ...environment,
@@ -34,4 +34,4 @@ export function succeed(steps: readonly Step[], environment: NodeJS.ProcessEnv =
   );
 }
 
-if (import.meta.main) process.exitCode = succeed(CHECKS) ? 0 : 1;
+if (import.meta.main) process.exitCode = runSteps(CHECKS) ? 0 : 1;

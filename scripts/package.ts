@@ -10,7 +10,7 @@ const root = dirname(import.meta.dirname);
  * Lays out the resources of an installed build around the code as it stands here. Answers the folder
  * that is still without its packages.
  */
-export async function layOut(
+export async function createInstalledResources(
   resources: string,
   description: { readonly version: string; readonly zavroEnvironment: string },
 ): Promise<string> {
@@ -45,7 +45,10 @@ async function makeInstalledBuild(environment = 'production'): Promise<string> {
   const folder = join(root, 'out', productName);
   rmSync(folder, { recursive: true, force: true });
   const { version } = readJson('package.json');
-  const code = await layOut(join(folder, 'resources'), { version, zavroEnvironment: environment });
+  const code = await createInstalledResources(join(folder, 'resources'), {
+    version,
+    zavroEnvironment: environment,
+  });
   for (const path of shippedPackages()) copy(path, join(code, path));
   const starter = join(folder, packageName + STARTER.ending);
   writeFileSync(starter, STARTER.text, { mode: 0o755 });

@@ -11,7 +11,7 @@ import { type DesktopCall, startDesktop } from '../peers/desktop-tools/desktop.t
 import { FEISHU_NAME, FEISHU_PORT, startFeishu } from '../peers/feishu/main.ts';
 import { GATEWAY_NAME, startGateway } from '../peers/gateway/main.ts';
 import { MCP_SERVER_NAMES, MCP_SERVER_PORTS, startMcpServer } from '../peers/mcp-server/main.ts';
-import { type CatalogService, catalogOf } from '../peers/mcp-server/services.ts';
+import { type CatalogService, createCatalogList } from '../peers/mcp-server/services.ts';
 import {
   OBJECT_STORAGE_NAME,
   OBJECT_STORAGE_PORT,
@@ -82,7 +82,7 @@ async function startServers(): Promise<void> {
       (options) => startMcpServer({ ...options, kind, authOrigin }),
     ),
   });
-  const services = catalogOf({
+  const services = createCatalogList({
     external: await useServices('external'),
     internal: await useServices('internal'),
   });
@@ -169,9 +169,9 @@ async function hideWindow(): Promise<void> {
   Object.assign(settings, desktop.environment, { ORVANE_HEADLESS: '1' });
   addBrowserArguments(['--remote-debugging-port=0']);
   tell('window', 'unseen, since there is no display; read it and use it from another terminal:');
-  tell('', `npx node peers/person/main.ts ${data} text`);
-  tell('', `npx node peers/person/main.ts ${data} clicks LABEL`);
-  tell('', `npx node peers/person/main.ts ${data} menu`);
+  tell('', `npx node peers/simulated-user/main.ts ${data} text`);
+  tell('', `npx node peers/simulated-user/main.ts ${data} clicks LABEL`);
+  tell('', `npx node peers/simulated-user/main.ts ${data} menu`);
 }
 
 function showInTerminal({ operation, values }: DesktopCall): void {

@@ -4,13 +4,13 @@ import { chmodSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { build } from './build.ts';
-import { CHECKS, type Step, succeed } from './check.ts';
+import { CHECKS, runSteps, type Step } from './check.ts';
 
 const root = dirname(import.meta.dirname);
 const files = process.argv.slice(2);
 const everything: readonly Step[] = [
   ...CHECKS,
-  ['node', 'tests/support/signed-in.ts'],
+  ['node', 'tests/support/signed-in-data.ts'],
   ['node', 'scripts/run-tests.ts'],
 ];
 
@@ -21,7 +21,7 @@ process.on('SIGINT', () => {});
 const temporary = mkdtempSync(join(tmpdir(), 'orvane-tests-'));
 // Some tests give up the rights of root for a while, and must still find their folders.
 chmodSync(temporary, 0o711);
-const passed = succeed(
+const passed = runSteps(
   files.length > 0 ? [['node', 'scripts/run-tests.ts', ...files]] : everything,
   {
     // Saves each of the many processes the compilation of what they share.

@@ -1,15 +1,15 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { serve } from '../peers/common/listen.ts';
+import { serveForTest } from '../peers/common/listen.ts';
 import { createHarnessControl } from '../peers/harness/control.ts';
 import { startWebSites } from '../peers/web-sites/main.ts';
+import { startSignedInApp } from './support/signed-in-app.ts';
 import { eventually } from './support/until.ts';
-import { startWork } from './support/work.ts';
 
 test('the agent works with web pages beside the person', async (t) => {
   const sites = await startWebSites();
   t.after(sites.stop);
-  const { person, launch } = await startWork(t, {
+  const { user, launch } = await startSignedInApp(t, {
     ORVANE_BROWSER_ARGUMENTS: JSON.stringify(sites.browserArguments),
   });
   const harness = createHarnessControl(launch());
@@ -36,15 +36,15 @@ test('the agent works with web pages beside the person', async (t) => {
   const FORM = { url: 'http://shop.test/form', title: 'Say hello' };
 
   await t.test('a person sees the page that the agent talks of', async () => {
-    await person.clicks('问点什么，或交代一件事');
-    await person.types('http://shop.test/orders 上有什么？');
-    await person.presses('Enter');
-    await person.sees('→ Orders');
-    await person.at('/orders').sees('Orders of May');
+    await user.clicks('问点什么，或交代一件事');
+    await user.types('http://shop.test/orders 上有什么？');
+    await user.presses('Enter');
+    await user.sees('→ Orders');
+    await user.at('/orders').sees('Orders of May');
     // That would be a dialog over the whole window, which they have not asked for.
     const print =
       '(() => { let asked = 0; onbeforeprint = () => asked++; print(); return asked; })()';
-    assert.equal(await person.at('/orders').evaluate(print), 0);
+    assert.equal(await user.at('/orders').evaluate(print), 0);
   });
 
   await t.test('it reads a page, and acts on what it has read', async () => {
@@ -62,7 +62,7 @@ test('the agent works with web pages beside the person', async (t) => {
 
   await t.test('nothing on this computer is opened, whoever leads there', async () => {
     let requests = 0;
-    const { origin: own } = await serve(t, () => {
+    const { origin: own } = await serveForTest(t, () => {
       requests += 1;
     });
     const redirect = `http://shop.test/moved?to=${encodeURIComponent(own)}`;
@@ -103,21 +103,21 @@ test('the agent works with web pages beside the person', async (t) => {
     async () => {
       assert.deepEqual(await open(FORM.url), FORM);
       const handedBack = ask('handoff', { reason: 'login', details: 'Your name, please' });
-      await person.sees('Your name, please');
+      await user.sees('Your name, please');
       const waiting = ask('wait_for', { text: 'Hello, Mei' });
-      const page = person.at('/form');
+      const page = user.at('/form');
       await page.clicks('Your name');
       await page.types('Mei');
       await page.clicks('Greet');
       await page.sees('Hello, Mei');
-      await person.clicks('交还');
+      await user.clicks('交还');
       assert.deepEqual([await handedBack, await waiting], [FORM, FORM]);
     },
   );
 
   await t.test('the rules of the person hold at once', async () => {
     const rule = (tier: string) =>
-      person.evaluate(`ravkDesktop.siteRules.put('*.shop.test', '${tier}').then(({ ok }) => ok)`);
+      user.evaluate(`ravkDesktop.siteRules.put('*.shop.test', '${tier}').then(({ ok }) => ok)`);
     const www = { ...FORM, url: 'http://www.shop.test/form' };
     assert.equal(await rule('read'), true);
     assert.deepEqual(await open(www.url), www);
@@ -129,16 +129,16 @@ test('the agent works with web pages beside the person', async (t) => {
   });
 
   await t.test('in a hidden window nothing is clicked', async () => {
-    await person.arrangesWindow({ windowState: 'minimized' });
+    await user.arrangesWindow({ windowState: 'minimized' });
     await eventually(async () => (await ask('scroll', { deltaY: 1 })) === 'window-hidden');
-    await person.arrangesWindow({ windowState: 'normal' });
+    await user.arrangesWindow({ windowState: 'normal' });
     await eventually(async () => (await ask('scroll', { deltaY: 1 })) !== 'window-hidden');
   });
 
   await t.test('three sessions have a page, and lose it with the window’s', async () => {
     const others = await Promise.all(['b', 'c', 'd'].map((session) => open(FORM.url, session)));
     assert.equal(others.filter((answer) => answer === 'tab-limit').length, 2);
-    await person.evaluate('void location.reload()');
+    await user.evaluate('void location.reload()');
     await eventually(async () => (await ask('wait_for', { time: 0 })) === 'tab-crashed');
     assert.deepEqual(await open(FORM.url), FORM);
   });

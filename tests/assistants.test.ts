@@ -3,44 +3,44 @@ import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { readText, writeFiles } from './support/folder.ts';
+import { SIGNED_IN_TEXT, startSignedInApp } from './support/signed-in-app.ts';
 import { eventually } from './support/until.ts';
-import { AT_WORK, startWork } from './support/work.ts';
 
 test('people see what colleagues have taught their agents, and teach theirs', async (t) => {
-  const app = await startWork(t);
-  const { person, appServer, storage, desktop, directory, home } = app;
+  const app = await startSignedInApp(t);
+  const { user, appServer, storage, desktop, directory, home } = app;
   const juniper = appServer.assistants.workspace('juniper');
 
   await t.test('the workspace’s assistants are at hand', async () => {
     juniper.share({ name: '报价助手', description: '准备报价单' });
-    await person.clicks('助手');
-    await person.sees('工作区里还没有助手');
+    await user.clicks('助手');
+    await user.sees('工作区里还没有助手');
     // The connectors' refresh reads them anew, too.
-    await person.evaluate('ravkConnectors.refresh()');
-    await person.sees('准备报价单');
+    await user.evaluate('ravkConnectors.refresh()');
+    await user.sees('准备报价单');
   });
 
   await t.test('an assistant works from the paths that its person has picked', async () => {
     const folder = join(home, 'prices');
     mkdirSync(folder);
     desktop.choose('pick-folders', folder);
-    await person.clicks('名称');
-    await person.types('采购助手');
-    await person.clicks('说明');
-    await person.types('先比较三家供应商。');
-    await person.clicks('新建助手');
-    await person.clicks('添加文件夹');
-    await person.sees(folder);
+    await user.clicks('名称');
+    await user.types('采购助手');
+    await user.clicks('说明');
+    await user.types('先比较三家供应商。');
+    await user.clicks('新建助手');
+    await user.clicks('添加文件夹');
+    await user.sees(folder);
 
     desktop.choose('pick-folders', folder);
     const pick = `ravkAssistantMaterials.pick('folder')`;
-    const before = await person.evaluate(pick);
+    const before = await user.evaluate(pick);
     await app.quit();
     app.start();
-    await person.sees(AT_WORK);
+    await user.sees(SIGNED_IN_TEXT);
     desktop.choose('pick-folders', folder);
-    assert.notDeepEqual(await person.evaluate(pick), before);
-    await assert.rejects(person.evaluate(`ravkAssistantMaterials.pick('disk')`), /needs a kind/);
+    assert.notDeepEqual(await user.evaluate(pick), before);
+    await assert.rejects(user.evaluate(`ravkAssistantMaterials.pick('disk')`), /needs a kind/);
   });
 
   await t.test('copies of cloud files follow what there is in the cloud', async () => {
@@ -51,7 +51,7 @@ test('people see what colleagues have taught their agents, and teach theirs', as
     const item = { source: 'team-space', kind: 'folder', ref: folder.id };
     const sync = async (...items: readonly object[]) => {
       const words = `ravkAssistantMaterials.sync(${JSON.stringify(items)})`;
-      return Object(await person.evaluate(words)).entries;
+      return Object(await user.evaluate(words)).entries;
     };
     const downloads = () => storage.requests.filter(({ method }) => method === 'GET').length;
     const [copied] = await sync(item);
@@ -61,7 +61,7 @@ test('people see what colleagues have taught their agents, and teach theirs', as
     assert.deepEqual(await sync(item), [copied]);
     assert.equal(downloads(), 500);
 
-    await person.evaluate(`ravkTeamSpace.remove('${folder.id}')`);
+    await user.evaluate(`ravkTeamSpace.remove('${folder.id}')`);
     assert.equal(existsSync(copied.path), false);
     const file = await team.save('one.txt', 'one');
     const [one] = await sync({ source: 'team-space', kind: 'file', ref: file.id });
@@ -77,28 +77,28 @@ test('people see what colleagues have taught their agents, and teach theirs', as
     async () => {
       appServer.play('assistants-silent', 1);
       const asked = appServer.requests.length;
-      await person.evaluate('void ravkConnectors.refresh()');
+      await user.evaluate('void ravkConnectors.refresh()');
       const isAsked = () =>
         appServer.requests.slice(asked).some(({ path }) => path.endsWith('/desk/assistants'));
       await eventually(isAsked);
-      await person.clicks('退出登录');
-      await person.sees('确定退出登录？');
-      await person.clicks('退出登录');
-      await person.sees('欢迎使用');
+      await user.clicks('退出登录');
+      await user.sees('确定退出登录？');
+      await user.clicks('退出登录');
+      await user.sees('欢迎使用');
       juniper.share({ name: 'For everybody' });
-      await person.clicks('登录');
+      await user.clicks('登录');
       await app.approveSignIn('jonas');
-      await person.sees('Jonas Berg');
-      await person.clicks('助手');
-      await person.sees('For everybody');
+      await user.sees('Jonas Berg');
+      await user.clicks('助手');
+      await user.sees('For everybody');
       assert.match(readText(directory, 'workspace-assistants.json'), /"userId":"jonas"/);
     },
   );
 });
 
 test('people put their assistants into the workspace, and lose nothing of their colleagues', async (t) => {
-  const app = await startWork(t);
-  const { person, appServer, desktop, directory, home } = app;
+  const app = await startSignedInApp(t);
+  const { user, appServer, desktop, directory, home } = app;
   const juniper = appServer.assistants.workspace('juniper');
   const team = appServer.files.teamSpace('juniper');
   const market = appServer.market.workspace('juniper');
@@ -111,20 +111,20 @@ test('people put their assistants into the workspace, and lose nothing of their 
   const save = async (fields: object): Promise<string> => {
     const request = JSON.stringify({ method: 'POST', body: JSON.stringify(fields) });
     const saved = `fetch('/api/assistants/save', ${request}).then((answer) => answer.json())`;
-    return Object(await person.evaluate(saved)).id;
+    return Object(await user.evaluate(saved)).id;
   };
   const pick = async (path: string) => {
     desktop.choose('pick-folders', path);
-    const { picked } = Object(await person.evaluate(`ravkAssistantMaterials.pick('folder')`));
+    const { picked } = Object(await user.evaluate(`ravkAssistantMaterials.pick('folder')`));
     const [{ kind, proof }] = picked;
     return { source: 'local', kind, ref: path, purpose: 'prices', proof };
   };
   const plan = async (id: string) =>
-    Object(await person.evaluate(`ravkAssistantUpload.plan('${id}')`)).plan;
+    Object(await user.evaluate(`ravkAssistantUpload.plan('${id}')`)).plan;
   const run = async (id: string, more: object = {}) => {
     const { digest } = await plan(id);
     const wish = JSON.stringify({ assistantId: id, digest, ...more });
-    return Object(await person.evaluate(`ravkAssistantUpload.run(${wish})`));
+    return Object(await user.evaluate(`ravkAssistantUpload.run(${wish})`));
   };
   /** What the server was asked to change since then, in order. */
   const writesSince = (start: number) =>
@@ -152,13 +152,13 @@ test('people put their assistants into the workspace, and lose nothing of their 
 
   await t.test('the first time with its skills and materials, as the person agrees', async () => {
     const start = appServer.requests.length;
-    await person.evaluate('location.reload()');
-    await person.clicks('助手');
-    await person.clicks('上传到工作区');
-    await person.sees('技能会发布到市场');
-    await person.clicks('上传');
-    await person.sees('同事现在可以使用这个助手了');
-    await person.clicks('关闭');
+    await user.evaluate('location.reload()');
+    await user.clicks('助手');
+    await user.clicks('上传到工作区');
+    await user.sees('技能会发布到市场');
+    await user.clicks('上传');
+    await user.sees('同事现在可以使用这个助手了');
+    await user.clicks('关闭');
     const writes = writesSince(start);
     assert.equal(writes[0], 'POST skills');
     assert.equal(writes.at(-1), 'POST assistants');
@@ -181,7 +181,7 @@ test('people put their assistants into the workspace, and lose nothing of their 
 
     writeFiles(folder, { 'a.txt': 'of mei' });
     const wish = JSON.stringify({ assistantId: id, digest: before.digest });
-    const refused = Object(await person.evaluate(`ravkAssistantUpload.run(${wish})`));
+    const refused = Object(await user.evaluate(`ravkAssistantUpload.run(${wish})`));
     assert.deepEqual([refused.stage, refused.reason], ['plan', 'stale']);
     assert.deepEqual(refused.plan.totals, { fileCount: 1, byteSize: 6 });
     assert.deepEqual(writesSince(start), ['PUT assistants']);
@@ -225,7 +225,7 @@ test('people put their assistants into the workspace, and lose nothing of their 
     const same = join(home, 'same', 'list.txt');
     writeFiles(home, { 'list.txt': 'one', 'same/list.txt': 'one' });
     desktop.choose('pick-files', local, same);
-    const { picked } = Object(await person.evaluate(`ravkAssistantMaterials.pick('file')`));
+    const { picked } = Object(await user.evaluate(`ravkAssistantMaterials.pick('file')`));
     const mine = await appServer.files.myFiles('mei').save('mine.txt', 'mine');
     const shared = await team.save('shared.txt', 'shared');
     const file = { kind: 'file', purpose: 'prices' };
@@ -259,17 +259,17 @@ test('people put their assistants into the workspace, and lose nothing of their 
     const original = juniper.share({ name: 'Notes' });
     const copy = await save({ name: 'Notes', description: 'Better' });
     const link = JSON.stringify({ copyId: copy, workspaceAssistantId: `ws:${original.id}` });
-    const copied = () => person.evaluate(`ravkAssistantUpload.copied(${link})`);
-    await person.evaluate('ravkConnectors.refresh()');
+    const copied = () => user.evaluate(`ravkAssistantUpload.copied(${link})`);
+    await user.evaluate('ravkConnectors.refresh()');
     await eventually(async () => Object(await copied()).kind === 'linked');
-    const { ids } = Object(await person.evaluate('ravkAssistantUpload.uploaded()'));
+    const { ids } = Object(await user.evaluate('ravkAssistantUpload.uploaded()'));
     assert.equal(ids.includes(copy), false);
 
     const { digest } = await plan(copy);
     const wish = { assistantId: copy, digest };
     const wishes = JSON.stringify([wish, wish, { ...wish, force: true }]);
     const atOnce = `Promise.all(${wishes}.map((wish) => ravkAssistantUpload.run(wish)))`;
-    const results = Object.values(Object(await person.evaluate(atOnce)));
+    const results = Object.values(Object(await user.evaluate(atOnce)));
     assert.deepEqual(
       results.map((result) => Object(result).reason),
       [undefined, undefined, 'busy'],

@@ -1,20 +1,20 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { type Chrome, startChrome } from '../peers/chrome/main.ts';
+import { type Chrome, launchChrome } from '../peers/chrome/main.ts';
 import { createHarnessControl } from '../peers/harness/control.ts';
 import { startWebSites } from '../peers/web-sites/main.ts';
+import { startSignedInApp } from './support/signed-in-app.ts';
 import { until } from './support/until.ts';
-import { startWork } from './support/work.ts';
 
 test('the agent works in its person’s own Chrome, once they have chosen it and set it up', async (t) => {
   const sites = await startWebSites();
   t.after(sites.stop);
-  const app = await startWork(t, { ORVANE_PRESENTED_SYSTEM: 'darwin' });
-  const { person, home, directory } = app;
+  const app = await startSignedInApp(t, { ORVANE_PRESENTED_SYSTEM: 'darwin' });
+  const { user, home, directory } = app;
   const harness = createHarnessControl(app.launch());
   const onPage = async (expression: string) =>
-    Object(await person.evaluate(`ravkDesktop.${expression}`));
+    Object(await user.evaluate(`ravkDesktop.${expression}`));
   const toolsAre = (count: number) =>
     until(`${count} tools`, async () => (await harness.toolNames('CHROME_MCP')).length === count);
 
@@ -39,7 +39,7 @@ test('the agent works in its person’s own Chrome, once they have chosen it and
   assert.match(await call('tabs_context'), /^Error \(chrome-unavailable\): \[host-missing\]/);
   assert.equal((await onPage('chromeBridge.install()')).ok, true);
 
-  const chrome = await startChrome({
+  const chrome = await launchChrome({
     extension: join(directory, 'chrome-extension'),
     nativeHosts: join(home, 'Library/Application Support/Google/Chrome/NativeMessagingHosts'),
     browserArguments: sites.browserArguments,
@@ -77,18 +77,18 @@ test('the agent works in its person’s own Chrome, once they have chosen it and
       const [, ref] = /\[ref=(e\d+)\]/.exec(await call('find', { query: 'greet' })) ?? [];
       const click = () => call('computer', { action: 'left_click', ref });
       const first = click();
-      await person.clicks('允许这一次');
+      await user.clicks('允许这一次');
       assert.match(await first, /^Clicked element/);
       const second = click();
-      await person.clicks('不允许');
+      await user.clicks('不允许');
       assert.match(await second, /^Error \(user-denied\): .* in Orvane AI/);
     });
 
     await t.test('it opens there what a question names', async () => {
-      await person.clicks('问点什么，或交代一件事');
-      await person.types('http://shop.test/orders');
-      await person.presses('Enter');
-      await person.sees('→ Orders — http://shop.test/orders');
+      await user.clicks('问点什么，或交代一件事');
+      await user.types('http://shop.test/orders');
+      await user.presses('Enter');
+      await user.sees('→ Orders — http://shop.test/orders');
     });
 
     await t.test('it is led to no site that the person has blocked', async () => {

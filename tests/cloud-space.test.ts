@@ -7,49 +7,49 @@ import { startNotificationCentre } from '../peers/desktop-tools/notification-cen
 import { WORKSPACE_ID } from '../peers/harness/page/protocol.ts';
 import type { LocalHandoffAnswer } from '../src/cloud-space/records.ts';
 import { readText, writeFiles } from './support/folder.ts';
+import { startSignedInApp } from './support/signed-in-app.ts';
 import { eventually } from './support/until.ts';
-import { startWork } from './support/work.ts';
 
 test('people work with their team in its channels', async (t) => {
   const centre = await startNotificationCentre();
   t.after(centre.stop);
-  const app = await startWork(t, centre.environment);
-  const { person, appServer, desktop } = app;
+  const app = await startSignedInApp(t, centre.environment);
+  const { user, appServer, desktop } = app;
   const team = appServer.cloudSpace.team('juniper');
   const badge = () => [...centre.badges.values()][0];
-  const ask = (call: string) => person.evaluate(`ravkCloudSpace.${call}`);
+  const ask = (call: string) => user.evaluate(`ravkCloudSpace.${call}`);
   const asked = (path: string) =>
     appServer.requests.filter((request) => request.path.includes(path)).length;
 
   await t.test('where they read, write and are answered at once', async () => {
     team.mention('mei', 'the plan is here');
     await eventually(() => badge() === 1);
-    await person.clicks('频道');
-    await person.sees('the plan is here');
+    await user.clicks('频道');
+    await user.sees('the plan is here');
     await eventually(() => badge() === undefined);
-    await person.clicks('写给团队');
-    await person.types('Who writes the title?');
-    await person.presses('Enter');
+    await user.clicks('写给团队');
+    await user.types('Who writes the title?');
+    await user.presses('Enter');
     await eventually(() => team.messages.at(-1)?.text === 'Who writes the title?');
     // Faster than the server answers.
-    await person.evaluate(`for (const text of ['And', 'by when?']) {
+    await user.evaluate(`for (const text of ['And', 'by when?']) {
       const { form } = Object.assign(document.querySelector('[name=message]'), { value: text });
       form.requestSubmit();
     }`);
     await eventually(() => team.messages.at(-1)?.text === 'by when?');
     assert.equal(team.messages.at(-2)?.text, 'And');
     team.mention('mei', 'you do');
-    await person.sees('you do');
+    await user.sees('you do');
     await eventually(() => team.unreadOf('mei').size === 0);
   });
 
   await t.test('and nothing that is meant for one channel goes to another', async () => {
-    const written = () => person.evaluate(`document.querySelector('[name=message]').value`);
-    await person.clicks('写给团队');
-    await person.types('For launch alone');
+    const written = () => user.evaluate(`document.querySelector('[name=message]').value`);
+    await user.clicks('写给团队');
+    await user.types('For launch alone');
     const before = asked('/api/messages');
     appServer.play('unavailable');
-    await person.evaluate(`{
+    await user.evaluate(`{
       document.querySelector('[name=message]').form.requestSubmit();
       const buttons = [...document.querySelectorAll('.channels button')];
       buttons.find(({ textContent }) => textContent === '# lunch').click();
@@ -57,16 +57,16 @@ test('people work with their team in its channels', async (t) => {
     await eventually(() => asked('/api/messages') > before);
     appServer.play('unavailable', 0);
     assert.equal(await written(), '');
-    await person.clicks('# launch');
+    await user.clicks('# launch');
     await eventually(async () => (await written()) === 'For launch alone');
-    await person.clicks('写给团队');
-    await person.presses('Enter');
+    await user.clicks('写给团队');
+    await user.presses('Enter');
     await eventually(() => team.messages.at(-1)?.text === 'For launch alone');
     assert.equal(team.messages.at(-1)?.channelId, 'c1');
   });
 
   await t.test('hear of what is new, each once, and a click leads them there', async () => {
-    await person.clicks('新对话');
+    await user.clicks('新对话');
     await ask('deactivate()');
     for (let count = 1; count <= 30; count += 1) team.mention('mei', `old ${count}`);
     await ask('activate()');
@@ -76,13 +76,13 @@ test('people work with their team in its channels', async (t) => {
     await eventually(() => centre.notifications.length === before + 6);
     assert.equal(centre.notifications.at(-1)?.title, '还有 3 条新提醒');
     centre.notifications.at(-2)?.click();
-    await person.sees('new 7');
+    await user.sees('new 7');
     assert.equal(await ask('takePendingNavigation()'), null);
     await eventually(() => badge() === undefined);
 
     for (let count = 1; count <= 60; count += 1) team.mention('jonas', `later ${count}`);
     await ask(`requestNavigation({ channelId: 'c1', messageId: '${ids[0]}' })`);
-    await person.sees('new 0');
+    await user.sees('new 0');
   });
 
   await t.test('and are told of nothing twice', async () => {
@@ -114,7 +114,7 @@ test('people work with their team in its channels', async (t) => {
   await t.test('see no reminder again that they have read', async () => {
     const { id } = team.mention('mei', 'once', { channelId: 'c2' });
     await eventually(() => badge() === 1);
-    await person.evaluate(`globalThis.totals = []; ravkCloudSpace.onUpdate(({ kind, attention }) => {
+    await user.evaluate(`globalThis.totals = []; ravkCloudSpace.onUpdate(({ kind, attention }) => {
       if (kind === 'attention') totals.push(attention.total);
     });`);
     const before = asked('/attention');
@@ -123,8 +123,8 @@ test('people work with their team in its channels', async (t) => {
     await eventually(() => asked('/attention') === before + 1);
     await ask(`markAttentionRead(['${id}'])`);
     // By the mark, and by one more look after the old answer.
-    await eventually(async () => Object(await person.evaluate('totals')).length === 2);
-    assert.deepEqual(await person.evaluate('totals'), [0, 0]);
+    await eventually(async () => Object(await user.evaluate('totals')).length === 2);
+    assert.deepEqual(await user.evaluate('totals'), [0, 0]);
   });
 
   await t.test('open its files, safely, and nothing of theirs stays behind', async () => {
@@ -162,9 +162,9 @@ test('people work with their team in its channels', async (t) => {
       channelId: 'c2',
       attachmentIds: files.map(({ id }) => id),
     });
-    await person.clicks('频道');
-    await person.clicks('# lunch 1');
-    await person.sees('the reports');
+    await user.clicks('频道');
+    await user.clicks('# lunch 1');
+    await user.sees('the reports');
     const request = {
       workspaceId: WORKSPACE_ID,
       attachments: [...files, { id: 'gone', fileName: 'old.pdf' }],
@@ -179,23 +179,23 @@ test('people work with their team in its channels', async (t) => {
     );
     assert.equal(readText(work, '来自频道/report (1).pdf'), 'report');
 
-    await person.clicks('新对话');
-    await person.clicks('问点什么，或交代一件事');
-    await person.types('[a](docs/a.md) `src/b.ts:12:3` @../secret.txt `link.txt`');
-    await person.presses('Enter');
-    await person.sees('分享到频道');
-    await person.evaluate(`{
+    await user.clicks('新对话');
+    await user.clicks('问点什么，或交代一件事');
+    await user.types('[a](docs/a.md) `src/b.ts:12:3` @../secret.txt `link.txt`');
+    await user.presses('Enter');
+    await user.sees('分享到频道');
+    await user.evaluate(`{
       const buttons = [...document.querySelectorAll('button')];
       const share = buttons.findLast(({ textContent }) => textContent === '分享到频道');
       for (const click of [1, 2]) share.click();
     }`);
-    await person.sees('已分享到 #lunch');
+    await user.sees('已分享到 #lunch');
     const shared = [...team.files.values()].filter(({ fileName }) => fileName === 'b.ts');
     assert.equal(shared.length, 1);
-    const shown = await person.text();
+    const shown = await user.text();
     assert.ok(shown.indexOf('docs/a.md\n') < shown.indexOf('src/b.ts\n'), shown);
     assert.equal(team.messages.at(-1)?.attachments[0]?.fileName, 'b.ts');
-    const session = String(await person.evaluate('location.hash'))
+    const session = String(await user.evaluate('location.hash'))
       .split('/')
       .at(-1);
     assert.deepEqual(await ask(`uploadSessionFile('c1', '${session}', '${work}/docs/a.md')`), {
@@ -232,7 +232,7 @@ test('people work with their team in its channels', async (t) => {
   });
 
   await t.test('and see nothing of it in another workspace', async () => {
-    await person.clicks('频道');
+    await user.clicks('频道');
     const next = appServer.cloudSpace.team('birch');
     next.mention('mei', 'welcome');
     const notified = centre.notifications.length + 1;
@@ -242,9 +242,9 @@ test('people work with their team in its channels', async (t) => {
     const hanging = ask("messages('c1')");
     await sleep(100);
     appServer.play('workspace-moved');
-    await person.evaluate('ravkConnectors.refresh()');
-    await person.sees('garden');
-    await person.sees('welcome');
+    await user.evaluate('ravkConnectors.refresh()');
+    await user.sees('garden');
+    await user.sees('welcome');
     assert.deepEqual(await hanging, { kind: 'signed-out' });
     assert.equal(centre.notifications.length, notified);
   });

@@ -3,27 +3,29 @@ import { existsSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { createHarnessControl } from '../peers/harness/control.ts';
-import { agree } from '../peers/mcp-server/agree.ts';
+import { approveSignIn } from '../peers/mcp-server/approve-sign-in.ts';
 import { startMcpServer } from '../peers/mcp-server/main.ts';
-import { catalogOf } from '../peers/mcp-server/services.ts';
+import { createCatalogList } from '../peers/mcp-server/services.ts';
 import type { ConnectorListEntry } from '../src/connectors/channels.ts';
+import { SIGNED_IN_TEXT, startSignedInApp } from './support/signed-in-app.ts';
 import { until } from './support/until.ts';
-import { AT_WORK, startWork } from './support/work.ts';
 
 test('services that people connect work for the agent', async (t) => {
-  const app = await startWork(t);
-  const { person, desktop, appServer, authServer, directory, log } = app;
+  const app = await startSignedInApp(t);
+  const { user, desktop, appServer, authServer, directory, log } = app;
   const [external, internal] = await Promise.all([
     startMcpServer({ kind: 'external', authOrigin: authServer.origin }),
     startMcpServer({ kind: 'internal', authOrigin: authServer.origin }),
   ]);
   t.after(() => Promise.all([external.stop(), internal.stop()]));
-  appServer.catalog.offer(catalogOf({ external, internal }).filter(({ id }) => id !== 'clock'));
+  appServer.catalog.offer(
+    createCatalogList({ external, internal }).filter(({ id }) => id !== 'clock'),
+  );
   const credentials = join(directory, 'connector-credentials.json');
 
   /** What the page gets from `ravkConnectors`, of the notes unless another is asked for. */
   const ask = async (call: string, of = 'notes'): Promise<ConnectorListEntry | undefined> => {
-    const list = (await person.evaluate(`ravkConnectors.${call}`)) as readonly ConnectorListEntry[];
+    const list = (await user.evaluate(`ravkConnectors.${call}`)) as readonly ConnectorListEntry[];
     return list.find(({ id }) => id === of);
   };
   const agent = () => createHarnessControl(app.launch());
@@ -41,7 +43,7 @@ test('services that people connect work for the agent', async (t) => {
   const restart = async () => {
     await app.quit();
     app.start();
-    await person.sees(AT_WORK);
+    await user.sees(SIGNED_IN_TEXT);
   };
   const count = (what: string, server: Pick<typeof external, 'requests'> = external) =>
     server.requests.filter(({ path, body }) => [path, body.grant_type].includes(what)).length;
@@ -53,7 +55,7 @@ test('services that people connect work for the agent', async (t) => {
     const connected = begin();
     const opened = await until('the sign-in page of the service', () => pages()[before]);
     const page = new URL(String(opened.values[0]));
-    assert.equal((await agree(page)).status, 200);
+    assert.equal((await approveSignIn(page)).status, 200);
     return { asked: page.searchParams, connected };
   }
 
@@ -123,13 +125,13 @@ test('services that people connect work for the agent', async (t) => {
   );
 
   await t.test('on a page where people click', async () => {
-    await person.clicks('连接器');
+    await user.clicks('连接器');
     await connect(async () => {
-      await person.clicks('连接');
+      await user.clicks('连接');
       return undefined;
     });
-    await person.sees('已连接');
-    await person.clicks('断开');
+    await user.sees('已连接');
+    await user.clicks('断开');
     await until('the disconnect', async () => (await ask('list()'))?.status === 'not_connected');
   });
 

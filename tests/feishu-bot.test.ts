@@ -6,15 +6,15 @@ import { join } from 'node:path';
 import { json } from 'node:stream/consumers';
 import { test } from 'node:test';
 import { WebSocket } from 'ws';
-import { APP } from '../peers/feishu/app.ts';
+import { FEISHU_APP } from '../peers/feishu/app.ts';
 import { startFeishu } from '../peers/feishu/main.ts';
+import { startSignedInApp } from './support/signed-in-app.ts';
 import { eventually, until } from './support/until.ts';
-import { startWork } from './support/work.ts';
 
 test('the agent answers its person’s colleagues in Feishu', async (t) => {
   const feishu = await startFeishu();
   t.after(feishu.stop);
-  const { person, appServer, launch, directory, quit, start, log } = await startWork(t, {
+  const { user, appServer, launch, directory, quit, start, log } = await startSignedInApp(t, {
     ...feishu.environment,
     ORVANE_BROWSER_ARGUMENTS: JSON.stringify(feishu.browserArguments),
   });
@@ -126,13 +126,13 @@ test('the agent answers its person’s colleagues in Feishu', async (t) => {
     async () => {
       const write = (text: string) =>
         fetch(`${feishu.origin}/chat`, { method: 'POST', body: new URLSearchParams({ text }) });
-      await person.clicks('设置');
-      await person.clicks('App ID');
-      await person.types(APP.id);
-      await person.clicks('App Secret');
-      await person.types(APP.secret);
-      await person.clicks('连接机器人');
-      await person.sees('机器人已连接');
+      await user.clicks('设置');
+      await user.clicks('App ID');
+      await user.types(FEISHU_APP.id);
+      await user.clicks('App Secret');
+      await user.types(FEISHU_APP.secret);
+      await user.clicks('连接机器人');
+      await user.sees('机器人已连接');
       await write('12 × 7');
       const answer = await until('the answer', () => feishu.messages[1]);
       assert.match(answer.text, /\b84\b/);
@@ -145,7 +145,8 @@ test('the agent answers its person’s colleagues in Feishu', async (t) => {
         .map((name) => join(directory, name))
         .filter((path) => statSync(path).isFile());
       assert.ok(kept.some((path) => path.endsWith('feishu-bot-credentials.json')));
-      for (const path of kept) assert.equal(readFileSync(path).includes(APP.secret), false, path);
+      for (const path of kept)
+        assert.equal(readFileSync(path).includes(FEISHU_APP.secret), false, path);
 
       start();
       await eventually(() => feishu.sockets === 1);
@@ -160,13 +161,13 @@ test('the agent answers its person’s colleagues in Feishu', async (t) => {
 
   await t.test('the bot hears no more of Feishu when its person has signed out', async () => {
     const { headers, url } = way('https://open.feishu.cn/headers');
-    await person.clicks('退出登录');
-    await person.sees('确定退出登录？');
+    await user.clicks('退出登录');
+    await user.sees('确定退出登录？');
     const own = openSocket();
     await once(own.socket, 'open');
-    await person.clicks('退出登录');
+    await user.clicks('退出登录');
     await eventually(() => own.isClosed() && feishu.sockets === 0);
     assert.equal((await fetch(url, { headers })).status, 403);
-    assert.equal(log().includes(APP.secret), false);
+    assert.equal(log().includes(FEISHU_APP.secret), false);
   });
 });

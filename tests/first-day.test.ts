@@ -3,7 +3,7 @@ import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import { suite, test } from 'node:test';
 import { prepareApp, type TestedApp } from './support/app.ts';
-import { AT_WORK } from './support/work.ts';
+import { SIGNED_IN_TEXT } from './support/signed-in-app.ts';
 
 suite('from the first day to the next', { concurrency: true }, () => {
   test('a person signs in, ends the app with its window, and is still signed in the next day', async (t) => {
@@ -11,9 +11,9 @@ suite('from the first day to the next', { concurrency: true }, () => {
     app.start();
     await signIn(app);
     // What web sites, dates and forms go by is the app's language, not the system's.
-    assert.equal(await app.person.evaluate('navigator.language'), 'zh-CN');
+    assert.equal(await app.user.evaluate('navigator.language'), 'zh-CN');
     assert.equal(statSync(join(app.directory, 'auth.json')).mode & 0o777, 0o600);
-    await app.person.closesWindow();
+    await app.user.closesWindow();
     assert.equal(await app.ended(), 0);
     await comesBackTheNextDay(app);
 
@@ -22,24 +22,24 @@ suite('from the first day to the next', { concurrency: true }, () => {
     const soFar = app.log().length;
     app.gateway.play('silent', 1);
     app.start();
-    await app.person.sees('正在启动');
-    await app.person.opensMenu();
-    await app.person.clicks('重启智能体');
-    await app.person.sees(AT_WORK);
+    await app.user.sees('正在启动');
+    await app.user.opensMenu();
+    await app.user.clicks('重启智能体');
+    await app.user.sees(SIGNED_IN_TEXT);
     assert.match(app.log().slice(soFar), /could not pull the model catalog/);
   });
 
   test('on Windows the app goes on behind a closed window, and shows it at the next link, start or sign-in', async (t) => {
     const app = await prepareApp(t, { ORVANE_PRESENTED_SYSTEM: 'win32' });
-    const { person } = app;
+    const { user } = app;
     app.start();
-    await person.sees('登录');
+    await user.sees('登录');
     await closeAndStartAgain(app, '登录', 'ORVANEAI-DEV://x/y?z=1');
     await signIn(app, async () => {
-      await person.closesWindow();
-      await person.seesNothing();
+      await user.closesWindow();
+      await user.seesNothing();
     });
-    await closeAndStartAgain(app, AT_WORK);
+    await closeAndStartAgain(app, SIGNED_IN_TEXT);
     await comesBackTheNextDay(app);
   });
 
@@ -47,39 +47,39 @@ suite('from the first day to the next', { concurrency: true }, () => {
     const app = await prepareApp(t, { ORVANE_PRESENTED_SYSTEM: 'darwin' });
     app.start();
     await signIn(app);
-    await closeAndStartAgain(app, AT_WORK);
+    await closeAndStartAgain(app, SIGNED_IN_TEXT);
     await comesBackTheNextDay(app);
     const agent = app.processes().find(({ commandLine }) => commandLine.includes('ravk.js'));
     assert.ok(agent);
     process.kill(agent.id, 'SIGKILL');
-    await app.person.sees('没能启动');
+    await app.user.sees('没能启动');
     await closeAndStartAgain(app, '没能启动');
   });
 });
 
 async function signIn(app: TestedApp, meanwhile = async () => {}): Promise<void> {
-  await app.person.clicks('登录');
-  await app.person.sees('正在浏览器中登录');
+  await app.user.clicks('登录');
+  await app.user.sees('正在浏览器中登录');
   await meanwhile();
   await app.approveSignIn('mei');
-  await app.person.sees(AT_WORK);
+  await app.user.sees(SIGNED_IN_TEXT);
 }
 
 async function comesBackTheNextDay(app: TestedApp): Promise<void> {
   await app.quit();
   app.start();
-  await app.person.sees(AT_WORK);
+  await app.user.sees(SIGNED_IN_TEXT);
   const signIns = app.authServer.requests.filter(({ path }) => path.endsWith('/flows'));
   assert.equal(signIns.length, 1);
 }
 
 async function closeAndStartAgain(
-  { person, startAgain }: TestedApp,
+  { user, startAgain }: TestedApp,
   page: string,
   link?: string,
 ): Promise<void> {
-  await person.closesWindow();
-  await person.seesNothing();
+  await user.closesWindow();
+  await user.seesNothing();
   await startAgain(link);
-  await person.sees(page);
+  await user.sees(page);
 }

@@ -1,17 +1,17 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createHarnessControl } from '../peers/harness/control.ts';
+import { SIGNED_IN_TEXT, startSignedInApp } from './support/signed-in-app.ts';
 import { eventually, until } from './support/until.ts';
-import { AT_WORK, startWork } from './support/work.ts';
 
 test('the models, through the days of their gateway', async (t) => {
-  const { person, gateway, launch } = await startWork(t);
+  const { user, gateway, launch } = await startSignedInApp(t);
 
   await t.test('an answer comes word by word', async () => {
-    await person.clicks('问点什么，或交代一件事');
-    await person.types('你好');
-    await person.clicks('发送');
-    await person.sees('你好，Mei！');
+    await user.clicks('问点什么，或交代一件事');
+    await user.types('你好');
+    await user.clicks('发送');
+    await user.sees('你好，Mei！');
 
     gateway.play('slow');
     const { chunks } = await createHarnessControl(launch()).call({
@@ -29,51 +29,51 @@ test('the models, through the days of their gateway', async (t) => {
 
   await t.test('after a failure the page can ask for them again', async () => {
     const down = { state: 'unavailable', reason: 'unreachable' };
-    const retry = () => person.evaluate('ravkGatewayStatus.retry()');
+    const retry = () => user.evaluate('ravkGatewayStatus.retry()');
     gateway.play('web-page');
     assert.deepEqual(await retry(), { status: down, restarting: false });
     const first = launch().processId;
-    await person.evaluate('void ravkDesktop.restartHarness()');
+    await user.evaluate('void ravkDesktop.restartHarness()');
     await until('a harness without models', () => launch().processId !== first);
-    await person.sees(AT_WORK);
-    assert.deepEqual(await person.evaluate('ravkGatewayStatus.read()'), down);
+    await user.sees(SIGNED_IN_TEXT);
+    assert.deepEqual(await user.evaluate('ravkGatewayStatus.read()'), down);
 
     gateway.play('web-page', 0);
     const second = launch().processId;
-    await person.clicks('重试');
+    await user.clicks('重试');
     await until('a harness with models', () => launch().processId !== second);
   });
 
   await t.test('a person reads in their own language why there is no answer', async () => {
-    await person.clicks('问点什么，或交代一件事');
-    await person.evaluate('void ravkCreditUsage.onChanged(() => { globalThis.spent = true; })');
+    await user.clicks('问点什么，或交代一件事');
+    await user.evaluate('void ravkCreditUsage.onChanged(() => { globalThis.spent = true; })');
     gateway.play('rate_limit_exceeded', 1);
-    await person.types('12 × 7');
-    await person.clicks('发送');
-    await person.sees('请求太频繁');
-    await eventually(async () => (await person.evaluate('globalThis.spent')) === true);
+    await user.types('12 × 7');
+    await user.clicks('发送');
+    await user.sees('请求太频繁');
+    await eventually(async () => (await user.evaluate('globalThis.spent')) === true);
     const percent = 'ravkCreditUsage.read().then(({ percent }) => percent)';
-    assert.equal(await person.evaluate(percent), 41);
+    assert.equal(await user.evaluate(percent), 41);
     // Nothing to read: the token is renewed.
     gateway.play('invalid_token', 1);
-    await person.clicks('再问一次');
-    await person.sees('12 × 7 is 84.');
+    await user.clicks('再问一次');
+    await user.sees('12 × 7 is 84.');
 
-    await person.clicks('设置');
-    await person.clicks('English');
-    await person.clicks('New conversation');
+    await user.clicks('设置');
+    await user.clicks('English');
+    await user.clicks('New conversation');
     gateway.play('half', 1);
-    await person.clicks('Ask a question, or hand over a task');
-    await person.types('Tell me a story');
-    await person.clicks('Send');
-    await person.sees('The answer did not arrive whole.');
+    await user.clicks('Ask a question, or hand over a task');
+    await user.types('Tell me a story');
+    await user.clicks('Send');
+    await user.sees('The answer did not arrive whole.');
     gateway.play('upstream_unavailable', 1);
-    await person.clicks('Ask again');
-    await person.sees('The model service behind AI Gateway did not respond properly');
+    await user.clicks('Ask again');
+    await user.sees('The model service behind AI Gateway did not respond properly');
 
-    await person.clicks('Sign out');
-    await person.sees('Conversations and settings on this computer are kept.');
-    await person.clicks('Sign out');
-    await person.sees('Connect your account to start using your AI');
+    await user.clicks('Sign out');
+    await user.sees('Conversations and settings on this computer are kept.');
+    await user.clicks('Sign out');
+    await user.sees('Connect your account to start using your AI');
   });
 });

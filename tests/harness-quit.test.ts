@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { SIGNED_IN_TEXT, startSignedInApp } from './support/signed-in-app.ts';
 import { until } from './support/until.ts';
-import { AT_WORK, startWork } from './support/work.ts';
 
 test('at whatever moment the app ends, nothing of it stays behind', async (t) => {
-  const { person, launch, harnessPlays, start, quit, ended, kill, processes } = await startWork(t);
+  const { user, launch, harnessPlays, start, quit, ended, kill, processes } =
+    await startSignedInApp(t);
   await quit();
 
   harnessPlays('late-launch-line=60000 ignore-sigterm');
@@ -16,15 +17,15 @@ test('at whatever moment the app ends, nothing of it stays behind', async (t) =>
 
   harnessPlays('entry-failure');
   start();
-  await person.sees('没能启动');
-  await person.clicks('退出');
+  await user.sees('没能启动');
+  await user.clicks('退出');
   assert.equal(await ended(), 0);
   await quit();
 
   // Killed, the app cannot end anything itself.
   harnessPlays('ignore-sigterm');
   start();
-  await person.sees(AT_WORK);
+  await user.sees(SIGNED_IN_TEXT);
   kill();
   await until('everything to follow the app', () => processes().length === 0);
 });

@@ -13,13 +13,13 @@ import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { readLaunches } from '../peers/harness/control.ts';
 import { prepareApp } from './support/app.ts';
-import { signedInData } from './support/signed-in.ts';
+import { SIGNED_IN_TEXT } from './support/signed-in-app.ts';
+import { signedInData } from './support/signed-in-data.ts';
 import { until } from './support/until.ts';
-import { AT_WORK } from './support/work.ts';
 
 test('the agent starts in an older home only once that is copied aside whole', async (t) => {
   const app = await prepareApp(t, { STANDIN_SCENARIO: 'record' }, await signedInData());
-  const { person } = app;
+  const { user } = app;
   const home = join(app.directory, 'harness');
   const backup = join(app.directory, 'harness.pre-0.2.2');
   const write = (path: string, text = '') => {
@@ -36,11 +36,11 @@ test('the agent starts in an older home only once that is copied aside whole', a
   write(join(`${backup}.partial`, 'half'));
   mkdirSync(backup);
   app.start();
-  await person.sees(`已存在一个无法确认完整的备份目录（${backup}）`);
+  await user.sees(`已存在一个无法确认完整的备份目录（${backup}）`);
   assert.deepEqual([readdirSync(backup), readLaunches(home)], [[], []]);
   rmdirSync(backup);
-  await person.clicks('重试');
-  await person.sees(AT_WORK);
+  await user.clicks('重试');
+  await user.sees(SIGNED_IN_TEXT);
   assert.equal(existsSync(`${backup}.partial`), false);
   assert.equal(readlinkSync(join(backup, 'link')), '/nowhere');
   for (const left of ['half', 'cache', 'profiles/web/node_modules']) {
@@ -48,16 +48,16 @@ test('the agent starts in an older home only once that is copied aside whole', a
   }
 
   // The page can tell that the automations wait for the next start, and show the log that says why.
-  const notice = () => person.evaluate('ravkDesktop.automationMigration.notice()');
+  const notice = () => user.evaluate('ravkDesktop.automationMigration.notice()');
   assert.deepEqual(await notice(), { retryPending: true });
-  await person.evaluate('ravkDesktop.automationMigration.showLog()');
+  await user.evaluate('ravkDesktop.automationMigration.showLog()');
   const log = join(app.directory, 'logs', 'harness.log');
   assert.deepEqual(app.desktop.calls.at(-1), { operation: 'reveal-path', values: [log] });
 
   rmSync(join(home, 'storages', 'schedule.json'));
-  await person.evaluate('void ravkDesktop.restartHarness()');
+  await user.evaluate('void ravkDesktop.restartHarness()');
   await until('the next agent', () => readLaunches(home).length === 2);
-  await person.sees(AT_WORK);
+  await user.sees(SIGNED_IN_TEXT);
   assert.deepEqual(await notice(), { retryPending: false });
   assert.equal(app.log().match(/pre-upgrade backup: copying/g)?.length, 1);
 });

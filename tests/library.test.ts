@@ -16,36 +16,36 @@ import { test } from 'node:test';
 import { createHarnessControl } from '../peers/harness/control.ts';
 import type { MyFilesListResult, UploadsSnapshot } from '../src/library/records.ts';
 import { readText, writeFiles } from './support/folder.ts';
+import { SIGNED_IN_TEXT, type SignedInApp, startSignedInApp } from './support/signed-in-app.ts';
 import { eventually, until } from './support/until.ts';
-import { AT_WORK, startWork, type Work } from './support/work.ts';
 
 test('people have their cloud files at hand, and keep them to themselves', async (t) => {
-  const app = await startWork(t);
-  const { person, appServer, desktop, directory, home } = app;
+  const app = await startSignedInApp(t);
+  const { user, appServer, desktop, directory, home } = app;
   const mine = appServer.files.myFiles('mei');
   const list = async (space = 'ravkMyFiles') =>
-    (await person.evaluate(`${space}.list()`)) as MyFilesListResult;
+    (await user.evaluate(`${space}.list()`)) as MyFilesListResult;
 
   await t.test('dropped on the page, read there, and saved where they say', async () => {
     const [source, target] = [join(home, 'plan.txt'), join(home, 'saved.txt')];
     writeFileSync(source, 'One plan for all\n');
     writeFileSync(target, 'Older');
     desktop.choose('pick-save-path', target);
-    await person.clicks('文件');
-    await person.drops('上传到我的资料', source);
-    await person.sees('已上传');
-    await person.clicks('plan.txt');
-    await person.sees('One plan for all');
-    await person.clicks('关闭');
-    await person.clicks('保存');
-    await person.sees('已保存');
+    await user.clicks('文件');
+    await user.drops('上传到我的资料', source);
+    await user.sees('已上传');
+    await user.clicks('plan.txt');
+    await user.sees('One plan for all');
+    await user.clicks('关闭');
+    await user.clicks('保存');
+    await user.sees('已保存');
     assert.equal(readText(home, 'saved.txt'), 'One plan for all\n');
-    await person.evaluate(`ravkMyFiles.remove('${mine.files()[0]?.id}')`);
+    await user.evaluate(`ravkMyFiles.remove('${mine.files()[0]?.id}')`);
 
-    await person.clicks('新对话');
+    await user.clicks('新对话');
     await appServer.files.teamSpace('juniper').save('brief.txt', 'By a colleague');
-    await person.clicks('文件');
-    await person.sees('brief.txt');
+    await user.clicks('文件');
+    await user.sees('brief.txt');
   });
 
   await t.test('as they were seen last, when the server is out of reach', async () => {
@@ -60,7 +60,7 @@ test('people have their cloud files at hand, and keep them to themselves', async
     appServer.play('listing-cut');
     await app.quit();
     app.start();
-    await person.sees(AT_WORK);
+    await user.sees(SIGNED_IN_TEXT);
     const offline = await list();
     assert.ok(offline.kind === 'offline');
     assert.deepEqual(offline.listing, live.listing);
@@ -71,7 +71,7 @@ test('people have their cloud files at hand, and keep them to themselves', async
   await t.test(
     'a folder goes with all that is in it, and a file to no place by mistake',
     async () => {
-      const call = (words: string) => person.evaluate(`ravkMyFiles.${words}`);
+      const call = (words: string) => user.evaluate(`ravkMyFiles.${words}`);
       const [folder, file] = mine.files();
       assert.ok(folder && file);
       await assert.rejects(call(`move('${file.id}')`), /Parent folder id is required/);
@@ -87,15 +87,15 @@ test('people have their cloud files at hand, and keep them to themselves', async
     await list();
     appServer.play('listing-late', 1);
     const asked = Date.now();
-    await person.evaluate('void ravkMyFiles.list()');
-    await person.clicks('退出登录');
-    await person.sees('确定退出登录？');
-    await person.clicks('退出登录');
-    await person.sees('欢迎使用');
+    await user.evaluate('void ravkMyFiles.list()');
+    await user.clicks('退出登录');
+    await user.sees('确定退出登录？');
+    await user.clicks('退出登录');
+    await user.sees('欢迎使用');
     await eventually(() => !readdirSync(join(directory, 'library')).includes('my-files'));
-    await person.clicks('登录');
+    await user.clicks('登录');
     await app.approveSignIn('jonas');
-    await person.sees('Jonas Berg');
+    await user.sees('Jonas Berg');
     // Mei's own listing is still on its way.
     await eventually(() => Date.now() > asked + 3500);
     const listing = await list();
@@ -112,18 +112,18 @@ test('people have their cloud files at hand, and keep them to themselves', async
 });
 
 test('people and their agent work on the same files', async (t) => {
-  const app = await startWork(t);
-  const { person, appServer, storage, gateway, desktop, directory, home } = app;
+  const app = await startSignedInApp(t);
+  const { user, appServer, storage, gateway, desktop, directory, home } = app;
   const mine = appServer.files.myFiles('mei');
   const cache = join(directory, 'library', 'my-files', 'cache');
   const copies = () =>
     readdirSync(cache, { recursive: true, withFileTypes: true })
       .filter((entry) => entry.isFile())
       .map(({ parentPath, name }) => join(parentPath, name));
-  const list = () => person.evaluate('ravkMyFiles.list().then(({ kind }) => kind)');
+  const list = () => user.evaluate('ravkMyFiles.list().then(({ kind }) => kind)');
   const downloads = () => storage.requests.filter(({ method }) => method === 'GET').length;
   const read = (id: string) =>
-    person.evaluate(`ravkMyFiles.read('${id}', 1000).then(({ kind, bytes }) =>
+    user.evaluate(`ravkMyFiles.read('${id}', 1000).then(({ kind, bytes }) =>
       bytes ? new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes) : kind)`);
   const agent = agentOf(app);
 
@@ -146,7 +146,7 @@ test('people and their agent work on the same files', async (t) => {
     const target = join(home, 'saved.txt');
     desktop.choose('pick-save-path', target);
     const saves = async ({ id }: { readonly id: string }) => {
-      const answer = await person.evaluate(`ravkMyFiles.download('${id}')`);
+      const answer = await user.evaluate(`ravkMyFiles.download('${id}')`);
       assert.deepEqual(answer, { kind: 'ok', name: 'saved.txt' });
       return readText(home, 'saved.txt');
     };
@@ -162,13 +162,13 @@ test('people and their agent work on the same files', async (t) => {
     writeFileSync(target, 'mine');
     desktop.choose('pick-save-path', target);
     const whole = `ravkMyFiles.read('${id}', 3_000_000).then(({ kind }) => kind)`;
-    assert.equal(await person.evaluate(whole), 'ok');
+    assert.equal(await user.evaluate(whole), 'ok');
     const command = `${process.execPath} ${dirname(import.meta.dirname)} `;
     const running = app.processes().find(({ commandLine }) => commandLine === command);
     const limit = (size: string) =>
       execFileSync('prlimit', ['--pid', String(running?.id), `--fsize=${size}:`]);
     limit('2000000');
-    const answer = await person.evaluate(`ravkMyFiles.download('${id}')`);
+    const answer = await user.evaluate(`ravkMyFiles.download('${id}')`);
     limit('unlimited');
     assert.deepEqual(answer, { kind: 'write-failed' });
     assert.equal(readFileSync(target, 'utf8'), 'mine');
@@ -182,21 +182,21 @@ test('people and their agent work on the same files', async (t) => {
     const { id } = await mine.save('slow.txt', Buffer.alloc(100_000, 'a'));
     const parts = () => copies().filter((path) => path.endsWith('.part'));
     storage.play('download-slow', 1);
-    await person.evaluate(`void ravkMyFiles.read('${id}', 100_000)`);
+    await user.evaluate(`void ravkMyFiles.read('${id}', 100_000)`);
     await eventually(() => parts().length === 1);
     await app.quit();
     app.start();
-    await person.sees(AT_WORK);
+    await user.sees(SIGNED_IN_TEXT);
     await eventually(() => parts().length === 0);
   });
 
   await t.test('the agent changes the one place that a person names', async () => {
     const { id } = await mine.save('notes.txt', '\ufeffaaa bb');
     const asks = async (question: string, answer: string) => {
-      await person.clicks('问点什么，或交代一件事');
-      await person.types(question);
-      await person.clicks('发送');
-      await person.sees(`→ notes.txt: ${answer}`);
+      await user.clicks('问点什么，或交代一件事');
+      await user.types(question);
+      await user.clicks('发送');
+      await user.sees(`→ notes.txt: ${answer}`);
     };
     await asks('把 notes.txt 里的“aa”改成“b”', 'edit-not-unique');
     await asks('把 notes.txt 里的“bb”改成“$&”', 'ok');
@@ -238,7 +238,7 @@ test('people and their agent work on the same files', async (t) => {
       body: { stream: true, messages: [{ role: 'user', content: 'Tell me a story.' }] },
     });
     const shown = `ravkMyFiles.read('${id}', ${size}).then(({ bytes }) => bytes.length)`;
-    assert.equal(await person.evaluate(shown), size);
+    assert.equal(await user.evaluate(shown), size);
     const { chunks } = await speaking;
     gateway.play('slow', 0);
     // They come five times a second.
@@ -256,7 +256,7 @@ test('people and their agent work on the same files', async (t) => {
     const [a = '', attachment = ''] = paths;
     const odd = `${library}/attachments/../outputs/a.txt`;
     const trash = async () =>
-      Object(await person.evaluate(`ravkLibrary.trash(${JSON.stringify([a, a, attachment, odd])})`))
+      Object(await user.evaluate(`ravkLibrary.trash(${JSON.stringify([a, a, attachment, odd])})`))
         .results;
     assert.deepEqual(await trash(), [
       { path: a, ok: true },
@@ -269,15 +269,15 @@ test('people and their agent work on the same files', async (t) => {
       [[a]],
     );
     process.kill(app.launch().processId, 'SIGKILL');
-    await person.sees('后台服务意外退出了');
+    await user.sees('后台服务意外退出了');
     const unavailable = (path: string) => ({ path, ok: false, reason: 'unavailable' });
     assert.deepEqual(await trash(), [a, attachment, odd].map(unavailable));
   });
 });
 
 test('what people bring to the cloud arrives once, or they are told why not', async (t) => {
-  const app = await startWork(t);
-  const { person, appServer, storage, desktop, home } = app;
+  const app = await startSignedInApp(t);
+  const { user, appServer, storage, desktop, home } = app;
   const mine = appServer.files.myFiles('mei');
   const team = appServer.files.teamSpace('juniper');
   const namesIn = (space: typeof mine) => space.files().map(({ name }) => name);
@@ -286,7 +286,7 @@ test('what people bring to the cloud arrives once, or they are told why not', as
 
   /** The latest last. */
   const uploadsTo = async (space: 'ravkMyFiles' | 'ravkTeamSpace') =>
-    ((await person.evaluate(`${space}.uploads()`)) as UploadsSnapshot).uploads;
+    ((await user.evaluate(`${space}.uploads()`)) as UploadsSnapshot).uploads;
   const states = async (space: 'ravkMyFiles' | 'ravkTeamSpace') =>
     (await uploadsTo(space)).map(({ failure, status }) => failure ?? status);
   const ended = (space: 'ravkMyFiles' | 'ravkTeamSpace', ...wanted: readonly string[]) =>
@@ -306,20 +306,20 @@ test('what people bring to the cloud arrives once, or they are told why not', as
     seen = all.length;
     return latest.map(({ method, path }) => (path.endsWith('/complete') ? 'complete' : method));
   };
-  await person.clicks('文件');
+  await user.clicks('文件');
 
   await t.test(
     'a file that was saved stays when no answer came, also as a new version',
     async () => {
       desktop.choose('pick-files', report);
       appServer.play('completion-lost', 1);
-      await person.clicks('上传到我的资料');
-      await person.sees('现在连不上服务器。');
+      await user.clicks('上传到我的资料');
+      await user.sees('现在连不上服务器。');
       const [file] = mine.files();
       writeFiles(home, { 'edited.txt': 'final' });
       desktop.choose('pick-file', join(home, 'edited.txt'));
       appServer.play('completion-lost', 1);
-      await person.evaluate(`ravkMyFiles.replacePick('${file?.id}', '${file?.sha256}')`);
+      await user.evaluate(`ravkMyFiles.replacePick('${file?.id}', '${file?.sha256}')`);
       await ended('ravkMyFiles', 'offline', 'offline');
       assert.deepEqual(steps(), ['POST', 'PUT', 'complete', 'POST', 'PUT', 'complete']);
       assert.deepEqual(
@@ -327,7 +327,7 @@ test('what people bring to the cloud arrives once, or they are told why not', as
         [['report.txt', hash('sha256', 'final')]],
       );
       // Nobody else has changed it meanwhile.
-      await person.evaluate(
+      await user.evaluate(
         `ravkMyFiles.uploads().then(({ uploads }) => ravkMyFiles.retryUpload(uploads[1].id))`,
       );
       await ended('ravkMyFiles', 'offline', 'skipped');
@@ -337,7 +337,7 @@ test('what people bring to the cloud arrives once, or they are told why not', as
 
   await t.test('a storage that keeps losing a file gets it three times', async () => {
     appServer.play('upload-incomplete');
-    await person.clicks('上传到我的资料');
+    await user.clicks('上传到我的资料');
     await ended('ravkMyFiles', 'offline', 'skipped', 'upload-incomplete');
     appServer.play('upload-incomplete', 0);
     const wanted = 'POST PUT complete PUT complete DELETE POST PUT complete DELETE';
@@ -348,13 +348,13 @@ test('what people bring to the cloud arrives once, or they are told why not', as
   await t.test('a taken name is theirs to decide, as often as they are asked', async () => {
     const old = await team.save('report.txt', 'by a colleague');
     appServer.play('choice-again', 2);
-    await person.clicks('上传到团队空间');
-    await person.sees('已有同名文件，要怎么处理？');
+    await user.clicks('上传到团队空间');
+    await user.sees('已有同名文件，要怎么处理？');
     steps();
-    await person.clicks('更新原有文件');
+    await user.clicks('更新原有文件');
     await eventually(() => steps().includes('POST'));
     await ended('ravkTeamSpace', 'awaiting-choice');
-    await person.clicks('另存为新文件');
+    await user.clicks('另存为新文件');
     await ended('ravkTeamSpace', 'done');
     assert.deepEqual(namesIn(team), ['report.txt', 'report (2).txt']);
     assert.deepEqual(team.files()[0], old);
@@ -367,13 +367,13 @@ test('what people bring to the cloud arrives once, or they are told why not', as
     storage.play('upload-stalled', 3);
     const sent = () => storage.requests.filter(({ method }) => method === 'PUT').length;
     const before = sent();
-    await person.clicks('上传到我的资料');
+    await user.clicks('上传到我的资料');
     await eventually(() => sent() === before + 3);
     const agent = agentOf(app);
     const { scope } = await agent('find', { query: 'report' });
     const created = await agent('create', { scope, name: 'agent.md', text: 'At once' });
     assert.equal(created.kind, 'ok');
-    await person.sees('等待上传');
+    await user.sees('等待上传');
     assert.deepEqual((await states('ravkMyFiles')).slice(3), [
       'uploading',
       'uploading',
@@ -388,20 +388,20 @@ test('what people bring to the cloud arrives once, or they are told why not', as
     writeFiles(home, { ...Object.fromEntries(many), ...tools, 'loose.txt': 'loose' });
     symlinkSync(key, join(home, 'site', 'key'));
     const before = (await uploadsTo('ravkTeamSpace')).length;
-    await person.drops('上传到团队空间', join(home, 'site'), join(home, 'loose.txt'));
+    await user.drops('上传到团队空间', join(home, 'site'), join(home, 'loose.txt'));
     const rows = async () => (await uploadsTo('ravkTeamSpace')).slice(before);
     // A thousand, the loose one, and what is left out: all are listed long before they have gone up.
     await until('all rows', async () => (await rows()).length === 1003);
     const told = (await rows()).map(({ name, failure = 'comes' }) => `${name}: ${failure}`);
     const left = told.filter((row) => !/^(?:\d+|loose)\.txt: comes$/.test(row));
     assert.deepEqual(left, ['key: not-a-file', 'site: too-many-files']);
-    await person.sees('有 2 项隐藏文件或工具文件没有上传。');
+    await user.sees('有 2 项隐藏文件或工具文件没有上传。');
     await eventually(() => namesIn(team).includes('0.txt'));
   });
 });
 
 /** Asks for the person's cloud files as the agent's tools do. */
-function agentOf(app: Work) {
+function agentOf(app: SignedInApp) {
   return async (action: string, fields: object = {}) => {
     const { chunks } = await createHarnessControl(app.launch()).call({
       ...{ server: 'MY_FILES', method: 'POST', path: '/v1/my-files' },

@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { startSignedInApp } from './support/signed-in-app.ts';
 import { eventually } from './support/until.ts';
-import { startWork } from './support/work.ts';
 
 const TYPED_AND_SELECTED = `(() => {
   const { value, selectionStart, selectionEnd } = document.querySelector('#composer textarea') ?? {};
@@ -10,18 +10,18 @@ const TYPED_AND_SELECTED = `(() => {
 })()`;
 
 test('a person commands the app by its menus', async (t) => {
-  const { person, directory, desktop } = await startWork(t);
+  const { user, directory, desktop } = await startSignedInApp(t);
   const choose = async (command: string) => {
-    await person.opensMenu();
-    await person.clicks(command);
+    await user.opensMenu();
+    await user.clicks(command);
   };
 
   await t.test('the menu speaks the language that they choose on the page', async () => {
     await choose('设置…');
-    await person.clicks('English');
-    await person.sees('Appearance');
+    await user.clicks('English');
+    await user.sees('Appearance');
     await choose('Settings…');
-    await person.sees('What would you like to work on?');
+    await user.sees('What would you like to work on?');
   });
 
   await t.test('its commands reach the app, the page and the system', async () => {
@@ -33,7 +33,7 @@ test('a person commands the app by its menus', async (t) => {
       ),
     );
     await choose('Export Session Log…');
-    await person.clicks('Close');
+    await user.clicks('Close');
 
     await choose('Zoom In');
     const zoomLevel = () =>
@@ -42,21 +42,21 @@ test('a person commands the app by its menus', async (t) => {
     await choose('Actual Size');
     await eventually(() => zoomLevel() === 0);
     await choose('About Orvane AI Dev');
-    await person.clicks('Close');
+    await user.clicks('Close');
   });
 
   await t.test('a right click offers what can be done there', async () => {
     const composer = 'Ask a question, or hand over a task';
     const becomes = (wanted: string) =>
-      eventually(async () => (await person.evaluate(TYPED_AND_SELECTED)) === wanted);
+      eventually(async () => (await user.evaluate(TYPED_AND_SELECTED)) === wanted);
     // The menu tells what could be done when it was opened, so each step waits for the one before.
     const choose = async (command: string, wanted: string) => {
-      await person.rightClicks(composer);
-      await person.clicks(command);
+      await user.rightClicks(composer);
+      await user.clicks(command);
       await becomes(wanted);
     };
-    await person.clicks(composer);
-    await person.types('half a thought');
+    await user.clicks(composer);
+    await user.types('half a thought');
     await becomes('half a thought, 0');
     await choose('Select All', 'half a thought, 14');
     await choose('Cut', ', 0');
@@ -65,18 +65,18 @@ test('a person commands the app by its menus', async (t) => {
 
   await t.test('what is around the page follows the theme that they choose there', async () => {
     const ground = async () => {
-      await person.opensMenu();
-      await person.sees('F11');
-      const color = await person.evaluate('document.documentElement.style.background');
-      await person.presses('Escape');
+      await user.opensMenu();
+      await user.sees('F11');
+      const color = await user.evaluate('document.documentElement.style.background');
+      await user.presses('Escape');
       return color;
     };
-    await person.presses(',', 'control');
-    await person.clicks('Dark');
+    await user.presses(',', 'control');
+    await user.clicks('Dark');
     await eventually(async () => (await ground()) === 'rgb(20, 20, 22)');
-    await person.clicks('Light');
+    await user.clicks('Light');
     await eventually(async () => (await ground()) === 'rgb(248, 248, 246)');
-    await person.clicks('New conversation');
-    await person.sees('What would you like to work on?');
+    await user.clicks('New conversation');
+    await user.sees('What would you like to work on?');
   });
 });

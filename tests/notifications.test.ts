@@ -3,21 +3,21 @@ import { test } from 'node:test';
 import { startNotificationCentre } from '../peers/desktop-tools/notification-centre.ts';
 import { createHarnessControl } from '../peers/harness/control.ts';
 import { AUTOMATION_NOTIFY_PREFIX, QUESTION_NOTIFY_PREFIX } from '../src/harness/wire.ts';
+import { startSignedInApp } from './support/signed-in-app.ts';
 import { eventually } from './support/until.ts';
-import { startWork } from './support/work.ts';
 
 test('a person hears of the agent outside of the window, and a click leads them to the session', async (t) => {
   const centre = await startNotificationCentre();
   t.after(centre.stop);
-  const app = await startWork(t, centre.environment);
-  const { person } = app;
+  const app = await startSignedInApp(t, centre.environment);
+  const { user } = app;
   const { print } = createHarnessControl(app.launch());
   const ask = (question: object) =>
     print('stdout', QUESTION_NOTIFY_PREFIX + JSON.stringify(question));
   const titles = () => centre.notifications.map(({ title }) => title);
 
   await t.test('each question once, and each click in its turn', async () => {
-    await person.evaluate(`globalThis.opened = [];
+    await user.evaluate(`globalThis.opened = [];
       addEventListener('hashchange', () => opened.push(location.hash));`);
     await ask({ sessionId: 'first', requestId: 'one' });
     await ask({ sessionId: 'first', requestId: 'one' });
@@ -25,9 +25,9 @@ test('a person hears of the agent outside of the window, and a click leads them 
     await eventually(() => centre.notifications.length === 2);
     assert.deepEqual(titles(), ['需要你回答', '需要你确认']);
     for (const notification of centre.notifications) notification.click();
-    await eventually(async () => (await person.evaluate('opened.length')) === 2);
-    assert.deepEqual(await person.evaluate('opened'), ['#/session/first', '#/session/second']);
-    assert.equal(await person.evaluate('ravkQuestionNotifications.takePendingSession()'), null);
+    await eventually(async () => (await user.evaluate('opened.length')) === 2);
+    assert.deepEqual(await user.evaluate('opened'), ['#/session/first', '#/session/second']);
+    assert.equal(await user.evaluate('ravkQuestionNotifications.takePendingSession()'), null);
   });
 
   await t.test('a reply only when they look elsewhere', async () => {
@@ -38,10 +38,10 @@ test('a person hears of the agent outside of the window, and a click leads them 
     assert.equal(centre.notifications[2]?.body, '「日报」运行失败，点击查看。');
     centre.notifications[2]?.click();
     await eventually(
-      async () => (await person.evaluate('location.hash')) === '#/session/session-task-1',
+      async () => (await user.evaluate('location.hash')) === '#/session/session-task-1',
     );
 
-    await person.arrangesWindow({ windowState: 'minimized' });
+    await user.arrangesWindow({ windowState: 'minimized' });
     // The app hears of it a moment later.
     await eventually(async () => {
       await ask({ sessionId: 'first', kind: 'completed' });

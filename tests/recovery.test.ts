@@ -3,13 +3,13 @@ import { randomUUID } from 'node:crypto';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
-import { playScenarios, readLaunches } from '../peers/harness/control.ts';
-import { openPage } from '../peers/person/page-connection.ts';
+import { readLaunches, setScenarios } from '../peers/harness/control.ts';
+import { openPage } from '../peers/simulated-user/page-connection.ts';
 import { prepareApp } from './support/app.ts';
 import { isRunning } from './support/processes.ts';
-import { signedInData } from './support/signed-in.ts';
+import { SIGNED_IN_TEXT } from './support/signed-in-app.ts';
+import { signedInData } from './support/signed-in-data.ts';
 import { until } from './support/until.ts';
-import { AT_WORK } from './support/work.ts';
 
 const ROOT = dirname(import.meta.dirname);
 
@@ -20,7 +20,7 @@ test('a person has their window back after its page, or the graphics under it, h
     await signedInData(),
     { version: '1.4.0', updateOrigin: 'http://127.0.0.1:9' },
   );
-  const { person, directory } = app;
+  const { user, directory } = app;
   const home = join(directory, 'harness');
   const outbox = join(directory, 'desktop-service', 'outbox');
   mkdirSync(outbox, { recursive: true });
@@ -38,12 +38,12 @@ test('a person has their window back after its page, or the graphics under it, h
     page.close();
   }
   app.start();
-  await person.sees(AT_WORK);
+  await user.sees(SIGNED_IN_TEXT);
 
   await t.test('the page is there again at once, and support can learn of it', async () => {
     await crashPage();
     await until('the record', () => crashes().at(-1)?.sequence === 50);
-    await person.sees(AT_WORK);
+    await user.sees(SIGNED_IN_TEXT);
     const [oldest, ...others] = crashes();
     assert.deepEqual([oldest.sequence, others.length], [1, 49]);
     const { kind, platform, message } = others.at(-1);
@@ -57,10 +57,10 @@ test('a person has their window back after its page, or the graphics under it, h
       const GIVEN_UP = '点「重试」会重新加载窗口';
       await until('the page to be given up', async () => {
         await crashPage().catch(() => {});
-        return (await person.text().catch(() => '')).includes(GIVEN_UP);
+        return (await user.text().catch(() => '')).includes(GIVEN_UP);
       });
-      await person.clicks('重试');
-      await person.sees(AT_WORK);
+      await user.clicks('重试');
+      await user.sees(SIGNED_IN_TEXT);
       assert.equal(readLaunches(home).length, 1);
       await app.quit();
       // They hold what people had typed there.
@@ -77,10 +77,10 @@ test('a person has their window back after its page, or the graphics under it, h
   await t.test(
     'graphics that break before anything is seen are used less from the next start on',
     async () => {
-      playScenarios(home, 'record no-launch-line');
+      setScenarios(home, 'record no-launch-line');
       app.start();
       await until('the harness', () => readLaunches(home).length === 2);
-      playScenarios(home, 'record');
+      setScenarios(home, 'record');
       const graphics = await until('the graphics process', () =>
         app.processes().find(({ commandLine }) => commandLine.includes('--type=gpu-process')),
       );
@@ -91,7 +91,7 @@ test('a person has their window back after its page, or the graphics under it, h
         '{"level":"sandbox-disabled","failures":0,"stableLaunches":0}',
       );
 
-      await person.sees(AT_WORK);
+      await user.sees(SIGNED_IN_TEXT);
       const harnesses = readLaunches(home).map(({ processId }) => isRunning(processId));
       assert.deepEqual(harnesses, [false, false, true]);
       const next = app

@@ -3,19 +3,19 @@ import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { prepareApp } from './support/app.ts';
+import { SIGNED_IN_TEXT } from './support/signed-in-app.ts';
 import { eventually } from './support/until.ts';
-import { AT_WORK } from './support/work.ts';
 
 test('neither lost servers nor a locked key store cost a person the session', async (t) => {
   const app = await prepareApp(t);
-  const { person, authServer, appServer, gateway } = app;
+  const { user, authServer, appServer, gateway } = app;
   authServer.play('token-59-seconds');
   app.start();
-  await person.clicks('登录');
+  await user.clicks('登录');
   await app.approveSignIn('mei');
-  await person.sees(AT_WORK);
+  await user.sees(SIGNED_IN_TEXT);
   const files = join(app.directory, 'library', 'my-files', 'offline-list.json');
-  await person.evaluate('ravkMyFiles.list()');
+  await user.evaluate('ravkMyFiles.list()');
   await eventually(() => existsSync(files));
   await app.quit();
   authServer.play('token-59-seconds', 0);
@@ -25,7 +25,7 @@ test('neither lost servers nor a locked key store cost a person the session', as
   async function seesWhileTheyAreSilent(): Promise<boolean> {
     const before = app.log().length;
     app.start();
-    await person.sees('正在启动');
+    await user.sees('正在启动');
     const waiting = !/refresh deferred|could not pull/.test(app.log().slice(before));
     await app.quit();
     return waiting;
@@ -39,8 +39,8 @@ test('neither lost servers nor a locked key store cost a person the session', as
   mkdirSync(key);
   const opened = app.desktop.calls.length;
   app.start();
-  await person.clicks('登录');
-  await person.sees('密钥存储已锁定或不可用');
+  await user.clicks('登录');
+  await user.sees('密钥存储已锁定或不可用');
   assert.deepEqual(app.desktop.calls.slice(opened), []);
   await app.quit();
   assert.ok(existsSync(files), 'Whoever cannot be recognised keeps their files.');
@@ -49,5 +49,5 @@ test('neither lost servers nor a locked key store cost a person the session', as
 
   await authServer.stop();
   app.start();
-  await person.sees('Mei Lin');
+  await user.sees('Mei Lin');
 });

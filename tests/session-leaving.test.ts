@@ -2,11 +2,11 @@ import assert from 'node:assert/strict';
 import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { AT_WORK, startWork } from './support/work.ts';
+import { SIGNED_IN_TEXT, startSignedInApp } from './support/signed-in-app.ts';
 
 test('who leaves takes along what they want, also while the server is silent', async (t) => {
-  const work = await startWork(t);
-  const { person, authServer, gateway, directory, approveSignIn, launch, start, quit } = work;
+  const work = await startSignedInApp(t);
+  const { user, authServer, gateway, directory, approveSignIn, launch, start, quit } = work;
   const isSignedIn = () => existsSync(join(directory, 'auth.json'));
   const harnessFolders = () => readdirSync(directory).filter((name) => name.startsWith('harness'));
   authServer.play('revoke-silent');
@@ -14,17 +14,17 @@ test('who leaves takes along what they want, also while the server is silent', a
   await t.test('a sign-out leaves the conversations, and nothing of the account', async () => {
     const { RAVK_GATEWAY_BROKER_PORT: port, RAVK_GATEWAY_BROKER_TOKEN: token } =
       launch().environment;
-    await person.clicks('退出登录');
-    await person.sees('确定退出登录？');
-    await person.clicks('退出登录');
-    await person.sees('欢迎使用');
+    await user.clicks('退出登录');
+    await user.sees('确定退出登录？');
+    await user.clicks('退出登录');
+    await user.sees('欢迎使用');
     assert.deepEqual([isSignedIn(), harnessFolders()], [false, ['harness']]);
     const before = gateway.requests.length;
 
-    await person.clicks('登录');
+    await user.clicks('登录');
     await approveSignIn('jonas');
-    await person.sees('Jonas Berg');
-    assert.doesNotMatch(await person.text(), /Mei/);
+    await user.sees('Jonas Berg');
+    assert.doesNotMatch(await user.text(), /Mei/);
     const tokens = gateway.requests.slice(before).map(({ headers }) => headers.authorization);
     assert.ok(tokens.length > 0 && tokens.every((sent) => sent?.startsWith('Bearer jonas.')));
 
@@ -38,28 +38,28 @@ test('who leaves takes along what they want, also while the server is silent', a
     for (const copy of ['pre-0.1.0', 'import-tmp', 'import-discarded-1']) {
       mkdirSync(join(directory, `harness.${copy}`, 'sessions'), { recursive: true });
     }
-    await person.evaluate(`
+    await user.evaluate(`
       indexedDB.open('notes');
       sessionStorage.note = 'Dear team';
       setInterval(() => localStorage.setItem('draft', Math.random()), 1);
       void ravkSession.eraseLocalData()`);
-    await person.sees('永久删除这台电脑上的全部 Harness 数据？');
-    await person.presses('Enter');
-    await person.sees(AT_WORK);
+    await user.sees('永久删除这台电脑上的全部 Harness 数据？');
+    await user.presses('Enter');
+    await user.sees(SIGNED_IN_TEXT);
     assert.deepEqual([isSignedIn(), harnessFolders().length], [true, 4]);
 
-    await person.evaluate('void ravkSession.eraseLocalData()');
-    await person.clicks('清除并退出登录');
-    await person.sees('欢迎使用');
+    await user.evaluate('void ravkSession.eraseLocalData()');
+    await user.clicks('清除并退出登录');
+    await user.sees('欢迎使用');
     assert.equal(isSignedIn(), false);
     await quit();
     assert.deepEqual(harnessFolders(), []);
 
     start();
-    await person.clicks('登录');
+    await user.clicks('登录');
     await approveSignIn('mei');
-    await person.sees(AT_WORK);
-    const found = await person.evaluate(`indexedDB.databases()
+    await user.sees(SIGNED_IN_TEXT);
+    const found = await user.evaluate(`indexedDB.databases()
       .then((stores) => [localStorage.length, sessionStorage.length, stores.length])`);
     assert.deepEqual(found, [0, 0, 0]);
   });

@@ -7,7 +7,7 @@ import { until } from './support/until.ts';
 
 test('a person whose account cannot be used here is told why, and stays signed out', async (t) => {
   const app = await prepareApp(t);
-  const { person, authServer, appServer } = app;
+  const { user, authServer, appServer } = app;
   app.start();
   let button = '登录';
   for (const [personId, notice, scenario] of [
@@ -18,9 +18,9 @@ test('a person whose account cannot be used here is told why, and stays signed o
     ['mei', '服务器的回复这个版本读不懂', 'web-page'],
   ] as const) {
     if (scenario) appServer.play(scenario, 1);
-    await person.clicks(button);
+    await user.clicks(button);
     await app.approveSignIn(personId);
-    await person.sees(notice);
+    await user.sees(notice);
     button = '重新登录';
     assert.equal(existsSync(join(app.directory, 'auth.json')), false, notice);
   }
@@ -31,7 +31,7 @@ test('a person whose account cannot be used here is told why, and stays signed o
 
   // A server that says nothing of the account keeps nobody out.
   appServer.play('unavailable');
-  await person.clicks(button);
+  await user.clicks(button);
   await app.approveSignIn('mei');
-  await person.sees('Mei Lin');
+  await user.sees('Mei Lin');
 });

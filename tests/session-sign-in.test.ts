@@ -4,21 +4,21 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { readLaunches } from '../peers/harness/control.ts';
 import { prepareApp } from './support/app.ts';
+import { SIGNED_IN_TEXT } from './support/signed-in-app.ts';
 import { until } from './support/until.ts';
-import { AT_WORK } from './support/work.ts';
 
 /** As the stand-in servers issue them: to whom, for what, and a random part. */
 const TOKEN = /\bmei\.[\w.-]+\.[\da-f-]{36}/;
 
 test('the app asks calmly until the person is through, and shows the tokens to nobody', async (t) => {
   const app = await prepareApp(t, { STANDIN_SCENARIO: 'record' });
-  const { person, authServer, gateway } = app;
+  const { user, authServer, gateway } = app;
   authServer.play('pending', 2);
   app.start();
   await until('the agent behind the sign-in page', () => app.log().includes('Harness is ready'));
-  await person.clicks('登录');
+  await user.clicks('登录');
   await app.approveSignIn('mei');
-  await person.sees(AT_WORK);
+  await user.sees(SIGNED_IN_TEXT);
 
   const polls = authServer.requests.filter(({ path }) => path.includes('/flows/'));
   const pauses = polls.slice(1).map(({ at }, index) => at - (polls[index]?.at ?? 0));
@@ -32,7 +32,7 @@ test('the app asks calmly until the person is through, and shows the tokens to n
   assert.match(models[1] ?? '', /"orvane-deep"/);
 
   assert.match(gateway.requests.at(-1)?.headers.authorization ?? '', TOKEN);
-  const page = await person.evaluate(
+  const page = await user.evaluate(
     'document.documentElement.outerHTML + JSON.stringify(localStorage)',
   );
   assert.doesNotMatch(String(page), TOKEN);
@@ -49,28 +49,28 @@ test('the app asks calmly until the person is through, and shows the tokens to n
 
 test('of impatient clicks and abandoned sign-ins, only the last one counts', async (t) => {
   const app = await prepareApp(t);
-  const { person, authServer } = app;
+  const { user, authServer } = app;
   const opened = (count: number) =>
     until('the system browser', () => app.desktop.calls[count - 1]?.values[0]);
   const decide = (page: string, personId: string, decision: string) =>
     fetch(page, { method: 'POST', body: new URLSearchParams({ person: personId, decision }) });
   app.start();
-  await person.sees('登录');
-  await person.evaluate('Promise.all([ravkLogin.start(), ravkLogin.start()])');
+  await user.sees('登录');
+  await user.evaluate('Promise.all([ravkLogin.start(), ravkLogin.start()])');
   const abandoned = await opened(1);
-  await person.clicks('取消');
-  await person.clicks('登录');
+  await user.clicks('取消');
+  await user.clicks('登录');
   const refused = await opened(2);
   assert.equal(authServer.requests.filter(({ path }) => path.endsWith('/flows')).length, 2);
 
   await decide(abandoned, 'jonas', 'approve');
   await decide(refused, 'mei', 'deny');
-  await person.sees('登录未完成，请重试');
-  await person.clicks('重新登录');
+  await user.sees('登录未完成，请重试');
+  await user.clicks('重新登录');
   await decide(await opened(3), 'mei', 'approve');
-  await person.sees('Mei Lin');
+  await user.sees('Mei Lin');
 
   // The agent's page has no part in it.
   const answers = 'Promise.all([ravkLogin.start(), ravkLogin.cancel(), ravkLogin.copyLink()])';
-  assert.deepEqual(await person.evaluate(answers), Array(3).fill({ ok: false }));
+  assert.deepEqual(await user.evaluate(answers), Array(3).fill({ ok: false }));
 });

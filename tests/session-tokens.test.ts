@@ -3,16 +3,16 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { createHarnessControl, readLaunches } from '../peers/harness/control.ts';
 import { prepareApp } from './support/app.ts';
-import { AT_WORK } from './support/work.ts';
+import { SIGNED_IN_TEXT } from './support/signed-in-app.ts';
 
 test('a token is renewed in its last minute, once for all who ask, and kept while it cannot be', async (t) => {
   const app = await prepareApp(t, { STANDIN_SCENARIO: 'record' });
-  const { person, authServer, gateway } = app;
+  const { user, authServer, gateway } = app;
   authServer.play('token-59-seconds');
   app.start();
-  await person.clicks('登录');
+  await user.clicks('登录');
   await app.approveSignIn('mei');
-  await person.sees(AT_WORK);
+  await user.sees(SIGNED_IN_TEXT);
   const launch = readLaunches(join(app.directory, 'harness')).at(-1);
   assert.ok(launch);
   const agent = createHarnessControl(launch);

@@ -5,12 +5,12 @@ import { test } from 'node:test';
 import { WORKSPACE_ID } from '../peers/harness/page/protocol.ts';
 import { archiveOf, HOSTILE_ARCHIVES, skillMd } from './support/archives.ts';
 import { readText, writeFiles } from './support/folder.ts';
+import { startSignedInApp } from './support/signed-in-app.ts';
 import { eventually } from './support/until.ts';
-import { startWork } from './support/work.ts';
 
 test('an agent learns what its person gives it, and no harm comes with it', async (t) => {
-  const app = await startWork(t);
-  const { person, appServer, desktop, directory, home } = app;
+  const app = await startSignedInApp(t);
+  const { user, appServer, desktop, directory, home } = app;
   const harnessHome = join(directory, 'harness');
 
   await t.test('skills of the market come whole, or the old version stays', async () => {
@@ -27,35 +27,35 @@ test('an agent learns what its person gives it, and no harm comes with it', asyn
     const references = () => readdirSync(join(record().managedDirectory, 'references'));
 
     offer({ 'references/a.md': 'one', 'references/b.md': 'one' });
-    await person.clicks('技能');
-    await person.clicks('刷新');
-    await person.clicks('安装');
-    await person.sees('已安装');
+    await user.clicks('技能');
+    await user.clicks('刷新');
+    await user.clicks('安装');
+    await user.sees('已安装');
     assert.match(record().contentHash, /^[\da-f]{64}$/);
     assert.deepEqual(references(), ['a.md', 'b.md']);
 
     offer({ 'references/b.md': 'two' });
-    await person.clicks('刷新');
-    await person.sees('有新版本');
+    await user.clicks('刷新');
+    await user.sees('有新版本');
     appServer.play('skill-altered', 1);
-    await person.clicks('更新');
-    await person.sees('收到的技能和市场说明的不一样');
+    await user.clicks('更新');
+    await user.sees('收到的技能和市场说明的不一样');
     assert.deepEqual(references(), ['a.md', 'b.md']);
-    await person.clicks('更新');
-    await person.sees('已安装');
+    await user.clicks('更新');
+    await user.sees('已安装');
     assert.deepEqual(references(), ['b.md']);
 
     const { id } = market.offer({ name: 'short-lived', files: { 'SKILL.md': skillMd() } });
-    await person.clicks('刷新');
-    await person.sees('short-lived');
+    await user.clicks('刷新');
+    await user.sees('short-lived');
     market.skills.delete(id);
-    await person.clicks('安装');
-    await person.sees('市场里已经没有这个技能');
+    await user.clicks('安装');
+    await user.sees('市场里已经没有这个技能');
     // An installed one stays until the person removes it.
     market.skills.clear();
-    await person.clicks('刷新');
-    await person.sees('市场里还没有技能');
-    await person.clicks('移除');
+    await user.clicks('刷新');
+    await user.sees('市场里还没有技能');
+    await user.clicks('移除');
     await eventually(() => readdirSync(join(folder, 'skills')).length === 0);
   });
 
@@ -65,20 +65,20 @@ test('an agent learns what its person gives it, and no harm comes with it', asyn
     const before = readdirSync(harnessHome);
     for (const [what, reason, build] of HOSTILE_ARCHIVES) {
       writeFileSync(archive, await build());
-      const answer = await person.evaluate('ravkLocalSkills.importZip()');
+      const answer = await user.evaluate('ravkLocalSkills.importZip()');
       assert.equal(Object(answer).reason, reason, what);
     }
     assert.deepEqual(readdirSync(harnessHome), before);
-    await person.clicks('导入压缩包');
-    await person.sees('SKILL.md 的开头没有写清');
+    await user.clicks('导入压缩包');
+    await user.sees('SKILL.md 的开头没有写清');
 
     writeFileSync(archive, await archiveOf(['SKILL.md', skillMd('weather')]));
-    await person.clicks('导入压缩包');
-    await person.clicks('weather');
-    await person.sees('# weather');
-    await person.clicks('关闭');
-    await person.clicks('导入压缩包');
-    await person.sees('你已经有同名的技能');
+    await user.clicks('导入压缩包');
+    await user.clicks('weather');
+    await user.sees('# weather');
+    await user.clicks('关闭');
+    await user.clicks('导入压缩包');
+    await user.sees('你已经有同名的技能');
   });
 
   await t.test('an assistant brings the skills that its person lacks, each once', async () => {
@@ -87,18 +87,18 @@ test('an agent learns what its person gives it, and no harm comes with it', asyn
       (name) => market.offer({ name, files: { 'SKILL.md': skillMd(name) } }).id,
     );
     const oldId = skills[1] ?? '';
-    await person.evaluate(`ravkSkillMarket.detail('${oldId}').then(({ value }) =>
+    await user.evaluate(`ravkSkillMarket.detail('${oldId}').then(({ value }) =>
       ravkSkillMarket.install('${oldId}', value.item.contentHash))`);
     market.offer({ id: oldId, name: 'old', files: { 'SKILL.md': skillMd('newer') } });
 
     const { id } = appServer.assistants.workspace('juniper').share({ name: 'Forecast', skills });
-    await person.evaluate('ravkConnectors.refresh()');
+    await user.evaluate('ravkConnectors.refresh()');
     await eventually(() => readText(directory, 'workspace-assistants.json').includes(id));
     const ensure = `ravkSkillMarket.ensureWorkspaceSkills('ws:${id}')
       .then(({ value }) => value.skills.map(({ outcome }) => outcome))`;
     const asked = appServer.requests.length;
     const outcomes = ['local-override', 'present', 'installed'];
-    assert.deepEqual(await person.evaluate(`Promise.all([${ensure}, ${ensure}])`), [
+    assert.deepEqual(await user.evaluate(`Promise.all([${ensure}, ${ensure}])`), [
       outcomes,
       outcomes,
     ]);
@@ -123,7 +123,7 @@ test('an agent learns what its person gives it, and no harm comes with it', asyn
       value.skills.map(({ problems }) => problems[0].code),
     ])`;
       const unreadable = Array.from({ length: 5 }, () => 'unreadable');
-      assert.deepEqual(await person.evaluate(view), [[[87_381, true]], unreadable]);
+      assert.deepEqual(await user.evaluate(view), [[[87_381, true]], unreadable]);
     },
   );
 

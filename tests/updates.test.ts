@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { startDownloadSite } from '../peers/download-site/main.ts';
 import { prepareApp } from './support/app.ts';
-import { signedInData } from './support/signed-in.ts';
+import { signedInData } from './support/signed-in-data.ts';
 import { eventually, until } from './support/until.ts';
 
 /** What the last run leaves when the new version did not take its place. */
@@ -25,7 +25,7 @@ test('new versions arrive while somebody works, and never at the cost of the old
     await signedInData(),
     { version: '1.3.0', updateOrigin: site.origin },
   );
-  const { person } = app;
+  const { user } = app;
   const data = dirname(app.directory);
   const contents = join(dirname(data), 'Orvane AI Staging.app', 'Contents');
   const downloads = join(data, 'zavro-desk-staging-updater', 'versions');
@@ -36,43 +36,43 @@ test('new versions arrive while somebody works, and never at the cost of the old
       const record = join(app.directory, 'update-install-interrupted.json');
       writeFileSync(record, INTERRUPTED);
       app.start();
-      await person.sees('Mei Lin');
-      await person.sees('更新未完成');
+      await user.sees('Mei Lin');
+      await user.sees('更新未完成');
       await eventually(() => app.log().includes('check skipped'));
       assert.deepEqual(site.requests, []);
-      await person.clicks('重试');
-      await person.clicks('我知道了');
+      await user.clicks('重试');
+      await user.clicks('我知道了');
       assert.equal(existsSync(record), false);
     },
   );
 
   await t.test('a version that is ready stays so when a later one comes damaged', async () => {
     site.offer('1.4.0');
-    await person.sees('新版本 1.4.0');
+    await user.sees('新版本 1.4.0');
     site.play('damaged');
     site.offer('1.5.0');
     await eventually(() =>
       app.log().includes('version 1.4.0 stays ready: the later version ended'),
     );
-    await person.sees('新版本 1.4.0');
+    await user.sees('新版本 1.4.0');
   });
 
   await t.test(
     'what has changed on the disk is not installed, and the agent works on',
     async () => {
       appendFileSync(join(downloads, '1.4.0', 'pending', 'Orvane-AI-1.4.0-mac.zip'), '!');
-      await person.clicks('重启更新');
-      await person.sees('更新未完成');
-      assert.equal(await person.evaluate('fetch("/").then(({ ok }) => ok)'), true);
+      await user.clicks('重启更新');
+      await user.sees('更新未完成');
+      assert.equal(await user.evaluate('fetch("/").then(({ ok }) => ok)'), true);
       assert.ok(existsSync(join(contents, 'Resources')));
     },
   );
 
   await t.test('the new version takes the old one’s place when they say so', async () => {
     site.play('damaged', 0);
-    await person.clicks('重试');
-    await person.sees('新版本 v1.5.0 已就绪');
-    await person.clicks('重启更新');
+    await user.clicks('重试');
+    await user.sees('新版本 v1.5.0 已就绪');
+    await user.clicks('重启更新');
     assert.equal(await app.ended(), 0);
     await until('all that it started to end', () => app.processes().length === 0);
     const { version } = JSON.parse(
@@ -92,6 +92,6 @@ test('on Windows a person whose update came to nothing is offered the whole inst
   );
   writeFileSync(join(app.directory, 'update-install-interrupted.json'), INTERRUPTED);
   app.start();
-  await app.person.clicks('下载完整安装包');
+  await app.user.clicks('下载完整安装包');
   await eventually(() => /download page: opened .*win-x64\.exe/.test(app.log()));
 });

@@ -5,16 +5,16 @@ import { test } from 'node:test';
 import { HOSTILE_PLUGIN, writeWebHome } from '../peers/harness/web-home.ts';
 import { prepareApp } from './support/app.ts';
 import { readText } from './support/folder.ts';
-import { signedInData } from './support/signed-in.ts';
+import { SIGNED_IN_TEXT } from './support/signed-in-app.ts';
+import { signedInData } from './support/signed-in-data.ts';
 import { until } from './support/until.ts';
-import { AT_WORK } from './support/work.ts';
 
 test('before the first sign-in a person is asked about the data of the web version', async (t) => {
   const app = await prepareApp(t);
   writeWebHome(join(app.home, '.ravk'));
   app.start();
-  await app.person.sees('发现网页版数据');
-  await app.person.closesWindow();
+  await app.user.sees('发现网页版数据');
+  await app.user.closesWindow();
   assert.equal(await app.ended(), 0);
   const decision = readText(app.directory, 'harness/.web-import-decision.json');
   assert.match(decision, /"decision":"skipped"/);
@@ -22,19 +22,19 @@ test('before the first sign-in a person is asked about the data of the web versi
 
 test('what comes along is there at work, and nobody is asked twice', async (t) => {
   const app = await prepareApp(t, {}, await signedInData());
-  const { person, directory, home, log } = app;
+  const { user, directory, home, log } = app;
   const webHome = join(home, '.ravk');
   const desktopHome = join(directory, 'harness');
   writeWebHome(webHome);
   const before = contentsOf(webHome);
 
   app.start();
-  await person.sees('1 个会话');
-  await person.sees('2 个工作区');
-  await person.sees(HOSTILE_PLUGIN);
-  await person.clicks('导入并继续');
-  await person.clicks('Trip to the lighthouse');
-  await person.sees('When does the boat leave?');
+  await user.sees('1 个会话');
+  await user.sees('2 个工作区');
+  await user.sees(HOSTILE_PLUGIN);
+  await user.clicks('导入并继续');
+  await user.clicks('Trip to the lighthouse');
+  await user.sees('When does the boat leave?');
 
   assert.deepEqual(contentsOf(webHome), before);
   assert.equal(
@@ -56,7 +56,7 @@ startup: !!js  () => greet('Mei')
   const twice = 'RAVK_GATEWAY_BROKER_TOKEN: a\nNOTES: b\nNOTES: c\n';
   writeFileSync(join(desktopHome, '.credentials.yaml'), twice);
   app.start();
-  await person.sees(AT_WORK);
+  await user.sees(SIGNED_IN_TEXT);
   assert.equal(readText(desktopHome, '.credentials.yaml'), twice);
   await until('the log to say why', () => /credentials\.yaml is not valid YAML/.test(log()));
 });

@@ -2,20 +2,20 @@ import assert from 'node:assert/strict';
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { serve } from '../peers/common/listen.ts';
+import { serveForTest } from '../peers/common/listen.ts';
+import { startSignedInApp } from './support/signed-in-app.ts';
 import { until } from './support/until.ts';
-import { startWork } from './support/work.ts';
 
 test('whatever leads out of the harness page opens in the system browser, without powers in the app', async (t) => {
-  const { person, desktop, startAgain } = await startWork(t);
+  const { user, desktop, startAgain } = await startSignedInApp(t);
   const powers = `Object.getOwnPropertyNames(window).filter((name) => /ravk/i.test(name))`;
   const asked: (string | undefined)[] = [];
-  const { origin: site } = await serve(t, ({ url }, response) => {
+  const { origin: site } = await serveForTest(t, ({ url }, response) => {
     asked.push(url);
     response.setHeader('content-type', 'text/html');
     response.end(`<script>parent.postMessage(${powers}, '*')</script>`);
   });
-  const home = await person.evaluate('location.href');
+  const home = await user.evaluate('location.href');
 
   const ways = {
     [`${site}/link`]: (to: string) => `<a href="${to}">leave</a>`,
@@ -25,70 +25,70 @@ test('whatever leads out of the harness page opens in the system browser, withou
     [`${site}/form`]: (to: string) => `<form action="${to}"><button>leave</button></form>`,
   };
   for (const [to, way] of Object.entries(ways)) {
-    await person.evaluate(`document.body.innerHTML = ${JSON.stringify(way(to))}`);
-    await person.clicks('leave');
+    await user.evaluate(`document.body.innerHTML = ${JSON.stringify(way(to))}`);
+    await user.clicks('leave');
     await until(`${to} in the system browser`, () =>
       desktop.calls.some(({ values }) => values[0]?.startsWith(to)),
     );
-    assert.equal(await person.evaluate('location.href'), home);
+    assert.equal(await user.evaluate('location.href'), home);
   }
-  const found = await person.evaluate(`new Promise((resolve) => {
+  const found = await user.evaluate(`new Promise((resolve) => {
     onmessage = ({ data }) => resolve(data);
     document.body.innerHTML = '<iframe src="${site}/frame"></iframe>';
   })`);
   // What the system browser opens is not ours to ask for first, with the harness's cookie.
   assert.deepEqual(asked, ['/frame']);
-  assert.deepEqual([await person.evaluate(`${powers}.length > 0`), found], [true, []]);
+  assert.deepEqual([await user.evaluate(`${powers}.length > 0`), found], [true, []]);
 
   // Nothing is left of the agent's page, and starting the app again is what people try then.
   await startAgain();
-  await person.sees('新对话');
+  await user.sees('新对话');
 });
 
 test('what the harness page opens of its own gets a plain window, which ends with its harness', async (t) => {
-  const { person, desktop, directory, launch } = await startWork(t);
+  const { user, desktop, directory, launch } = await startSignedInApp(t);
   const [port] = readFileSync(join(directory, 'browser', 'DevToolsActivePort'), 'utf8').split('\n');
   const isOpen = async () => {
     const views: unknown = await (await fetch(`http://127.0.0.1:${port}/json/list`)).json();
     return Array.isArray(views) && views.some(({ url }) => url.endsWith('/?side'));
   };
-  await person.evaluate('open("/?side"); undefined');
+  await user.evaluate('open("/?side"); undefined');
   await until('the second window', isOpen);
   // The person reads the latest window.
-  await person.sees('新对话');
-  assert.equal(await person.evaluate('typeof ravkDesktop'), 'undefined');
+  await user.sees('新对话');
+  assert.equal(await user.evaluate('typeof ravkDesktop'), 'undefined');
   process.kill(launch().processId, 'SIGKILL');
   await until('its end', async () => !(await isOpen()));
   assert.deepEqual(desktop.calls, []);
 });
 
 test('a file that the harness page offers is saved where the person says', async (t) => {
-  const { person, desktop, directory } = await startWork(t);
+  const { user, desktop, directory } = await startSignedInApp(t);
   const path = join(directory, 'notes.txt');
   desktop.choose('pick-save-path', path);
-  await person.evaluate(`document.body.innerHTML = '<a download="notes.txt">save</a>';
+  await user.evaluate(`document.body.innerHTML = '<a download="notes.txt">save</a>';
     document.querySelector('a').href = URL.createObjectURL(new Blob(['kept'])); undefined`);
-  await person.clicks('save');
+  await user.clicks('save');
   await until('the file', () => existsSync(path));
   assert.equal(readFileSync(path, 'utf8'), 'kept');
   assert.equal(desktop.calls[0]?.values.at(-1), 'notes.txt');
 
   desktop.choose('pick-save-path', join(directory, 'no', 'such', 'folder'));
-  await person.clicks('save');
-  await person.sees('文件没有保存');
-  await person.clicks('好');
+  await user.clicks('save');
+  await user.sees('文件没有保存');
+  await user.clicks('好');
 
   // A link to a file that the browser can show opens a window of its own; there it can be saved too.
   const link = (attributes: string) =>
-    person.evaluate(`document.body.innerHTML = '<a href="/style.css" ${attributes}>file</a>'; 1`);
+    user.evaluate(`document.body.innerHTML = '<a href="/style.css" ${attributes}>file</a>'; 1`);
   await link('');
-  await person.clicks('file');
-  await person.sees(':root');
+  await user.clicks('file');
+  await user.sees(':root');
   await link('download');
   const copy = join(directory, 'copy.css');
   desktop.choose('pick-save-path', copy);
-  await person.clicks('file');
+  await user.clicks('file');
   await until('the copy', () => existsSync(copy));
-  await person.closesWindow();
-  await person.sees('file');
+  await user.closesWindow();
+  await user.sees('file');
 });

@@ -1,35 +1,35 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { createHarnessControl, portOf } from '../peers/harness/control.ts';
+import { createHarnessControl, launchPort } from '../peers/harness/control.ts';
 import { prepareApp } from './support/app.ts';
+import { SIGNED_IN_TEXT, startSignedInApp } from './support/signed-in-app.ts';
 import { until } from './support/until.ts';
-import { AT_WORK, startWork } from './support/work.ts';
 
 test('a lost browser comes back with the page that was shown', async (t) => {
   const app = await prepareApp(t);
   app.start();
-  await app.person.clicks('登录');
-  await app.person.sees('正在浏览器中登录');
+  await app.user.clicks('登录');
+  await app.user.sees('正在浏览器中登录');
 
   app.killBrowser();
   await until('its loss to be noticed', () => app.log().includes('starting it again'));
-  await app.person.sees('正在浏览器中登录');
+  await app.user.sees('正在浏览器中登录');
   await app.approveSignIn('mei');
-  await app.person.sees(AT_WORK);
+  await app.user.sees(SIGNED_IN_TEXT);
 });
 
 test('a harness that is ready while the browser is away gets its window, but not twice in a minute', async (t) => {
-  const app = await startWork(t);
-  const { person, launch, killBrowser } = app;
+  const app = await startSignedInApp(t);
+  const { user, launch, killBrowser } = app;
   const before = launch().token;
   app.harnessPlays('no-launch-line');
-  await person.evaluate('void ravkDesktop.restartHarness()');
+  await user.evaluate('void ravkDesktop.restartHarness()');
   await until('the next harness', () => launch().token !== before);
   killBrowser();
   await until('its loss to be noticed', () => app.log().includes('starting it again'));
-  const address = `http://127.0.0.1:${portOf(launch())}/?token=${launch().token}`;
+  const address = `http://127.0.0.1:${launchPort(launch())}/?token=${launch().token}`;
   await createHarnessControl(launch()).print('stdout', `ravk web: ${address}`);
-  await person.sees(AT_WORK);
+  await user.sees(SIGNED_IN_TEXT);
 
   killBrowser();
   assert.equal(await app.ended(), 1);

@@ -6,11 +6,11 @@ import { prepareApp } from './support/app.ts';
 import { until } from './support/until.ts';
 
 test('the window opens where and how the person left it, unless nobody could find it there', async (t) => {
-  const { person, directory, start, quit } = await prepareApp(t);
+  const { user, directory, start, quit } = await prepareApp(t);
   const file = join(directory, 'window-state.json');
   /** The page learns its window's place a moment after the window has it, and the app once it rests. */
   const standsAt = (place: RegExp) =>
-    person.evaluate(`new Promise((resolve) => {
+    user.evaluate(`new Promise((resolve) => {
       const look = () => ${place}.test([screenX, screenY, outerWidth, outerHeight])
         ? setTimeout(resolve, 250) : setTimeout(look, 20);
       look();
@@ -20,18 +20,18 @@ test('the window opens where and how the person left it, unless nobody could fin
 
   writeFileSync(file, '{ "width": 500, "height": 700, "x": -60, "y": 100, "zoomLevel": 3 }');
   start();
-  await person.sees('登录');
+  await user.sees('登录');
   await standsAt(/^\d+,\d+,1380,700$/);
-  assert.ok(Number(await person.evaluate('devicePixelRatio')) > 1.7);
+  assert.ok(Number(await user.evaluate('devicePixelRatio')) > 1.7);
 
-  await person.arrangesWindow({ left: 120, top: 80, width: 1100, height: 750 });
+  await user.arrangesWindow({ left: 120, top: 80, width: 1100, height: 750 });
   await isKept('"width": 1100');
-  await person.arrangesWindow({ windowState: 'maximized' });
+  await user.arrangesWindow({ windowState: 'maximized' });
   await isKept('"isMaximized": true');
   await quit();
   start();
-  await person.sees('登录');
+  await user.sees('登录');
   await standsAt(/^0,0,1920,1080$/);
-  await person.arrangesWindow({ windowState: 'normal' });
+  await user.arrangesWindow({ windowState: 'normal' });
   await standsAt(/^120,80,1100,750$/);
 });

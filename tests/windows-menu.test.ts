@@ -2,17 +2,17 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { openPage } from '../peers/person/page-connection.ts';
+import { openPage } from '../peers/simulated-user/page-connection.ts';
+import { startSignedInApp } from './support/signed-in-app.ts';
 import { eventually } from './support/until.ts';
-import { startWork } from './support/work.ts';
 
 const HAS_KEYBOARD = 'document.hasFocus()';
 const IS_CLOSED = `document.querySelector('[role=menu]').hidden`;
 
 test('on Windows the app has its menu in the window', async (t) => {
-  const app = await startWork(t, { ORVANE_PRESENTED_SYSTEM: 'win32' });
-  const { person } = app;
-  const menu = person.at('windows-menu');
+  const app = await startSignedInApp(t, { ORVANE_PRESENTED_SYSTEM: 'win32' });
+  const { user } = app;
+  const menu = user.at('windows-menu');
   const menuIs = (width: number, height: number) =>
     eventually(async () => {
       const size = await menu.evaluate('innerWidth + " × " + innerHeight');
@@ -23,17 +23,17 @@ test('on Windows the app has its menu in the window', async (t) => {
   const openMenuPage = () =>
     openPage(join(app.directory, 'browser'), 'webview', (it) => it.includes('windows-menu'));
   // The page is a little smaller than its window.
-  const [edge] = Object(await person.evaluate('[outerWidth - innerWidth]'));
-  await person.arrangesWindow({ width: 1000 + edge, height: 700 + edge });
+  const [edge] = Object(await user.evaluate('[outerWidth - innerWidth]'));
+  await user.arrangesWindow({ width: 1000 + edge, height: 700 + edge });
 
   await t.test('which takes no more room than it needs', async () => {
     await menu.clicks('打开应用菜单');
     await menuIs(304, 700);
     await menuAnswersYes(HAS_KEYBOARD);
-    await person.arrangesWindow({ windowState: 'minimized' });
+    await user.arrangesWindow({ windowState: 'minimized' });
     // The window keeps its layout until it comes back.
     await menuAnswersYes(IS_CLOSED);
-    await person.arrangesWindow({ windowState: 'normal' });
+    await user.arrangesWindow({ windowState: 'normal' });
     await menuIs(44, 36);
   });
 
@@ -61,11 +61,11 @@ test('on Windows the app has its menu in the window', async (t) => {
 
   await t.test('which gives the keyboard back with what it opens', async () => {
     await menu.clicks('关于 Orvane AI Dev');
-    await person.sees('Harness 随 Orvane AI Dev 更新。');
-    await person.presses('Escape');
-    await eventually(async () => !(await person.text()).includes('Harness'));
+    await user.sees('Harness 随 Orvane AI Dev 更新。');
+    await user.presses('Escape');
+    await eventually(async () => !(await user.text()).includes('Harness'));
     await menuIs(44, 36);
-    assert.equal(await person.evaluate('document.hasFocus()'), true);
+    assert.equal(await user.evaluate('document.hasFocus()'), true);
   });
 
   await t.test('which comes back after each crash', async () => {

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { lost, unavailable } from '../common/faults.ts';
-import { fullName, type Person } from '../common/people.ts';
-import type { Answer, Routes } from '../common/stand-in.ts';
+import { disconnected, unavailable } from '../common/faults.ts';
+import type { Routes, StandInResponse } from '../common/stand-in.ts';
+import { fullName, type TestUser } from '../common/test-users.ts';
 import type { createFiles } from './files.ts';
 import type { createMarket } from './market.ts';
-import { forMembers, stateFor } from './part.ts';
+import { membersOnly, statePerKey } from './server-module.ts';
 
 /** What an assistant says and uses: the part that people change. */
 interface AssistantContent {
@@ -67,7 +67,7 @@ const SCENARIOS = {
   'assistant-write-lost': {
     about: 'an assistant is created or changed, but the answer never arrives',
     on: [CREATE, UPDATE],
-    answer: lost,
+    answer: disconnected,
   },
 } as const;
 
@@ -82,12 +82,12 @@ const EMPTY: AssistantContent = {
 
 /** What colleagues have taught their agents, and share. */
 export function createAssistants({ files, market }: Neighbours) {
-  const workspace = stateFor(() => {
+  const workspace = statePerKey(() => {
     const records = new Map<string, AssistantRecord>();
     /** Each as it was at that version. */
     const versions = new Map<string, AssistantRecord>();
 
-    function save(id: string, content: Partial<AssistantContent>, by?: Person): AssistantRecord {
+    function save(id: string, content: Partial<AssistantContent>, by?: TestUser): AssistantRecord {
       const person = by ? describe(by) : null;
       const now = new Date().toISOString();
       const record = {
@@ -141,7 +141,7 @@ export function createAssistants({ files, market }: Neighbours) {
   function parseContent(
     slug: string,
     body: Readonly<Record<string, unknown>>,
-  ): AssistantContent | Answer {
+  ): AssistantContent | StandInResponse {
     const content: AssistantContent = { ...EMPTY, ...body };
     const { skills } = market.workspace(slug);
     const nodes = new Set(
@@ -150,7 +150,7 @@ export function createAssistants({ files, market }: Neighbours) {
         .files()
         .map(({ id }) => id),
     );
-    const refused = (kind: string, id: string): Answer => ({
+    const refused = (kind: string, id: string): StandInResponse => ({
       status: 400,
       body: { error: 'invalid_reference', reference: { kind, id } },
     });
@@ -165,19 +165,19 @@ export function createAssistants({ files, market }: Neighbours) {
   return {
     scenarios: SCENARIOS,
     routes: {
-      [DESK]: forMembers(({ parameters: { slug = '' } }) => {
+      [DESK]: membersOnly(({ parameters: { slug = '' } }) => {
         const records = [...workspace(slug).records.values()];
         const assistants = records.map((record) => describeForDesk(slug, record));
         return { body: { assistants, canUpload: true } };
       }),
-      [LIST]: forMembers(({ parameters: { slug = '' } }) => ({
+      [LIST]: membersOnly(({ parameters: { slug = '' } }) => ({
         body: { assistants: [...workspace(slug).records.values()] },
       })),
-      [READ]: forMembers(({ parameters: { slug = '', id = '' } }) => {
+      [READ]: membersOnly(({ parameters: { slug = '', id = '' } }) => {
         const assistant = workspace(slug).records.get(id);
         return assistant ? { body: { assistant } } : { status: 404 };
       }),
-      [CREATE]: forMembers(({ parameters: { slug = '' }, body, person }) => {
+      [CREATE]: membersOnly(({ parameters: { slug = '' }, body, person }) => {
         const content = parseContent(slug, body);
         if (!('name' in content)) return content;
         return {
@@ -185,7 +185,7 @@ export function createAssistants({ files, market }: Neighbours) {
           body: { assistant: workspace(slug).save(randomUUID(), content, person) },
         };
       }),
-      [UPDATE]: forMembers(({ parameters: { slug = '', id = '' }, body, person }) => {
+      [UPDATE]: membersOnly(({ parameters: { slug = '', id = '' }, body, person }) => {
         const { records, versions, save } = workspace(slug);
         const assistant = records.get(id);
         if (!assistant) return { status: 404 };
@@ -218,7 +218,7 @@ export function createAssistants({ files, market }: Neighbours) {
   };
 }
 
-function describe(person: Person) {
+function describe(person: TestUser) {
   return { id: person.id, name: fullName(person) };
 }
 

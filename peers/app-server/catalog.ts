@@ -1,6 +1,6 @@
 import { unavailable } from '../common/faults.ts';
 import type { CatalogService } from '../mcp-server/services.ts';
-import { forMembers } from './part.ts';
+import { membersOnly } from './server-module.ts';
 
 const CATALOG = 'GET /s/:slug/api/desk/mcp-catalog';
 
@@ -17,7 +17,7 @@ export function createCatalog(services: readonly CatalogService[] = []) {
   let offered = services;
   return {
     scenarios: SCENARIOS,
-    routes: { [CATALOG]: forMembers(() => ({ body: { services: offered } })) },
+    routes: { [CATALOG]: membersOnly(() => ({ body: { services: offered } })) },
     /** Replaces them. */
     offer(replacement: readonly CatalogService[]): void {
       offered = replacement;

@@ -1,12 +1,12 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
-import { late, lost, unavailable } from '../common/faults.ts';
-import type { Person } from '../common/people.ts';
-import { fullName } from '../common/people.ts';
-import type { Answer, Pieces, Routes } from '../common/stand-in.ts';
-import { forMembers, type MemberRequest, stateFor } from './part.ts';
-import { createTeam, type Draft, LANES, type Team } from './team.ts';
+import { delayed, disconnected, unavailable } from '../common/faults.ts';
+import type { ResponseChunks, Routes, StandInResponse } from '../common/stand-in.ts';
+import type { TestUser } from '../common/test-users.ts';
+import { fullName } from '../common/test-users.ts';
+import { type MemberRequest, membersOnly, statePerKey } from './server-module.ts';
+import { createTeam, type NewMessage, TASK_LANES, type Team } from './team.ts';
 
 const SPACE = '/s/:slug/api';
 const CHANNELS = `GET ${SPACE}/channels`;
@@ -23,7 +23,11 @@ const SCENARIOS = {
     on: CHANNELS,
     answer: { status: 404 },
   },
-  'members-lost': { about: 'the connection ends at the list of people', on: MEMBERS, answer: lost },
+  'members-lost': {
+    about: 'the connection ends at the list of people',
+    on: MEMBERS,
+    answer: disconnected,
+  },
   'agents-forbidden': {
     about: 'the list of agents is refused',
     on: AGENTS,
@@ -32,12 +36,12 @@ const SCENARIOS = {
   'messages-late': {
     about: 'a page of messages takes three seconds, in which it grows old',
     on: MESSAGES,
-    answer: late(3000),
+    answer: delayed(3000),
   },
   'attention-late': {
     about: 'what is unread takes three seconds, in which it grows old',
     on: ATTENTION,
-    answer: late(3000),
+    answer: delayed(3000),
   },
   'events-refused': { about: 'there are no notices of changes', on: EVENTS, answer: unavailable },
   'events-closed': {
@@ -54,11 +58,11 @@ const SCENARIOS = {
   'attachment-endless': {
     about: 'an attachment has no end',
     on: ATTACHMENT,
-    answer: (real: Answer): Answer => ({ ...real, body: endless() }),
+    answer: (real: StandInResponse): StandInResponse => ({ ...real, body: endless() }),
   },
 } as const;
 
-async function* endless(): Pieces {
+async function* endless(): ResponseChunks {
   const piece = new Uint8Array(1024 * 1024);
   while (true) yield piece;
 }
@@ -68,14 +72,15 @@ const ANSWER_AFTER_MS = 3000;
 
 /** The channels of each workspace, with a colleague in them. */
 export function createCloudSpace() {
-  const team = stateFor(createTeam);
+  const team = statePerKey(createTeam);
   let colleagueAnswers = false;
 
-  const inTeam = (answer: (team: Team, request: MemberRequest) => Answer | Promise<Answer>) =>
-    forMembers((request) => answer(team(request.parameters.slug ?? ''), request));
+  const inTeam = (
+    answer: (team: Team, request: MemberRequest) => StandInResponse | Promise<StandInResponse>,
+  ) => membersOnly((request) => answer(team(request.parameters.slug ?? ''), request));
 
-  function send(team: Team, { person, body }: MemberRequest): Answer {
-    const draft = body as unknown as Draft & { readonly taskMode?: true };
+  function send(team: Team, { person, body }: MemberRequest): StandInResponse {
+    const draft = body as unknown as NewMessage & { readonly taskMode?: true };
     const message = team.write({ kind: 'human', id: person.id, name: fullName(person) }, draft);
     if (colleagueAnswers) setTimeout(reply, ANSWER_AFTER_MS, team, person, draft).unref();
     return { body: { ...message } };
@@ -111,13 +116,17 @@ export function createCloudSpace() {
       }),
       [`GET ${SPACE}/channels/:channel/tasks`]: inTeam(({ tasks }, { parameters }) => {
         const here = tasks.filter(({ channelId }) => channelId === parameters.channel);
-        const counts = LANES.map(({ id, slug }) => [
+        const counts = TASK_LANES.map(({ id, slug }) => [
           slug,
           here.filter(({ laneId }) => laneId === id).length,
         ]);
         const total = here.length;
         return {
-          body: { tasks: here, lanes: LANES, counts: { ...Object.fromEntries(counts), total } },
+          body: {
+            tasks: here,
+            lanes: TASK_LANES,
+            counts: { ...Object.fromEntries(counts), total },
+          },
         };
       }),
       [`PATCH ${SPACE}/tasks/:id`]: inTeam(({ tasks, notices }, { parameters, body }) => {
@@ -187,12 +196,12 @@ export function createCloudSpace() {
 }
 
 /** The colleague's, to whoever has written. */
-function reply(team: Team, person: Person, { channelId, parentId }: Draft): void {
+function reply(team: Team, person: TestUser, { channelId, parentId }: NewMessage): void {
   team.mention(person.id, '好的，我看一下。 Thanks, I will have a look.', { channelId, parentId });
 }
 
 /** The newest first, as many as a page holds. */
-function messagePage(team: Team, channelId: string, query: URLSearchParams): Answer {
+function messagePage(team: Team, channelId: string, query: URLSearchParams): StandInResponse {
   if (!team.channels.some(({ id }) => id === channelId)) return { status: 404 };
   const all = team.rootsOf(channelId).toReversed();
   const around = all.findIndex(({ id }) => id === query.get('around'));
@@ -209,7 +218,7 @@ function messagePage(team: Team, channelId: string, query: URLSearchParams): Ans
   };
 }
 
-function attention(team: Team, personId: string): Answer {
+function attention(team: Team, personId: string): StandInResponse {
   const unread = reminders(team, personId).map(({ message }) => message);
   const channels = Object.groupBy(unread, ({ channelId }) => channelId);
   const byChannel = Object.entries(channels).map(([id, list = []]) => [id, list] as const);

@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { extname } from 'node:path';
-import type { Answer } from '../common/stand-in.ts';
+import type { StandInResponse } from '../common/stand-in.ts';
 
 /** As the app gets it, deleted ones too: what to leave out, it knows itself. */
 export interface FileRecord {
@@ -76,7 +76,7 @@ export function createFileSpace({ storageOrigin, addressLifetimeMs }: FileSpaceO
     return { ...LIMITS, usedBytes };
   }
 
-  function open(record: FileRecord, replaced?: FileRecord): Answer {
+  function open(record: FileRecord, replaced?: FileRecord): StandInResponse {
     const key = randomUUID();
     const expiresAt = Date.now() + addressLifetimeMs();
     uploads.set(record.id, { record, key, replaced });
@@ -121,23 +121,23 @@ export function createFileSpace({ storageOrigin, addressLifetimeMs }: FileSpaceO
 
     list: () => ({ nodes: [...records.values()], usage: usage() }),
 
-    createFolder({ parentId, name }: Fields): Answer {
-      if (!isFolder(parentId)) return refusal('parent_not_found');
-      if (!isName(name)) return refusal('invalid_name');
-      if (isTaken(parentId, name)) return refusal('name_conflict');
+    createFolder({ parentId, name }: Fields): StandInResponse {
+      if (!isFolder(parentId)) return errorResponse('parent_not_found');
+      if (!isName(name)) return errorResponse('invalid_name');
+      if (isTaken(parentId, name)) return errorResponse('name_conflict');
       return { status: 201, body: { folder: keep(newRecord('folder', parentId, name)) } };
     },
 
-    update(id: string, fields: Fields): Answer {
+    update(id: string, fields: Fields): StandInResponse {
       const record = records.get(id);
-      if (record?.status !== 'active') return refusal('not_found');
+      if (record?.status !== 'active') return errorResponse('not_found');
       const { name, parentId } = { ...record, ...fields };
-      if (!isName(name)) return refusal('invalid_name');
-      if (!isFolder(parentId)) return refusal('parent_not_found');
+      if (!isName(name)) return errorResponse('invalid_name');
+      if (!isFolder(parentId)) return errorResponse('parent_not_found');
       for (let above = parentId; above; above = records.get(above)?.parentId ?? null) {
-        if (above === id) return refusal('invalid_move');
+        if (above === id) return errorResponse('invalid_move');
       }
-      if (isTaken(parentId, name, id)) return refusal('name_conflict');
+      if (isTaken(parentId, name, id)) return errorResponse('name_conflict');
       return { body: { node: keep({ ...record, name, parentId, updatedAt: now() }) } };
     },
 
@@ -145,10 +145,11 @@ export function createFileSpace({ storageOrigin, addressLifetimeMs }: FileSpaceO
      * Of a folder, all that is in it. An upload that is to take a file's place bears that file's id, and
      * goes with it.
      */
-    remove(id: string): Answer {
+    remove(id: string): StandInResponse {
       const wasPending = uploads.delete(id);
       const record = records.get(id);
-      if (record?.status !== 'active') return wasPending ? { status: 204 } : refusal('not_found');
+      if (record?.status !== 'active')
+        return wasPending ? { status: 204 } : errorResponse('not_found');
       const leaving = [record];
       for (const { id: folder } of leaving) {
         leaving.push(...active().filter(({ parentId }) => parentId === folder));
@@ -157,13 +158,13 @@ export function createFileSpace({ storageOrigin, addressLifetimeMs }: FileSpaceO
       return { status: 204 };
     },
 
-    beginUpload(fields: Fields): Answer {
+    beginUpload(fields: Fields): StandInResponse {
       const { parentId = null, name, sha256, nameConflictPolicy, replaceTargetId } = fields;
       const byteSize = Number(fields.byteSize);
       const content = { byteSize, sha256: String(sha256), mimeType: String(fields.mimeType) };
-      if (byteSize > LIMITS.maxFileBytes) return refusal('file_too_large', LIMITS);
+      if (byteSize > LIMITS.maxFileBytes) return errorResponse('file_too_large', LIMITS);
       if (usage().usedBytes + byteSize > LIMITS.quotaBytes) {
-        return refusal('quota_exceeded', { usage: usage() });
+        return errorResponse('quota_exceeded', { usage: usage() });
       }
 
       if (replaceTargetId !== undefined) {
@@ -171,40 +172,40 @@ export function createFileSpace({ storageOrigin, addressLifetimeMs }: FileSpaceO
         const isExpected =
           target?.sha256 === fields.replaceExpectedSha256 &&
           target?.deletedAt === fields.restoreExpectedDeletedAt;
-        if (!target || !isExpected) return refusal('replace_conflict');
+        if (!target || !isExpected) return errorResponse('replace_conflict');
         if (target.status === 'active' && target.sha256 === sha256) {
-          return refusal('duplicate_file', { existing: target });
+          return errorResponse('duplicate_file', { existing: target });
         }
         return open({ ...target, ...content, status: 'active', deletedAt: undefined }, target);
       }
 
-      if (!isFolder(parentId)) return refusal('parent_not_found');
-      if (!isName(name)) return refusal('invalid_name');
+      if (!isFolder(parentId)) return errorResponse('parent_not_found');
+      if (!isName(name)) return errorResponse('invalid_name');
       const files = named(parentId, name).filter(({ kind }) => kind === 'file');
       const present = files.filter(({ status }) => status === 'active');
       const existing = present.find((file) => file.sha256 === sha256);
-      if (existing) return refusal('duplicate_file', { existing });
+      if (existing) return errorResponse('duplicate_file', { existing });
       if (nameConflictPolicy === 'ask' && files.length > 0) {
         const candidates = (present.length > 0 ? present : files).map(
           ({ status: state, ...file }) => ({ ...file, state }),
         );
-        return refusal('upload_choice_required', { candidates });
+        return errorResponse('upload_choice_required', { candidates });
       }
       return open({ ...newRecord('file', parentId, freeName(parentId, name)), ...content });
     },
 
     /** Asked for once more, since the first answer may be lost, it answers the same. */
-    async completeUpload(id: string): Promise<Answer> {
+    async completeUpload(id: string): Promise<StandInResponse> {
       const upload = uploads.get(id);
       if (!upload) {
         const file = records.get(id);
-        return file?.status === 'active' ? { body: { file } } : refusal('not_found');
+        return file?.status === 'active' ? { body: { file } } : errorResponse('not_found');
       }
       const { record, key, replaced } = upload;
       const stored = await fetch(addressOf(key, Date.now()), { method: 'HEAD' }).catch(() => null);
-      if (!stored || stored.status >= 500) return refusal('storage_unavailable');
-      if (stored.headers.get('etag') !== record.sha256) return refusal('upload_incomplete');
-      if (replaced && records.get(id) !== replaced) return refusal('replace_conflict');
+      if (!stored || stored.status >= 500) return errorResponse('storage_unavailable');
+      if (stored.headers.get('etag') !== record.sha256) return errorResponse('upload_incomplete');
+      if (replaced && records.get(id) !== replaced) return errorResponse('replace_conflict');
       uploads.delete(id);
       keys.set(id, key);
       // Another file may have got the name meanwhile.
@@ -212,9 +213,10 @@ export function createFileSpace({ storageOrigin, addressLifetimeMs }: FileSpaceO
       return { body: { file: keep({ ...record, name, updatedAt: now() }) } };
     },
 
-    download(id: string): Answer {
+    download(id: string): StandInResponse {
       const key = keys.get(id);
-      if (key === undefined || records.get(id)?.status !== 'active') return refusal('not_found');
+      if (key === undefined || records.get(id)?.status !== 'active')
+        return errorResponse('not_found');
       return { body: { url: addressOf(key, Date.now() + addressLifetimeMs()) } };
     },
   };
@@ -241,6 +243,6 @@ const STATUSES: Readonly<Record<string, number>> = {
   storage_unavailable: 503,
 };
 
-export function refusal(error: string, details: Fields = {}): Answer {
+export function errorResponse(error: string, details: Fields = {}): StandInResponse {
   return { status: STATUSES[error] ?? 409, body: { error, ...details } };
 }

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { createHash } from 'node:crypto';
 import { type TestContext, test } from 'node:test';
 import { issueAccessToken } from '../common/access-token.ts';
-import { findPerson } from '../common/people.ts';
+import { findTestUser } from '../common/test-users.ts';
 import { startObjectStorage } from '../object-storage/main.ts';
 import { startAppServer } from './main.ts';
 
@@ -51,7 +51,7 @@ async function start(t: TestContext) {
   const storage = await startObjectStorage();
   const server = await startAppServer({ storageOrigin: storage.origin });
   t.after(() => Promise.all([storage.stop(), server.stop()]));
-  const mei = findPerson('mei');
+  const mei = findTestUser('mei');
   assert.ok(mei);
   const headers = {
     authorization: `Bearer ${issueAccessToken(mei, 60)}`,

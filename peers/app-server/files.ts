@@ -1,7 +1,7 @@
-import { cutShort, late, lost } from '../common/faults.ts';
-import type { Answer, Routes, StandInRequest } from '../common/stand-in.ts';
-import { createFileSpace, type FileSpace, refusal } from './file-space.ts';
-import { forMembers, type MemberRequest, stateFor } from './part.ts';
+import { delayed, disconnected, truncated } from '../common/faults.ts';
+import type { Routes, StandInRequest, StandInResponse } from '../common/stand-in.ts';
+import { createFileSpace, errorResponse, type FileSpace } from './file-space.ts';
+import { type MemberRequest, membersOnly, statePerKey } from './server-module.ts';
 
 const SPACE = '/s/:slug/api/:space(my-files|team-space)';
 const LIST = `GET ${SPACE}`;
@@ -15,13 +15,13 @@ const SCENARIOS = {
   'listing-late': {
     about: 'a listing takes three seconds, in which it grows old',
     on: LIST,
-    answer: late(3000),
+    answer: delayed(3000),
   },
-  'listing-cut': { about: 'a listing breaks off in the middle', on: LIST, answer: cutShort },
+  'listing-cut': { about: 'a listing breaks off in the middle', on: LIST, answer: truncated },
   'read-only': {
     about: 'the listing says that nothing may be written',
     on: LIST,
-    answer: (real: Answer): Answer => ({
+    answer: (real: StandInResponse): StandInResponse => ({
       ...real,
       body: { ...Object(real.body), canWrite: false },
     }),
@@ -34,28 +34,28 @@ const SCENARIOS = {
   'quota-exceeded': {
     about: 'there is no room for an upload',
     on: BEGIN,
-    answer: refusal('quota_exceeded', {
+    answer: errorResponse('quota_exceeded', {
       usage: { usedBytes: 90, quotaBytes: 100, maxFileBytes: 100 },
     }),
   },
   'replace-conflict': {
     about: 'somebody else has changed the file meanwhile',
     on: BEGIN,
-    answer: refusal('replace_conflict'),
+    answer: errorResponse('replace_conflict'),
   },
   'choice-again': {
     about: 'the server asks about a name although the person has said which file to update',
     on: BEGIN,
-    answer: (real: Answer, { body }: Pick<StandInRequest, 'body'>): Answer => {
+    answer: (real: StandInResponse, { body }: Pick<StandInRequest, 'body'>): StandInResponse => {
       const { replaceTargetId: id, replaceExpectedSha256: sha256, name } = body;
       const candidates = [{ id, name, sha256, state: 'active' }];
-      return id === undefined ? real : refusal('upload_choice_required', { candidates });
+      return id === undefined ? real : errorResponse('upload_choice_required', { candidates });
     },
   },
   'choice-unsupported': {
     about: 'the server knows nothing of asking about a name',
     on: BEGIN,
-    answer: (real: Answer): Answer => ({
+    answer: (real: StandInResponse): StandInResponse => ({
       ...real,
       body: { ...Object(real.body), uploadChoiceProtocol: undefined },
     }),
@@ -63,31 +63,33 @@ const SCENARIOS = {
   'completion-late': {
     about: 'an upload is complete, but its answer takes 25 seconds',
     on: COMPLETE,
-    answer: late(25_000),
+    answer: delayed(25_000),
   },
   'completion-lost': {
     about: 'an upload is complete, but its answer never arrives',
     on: COMPLETE,
-    answer: lost,
+    answer: disconnected,
   },
   'upload-incomplete': {
     about: 'the content of an upload is not found',
     on: COMPLETE,
-    answer: refusal('upload_incomplete'),
+    answer: errorResponse('upload_incomplete'),
   },
 } as const;
 
 /** The cloud files of each person, and those that a workspace shares. */
 export function createFiles(storageOrigin: string) {
   let addressLifetimeMs = 10 * 60_000;
-  const space = stateFor(() =>
+  const space = statePerKey(() =>
     createFileSpace({ storageOrigin, addressLifetimeMs: () => addressLifetimeMs }),
   );
   const myFiles = (personId: string) => space(`my-files of ${personId}`);
   const teamSpace = (slug: string) => space(`team-space of ${slug}`);
 
-  const inSpace = (answer: (files: FileSpace, request: FileRequest) => Answer | Promise<Answer>) =>
-    forMembers((request) => {
+  const inSpace = (
+    answer: (files: FileSpace, request: FileRequest) => StandInResponse | Promise<StandInResponse>,
+  ) =>
+    membersOnly((request) => {
       const { space: name, slug = '', id = '' } = request.parameters;
       const files = name === 'my-files' ? myFiles(request.person.id) : teamSpace(slug);
       return answer(files, { ...request, id });

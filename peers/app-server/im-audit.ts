@@ -1,5 +1,5 @@
-import { late, unavailable } from '../common/faults.ts';
-import { forMembers } from './part.ts';
+import { delayed, unavailable } from '../common/faults.ts';
+import { membersOnly } from './server-module.ts';
 
 const AUDIT = 'POST /s/:slug/api/desk/im-audit';
 
@@ -15,7 +15,7 @@ const SCENARIOS = {
   'audit-late': {
     about: 'events are kept, but their answer takes 5 s',
     on: AUDIT,
-    answer: late(5000),
+    answer: delayed(5000),
   },
 } as const;
 
@@ -25,7 +25,7 @@ export function createImAudit() {
   return {
     scenarios: SCENARIOS,
     routes: {
-      [AUDIT]: forMembers(({ body }) => {
+      [AUDIT]: membersOnly(({ body }) => {
         const known = new Set(events.map(({ event_id }) => event_id));
         const all = Array.isArray(body.events) ? body.events : [];
         const fresh = all.filter(({ event_id }) => !known.has(event_id));

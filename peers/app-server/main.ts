@@ -1,7 +1,7 @@
 import { unavailable } from '../common/faults.ts';
 import { type StandIn, startStandIn } from '../common/stand-in.ts';
 import { MCP_SERVER_PORTS } from '../mcp-server/main.ts';
-import { type CatalogService, catalogOf } from '../mcp-server/services.ts';
+import { type CatalogService, createCatalogList } from '../mcp-server/services.ts';
 import { OBJECT_STORAGE_PORT } from '../object-storage/main.ts';
 import { createAssistants } from './assistants.ts';
 import { createCatalog } from './catalog.ts';
@@ -9,8 +9,8 @@ import { createCloudSpace } from './cloud-space.ts';
 import { createFiles } from './files.ts';
 import { createImAudit } from './im-audit.ts';
 import { createMarket } from './market.ts';
-import type { Part } from './part.ts';
 import { createPublishing } from './publishing.ts';
+import type { ServerModule } from './server-module.ts';
 import { createWorkspaceCheck } from './workspace.ts';
 
 /** The app server's stand-in. By itself: `node peers/app-server/main.ts`, then port 3001. */
@@ -52,7 +52,7 @@ export type AppServer = StandIn<ScenarioName> & Parts;
 
 export async function startAppServer(options: AppServerOptions = {}): Promise<AppServer> {
   const parts = createParts(options);
-  const all: readonly Part[] = Object.values(parts);
+  const all: readonly ServerModule[] = Object.values(parts);
   const standIn = await startStandIn<string>({
     name: APP_SERVER_NAME,
     port: options.port,
@@ -64,7 +64,7 @@ export async function startAppServer(options: AppServerOptions = {}): Promise<Ap
 
 if (import.meta.main) {
   const { external, internal } = MCP_SERVER_PORTS;
-  const services = catalogOf({
+  const services = createCatalogList({
     external: { origin: `http://127.0.0.1:${external}` },
     internal: { origin: `http://127.0.0.1:${internal}` },
   });

@@ -1,7 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { stalled, unavailable } from '../common/faults.ts';
-import type { Answer, Routes } from '../common/stand-in.ts';
-import { forMembers, type MemberRequest, stateFor } from './part.ts';
+import type { Routes, StandInResponse } from '../common/stand-in.ts';
+import { type MemberRequest, membersOnly, statePerKey } from './server-module.ts';
 
 export interface MarketSkill {
   readonly id: string;
@@ -28,7 +28,7 @@ const SCENARIOS = {
   'skill-altered': {
     about: 'a letter of a skill is another one when it is installed',
     on: BUNDLE,
-    answer: (real: Answer): Answer => ({
+    answer: (real: StandInResponse): StandInResponse => ({
       ...real,
       headers: { 'content-type': 'application/json' },
       body: JSON.stringify(real.body).replace('# ', '* '),
@@ -47,7 +47,7 @@ const GRANT_MS = 60_000;
 
 /** The skills that people of a workspace can install. */
 export function createMarket() {
-  const workspace = stateFor(() => {
+  const workspace = statePerKey(() => {
     const skills = new Map<string, MarketSkill>();
     return {
       skills,
@@ -61,8 +61,8 @@ export function createMarket() {
   });
   const grants = new Set<string>();
 
-  const forSkill = (answer: (skill: MarketSkill, request: MemberRequest) => Answer) =>
-    forMembers((request) => {
+  const forSkill = (answer: (skill: MarketSkill, request: MemberRequest) => StandInResponse) =>
+    membersOnly((request) => {
       const { slug = '', id = '' } = request.parameters;
       const skill = workspace(slug).skills.get(id);
       return skill ? answer(skill, request) : { status: 404, body: { error: 'not_found' } };
@@ -71,7 +71,7 @@ export function createMarket() {
   return {
     scenarios: SCENARIOS,
     routes: {
-      [LIST]: forMembers(({ path, parameters: { slug = '' } }) => {
+      [LIST]: membersOnly(({ path, parameters: { slug = '' } }) => {
         const { searchParams } = new URL(path, 'http://market');
         const words = searchParams.get('q') ?? '';
         const category = searchParams.get('category');

@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import type { Pieces } from '../common/stand-in.ts';
+import type { ResponseChunks } from '../common/stand-in.ts';
 
 type Piece = string | Uint8Array;
 
@@ -25,7 +25,7 @@ export function createNotices() {
     say,
     send: (scene: string, scope: object = {}) =>
       say(`event: read.invalidated\ndata: ${JSON.stringify({ scene, scope })}\n\n`),
-    async *listen(): Pieces {
+    async *listen(): ResponseChunks {
       const waiting: Piece[] = [': welcome\n\n'];
       listeners.add(waiting);
       try {

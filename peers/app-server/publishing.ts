@@ -1,8 +1,8 @@
 import { buffer } from 'node:stream/consumers';
 import { TextWriter, Uint8ArrayReader, ZipReader } from '@zip.js/zip.js';
-import type { Answer, Routes } from '../common/stand-in.ts';
+import type { Routes, StandInResponse } from '../common/stand-in.ts';
 import type { createMarket } from './market.ts';
-import { forMembers } from './part.ts';
+import { membersOnly } from './server-module.ts';
 
 const PUBLISH = 'POST /s/:slug/api/skills';
 
@@ -29,24 +29,26 @@ export function createPublishing({
   return {
     scenarios: SCENARIOS,
     routes: {
-      [PUBLISH]: forMembers(async ({ headers, content, parameters, person }): Promise<Answer> => {
-        const type = headers['content-type'] ?? '';
-        const body = await buffer(content);
-        const form = await new Response(body, { headers: { 'content-type': type } }).formData();
-        const archive = form.get('package');
-        if (!(archive instanceof File)) return { status: 400, body: { code: 'invalid' } };
-        const market = workspace(parameters.slug ?? '');
-        const name = archive.name.replace(/\.zip$/, '');
-        const known = [...market.skills.values()].find((skill) => skill.name === name);
-        if (known && publishers.get(known.id) !== person.id) {
-          return { status: 400, body: { code: 'skill_name_taken' } };
-        }
-        const files = await unpack(await archive.bytes());
-        const category = String(form.get('category'));
-        const skill = market.offer({ ...known, name, category, files });
-        publishers.set(skill.id, person.id);
-        return { status: 201, body: { id: skill.id } };
-      }),
+      [PUBLISH]: membersOnly(
+        async ({ headers, content, parameters, person }): Promise<StandInResponse> => {
+          const type = headers['content-type'] ?? '';
+          const body = await buffer(content);
+          const form = await new Response(body, { headers: { 'content-type': type } }).formData();
+          const archive = form.get('package');
+          if (!(archive instanceof File)) return { status: 400, body: { code: 'invalid' } };
+          const market = workspace(parameters.slug ?? '');
+          const name = archive.name.replace(/\.zip$/, '');
+          const known = [...market.skills.values()].find((skill) => skill.name === name);
+          if (known && publishers.get(known.id) !== person.id) {
+            return { status: 400, body: { code: 'skill_name_taken' } };
+          }
+          const files = await unpack(await archive.bytes());
+          const category = String(form.get('category'));
+          const skill = market.offer({ ...known, name, category, files });
+          publishers.set(skill.id, person.id);
+          return { status: 201, body: { id: skill.id } };
+        },
+      ),
     } satisfies Routes,
   };
 }

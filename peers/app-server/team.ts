@@ -4,15 +4,15 @@ import type {
   CloudSpaceTask,
   Participant,
 } from '../../src/cloud-space/records.ts';
-import { fullName, PEOPLE } from '../common/people.ts';
+import { fullName, TEST_USERS } from '../common/test-users.ts';
 import { createNotices } from './notices.ts';
-import { stateFor } from './part.ts';
+import { statePerKey } from './server-module.ts';
 
 export interface Member extends Participant {
   readonly name: string;
 }
 
-export interface Draft {
+export interface NewMessage {
   readonly channelId: string;
   readonly text: string;
   readonly parentId?: string | undefined;
@@ -30,7 +30,7 @@ export interface StoredFile {
 }
 
 /** The colleague who never signs in, and an agent of the team's. */
-export const COLLEAGUE: Member = { kind: 'human', id: 'ines', name: 'Ines Falk' };
+export const TEST_COLLEAGUE: Member = { kind: 'human', id: 'ines', name: 'Ines Falk' };
 const AGENT: Member = { kind: 'agent', id: 'scout', name: 'Scout' };
 /** By workspace. */
 const CHANNELS: Readonly<
@@ -42,7 +42,7 @@ const CHANNELS: Readonly<
   ],
   birch: [{ id: 'b1', name: 'garden', topic: '' }],
 };
-export const LANES = ['doing', 'review', 'done', 'cancelled'].map((slug) => ({
+export const TASK_LANES = ['doing', 'review', 'done', 'cancelled'].map((slug) => ({
   id: `lane-${slug}`,
   name: slug,
   slug,
@@ -53,12 +53,12 @@ export type Team = ReturnType<typeof createTeam>;
 /** The channels of one workspace, and what each of its people has not read there. */
 export function createTeam(slug: string) {
   const people: readonly Member[] = [
-    ...PEOPLE.filter(({ workspace }) => workspace).map((person) => ({
+    ...TEST_USERS.filter(({ workspace }) => workspace).map((person) => ({
       kind: 'human' as const,
       id: person.id,
       name: fullName(person),
     })),
-    COLLEAGUE,
+    TEST_COLLEAGUE,
   ];
   const channels = (CHANNELS[slug] ?? []).map((channel) => ({
     ...channel,
@@ -69,9 +69,9 @@ export function createTeam(slug: string) {
   const tasks: CloudSpaceTask[] = [];
   const files = new Map<string, StoredFile>();
   /** By person: the messages that speak of them, and that they have not read. */
-  const unreadOf = stateFor(() => new Set<string>());
+  const unreadOf = statePerKey(() => new Set<string>());
   /** By person, and then by message. */
-  const reactionsOf = stateFor(() => new Map<string, string>());
+  const reactionsOf = statePerKey(() => new Map<string, string>());
   const notices = createNotices();
 
   const find = (id: unknown) => messages.find((message) => message.id === id);
@@ -82,7 +82,7 @@ export function createTeam(slug: string) {
     return describeFile(id, file);
   }
 
-  function write(author: Member, draft: Draft): CloudSpaceMessage {
+  function write(author: Member, draft: NewMessage): CloudSpaceMessage {
     const { channelId, text, parentId = null, attachmentIds = [] } = draft;
     const quoted = find(draft.quotedMessageId);
     const message: CloudSpaceMessage = {
@@ -163,11 +163,11 @@ export function createTeam(slug: string) {
     mention(
       personId: string,
       text: string,
-      place: Omit<Draft, 'text'> = { channelId: first?.id ?? '' },
+      place: Omit<NewMessage, 'text'> = { channelId: first?.id ?? '' },
     ) {
       const displayName = people.find(({ id }) => id === personId)?.name ?? personId;
       const mentions = [{ kind: 'human' as const, id: personId, displayName }];
-      return write(COLLEAGUE, { ...place, text: `@${displayName} ${text}`, mentions });
+      return write(TEST_COLLEAGUE, { ...place, text: `@${displayName} ${text}`, mentions });
     },
   };
 }
@@ -177,7 +177,10 @@ function describeFile(id: string, { fileName, mimeType, content }: StoredFile) {
 }
 
 /** Where each name stands in the text. */
-function mentionsIn(text: string, mentioned: NonNullable<Draft['mentions']>): CloudSpaceMention[] {
+function mentionsIn(
+  text: string,
+  mentioned: NonNullable<NewMessage['mentions']>,
+): CloudSpaceMention[] {
   return mentioned.flatMap((mention) => {
     const words = `@${mention.displayName}`;
     const start = text.indexOf(words);

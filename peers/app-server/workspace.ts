@@ -1,6 +1,6 @@
 import { readAccessToken } from '../common/access-token.ts';
-import { NEW_WORKSPACE } from '../common/people.ts';
 import type { Routes } from '../common/stand-in.ts';
+import { NEW_WORKSPACE } from '../common/test-users.ts';
 
 const WORKSPACE = 'GET /api/workspace';
 

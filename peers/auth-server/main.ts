@@ -1,8 +1,13 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { issueAccessToken, readAccessToken } from '../common/access-token.ts';
-import { emailOf, findPerson, fullName, type Person } from '../common/people.ts';
-import { type Answer, type Routes, type StandIn, startStandIn } from '../common/stand-in.ts';
-import { endedPage, signInPage } from './pages.ts';
+import {
+  type Routes,
+  type StandIn,
+  type StandInResponse,
+  startStandIn,
+} from '../common/stand-in.ts';
+import { emailOf, findTestUser, fullName, type TestUser } from '../common/test-users.ts';
+import { signInPage, signInResultPage } from './pages.ts';
 
 /** The auth server's stand-in. By itself: `node peers/auth-server/main.ts`, then port 3000. */
 export const AUTH_SERVER_NAME = 'orvane-auth-server';
@@ -22,8 +27,8 @@ const METADATA = 'GET /.well-known/oauth-authorization-server';
 /** Of a sign-in token for one of a service, in the form of the standard. */
 const EXCHANGE = 'POST /oauth/exchange';
 
-const unavailable: Answer = { status: 503, body: '<h1>Service unavailable</h1>' };
-const lasting = (seconds: number) => (real: Answer) => {
+const unavailable: StandInResponse = { status: 503, body: '<h1>Service unavailable</h1>' };
+const lasting = (seconds: number) => (real: StandInResponse) => {
   const body = Object(real.body);
   return 'expires_in' in body ? { ...real, body: { ...body, expires_in: seconds } } : real;
 };
@@ -72,11 +77,11 @@ interface Flow {
   readonly pollToken: string;
   readonly code: string;
   readonly expiresAt: number;
-  decision: 'pending' | 'denied' | 'consumed' | Person;
+  decision: 'pending' | 'denied' | 'consumed' | TestUser;
 }
 
 interface Session {
-  readonly person: Person;
+  readonly person: TestUser;
   readonly clientId: string;
 }
 
@@ -86,7 +91,7 @@ export function startAuthServer({ port }: { readonly port?: number } = {}): Prom
   const spent = new Set<unknown>();
 
   /** A refresh token names its session, so that a sign-in outlives this server. */
-  function issueTokens({ person, clientId }: Session): Answer {
+  function issueTokens({ person, clientId }: Session): StandInResponse {
     return {
       body: {
         access_token: issueAccessToken(person, TOKEN_LIFETIME_SECONDS),
@@ -99,13 +104,13 @@ export function startAuthServer({ port }: { readonly port?: number } = {}): Prom
 
   function spend(refreshToken: unknown): Session | undefined {
     const [id, clientId] = String(refreshToken).split('.');
-    const person = findPerson(id);
+    const person = findTestUser(id);
     if (!person || !clientId || spent.has(refreshToken)) return undefined;
     spent.add(refreshToken);
     return { person, clientId };
   }
 
-  function redeem(body: Readonly<Record<string, unknown>>, origin: string): Answer {
+  function redeem(body: Readonly<Record<string, unknown>>, origin: string): StandInResponse {
     const flow = [...flows.values()].find(({ code }) => code === body.code);
     if (
       typeof flow?.decision !== 'object' ||
@@ -227,25 +232,26 @@ export function startAuthServer({ port }: { readonly port?: number } = {}): Prom
       const language = headers['accept-language'];
       return flow?.decision === 'pending'
         ? { body: signInPage(language) }
-        : { status: 410, body: endedPage('gone', language) };
+        : { status: 410, body: signInResultPage('gone', language) };
     },
 
     // The page's form sends this, and so does a person without a browser.
     'POST /sign-in/:flow': ({ parameters, headers, body }) => {
       const flow = flows.get(parameters.flow ?? '');
       const language = headers['accept-language'];
-      if (flow?.decision !== 'pending') return { status: 410, body: endedPage('gone', language) };
-      const person = findPerson(body.person);
+      if (flow?.decision !== 'pending')
+        return { status: 410, body: signInResultPage('gone', language) };
+      const person = findTestUser(body.person);
       flow.decision = body.decision === 'approve' && person ? person : 'denied';
       const outcome = flow.decision === 'denied' ? 'denied' : 'approved';
-      return { body: endedPage(outcome, language) };
+      return { body: signInResultPage(outcome, language) };
     },
   };
 
   return startStandIn({ name: AUTH_SERVER_NAME, port, routes, scenarios: SCENARIOS });
 }
 
-function refusal(status: number, code: string): Answer {
+function refusal(status: number, code: string): StandInResponse {
   return { status, body: { error: { code } } };
 }
 

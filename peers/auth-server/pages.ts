@@ -1,12 +1,12 @@
 import type { Bilingual, Language } from '../../src/common/language.ts';
-import { languageOf, page } from '../common/page.ts';
-import { emailOf, fullName, PEOPLE, type Person } from '../common/people.ts';
+import { htmlPage, languageOf } from '../common/html-page.ts';
+import { emailOf, fullName, TEST_USERS, type TestUser } from '../common/test-users.ts';
 
 /** The pages that the system browser shows. `accept` is its "accept-language" header. */
 export function signInPage(accept: string | undefined): string {
   const language = languageOf(accept);
   const say = (key: keyof typeof TEXTS) => TEXTS[key][language];
-  const people = PEOPLE.map(
+  const people = TEST_USERS.map(
     (person, index) => `
       <label>
         <input type="radio" name="person" value="${person.id}"${index === 0 ? ' checked' : ''}>
@@ -18,7 +18,7 @@ export function signInPage(accept: string | undefined): string {
         <span class="place">${placeOf(person, language)}</span>
       </label>`,
   );
-  return page(
+  return htmlPage(
     language,
     say('title'),
     `<p>${say('question')}</p>
@@ -33,10 +33,10 @@ export function signInPage(accept: string | undefined): string {
   );
 }
 
-export function endedPage(outcome: 'approved' | 'denied' | 'gone', accept?: string): string {
+export function signInResultPage(outcome: 'approved' | 'denied' | 'gone', accept?: string): string {
   const language = languageOf(accept);
   const { title, text } = ENDS[outcome];
-  return page(language, title[language], `<p>${text[language]}</p>`);
+  return htmlPage(language, title[language], `<p>${text[language]}</p>`);
 }
 
 const TEXTS = {
@@ -81,7 +81,7 @@ const ENDS = {
   },
 } as const satisfies Record<string, Record<'title' | 'text', Bilingual>>;
 
-function placeOf({ organizations, workspace }: Person, language: Language): string {
+function placeOf({ organizations, workspace }: TestUser, language: Language): string {
   if (organizations.length === 0) return PLACES.none[language];
   if (organizations.length > 1) return PLACES.several[language];
   return workspace?.name ?? PLACES.notInvited[language];

@@ -14,11 +14,11 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { createPerson, type Person } from '../person/person.ts';
+import { createSimulatedUser, type SimulatedUser } from '../simulated-user/simulated-user.ts';
 
 export interface Chrome {
   /** The person at the tab whose address has this part. What lies behind another they do not see. */
-  at(address: string): Person;
+  at(address: string): SimulatedUser;
   /** A new tab, before all others. */
   opens(address: string): Promise<void>;
   /** It has the same profile when it starts again. */
@@ -37,7 +37,7 @@ export interface ChromeOptions {
 
 const START_MS = 60_000;
 
-export async function startChrome(options: ChromeOptions): Promise<Chrome> {
+export async function launchChrome(options: ChromeOptions): Promise<Chrome> {
   const profile = mkdtempSync(join(tmpdir(), 'orvane-chrome-'));
   // An unpacked extension that reloads itself stays off without it.
   const preferences = { extensions: { ui: { developer_mode: true } } };
@@ -48,7 +48,7 @@ export async function startChrome(options: ChromeOptions): Promise<Chrome> {
   let browser = await open(profile, options);
 
   return Object.freeze<Chrome>({
-    at: (address) => createPerson(profile, address, 'page'),
+    at: (address) => createSimulatedUser(profile, address, 'page'),
     async opens(address) {
       const [port] = readFileSync(portFile(profile), 'utf8').split('\n');
       await fetch(`http://127.0.0.1:${port}/json/new?${address}`, { method: 'PUT' });
@@ -104,6 +104,6 @@ async function close(browser: ChildProcess): Promise<void> {
 
 if (import.meta.main) {
   const [, , extension = '', nativeHosts = ''] = process.argv;
-  const chrome = await startChrome({ extension, nativeHosts, headless: false });
+  const chrome = await launchChrome({ extension, nativeHosts, headless: false });
   process.once('SIGINT', () => void chrome.stop());
 }

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { findPerson, type Person } from './people.ts';
+import { findTestUser, type TestUser } from './test-users.ts';
 
 /** Whom the tokens of a sign-in are for. */
 const APP = 'app';
@@ -8,16 +8,20 @@ const APP = 'app';
  * An access token names its person, its end, and whom it is for, so that each server can read it alone.
  * Nothing signs it: these servers guard nothing.
  */
-export function issueAccessToken(person: Person, lifetimeSeconds: number, audience = APP): string {
+export function issueAccessToken(
+  person: TestUser,
+  lifetimeSeconds: number,
+  audience = APP,
+): string {
   const expiresAt = Date.now() + lifetimeSeconds * 1000;
   return [person.id, expiresAt, encode(audience), randomUUID()].join('.');
 }
 
 /** Whose token it is, while it is valid. */
-export function readAccessToken(token: string | undefined, audience = APP): Person | undefined {
+export function readAccessToken(token: string | undefined, audience = APP): TestUser | undefined {
   const [person, expiresAt, encoded] = token?.split('.') ?? [];
   return encoded === encode(audience) && Number(expiresAt) > Date.now()
-    ? findPerson(person)
+    ? findTestUser(person)
     : undefined;
 }
 

@@ -1,14 +1,14 @@
 import { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
-import { type Answer, encode, isStreamed, type Pieces } from './stand-in.ts';
+import { encodeBody, isStreamed, type ResponseChunks, type StandInResponse } from './stand-in.ts';
 
 /** Scenarios that any route can play: they take its real answer, and bring it badly. */
-type Fault = (real: Answer) => Answer | Promise<Answer>;
+type Fault = (real: StandInResponse) => StandInResponse | Promise<StandInResponse>;
 
-export const unavailable: Answer = { status: 503, body: '<h1>Service unavailable</h1>' };
+export const unavailable: StandInResponse = { status: 503, body: '<h1>Service unavailable</h1>' };
 
 /** What was asked for is done, but its answer takes so long. */
-export function late(pauseMs: number): Fault {
+export function delayed(pauseMs: number): Fault {
   return async (real) => {
     await wait(pauseMs);
     return real;
@@ -16,7 +16,7 @@ export function late(pauseMs: number): Fault {
 }
 
 /** Slowly, with a pause before each piece. */
-export function inPieces(count: number, pauseMs: number): Fault {
+export function inChunks(count: number, pauseMs: number): Fault {
   return (real) =>
     streamed(real, async function* (content) {
       const length = Math.ceil(content.length / count);
@@ -28,7 +28,7 @@ export function inPieces(count: number, pauseMs: number): Fault {
 }
 
 /** The connection ends in the middle of the answer. */
-export const cutShort: Fault = (real) =>
+export const truncated: Fault = (real) =>
   streamed(real, async function* (content) {
     yield content.subarray(0, Math.ceil(content.length / 2));
     // That half is to arrive.
@@ -37,7 +37,7 @@ export const cutShort: Fault = (real) =>
   });
 
 /** What was asked for is done, but the connection ends without a word of it. */
-export const lost: Fault = (real) =>
+export const disconnected: Fault = (real) =>
   // biome-ignore lint/correctness/useYield: it has nothing to say.
   streamed(real, async function* () {
     throw new Error('Lost.');
@@ -51,8 +51,8 @@ export const stalled: Fault = (real) =>
   });
 
 /** For `take` of a scenario: a pause before each piece of the body. */
-export function slowly(pauseMs: number): (content: Readable) => Readable {
-  async function* pieces(content: Readable): Pieces {
+export function throttled(pauseMs: number): (content: Readable) => Readable {
+  async function* pieces(content: Readable): ResponseChunks {
     for await (const piece of content) {
       await wait(pauseMs);
       yield piece;
@@ -61,8 +61,11 @@ export function slowly(pauseMs: number): (content: Readable) => Readable {
   return (content) => Readable.from(pieces(content));
 }
 
-function streamed(real: Answer, send: (content: Buffer) => Pieces): Answer {
-  const { type, content } = encode(real.body);
+function streamed(
+  real: StandInResponse,
+  send: (content: Buffer) => ResponseChunks,
+): StandInResponse {
+  const { type, content } = encodeBody(real.body);
   if (isStreamed(content)) return real;
   return {
     ...real,

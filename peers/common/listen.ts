@@ -50,7 +50,7 @@ export async function openServer(listener: RequestListener, port?: number) {
 }
 
 /** One that ends with the test. */
-export async function serve(
+export async function serveForTest(
   test: { after(end: () => void): void },
   ...options: Parameters<typeof openServer>
 ) {

@@ -52,17 +52,17 @@ export interface StandInRequest extends RecordedRequest {
  * Unless the headers say otherwise, a text is sent as a web page, bytes as a file, pieces as events,
  * each when it comes, and everything else as JSON.
  */
-export interface Answer {
+export interface StandInResponse {
   readonly status?: number;
   readonly headers?: Readonly<Record<string, string>>;
-  readonly body?: string | Uint8Array | Pieces | Readonly<Record<string, unknown>>;
+  readonly body?: string | Uint8Array | ResponseChunks | Readonly<Record<string, unknown>>;
 }
 
-export type Pieces = AsyncGenerator<string | Uint8Array>;
+export type ResponseChunks = AsyncGenerator<string | Uint8Array>;
 
 /** From "METHOD /path/:parameter" to what answers there. */
 export type Routes = Readonly<
-  Record<string, (request: StandInRequest) => Answer | Promise<Answer>>
+  Record<string, (request: StandInRequest) => StandInResponse | Promise<StandInResponse>>
 >;
 
 export interface Scenario {
@@ -73,9 +73,12 @@ export interface Scenario {
   readonly take?: (content: Readable) => Readable;
   /** In place of the real answer, or made of it; with 'silence' the caller waits for ever. */
   readonly answer:
-    | Answer
+    | StandInResponse
     | 'silence'
-    | ((real: Answer, request: StandInRequest) => Answer | Promise<Answer>);
+    | ((
+        real: StandInResponse,
+        request: StandInRequest,
+      ) => StandInResponse | Promise<StandInResponse>);
 }
 
 export interface StandInOptions<ScenarioName extends string> {
@@ -229,8 +232,8 @@ function parseBody(body: string, type = ''): RecordedRequest['body'] {
   }
 }
 
-function send(response: ServerResponse, { status = 200, headers, body }: Answer): void {
-  const { type, content } = encode(body);
+function send(response: ServerResponse, { status = 200, headers, body }: StandInResponse): void {
+  const { type, content } = encodeBody(body);
   const { req: request } = response;
   if (isStreamed(content)) {
     response.writeHead(status, { 'content-type': type, ...headers });
@@ -247,9 +250,9 @@ function send(response: ServerResponse, { status = 200, headers, body }: Answer)
 }
 
 /** What goes over the wire, and as what. */
-export function encode(body: Answer['body']): {
+export function encodeBody(body: StandInResponse['body']): {
   readonly type: string;
-  readonly content: string | Uint8Array | Pieces;
+  readonly content: string | Uint8Array | ResponseChunks;
 } {
   if (typeof body === 'string') return { type: 'text/html; charset=utf-8', content: body };
   if (body instanceof Uint8Array) return { type: 'application/octet-stream', content: body };
@@ -257,6 +260,6 @@ export function encode(body: Answer['body']): {
   return { type: 'application/json', content: body ? JSON.stringify(body) : '' };
 }
 
-export function isStreamed(body: Answer['body']): body is Pieces {
+export function isStreamed(body: StandInResponse['body']): body is ResponseChunks {
   return typeof body === 'object' && Symbol.asyncIterator in body;
 }

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { type Answer, type StandInRequest, startStandIn } from '../common/stand-in.ts';
+import { type StandInRequest, type StandInResponse, startStandIn } from '../common/stand-in.ts';
 
 /**
  * The desktop around the app, where there is none or where a test wants to answer for it: what the
@@ -43,7 +43,7 @@ export async function startDesktop(
   const calls: DesktopCall[] = [];
   const choices = new Map<string, readonly string[]>();
   const failures = new Map<string, string>();
-  const take = (operation: DesktopCall['operation'], { body }: StandInRequest): Answer => {
+  const take = (operation: DesktopCall['operation'], { body }: StandInRequest): StandInResponse => {
     const call = { operation, values: Array.isArray(body.values) ? body.values.map(String) : [] };
     // Of those a person sees nothing.
     if (!operation.endsWith('-tool')) {

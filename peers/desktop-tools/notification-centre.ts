@@ -5,7 +5,7 @@ export interface NotificationCentre {
   /** Where the app, or its platform, finds the bus. */
   readonly environment: { readonly DBUS_SESSION_BUS_ADDRESS: string };
   /** All that came, the latest last. */
-  readonly notifications: readonly ShownNotification[];
+  readonly notifications: readonly DisplayedNotification[];
   /** The number on each icon that has one, by the app's entry in the desktop, such as "orvaneai.desktop". */
   readonly badges: ReadonlyMap<string, number>;
   /** Refuses from now on, for this reason. */
@@ -13,7 +13,7 @@ export interface NotificationCentre {
   stop(): Promise<void>;
 }
 
-export interface ShownNotification {
+export interface DisplayedNotification {
   readonly app: string;
   readonly title: string;
   readonly body: string;
@@ -34,7 +34,7 @@ export async function startNotificationCentre(): Promise<NotificationCentre> {
   const bus = sessionBus({ busAddress: address });
   // It ends with the bus, whatever it was about to say.
   bus.connection.on('error', () => {});
-  const notifications: ShownNotification[] = [];
+  const notifications: DisplayedNotification[] = [];
   let refusal: string | undefined;
 
   const say = (signal: string, signature: string, ...values: readonly unknown[]) =>

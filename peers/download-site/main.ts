@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
-import { inPieces } from '../common/faults.ts';
-import { type Answer, type StandIn, startStandIn } from '../common/stand-in.ts';
+import { inChunks } from '../common/faults.ts';
+import { type StandIn, type StandInResponse, startStandIn } from '../common/stand-in.ts';
 
 /** The download site's stand-in. By itself: `node peers/download-site/main.ts`, then port 3200. */
 export const DOWNLOAD_SITE_NAME = 'orvane-download-site';
@@ -23,17 +23,17 @@ const SCENARIOS = {
   'slow-download': {
     about: 'every file takes some seconds',
     on: FILE,
-    answer: inPieces(20, 150),
+    answer: inChunks(20, 150),
   },
   'busy-download': {
     about: 'every file comes in a thousand quick pieces',
     on: FILE,
-    answer: inPieces(1000, 5),
+    answer: inChunks(1000, 5),
   },
   damaged: {
     about: 'files come with one changed byte',
     on: FILE,
-    answer: (real: Answer): Answer =>
+    answer: (real: StandInResponse): StandInResponse =>
       typeof real.body === 'string' ? { ...real, body: `?${real.body.slice(1)}` } : real,
   },
   unavailable: { about: 'every request fails', on: '*', answer: { status: 503, body: '' } },
@@ -68,7 +68,7 @@ export async function startDownloadSite({
 }
 
 /** The user and the query in the address are as good as secrets. */
-function feed(version = '', ending: string): Answer {
+function feed(version = '', ending: string): StandInResponse {
   const file = `Orvane-AI-${version}-${ending}`;
   const content = contentOf(file);
   const sha512 = createHash('sha512').update(content).digest('base64');

@@ -1,2 +1,5 @@
 /** The bot, as its owner has registered it at Feishu. */
-export const APP = { id: 'cli_orvanebot2027', secret: 'Qw7-only-for-development-Zk3' } as const;
+export const FEISHU_APP = {
+  id: 'cli_orvanebot2027',
+  secret: 'Qw7-only-for-development-Zk3',
+} as const;

@@ -1,16 +1,16 @@
 import { randomUUID } from 'node:crypto';
 import { type WebSocket, WebSocketServer } from 'ws';
 import {
-  type Answer,
-  type Pieces,
+  type ResponseChunks,
   type Routes,
   type StandIn,
   type StandInRequest,
+  type StandInResponse,
   startStandIn,
 } from '../common/stand-in.ts';
-import { APP } from './app.ts';
+import { FEISHU_APP } from './app.ts';
+import { type FeishuProxy, startFeishuProxy } from './feishu-proxy.ts';
 import { chatPage } from './page.ts';
-import { openWay, type Way } from './way.ts';
 
 /**
  * Feishu's stand-in: a chat page for the colleagues of a bot's owner, and the platform that the bot talks
@@ -21,7 +21,7 @@ export const FEISHU_PORT = 3500;
 
 export interface Feishu
   extends StandIn<keyof typeof SCENARIOS>,
-    Pick<Way, 'environment' | 'browserArguments' | 'tunnels'> {
+    Pick<FeishuProxy, 'environment' | 'browserArguments' | 'tunnels'> {
   readonly messages: readonly ChatMessage[];
   /** How many are open, of bots and others. */
   readonly sockets: number;
@@ -51,8 +51,8 @@ export async function startFeishu({ port }: { readonly port?: number } = {}): Pr
   const upgrades = new WebSocketServer({ noServer: true, maxPayload: 64 * 1024 * 1024 });
 
   const forBot =
-    (answer: (request: StandInRequest) => Answer) =>
-    (request: StandInRequest): Answer =>
+    (answer: (request: StandInRequest) => StandInResponse) =>
+    (request: StandInRequest): StandInResponse =>
       tickets.has(request.bearer ?? '') ? answer(request) : { status: 401 };
 
   const routes: Routes = {
@@ -66,7 +66,7 @@ export async function startFeishu({ port }: { readonly port?: number } = {}): Pr
       return {};
     },
     [CONNECT]: ({ body }) => {
-      if (body.id !== APP.id || body.secret !== APP.secret) return { status: 403 };
+      if (body.id !== FEISHU_APP.id || body.secret !== FEISHU_APP.secret) return { status: 403 };
       const ticket = randomUUID();
       tickets.add(ticket);
       return { body: { ticket, address: `wss://events.feishu.cn/bot?ticket=${ticket}` } };
@@ -109,7 +109,7 @@ export async function startFeishu({ port }: { readonly port?: number } = {}): Pr
       });
     },
   });
-  const way = await openWay(Number(new URL(standIn.origin).port));
+  const way = await startFeishuProxy(Number(new URL(standIn.origin).port));
 
   return {
     ...standIn,
@@ -130,7 +130,7 @@ export async function startFeishu({ port }: { readonly port?: number } = {}): Pr
 }
 
 /** `to` is where it leads. */
-function moved({ path, parameters }: StandInRequest): Answer {
+function moved({ path, parameters }: StandInRequest): StandInResponse {
   const location = new URL(path, 'http://feishu').searchParams.get('to') ?? '/';
   return { status: Number(parameters.status), headers: { location } };
 }
@@ -147,7 +147,7 @@ function flood(socket: WebSocket, order: URLSearchParams): void {
   for (let count = Number(order.get('count')); count > 0; count -= 1) socket.send(message);
 }
 
-async function* emptyBytes(size: number): Pieces {
+async function* emptyBytes(size: number): ResponseChunks {
   const piece = Buffer.alloc(256 * 1024);
   for (let left = size; left > 0; left -= piece.length) yield piece.subarray(0, left);
 }

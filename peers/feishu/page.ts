@@ -1,5 +1,5 @@
-import { languageOf, page } from '../common/page.ts';
-import { APP } from './app.ts';
+import { htmlPage, languageOf } from '../common/html-page.ts';
+import { FEISHU_APP } from './app.ts';
 
 const TEXTS = {
   title: { zh: '飞书：与机器人聊天', en: 'Feishu: a chat with the bot' },
@@ -15,11 +15,11 @@ const TEXTS = {
 export function chatPage(accept: string | undefined): string {
   const language = languageOf(accept);
   const say = (key: keyof typeof TEXTS) => TEXTS[key][language];
-  return page(
+  return htmlPage(
     language,
     say('title'),
     `<p>${say('about')}</p>
-    <p>App ID <code>${APP.id}</code><br>App Secret <code>${APP.secret}</code></p>
+    <p>App ID <code>${FEISHU_APP.id}</code><br>App Secret <code>${FEISHU_APP.secret}</code></p>
     <form>
       <fieldset aria-live="polite"></fieldset>
       <input type="text" name="text" required autocomplete="off" placeholder="${say('write')}" aria-label="${say('write')}">

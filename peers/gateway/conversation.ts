@@ -1,7 +1,7 @@
-import type { Person } from '../common/people.ts';
+import type { TestUser } from '../common/test-users.ts';
 
 interface Conversation {
-  readonly person: Person;
+  readonly person: TestUser;
   /** The person's own words so far; the last ones are to be answered. */
   readonly questions: readonly string[];
 }

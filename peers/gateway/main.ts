@@ -1,16 +1,16 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
 import { readAccessToken } from '../common/access-token.ts';
-import type { Person } from '../common/people.ts';
 import {
-  type Answer,
   isStreamed,
-  type Pieces,
+  type ResponseChunks,
   type Routes,
   type StandIn,
   type StandInRequest,
+  type StandInResponse,
   startStandIn,
 } from '../common/stand-in.ts';
+import type { TestUser } from '../common/test-users.ts';
 import { replyTo } from './conversation.ts';
 
 /** The model gateway's stand-in. By itself: `node peers/gateway/main.ts`, then port 3100. */
@@ -94,15 +94,15 @@ export function startGateway({ port }: { readonly port?: number } = {}): Promise
   return startStandIn({ name: GATEWAY_NAME, port, routes: ROUTES, scenarios: SCENARIOS });
 }
 
-function signedIn(answer: (person: Person, request: StandInRequest) => Answer) {
-  return (request: StandInRequest): Answer => {
+function signedIn(answer: (person: TestUser, request: StandInRequest) => StandInResponse) {
+  return (request: StandInRequest): StandInResponse => {
     const person = readAccessToken(request.bearer);
     if (!person) return { status: 401, body: { error: { code: 'invalid_token' } } };
     return answer(person, request);
   };
 }
 
-function converse(person: Person, { body }: StandInRequest): Answer {
+function converse(person: TestUser, { body }: StandInRequest): StandInResponse {
   const messages: readonly unknown[] = Array.isArray(body.messages) ? body.messages : [];
   const questions = messages
     .map((message) => Object(message))
@@ -113,7 +113,7 @@ function converse(person: Person, { body }: StandInRequest): Answer {
   return billed({ choices: [{ message: { role: 'assistant', content: words.join('') } }] });
 }
 
-function billed(body: NonNullable<Answer['body']>): Answer {
+function billed(body: NonNullable<StandInResponse['body']>): StandInResponse {
   const headers = { 'x-request-id': randomUUID(), 'x-zavro-charged-microcredits': '1200' };
   return { headers, body };
 }
@@ -126,14 +126,14 @@ async function* speak(words: readonly string[]): AsyncGenerator<string> {
   yield 'data: [DONE]\n\n';
 }
 
-async function* slowly(events: Pieces): Pieces {
+async function* slowly(events: ResponseChunks): ResponseChunks {
   for await (const event of events) {
     yield event;
     await wait(200 - WORD_PAUSE_MS);
   }
 }
 
-async function* breakOff(events: Pieces): Pieces {
+async function* breakOff(events: ResponseChunks): ResponseChunks {
   let words = 0;
   for await (const event of events) {
     yield event;
@@ -144,7 +144,8 @@ async function* breakOff(events: Pieces): Pieces {
 
 /** A scenario that changes how an answer is spoken. */
 function spoken(change: typeof slowly) {
-  return (real: Answer) => (isStreamed(real.body) ? { ...real, body: change(real.body) } : real);
+  return (real: StandInResponse) =>
+    isStreamed(real.body) ? { ...real, body: change(real.body) } : real;
 }
 
 function failure(status: number, code: string, about: string, on = '*') {

@@ -2,15 +2,15 @@ import { randomUUID } from 'node:crypto';
 import { readdirSync } from 'node:fs';
 import type { ServerResponse } from 'node:http';
 import type { AssistantStore } from './assistants.ts';
-import type { AgentBrowser } from './browser.ts';
-import type { FeishuBot } from './feishu-bot.ts';
-import type { AgentFiles } from './files.ts';
-import { AnswerError, askModel, type GatewayBroker } from './gateway.ts';
+import type { BrowserPlugin } from './browser-plugin.ts';
+import type { CloudFilesPlugin } from './cloud-files-plugin.ts';
+import type { FeishuPlugin } from './feishu-plugin.ts';
+import { askModel, type BrokerAccess, IncompleteReplyError } from './gateway.ts';
 import type { Home, LibraryFolder } from './home.ts';
-import { createLook } from './look.ts';
 import packageDescription from './package.json' with { type: 'json' };
-import type { AnswerPart, Message, Start } from './page/protocol.ts';
+import type { Message, ReplyPart, StartData } from './page/protocol.ts';
 import type { Scenarios } from './scenarios.ts';
+import { createVisionHandler } from './vision.ts';
 
 /** Answers the request's JSON, by itself or by what it returns. Nothing means a bad request. */
 export type Handler = (
@@ -21,11 +21,11 @@ export type Handler = (
 export interface ApiOptions {
   readonly home: Home;
   readonly assistants: AssistantStore;
-  readonly broker: GatewayBroker | undefined;
+  readonly broker: BrokerAccess | undefined;
   readonly scenarios: Scenarios;
-  readonly browser: Promise<AgentBrowser | undefined>;
-  readonly files: AgentFiles | undefined;
-  readonly feishuBot: FeishuBot | undefined;
+  readonly browser: Promise<BrowserPlugin | undefined>;
+  readonly files: CloudFilesPlugin | undefined;
+  readonly feishuBot: FeishuPlugin | undefined;
 }
 
 const PREFERENCES: Readonly<Record<string, readonly unknown[]>> = {
@@ -46,7 +46,7 @@ export function createApi({
   files,
   feishuBot,
 }: ApiOptions): ReadonlyMap<string, Handler> {
-  function start(_: unknown, response: ServerResponse): Start {
+  function start(_: unknown, response: ServerResponse): StartData {
     const exitCode = scenarios.get('exit-after-page');
     if (exitCode !== undefined) response.on('finish', () => process.exit(exitCode));
     return {
@@ -66,7 +66,7 @@ export function createApi({
     const session = { id: known?.id ?? randomUUID(), title: known?.title ?? titleOf(messages) };
     const save = (whole: readonly Message[]) =>
       home.saveSession({ ...session, changed: Date.now(), messages: whole });
-    const say = (part: AnswerPart) => response.write(`${JSON.stringify(part)}\n`);
+    const say = (part: ReplyPart) => response.write(`${JSON.stringify(part)}\n`);
     save(messages);
 
     response.writeHead(200, {
@@ -95,7 +95,7 @@ export function createApi({
       for await (const piece of askModel(broker, model, messages, stopped.signal)) tell(piece);
     } catch (error) {
       if (!stopped.signal.aborted) {
-        const failure = error instanceof AnswerError ? error.message : '';
+        const failure = error instanceof IncompleteReplyError ? error.message : '';
         answer = { ...answer, failure };
         say({ kind: 'failure', message: failure });
       }
@@ -124,7 +124,7 @@ export function createApi({
         return { assistant, builtinSkillNames: builtinSkills() };
       },
     ],
-    ['/api/browser-use.look', createLook(scenarios)],
+    ['/api/browser-use.look', createVisionHandler(scenarios)],
     ['/api/assistants', assistants.list],
     ['/api/assistants/save', assistants.save],
     ['/api/assistants/remove', ({ id }) => assistants.remove(id)],

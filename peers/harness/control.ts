@@ -2,18 +2,18 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import type { ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import { LAUNCHES_FILE, type Launch, SCENARIOS_FILE } from './home.ts';
-import type { ToolCall, ToolServer, Tools } from './tools.ts';
+import type { AppTools, ToolCall, ToolServer } from './tools.ts';
 
 /** What a test can make the running stand-in do. */
 export type ControlRequest =
   | { readonly kind: 'print'; readonly stream: 'stdout' | 'stderr'; readonly line: string }
   | { readonly kind: 'exit'; readonly code: number }
-  | ({ readonly kind: 'call' } & AppServerCall)
+  | ({ readonly kind: 'call' } & LocalServerRequest)
   | { readonly kind: 'tool-names'; readonly server: ToolServer }
   | ({ readonly kind: 'call-tool' } & ToolCall);
 
 /** A request to one of the app's own servers, which the stand-in knows from its environment. */
-export interface AppServerCall {
+export interface LocalServerRequest {
   /** The middle of its variables' names, such as "GATEWAY_BROKER". */
   readonly server: string;
   readonly method: string;
@@ -25,7 +25,7 @@ export interface AppServerCall {
   readonly hangUpAfter?: number;
 }
 
-export interface AppServerAnswer {
+export interface LocalServerResponse {
   readonly status: number;
   readonly headers: Readonly<Record<string, string>>;
   /** The body as it came: when, in milliseconds since 1970, and what. */
@@ -36,7 +36,7 @@ export interface AppServerAnswer {
 
 export interface HarnessControl {
   print(stream: 'stdout' | 'stderr', line: string): Promise<void>;
-  call(request: AppServerCall): Promise<AppServerAnswer>;
+  call(request: LocalServerRequest): Promise<LocalServerResponse>;
   /** The tools of the app that the agent knows of at this moment. */
   toolNames(server: ToolServer): Promise<readonly string[]>;
   callTool(call: ToolCall): Promise<unknown>;
@@ -44,7 +44,7 @@ export interface HarnessControl {
 }
 
 /** What every later start in this home plays, in place of `STANDIN_SCENARIO`. */
-export function playScenarios(home: string, scenarios: string): void {
+export function setScenarios(home: string, scenarios: string): void {
   writeFileSync(join(home, SCENARIOS_FILE), scenarios);
 }
 
@@ -59,12 +59,12 @@ export function readLaunches(home: string): readonly Launch[] {
   }
 }
 
-export function portOf({ arguments: values }: Launch): number {
+export function launchPort({ arguments: values }: Launch): number {
   return Number(values[values.indexOf('--port') + 1]);
 }
 
 export function createHarnessControl(launch: Launch): HarnessControl {
-  const origin = `http://127.0.0.1:${portOf(launch)}`;
+  const origin = `http://127.0.0.1:${launchPort(launch)}`;
 
   async function send(request: ControlRequest): Promise<string> {
     const entrance = await fetch(`${origin}/?token=${launch.token}`, { redirect: 'manual' });
@@ -83,7 +83,7 @@ export function createHarnessControl(launch: Launch): HarnessControl {
     async print(stream: 'stdout' | 'stderr', line: string): Promise<void> {
       await send({ kind: 'print', stream, line });
     },
-    async call(request: AppServerCall): Promise<AppServerAnswer> {
+    async call(request: LocalServerRequest): Promise<LocalServerResponse> {
       return JSON.parse(await send({ kind: 'call', ...request }));
     },
     async toolNames(server: ToolServer): Promise<readonly string[]> {
@@ -99,10 +99,10 @@ export function createHarnessControl(launch: Launch): HarnessControl {
 }
 
 /** The stand-in's side. */
-export async function obey(
+export async function handleControlRequest(
   request: ControlRequest,
   response: ServerResponse,
-  tools: Promise<Tools>,
+  tools: Promise<AppTools>,
 ): Promise<unknown> {
   switch (request.kind) {
     case 'print':
@@ -120,7 +120,7 @@ export async function obey(
   }
 }
 
-async function callAppServer(request: AppServerCall): Promise<AppServerAnswer> {
+async function callAppServer(request: LocalServerRequest): Promise<LocalServerResponse> {
   const { server, method, path, body, headers, hangUpAfter = Number.POSITIVE_INFINITY } = request;
   const port = process.env[`RAVK_${server}_PORT`];
   const token = process.env[`RAVK_${server}_TOKEN`];

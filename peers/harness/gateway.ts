@@ -2,17 +2,17 @@ import type { Home } from './home.ts';
 import type { Message, Model } from './page/protocol.ts';
 
 /** The way to the models: the app's relay on this machine, which knows who is signed in. */
-export interface GatewayBroker {
+export interface BrokerAccess {
   readonly port: string;
   readonly token: string;
   readonly models: readonly Model[];
 }
 
 /** Nothing when the app gave none: nobody is signed in, or there are no models. */
-export function readGatewayBroker(
+export function readBrokerAccess(
   environment: Readonly<Record<string, string | undefined>>,
   home: Home,
-): GatewayBroker | undefined {
+): BrokerAccess | undefined {
   const port = environment.RAVK_GATEWAY_BROKER_PORT;
   const token =
     home.credential('RAVK_GATEWAY_BROKER_TOKEN') ?? environment.RAVK_GATEWAY_BROKER_TOKEN;
@@ -21,11 +21,11 @@ export function readGatewayBroker(
 }
 
 /** An answer that did not arrive whole. The message is for the person; empty when nobody gave one. */
-export class AnswerError extends Error {}
+export class IncompleteReplyError extends Error {}
 
-/** The model's answer, piece by piece as it comes. Throws an `AnswerError` when it is not whole. */
+/** The model's answer, piece by piece as it comes. Throws an `IncompleteReplyError` when it is not whole. */
 export async function* askModel(
-  { port, token }: GatewayBroker,
+  { port, token }: BrokerAccess,
   model: string,
   messages: readonly Message[],
   signal: AbortSignal,
@@ -42,8 +42,8 @@ export async function* askModel(
     }),
     signal,
   }).catch(() => undefined);
-  if (!response?.body) throw new AnswerError();
-  if (!response.ok) throw new AnswerError(await refusal(response));
+  if (!response?.body) throw new IncompleteReplyError();
+  if (!response.ok) throw new IncompleteReplyError(await refusal(response));
 
   let rest = '';
   for await (const text of response.body.pipeThrough(new TextDecoderStream())) {
@@ -57,7 +57,7 @@ export async function* askModel(
       if (piece) yield piece;
     }
   }
-  throw new AnswerError();
+  throw new IncompleteReplyError();
 }
 
 /** The relay writes its refusals for the person; what else comes back is not fit to be read. */

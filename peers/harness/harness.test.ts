@@ -7,9 +7,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { json } from 'node:stream/consumers';
 import { type TestContext, test } from 'node:test';
-import { freePort, serve } from '../common/listen.ts';
+import { freePort, serveForTest } from '../common/listen.ts';
 import { createHarnessControl, readLaunches } from './control.ts';
-import type { AnswerPart } from './page/protocol.ts';
+import type { ReplyPart } from './page/protocol.ts';
 
 const ROOT = join(import.meta.dirname, '../..');
 
@@ -48,7 +48,7 @@ test('an answer arrives word by word, and the conversation stays in the home', a
   });
 
   const answer = await harness.request('/api/session/ask', { model: 'm', text: 'Hello\nyou' });
-  const parts: AnswerPart[] = [];
+  const parts: ReplyPart[] = [];
   for await (const lines of answer.body?.pipeThrough(new TextDecoderStream()) ?? []) {
     parts.push(
       ...lines
@@ -76,7 +76,7 @@ test('an answer arrives word by word, and the conversation stays in the home', a
 });
 
 test('a broken answer says why, as far as anybody knows', async (t) => {
-  const cases: readonly (readonly [RequestListener, readonly AnswerPart[]])[] = [
+  const cases: readonly (readonly [RequestListener, readonly ReplyPart[]])[] = [
     [
       (_, response) =>
         response.writeHead(502, { 'x-zavro-error-code': 'upstream_error' }).end('Please wait.'),
@@ -108,7 +108,7 @@ test('the agent edits the cloud file that a question names, and tells its own fi
     { kind: 'ok', scope: 's', files: [{ id: 'f', path: 'Plans/notes.txt', sha256: 'd' }] },
     { kind: 'edit-not-found' },
   ];
-  const { origin } = await serve(t, async (request, response) => {
+  const { origin } = await serveForTest(t, async (request, response) => {
     asked.push(await json(request));
     response.end(JSON.stringify(answers[asked.length - 1]));
   });
@@ -260,7 +260,7 @@ async function startHarness(t: TestContext, options: HarnessOptions = {}) {
 
 /** The app's relay to the models, as the listener plays it; answers what the harness is told of it. */
 async function startBroker(t: TestContext, listener: RequestListener) {
-  const { origin } = await serve(t, listener);
+  const { origin } = await serveForTest(t, listener);
   return {
     RAVK_GATEWAY_BROKER_PORT: new URL(origin).port,
     RAVK_GATEWAY_BROKER_TOKEN: 'from the environment',

@@ -9,14 +9,14 @@ import {
   PLUGIN_STARTUP_PHASES,
 } from '../../src/harness/wire.ts';
 import { openAssistants } from './assistants.ts';
-import { mountBrowser } from './browser.ts';
-import { mountFeishuBot } from './feishu-bot.ts';
-import { mountFiles } from './files.ts';
-import { readGatewayBroker } from './gateway.ts';
+import { createBrowserPlugin } from './browser-plugin.ts';
+import { createCloudFilesPlugin } from './cloud-files-plugin.ts';
+import { createFeishuPlugin } from './feishu-plugin.ts';
+import { readBrokerAccess } from './gateway.ts';
 import { openHome } from './home.ts';
 import { parseScenarios, type Scenarios } from './scenarios.ts';
 import { createHarnessServer } from './server.ts';
-import { connectTools } from './tools.ts';
+import { connectAppTools } from './tools.ts';
 
 /**
  * The agent runtime's stand-in. The app starts it as a child process; by itself:
@@ -43,9 +43,9 @@ export async function runHarness(): Promise<void> {
 
   let unavailableUntil = 0;
   const listening = Promise.withResolvers<void>();
-  const broker = readGatewayBroker(process.env, home);
+  const broker = readBrokerAccess(process.env, home);
   // Their packages take a while, in which nobody could be answered.
-  const tools = listening.promise.then(() => connectTools(process.env));
+  const tools = listening.promise.then(() => connectAppTools(process.env));
   const server = createHarnessServer({
     home,
     assistants: openAssistants(join(folder, 'assistants'), process.env),
@@ -54,9 +54,11 @@ export async function runHarness(): Promise<void> {
     scenarios,
     available: () => Date.now() >= unavailableUntil,
     tools,
-    files: mountFiles(process.env),
-    feishuBot: mountFeishuBot(process.env, home, broker),
-    browser: listening.promise.then(() => mountBrowser(process.env, tools)).catch(() => undefined),
+    files: createCloudFilesPlugin(process.env),
+    feishuBot: createFeishuPlugin(process.env, home, broker),
+    browser: listening.promise
+      .then(() => createBrowserPlugin(process.env, tools))
+      .catch(() => undefined),
   });
   server.listen(port, host);
   await once(server, 'listening');

@@ -5,15 +5,15 @@ import { stripTypeScriptTypes } from 'node:module';
 import { extname, join } from 'node:path';
 import { json } from 'node:stream/consumers';
 import { type ApiOptions, createApi } from './api.ts';
-import { type ControlRequest, obey } from './control.ts';
+import { type ControlRequest, handleControlRequest } from './control.ts';
 import type { Home } from './home.ts';
-import type { Tools } from './tools.ts';
+import type { AppTools } from './tools.ts';
 
 export interface HarnessServerOptions extends ApiOptions {
   /** Opens the page and the API, by way of a cookie. */
   readonly token: string;
   readonly available: () => boolean;
-  readonly tools: Promise<Tools>;
+  readonly tools: Promise<AppTools>;
 }
 
 /** For a person who opens the bare address in a browser. */
@@ -32,7 +32,7 @@ export function createHarnessServer(options: HarnessServerOptions): Server {
   const cookie = `ravk-auth-s=${randomBytes(24).toString('base64url')}`;
   const api = createApi(options);
   const control = (request: ControlRequest, response: ServerResponse) =>
-    obey(request, response, tools);
+    handleControlRequest(request, response, tools);
   const pageFiles = new Set(readdirSync(PAGE_FOLDER));
   let cookieForgotten = scenarios.has('stale-cookie');
   let pagesLost = scenarios.get('page-lost') ?? 0;

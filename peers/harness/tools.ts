@@ -13,7 +13,7 @@ export interface ToolCall {
 }
 
 /** The tools that live in the app, as the agent knows them now. */
-export interface Tools {
+export interface AppTools {
   names(server: ToolServer): readonly string[];
   /** However long a person takes for what the tool leaves to them. */
   call(call: ToolCall, signal?: AbortSignal): Promise<unknown>;
@@ -23,9 +23,9 @@ export interface Tools {
 const NO_LIMIT_MS = 2 ** 31 - 1;
 
 /** Connects to those servers that the app has, and follows their changes until the process ends. */
-export async function connectTools(
+export async function connectAppTools(
   environment: Readonly<Record<string, string | undefined>>,
-): Promise<Tools> {
+): Promise<AppTools> {
   const clients = new Map<ToolServer, Client>();
   const known = new Map<ToolServer, readonly string[]>();
   for (const server of SERVERS) {

@@ -1,12 +1,12 @@
 import { createHash, randomUUID } from 'node:crypto';
 import type { Bilingual } from '../../src/common/language.ts';
 import { issueAccessToken } from '../common/access-token.ts';
-import { languageOf, page } from '../common/page.ts';
-import { PEOPLE, type Person } from '../common/people.ts';
-import type { Answer, Routes } from '../common/stand-in.ts';
+import { htmlPage, languageOf } from '../common/html-page.ts';
+import type { Routes, StandInResponse } from '../common/stand-in.ts';
+import { TEST_USERS, type TestUser } from '../common/test-users.ts';
 
-export const TOKEN = 'POST /token';
-export const REVOKE = 'POST /revoke';
+export const TOKEN_ROUTE = 'POST /token';
+export const REVOKE_ROUTE = 'POST /revoke';
 const TOKEN_LIFETIME_SECONDS = 3600;
 const SCOPES = ['read', 'write'];
 
@@ -23,10 +23,10 @@ export function createAuthorization(): Routes {
   /** Refresh tokens that were used or revoked. */
   const spent = new Set<unknown>();
   /** Nobody has accounts here: whoever agrees is this one. */
-  const [person] = PEOPLE as readonly [Person, ...Person[]];
+  const [person] = TEST_USERS as readonly [TestUser, ...TestUser[]];
 
   /** A refresh token names what it is for, so that a grant outlives this server. */
-  function issueTokens(clientId: unknown, resource: string): Answer {
+  function issueTokens(clientId: unknown, resource: string): StandInResponse {
     const grant = [clientId, Buffer.from(resource).toString('base64url'), randomUUID()];
     return {
       body: {
@@ -82,10 +82,10 @@ export function createAuthorization(): Routes {
       return { status: 303, headers: { location: redirect.href } };
     },
 
-    [TOKEN]: ({ body }) => {
+    [TOKEN_ROUTE]: ({ body }) => {
       if (body.grant_type === 'refresh_token') {
         const [clientId, resource = ''] = String(body.refresh_token).split('.');
-        if (spent.has(body.refresh_token) || clientId !== body.client_id) return refusal();
+        if (spent.has(body.refresh_token) || clientId !== body.client_id) return invalidGrant();
         spent.add(body.refresh_token);
         return issueTokens(clientId, Buffer.from(resource, 'base64url').toString());
       }
@@ -97,17 +97,17 @@ export function createAuthorization(): Routes {
         code?.redirectUri === body.redirect_uri &&
         code?.challenge === verifier &&
         code?.resource === body.resource;
-      return code && valid ? issueTokens(code.clientId, code.resource) : refusal();
+      return code && valid ? issueTokens(code.clientId, code.resource) : invalidGrant();
     },
 
-    [REVOKE]: ({ body }) => {
+    [REVOKE_ROUTE]: ({ body }) => {
       spent.add(body.token);
       return {};
     },
   };
 }
 
-export function refusal(orvaneError?: string): Answer {
+export function invalidGrant(orvaneError?: string): StandInResponse {
   return { status: 400, body: { error: 'invalid_grant', orvane_error: orvaneError } };
 }
 
@@ -123,7 +123,7 @@ const TEXTS = {
 
 function consentPage(accept: string | undefined): string {
   const language = languageOf(accept);
-  return page(
+  return htmlPage(
     language,
     TEXTS.title[language],
     `<p>${TEXTS.question[language]}</p>

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import { issueAccessToken } from '../common/access-token.ts';
-import { findPerson, type Person } from '../common/people.ts';
+import { findTestUser, type TestUser } from '../common/test-users.ts';
 import { startMcpServer } from './main.ts';
 
 test('the official client uses the tools that it is admitted to', async (t) => {
@@ -23,7 +23,7 @@ test('the official client uses the tools that it is admitted to', async (t) => {
     (await clock.listTools()).tools.map(({ name }) => name),
     ['now'],
   );
-  const mei = findPerson('mei') as Person;
+  const mei = findTestUser('mei') as TestUser;
   await assert.rejects(connect('notes', issueAccessToken(mei, 60)));
   const notes = await connect('notes', issueAccessToken(mei, 60, `${server.origin}/notes/mcp`));
   server.play('events', 1);

@@ -1,17 +1,17 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
 import { readAccessToken } from '../common/access-token.ts';
-import { late, unavailable } from '../common/faults.ts';
+import { delayed, unavailable } from '../common/faults.ts';
 import {
-  type Answer,
-  type Pieces,
+  type ResponseChunks,
   type Routes,
   type StandIn,
   type StandInRequest,
+  type StandInResponse,
   startStandIn,
 } from '../common/stand-in.ts';
-import { createAuthorization, REVOKE, refusal, TOKEN } from './authorization.ts';
-import { type CatalogService, SERVICES, type Service } from './services.ts';
+import { createAuthorization, invalidGrant, REVOKE_ROUTE, TOKEN_ROUTE } from './authorization.ts';
+import { type CatalogService, TEST_SERVICES, type TestService } from './services.ts';
 
 /**
  * A stand-in for the servers whose tools people connect: those that others run, with a sign-in of their
@@ -57,26 +57,30 @@ const SCENARIOS = {
     answer: asEvents(false),
   },
   'tools-silent': { about: 'a call is never answered', on: MCP, answer: 'silence' },
-  'token-late': { about: 'a token comes after a second', on: TOKEN, answer: late(1000) },
-  'token-silent': { about: 'a token never comes', on: TOKEN, answer: 'silence' },
-  'token-unavailable': { about: 'no token for now', on: TOKEN, answer: unavailable },
-  'grant-refused': { about: 'a refresh token is refused', on: TOKEN, answer: refusal() },
+  'token-late': { about: 'a token comes after a second', on: TOKEN_ROUTE, answer: delayed(1000) },
+  'token-silent': { about: 'a token never comes', on: TOKEN_ROUTE, answer: 'silence' },
+  'token-unavailable': { about: 'no token for now', on: TOKEN_ROUTE, answer: unavailable },
+  'grant-refused': { about: 'a refresh token is refused', on: TOKEN_ROUTE, answer: invalidGrant() },
   'grant-revoked': {
     about: 'an administrator took the grant back',
-    on: TOKEN,
-    answer: refusal('grant_revoked'),
+    on: TOKEN_ROUTE,
+    answer: invalidGrant('grant_revoked'),
   },
   'client-unknown': {
     about: 'the app is not known any more',
-    on: TOKEN,
+    on: TOKEN_ROUTE,
     answer: { status: 401, body: { error: 'invalid_client' } },
   },
-  'revoke-unavailable': { about: 'nothing can be revoked now', on: REVOKE, answer: unavailable },
+  'revoke-unavailable': {
+    about: 'nothing can be revoked now',
+    on: REVOKE_ROUTE,
+    answer: unavailable,
+  },
   silent: { about: 'nothing is ever answered', on: '*', answer: 'silence' },
 } as const;
 
 export function startMcpServer({ port, kind, authOrigin }: McpServerOptions): Promise<McpServer> {
-  const services = new Map(Object.entries(SERVICES[kind]));
+  const services = new Map(Object.entries(TEST_SERVICES[kind]));
   const sessions = new Set<unknown>();
 
   const routes: Routes = {
@@ -130,23 +134,26 @@ export function startMcpServer({ port, kind, authOrigin }: McpServerOptions): Pr
   return startStandIn({ name: MCP_SERVER_NAMES[kind], port, routes, scenarios: SCENARIOS });
 }
 
-function isAdmitted({ access }: Service, { bearer, origin, parameters }: StandInRequest): boolean {
+function isAdmitted(
+  { access }: TestService,
+  { bearer, origin, parameters }: StandInRequest,
+): boolean {
   const resource = `${origin}/${parameters.service}/mcp`;
   if (access === 'open') return true;
   return !refusedTokens.has(bearer) && readAccessToken(bearer, resource) !== undefined;
 }
 
-function refuseToken(_real: Answer, { bearer }: StandInRequest): Answer {
+function refuseToken(_real: StandInResponse, { bearer }: StandInRequest): StandInResponse {
   refusedTokens.add(bearer);
   return { status: 401 };
 }
 
-function reply(id: unknown, result: Readonly<Record<string, unknown>>): Answer {
+function reply(id: unknown, result: Readonly<Record<string, unknown>>): StandInResponse {
   return { body: { jsonrpc: '2.0', id, result } };
 }
 
 function asEvents(ends: boolean) {
-  async function* events(body: unknown): Pieces {
+  async function* events(body: unknown): ResponseChunks {
     const event = Buffer.from(`event: message\ndata: ${JSON.stringify(body)}\n\n`);
     // In the middle of the first character that takes several bytes, if there is one.
     const middle = event.findIndex((byte) => byte > 127) + 1;
@@ -156,7 +163,8 @@ function asEvents(ends: boolean) {
     yield 'data: {"jsonrpc":"2.0","method":"notifications/message","params":{}}\n\n';
     if (!ends) await new Promise(() => {});
   }
-  return (real: Answer): Answer => (real.body ? { ...real, body: events(real.body) } : real);
+  return (real: StandInResponse): StandInResponse =>
+    real.body ? { ...real, body: events(real.body) } : real;
 }
 
 if (import.meta.main) {

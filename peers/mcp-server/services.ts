@@ -1,15 +1,15 @@
 import type { StandIn } from '../common/stand-in.ts';
 
 /** What a server of tools has under one path, and who may use it. */
-export interface Service {
+export interface TestService {
   readonly name: string;
   readonly description: string;
-  readonly tools: readonly Tool[];
+  readonly tools: readonly TestTool[];
   /** "login": whoever has signed in to the app; "grant": whom its own sign-in page has let in. */
   readonly access: 'open' | 'grant' | 'login';
 }
 
-export interface Tool {
+export interface TestTool {
   readonly name: string;
   readonly description: string;
   readonly inputSchema: Readonly<Record<string, unknown>>;
@@ -30,60 +30,61 @@ export interface CatalogService {
 const NOTES = ['周一：给港口工作室回电话', 'Tuesday: water the juniper', '周三：准备季度报告'];
 
 /** By id. Those of the workspace itself stand on a server of their own. */
-export const SERVICES: Readonly<Record<CatalogService['kind'], Readonly<Record<string, Service>>>> =
-  {
-    external: {
-      notes: {
-        name: 'Notes',
-        description: 'A notebook that other people run',
-        access: 'grant',
-        tools: [
-          {
-            name: 'search',
-            description: 'Finds notes by a word',
-            inputSchema: textInput('word'),
-            answer: ({ word }) =>
-              NOTES.filter((note) => note.includes(String(word))).join('\n') || 'No note has it.',
-          },
-        ],
-      },
-      clock: {
-        name: 'Clock',
-        description: 'Tells the time to everybody',
-        access: 'open',
-        tools: [
-          {
-            name: 'now',
-            description: 'The time',
-            inputSchema: { type: 'object' },
-            answer: () => new Date().toISOString(),
-          },
-        ],
-      },
+export const TEST_SERVICES: Readonly<
+  Record<CatalogService['kind'], Readonly<Record<string, TestService>>>
+> = {
+  external: {
+    notes: {
+      name: 'Notes',
+      description: 'A notebook that other people run',
+      access: 'grant',
+      tools: [
+        {
+          name: 'search',
+          description: 'Finds notes by a word',
+          inputSchema: textInput('word'),
+          answer: ({ word }) =>
+            NOTES.filter((note) => note.includes(String(word))).join('\n') || 'No note has it.',
+        },
+      ],
     },
-    internal: {
-      handbook: {
-        name: 'Handbook',
-        description: 'How Juniper Works works',
-        access: 'login',
-        tools: [
-          {
-            name: 'look_up',
-            description: 'Reads the page on a topic',
-            inputSchema: textInput('topic'),
-            answer: ({ topic }) => `The handbook has nothing on ${topic} yet.`,
-          },
-        ],
-      },
+    clock: {
+      name: 'Clock',
+      description: 'Tells the time to everybody',
+      access: 'open',
+      tools: [
+        {
+          name: 'now',
+          description: 'The time',
+          inputSchema: { type: 'object' },
+          answer: () => new Date().toISOString(),
+        },
+      ],
     },
-  };
+  },
+  internal: {
+    handbook: {
+      name: 'Handbook',
+      description: 'How Juniper Works works',
+      access: 'login',
+      tools: [
+        {
+          name: 'look_up',
+          description: 'Reads the page on a topic',
+          inputSchema: textInput('topic'),
+          answer: ({ topic }) => `The handbook has nothing on ${topic} yet.`,
+        },
+      ],
+    },
+  },
+};
 
 /** The workspace's catalog, given where the services stand. */
-export function catalogOf(
+export function createCatalogList(
   servers: Readonly<Record<CatalogService['kind'], Pick<StandIn, 'origin'>>>,
 ) {
   return (['internal', 'external'] as const).flatMap((kind) =>
-    Object.entries(SERVICES[kind]).map(
+    Object.entries(TEST_SERVICES[kind]).map(
       ([id, { name, description }]): CatalogService => ({
         id,
         name,

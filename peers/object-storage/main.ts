@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { buffer } from 'node:stream/consumers';
-import { cutShort, inPieces, late, slowly, stalled, unavailable } from '../common/faults.ts';
-import { type Answer, type StandIn, startStandIn } from '../common/stand-in.ts';
+import { delayed, inChunks, stalled, throttled, truncated, unavailable } from '../common/faults.ts';
+import { type StandIn, type StandInResponse, startStandIn } from '../common/stand-in.ts';
 
 /**
  * Where the contents of cloud files lie, a server of its own: the app server hands out addresses there
@@ -20,8 +20,8 @@ const SCENARIOS = {
   'upload-slow': {
     about: 'a file is taken slowly, and takes two seconds at least',
     on: PUT,
-    take: slowly(20),
-    answer: late(2000),
+    take: throttled(20),
+    answer: delayed(2000),
   },
   'upload-stalled': { about: 'nothing of a file is taken', on: PUT, answer: 'silence' },
   'upload-expired': { about: 'the address for a file has expired', on: PUT, answer: expired },
@@ -30,9 +30,9 @@ const SCENARIOS = {
     on: PUT,
     answer: { status: 307, headers: { location: '/objects/elsewhere' } },
   },
-  'download-slow': { about: 'a file takes some seconds', on: GET, answer: inPieces(20, 150) },
+  'download-slow': { about: 'a file takes some seconds', on: GET, answer: inChunks(20, 150) },
   'download-stalled': { about: 'half of a file comes, and no more', on: GET, answer: stalled },
-  'download-cut': { about: 'a file breaks off in the middle', on: GET, answer: cutShort },
+  'download-cut': { about: 'a file breaks off in the middle', on: GET, answer: truncated },
   'download-altered': {
     about: 'a file comes with one changed byte',
     on: GET,
@@ -47,7 +47,7 @@ const SCENARIOS = {
   'download-moved': {
     about: 'a file lies elsewhere',
     on: GET,
-    answer: (_real: Answer, { path }: { readonly path: string }): Answer => ({
+    answer: (_real: StandInResponse, { path }: { readonly path: string }): StandInResponse => ({
       status: 302,
       headers: { location: `${path}&moved` },
     }),
@@ -92,7 +92,7 @@ function isExpired(path: string): boolean {
   return Number(searchParams.get('expires')) < Date.now();
 }
 
-function refusal(status: number, code: string): Answer {
+function refusal(status: number, code: string): StandInResponse {
   return {
     status,
     headers: { 'content-type': 'application/xml' },
@@ -105,7 +105,7 @@ function lengthOf({ length }: Uint8Array) {
 }
 
 function changed(change: (bytes: Uint8Array) => Uint8Array) {
-  return (real: Answer): Answer => {
+  return (real: StandInResponse): StandInResponse => {
     if (!(real.body instanceof Uint8Array)) return real;
     const body = change(real.body);
     return { ...real, headers: lengthOf(body), body };

@@ -1,6 +1,20 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { type Answer, type Routes, type StandIn, startStandIn } from '../common/stand-in.ts';
-import { ACCOUNT, BUTTONS, FORM, FRONT, ORDERS, SIGN_IN, UNFINISHED, WAYS_OUT } from './pages.ts';
+import {
+  type Routes,
+  type StandIn,
+  type StandInResponse,
+  startStandIn,
+} from '../common/stand-in.ts';
+import {
+  ACCOUNT_PAGE,
+  BUTTONS_PAGE,
+  FORM_PAGE,
+  HOME_PAGE,
+  NEW_WINDOWS_PAGE,
+  ORDERS_PAGE,
+  SIGN_IN_PAGE,
+  SLOW_PAGE,
+} from './pages.ts';
 
 /**
  * A stand-in for the web that people and their agent browse: the same few pages under every name that
@@ -20,9 +34,9 @@ const COOKIE = 'person';
 const A_YEAR = 365 * 24 * 60 * 60;
 
 const routes: Routes = {
-  'GET /': ({ headers }) => ({ body: FRONT(headers.host ?? '') }),
-  'GET /form': () => ({ body: FORM }),
-  'GET /sign-in': () => ({ body: SIGN_IN }),
+  'GET /': ({ headers }) => ({ body: HOME_PAGE(headers.host ?? '') }),
+  'GET /form': () => ({ body: FORM_PAGE }),
+  'GET /sign-in': () => ({ body: SIGN_IN_PAGE }),
   'POST /sign-in': ({ body }) => ({
     status: 303,
     headers: {
@@ -32,25 +46,25 @@ const routes: Routes = {
   }),
   'GET /account': ({ headers }) => {
     const name = new RegExp(`\\b${COOKIE}=([^;]+)`).exec(headers.cookie ?? '')?.[1];
-    return { body: ACCOUNT(name && decodeURIComponent(name)) };
+    return { body: ACCOUNT_PAGE(name && decodeURIComponent(name)) };
   },
   /** `to` is where it leads. */
   'GET /moved': ({ path }) => redirect(queryOf(path).get('to') ?? '/'),
-  'GET /windows': () => ({ body: WAYS_OUT }),
-  'GET /orders': () => ({ body: ORDERS }),
+  'GET /windows': () => ({ body: NEW_WINDOWS_PAGE }),
+  'GET /orders': () => ({ body: ORDERS_PAGE }),
   /** `count` of them. */
-  'GET /buttons': ({ path }) => ({ body: BUTTONS(Number(queryOf(path).get('count') ?? 10)) }),
+  'GET /buttons': ({ path }) => ({ body: BUTTONS_PAGE(Number(queryOf(path).get('count') ?? 10)) }),
   'GET /report.pdf': () => ({ headers: { 'content-type': 'application/pdf' }, body: '%PDF-1.4' }),
   'GET /report.csv': () => ({
     headers: { 'content-type': 'text/csv', 'content-disposition': 'attachment' },
     body: 'month,sales\nMay,12\n',
   }),
   /** Never finishes loading, and meanwhile moves itself `to` another address. */
-  'GET /unfinished': () => ({ body: UNFINISHED }),
+  'GET /unfinished': () => ({ body: SLOW_PAGE }),
   /** Comes after `seconds`. */
   'GET /slow': async ({ path, headers }) => {
     await wait(1000 * Number(queryOf(path).get('seconds') ?? 3), undefined, { ref: false });
-    return { body: FRONT(headers.host ?? '') };
+    return { body: HOME_PAGE(headers.host ?? '') };
   },
 };
 
@@ -64,7 +78,7 @@ function queryOf(path: string): URLSearchParams {
   return new URL(path, 'http://site').searchParams;
 }
 
-function redirect(location: string): Answer {
+function redirect(location: string): StandInResponse {
   return { status: 302, headers: { location } };
 }
 

@@ -4,7 +4,7 @@ function page(title: string, body: string): string {
     <h1>${title}</h1>${body}</html>`;
 }
 
-export const FRONT = (host: string) =>
+export const HOME_PAGE = (host: string) =>
   page(
     `Welcome to ${host}`,
     ['form', 'sign-in', 'account', 'windows', 'orders', 'report.csv']
@@ -12,7 +12,7 @@ export const FRONT = (host: string) =>
       .join(''),
   );
 
-export const FORM = page(
+export const FORM_PAGE = page(
   'Say hello',
   `<label>Your name <input name="name"></label>
     <button type="button" onclick="
@@ -20,7 +20,7 @@ export const FORM = page(
     ">Greet</button> <output></output>`,
 );
 
-export const SIGN_IN = page(
+export const SIGN_IN_PAGE = page(
   'Sign in',
   `<form method="post">
     <p><label>Name <input name="name" autocomplete="username"></label></p>
@@ -29,7 +29,7 @@ export const SIGN_IN = page(
   </form>`,
 );
 
-export const ACCOUNT = (name: string | undefined) =>
+export const ACCOUNT_PAGE = (name: string | undefined) =>
   page(
     'Account',
     name
@@ -41,7 +41,7 @@ export const ACCOUNT = (name: string | undefined) =>
   );
 
 /** What leads to another window, program or file, or asks a person. */
-export const WAYS_OUT = page(
+export const NEW_WINDOWS_PAGE = page(
   'New windows',
   `<p><a href="/form" target="_blank">In a new tab</a>
     <button type="button" onclick="window.open('/form', '', 'width=400')">In a new window</button></p>
@@ -49,7 +49,7 @@ export const WAYS_OUT = page(
     <button type="button" onclick="this.textContent = confirm('Really?')">Ask</button></p>`,
 );
 
-export const UNFINISHED = page(
+export const SLOW_PAGE = page(
   'Unfinished',
   `<img src="/slow?seconds=600" alt=""><script>
     const to = new URLSearchParams(location.search).get('to');
@@ -61,7 +61,7 @@ const order = (number: number) =>
   `<tr><td>${number}</td><td>${number % 2 ? 'Tea | green' : 'Coffee'}</td><td>${number * 3}</td></tr>`;
 
 /** A table with two rows of headings, the first over two columns. */
-export const ORDERS = page(
+export const ORDERS_PAGE = page(
   'Orders',
   `<table><caption>Orders of May</caption>
     <thead><tr><th rowspan="2">Number</th><th colspan="2">Goods</th></tr>
@@ -70,7 +70,7 @@ export const ORDERS = page(
 );
 
 /** Each with a name of its own, 80 characters long. */
-export const BUTTONS = (count: number) =>
+export const BUTTONS_PAGE = (count: number) =>
   page(
     'Buttons',
     Array.from(

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { buffer } from 'node:stream/consumers';
 import { test } from 'node:test';
-import { serve } from '../../peers/common/listen.ts';
+import { serveForTest } from '../../peers/common/listen.ts';
 import {
   type AppServerRequest,
   askAppServer,
@@ -15,7 +15,7 @@ import { SIGNED_IN } from './test-session.ts';
 
 test('the app server is asked in the name of whoever is signed in, and an id leads nowhere else', async (t) => {
   const heard: string[] = [];
-  const { origin: appOrigin } = await serve(t, async (message, response) => {
+  const { origin: appOrigin } = await serveForTest(t, async (message, response) => {
     const { authorization, 'content-type': type = '' } = message.headers;
     if (message.url?.endsWith('/silent')) return;
     if (authorization !== 'Bearer new') return void response.writeHead(401).end();
@@ -80,7 +80,7 @@ test('the app server is asked in the name of whoever is signed in, and an id lea
 });
 
 test('a request is bounded until its body is read, and a cancelled one did not time out', async (t) => {
-  const { origin: url } = await serve(t, (_request, response) => {
+  const { origin: url } = await serveForTest(t, (_request, response) => {
     response.writeHead(200);
     response.write('{');
   });

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { dirname, join } from 'node:path';
 import type { TestContext } from 'node:test';
-import { startChrome } from '../../peers/chrome/main.ts';
+import { launchChrome } from '../../peers/chrome/main.ts';
 import { startWebSites } from '../../peers/web-sites/main.ts';
 import { build } from '../../scripts/build.ts';
 import { folderWith } from '../../tests/support/folder.ts';
@@ -80,7 +80,7 @@ export async function openTestChrome(t: TestContext) {
   const app = await startApp();
   t.after(app.stop);
   const { browserArguments } = sites;
-  const chrome = await startChrome({ extension, nativeHosts: hosts, browserArguments });
+  const chrome = await launchChrome({ extension, nativeHosts: hosts, browserArguments });
   t.after(chrome.stop);
   return { app, startApp, chrome, log };
 }

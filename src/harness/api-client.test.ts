@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { text } from 'node:stream/consumers';
 import { type TestContext, test } from 'node:test';
-import { serve } from '../../peers/common/listen.ts';
+import { serveForTest } from '../../peers/common/listen.ts';
 import { cookiePair, createHarnessApi } from './api-client.ts';
 
 /** A harness that knows its latest cookie alone, and a client of it. */
@@ -19,7 +19,7 @@ async function start(t: TestContext) {
     } else if (headers.cookie === harness.cookie) response.end('{"kind":"ok"}');
     else response.writeHead(harness.refusing).end('no');
   }
-  const [first, second] = [await serve(t, answer), await serve(t, answer)];
+  const [first, second] = [await serveForTest(t, answer), await serveForTest(t, answer)];
   let url: string | undefined = `${first.origin}/page?a=b`;
   let token: string | undefined = harness.token;
   const call = createHarnessApi({

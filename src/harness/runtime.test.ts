@@ -6,7 +6,7 @@ import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { freePort, serve } from '../../peers/common/listen.ts';
+import { freePort, serveForTest } from '../../peers/common/listen.ts';
 import { isRunning, processesOf } from '../../tests/support/processes.ts';
 import { until } from '../../tests/support/until.ts';
 import { createHarnessLog } from './log.ts';
@@ -82,7 +82,7 @@ async function runtimeOf(
 }
 
 test('a harness is ready when it announced itself and answers without a fault of its own', async (t) => {
-  const taken = await serve(t, () => {});
+  const taken = await serveForTest(t, () => {});
   const preferredPort = Number(new URL(taken.origin).port);
   const program = `
     const statuses = [];
@@ -160,7 +160,7 @@ test('a harness has its time to start also when the computer sleeps meanwhile', 
   const now = performance.now.bind(performance);
   let slept = 0;
   t.mock.method(performance, 'now', () => now() + slept);
-  const { origin } = await serve(t, (_request, response) => {
+  const { origin } = await serveForTest(t, (_request, response) => {
     response.writeHead(slept === 0 ? 503 : 200).end();
     slept = 60 * 60_000;
   });

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { execFile, spawnSync } from 'node:child_process';
 import { test } from 'node:test';
 import { promisify } from 'node:util';
-import { serve } from '../../peers/common/listen.ts';
+import { serveForTest } from '../../peers/common/listen.ts';
 import { buildHarnessSpawnOptions, buildNodeArguments } from './spawn-options.ts';
 
 const model = { id: 'm1', name: 'Model' };
@@ -58,7 +58,7 @@ test('the harness learns of the servers of this run and of no other', () => {
 });
 
 test('a harness reaches the app whatever proxy the person’s profile names', async (t) => {
-  const { origin } = await serve(t, (_, response) => response.end('here'));
+  const { origin } = await serveForTest(t, (_, response) => response.end('here'));
   const { env } = buildHarnessSpawnOptions('/launch', '/home', {
     environment: {
       NODE_USE_ENV_PROXY: '1',

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, type TestContext } from 'node:test';
-import { createPerson } from '../../peers/person/person.ts';
+import { createSimulatedUser } from '../../peers/simulated-user/simulated-user.ts';
 import { build } from '../../scripts/build.ts';
 import { eventually } from '../../tests/support/until.ts';
 import { createTestBrowser, openSite } from '../platform/chromium/test-browser.ts';
@@ -14,7 +14,7 @@ export async function createTestPages() {
   const script = readFileSync(join(browser.ownPagesDirectory, 'page-bridge.js'), 'utf8');
   before(() => browser.host.start());
   after(() => browser.end());
-  const person = createPerson(browser.profileDirectory);
+  const person = createSimulatedUser(browser.profileDirectory);
   return {
     person,
     requests: browser.host.pageRequests,

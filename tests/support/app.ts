@@ -20,17 +20,20 @@ import { freePort } from '../../peers/common/listen.ts';
 import { type Desktop, startDesktop } from '../../peers/desktop-tools/desktop.ts';
 import { type Gateway, startGateway } from '../../peers/gateway/main.ts';
 import { type ObjectStorage, startObjectStorage } from '../../peers/object-storage/main.ts';
-import { createPerson, type Person } from '../../peers/person/person.ts';
+import {
+  createSimulatedUser,
+  type SimulatedUser,
+} from '../../peers/simulated-user/simulated-user.ts';
 import { copyPreparedProfile } from '../../scripts/browser-profile.ts';
 import { build } from '../../scripts/build.ts';
-import { layOut } from '../../scripts/package.ts';
+import { createInstalledResources } from '../../scripts/package.ts';
 import type { Deployment } from '../../src/common/environment.ts';
 import { endProcessesOf, processesOf, type RunningProcess } from './processes.ts';
 import { until } from './until.ts';
 
 /** The whole app on a computer of its own: its folders, its servers, and the person who uses it. */
 export interface TestedApp {
-  readonly person: Person;
+  readonly user: SimulatedUser;
   readonly authServer: AuthServer;
   readonly appServer: AppServer;
   readonly storage: ObjectStorage;
@@ -64,7 +67,7 @@ export interface TestedApp {
 const ROOT = dirname(dirname(import.meta.dirname));
 
 /** A test, or whoever else starts an app and ends it at the end. */
-export type Owner = Pick<TestContext, 'diagnostic'> &
+export type TestLifetime = Pick<TestContext, 'diagnostic'> &
   Partial<Pick<TestContext, 'afterEach'>> & { after(end: () => Promise<void>): void };
 
 /** An installed build that the run passes for, of the staging environment. */
@@ -75,7 +78,7 @@ export interface InstalledBuild {
 
 /** `data` is a user-data directory to begin with, else the person has never started the app. */
 export async function prepareApp(
-  test: Owner,
+  test: TestLifetime,
   environment: Readonly<Record<string, string>> = {},
   data?: string,
   installed?: InstalledBuild,
@@ -89,7 +92,10 @@ export async function prepareApp(
   const resources = join(folder, 'Orvane AI Staging.app', 'Contents', 'Resources');
   if (installed) {
     const { version } = installed;
-    const code = await layOut(resources, { version, zavroEnvironment: 'staging' });
+    const code = await createInstalledResources(resources, {
+      version,
+      zavroEnvironment: 'staging',
+    });
     symlinkSync(join(ROOT, 'node_modules'), join(code, 'node_modules'));
   }
   if (data) cpSync(data, directory, { recursive: true });
@@ -197,7 +203,7 @@ export async function prepareApp(
   });
 
   return {
-    person: createPerson(profile),
+    user: createSimulatedUser(profile),
     authServer,
     appServer,
     storage,

@@ -32,7 +32,7 @@ export function readText(folder: string, path: string): string {
 }
 
 /** Somebody who has a folder, but may not read these files in it. Root would read them all the same. */
-export async function withUnreadable<Result>(
+export async function withUnreadableFiles<Result>(
   folder: string,
   paths: readonly string[],
   act: () => Promise<Result>,

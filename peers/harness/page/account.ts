@@ -1,21 +1,21 @@
-import { find } from './dom.ts';
+import { queryElement } from './dom.ts';
 
 /** Who is signed in, at the foot of the sidebar. */
 export function showAccount(): void {
   const session = globalThis.ravkSession;
   if (!session) return;
-  const row = find('#account', HTMLElement);
+  const row = queryElement('#account', HTMLElement);
 
   const draw = async () => {
     const { status, account, workspaceName, organizationName } = await session.state();
     const name = account?.displayName ?? account?.email ?? '';
-    find('.initials', HTMLElement, row).textContent = initialsOf(name);
-    find('#person', HTMLElement).textContent = name;
-    find('#workspace-name', HTMLElement).textContent = workspaceName ?? organizationName;
+    queryElement('.initials', HTMLElement, row).textContent = initialsOf(name);
+    queryElement('#person', HTMLElement).textContent = name;
+    queryElement('#workspace-name', HTMLElement).textContent = workspaceName ?? organizationName;
     row.hidden = status !== 'signed-in';
   };
 
-  find('button', HTMLButtonElement, row).onclick = () => session.signOut();
+  queryElement('button', HTMLButtonElement, row).onclick = () => session.signOut();
   session.onChanged(draw);
   draw();
 }

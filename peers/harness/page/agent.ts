@@ -1,16 +1,16 @@
 import type {
-  AnswerPart,
   Assistants,
   FeishuBotState,
   PersonalAssistant,
   Question,
+  ReplyPart,
   Session,
-  Start,
+  StartData,
 } from './protocol.ts';
 
 /** What the page asks of the program that serves it. */
 export const agent = {
-  start: (): Promise<Start> => ask('start', {}),
+  start: (): Promise<StartData> => ask('start', {}),
   readSession: (id: string): Promise<Session | null> => ask('session/read', { id }),
   savePreference: (id: string, preference: string): Promise<void> =>
     ask('preferences/save', { id, preference }),
@@ -27,7 +27,7 @@ export const agent = {
   removeAssistant: (id: string): Promise<void> => ask('assistants/remove', { id }),
 
   /** The answer, part by part as it comes. */
-  async *answer(question: Question, signal: AbortSignal): AsyncGenerator<AnswerPart> {
+  async *answer(question: Question, signal: AbortSignal): AsyncGenerator<ReplyPart> {
     const response = await post('session/ask', question, signal);
     let rest = '';
     for await (const text of response.body?.pipeThrough(new TextDecoderStream()) ?? []) {

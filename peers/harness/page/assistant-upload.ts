@@ -5,22 +5,22 @@ import type {
   UploadPlanItem,
   UploadRunResult,
 } from '../../../src/skills/upload/records.ts';
-import { create } from './dom.ts';
-import { speak, spoken } from './texts.ts';
+import { createElement } from './dom.ts';
+import { createTextElement, setTranslatedText } from './texts.ts';
 import {
-  failureText,
   fieldName,
-  listed,
   planName,
   planText,
   stageFailureText,
+  uploadFailureText,
+  withList,
 } from './upload-texts.ts';
 
 declare global {
-  var ravkAssistantUpload: AssistantUpload | undefined;
+  var ravkAssistantUpload: AssistantUploadBridge | undefined;
 }
 
-export type AssistantUpload = ReturnType<typeof createAssistantUploadBridge>;
+export type AssistantUploadBridge = ReturnType<typeof createAssistantUploadBridge>;
 
 const TEXTS = {
   title: { zh: '上传到工作区', en: 'Upload to your workspace' },
@@ -44,26 +44,35 @@ const STAGES: Readonly<Record<'skills' | 'materials' | 'assistant', Bilingual>> 
 };
 
 /** Shows what an upload would do, and does it when the person agrees. Settles when the dialog is closed. */
-export async function uploadAssistant(upload: AssistantUpload, assistantId: string): Promise<void> {
-  const list = create('ul', { className: 'plan' });
-  const notice = spoken('p', TEXTS.planning, { role: 'status' });
-  const go = spoken('button', TEXTS.upload, { type: 'button', hidden: true });
-  const close = spoken('button', TEXTS.cancel, { className: 'plain' });
-  const form = create('form', { method: 'dialog' }, spoken('h2', TEXTS.title), list, notice);
-  form.append(create('p', { className: 'acts' }, close, ' ', go));
-  const dialog = create('dialog', {}, form);
+export async function uploadAssistant(
+  upload: AssistantUploadBridge,
+  assistantId: string,
+): Promise<void> {
+  const list = createElement('ul', { className: 'plan' });
+  const notice = createTextElement('p', TEXTS.planning, { role: 'status' });
+  const go = createTextElement('button', TEXTS.upload, { type: 'button', hidden: true });
+  const close = createTextElement('button', TEXTS.cancel, { className: 'plain' });
+  const form = createElement(
+    'form',
+    { method: 'dialog' },
+    createTextElement('h2', TEXTS.title),
+    list,
+    notice,
+  );
+  form.append(createElement('p', { className: 'acts' }, close, ' ', go));
+  const dialog = createElement('dialog', {}, form);
   document.body.append(dialog);
   dialog.showModal();
   const endProgress = upload.onProgress((progress) => {
-    if (progress.assistantId === assistantId) speak(notice, STAGES[progress.stage]);
+    if (progress.assistantId === assistantId) setTranslatedText(notice, STAGES[progress.stage]);
   });
 
   function show(plan: UploadPlan): void {
     list.replaceChildren(...plan.items.map(describe));
     go.hidden = plan.blocked;
-    speak(go, TEXTS.upload);
-    if (plan.blocked) speak(notice, TEXTS.blocked);
-    else speak(notice, describeAmount(plan.totals));
+    setTranslatedText(go, TEXTS.upload);
+    if (plan.blocked) setTranslatedText(notice, TEXTS.blocked);
+    else setTranslatedText(notice, describeAmount(plan.totals));
     go.onclick = () => run(plan, false);
   }
 
@@ -76,23 +85,23 @@ export async function uploadAssistant(upload: AssistantUpload, assistantId: stri
 
   function tell(result: UploadRunResult, plan: UploadPlan): void {
     if (result.kind === 'ok') {
-      speak(notice, TEXTS.done);
-      speak(close, TEXTS.close);
+      setTranslatedText(notice, TEXTS.done);
+      setTranslatedText(close, TEXTS.close);
       return;
     }
     show(result.plan ?? plan);
-    speak(notice, stageFailureText(result, plan));
+    setTranslatedText(notice, stageFailureText(result, plan));
     if (result.reason !== 'assistant-changed') return;
     const changed = result.conflict?.changedFields ?? [];
-    speak(notice, listed(TEXTS.changed, changed.map(fieldName)));
-    speak(go, TEXTS.overwrite);
+    setTranslatedText(notice, withList(TEXTS.changed, changed.map(fieldName)));
+    setTranslatedText(go, TEXTS.overwrite);
     go.hidden = false;
     go.onclick = () => run(plan, true);
   }
 
   const answer = await upload.plan(assistantId);
   if (answer.kind === 'ok') show(answer.plan);
-  else speak(notice, failureText(answer.reason));
+  else setTranslatedText(notice, uploadFailureText(answer.reason));
   if (dialog.open) await new Promise((resolve) => dialog.addEventListener('close', resolve));
   endProgress();
   dialog.remove();
@@ -108,5 +117,11 @@ function describeAmount({ fileCount, byteSize }: UploadPlan['totals']): Bilingua
 
 function describe(item: UploadPlanItem): HTMLElement {
   const className = item.status === 'ok' ? 'quiet' : 'state';
-  return create('li', {}, planName(item), ' ', spoken('span', planText(item), { className }));
+  return createElement(
+    'li',
+    {},
+    planName(item),
+    ' ',
+    createTextElement('span', planText(item), { className }),
+  );
 }

@@ -3,13 +3,13 @@ import type { createWorkspaceAssistantsBridge } from '../../../src/skills/assist
 import type { createSkillMarketBridge } from '../../../src/skills/market/page.ts';
 import type { createAssistantMaterialsBridge } from '../../../src/skills/materials/page.ts';
 import { agent } from './agent.ts';
-import { type AssistantUpload, uploadAssistant } from './assistant-upload.ts';
-import { create } from './dom.ts';
+import { type AssistantUploadBridge, uploadAssistant } from './assistant-upload.ts';
+import { createElement } from './dom.ts';
 import { createForm } from './form.ts';
 import type { Material, PersonalAssistant, SharedAssistant } from './protocol.ts';
 import { createRows, type Row } from './rows.ts';
 import type { Section } from './sections.ts';
-import { quote, speak, spoken } from './texts.ts';
+import { createTextElement, setLiteralText, setTranslatedText } from './texts.ts';
 
 declare global {
   var ravkWorkspaceAssistants: WorkspaceAssistants | undefined;
@@ -66,18 +66,18 @@ interface App {
   readonly workspace: WorkspaceAssistants;
   readonly materials: AssistantMaterials;
   readonly market: SkillMarket;
-  readonly upload: AssistantUpload;
+  readonly upload: AssistantUploadBridge;
 }
 
 function open({ workspace, materials, market, upload }: App): readonly Node[] {
   const shared = createRows();
   const own = createRows();
-  const none = spoken('p', TEXTS.noneShared, { className: 'quiet' });
-  const notice = create('p', { className: 'notice', role: 'status', hidden: true });
+  const none = createTextElement('p', TEXTS.noneShared, { className: 'quiet' });
+  const notice = createElement('p', { className: 'notice', role: 'status', hidden: true });
 
   function tell(text?: Bilingual): void {
     notice.hidden = text === undefined;
-    if (text) speak(notice, text);
+    if (text) setTranslatedText(notice, text);
   }
 
   /** Then shows what there is now. Answers whether it could be done. */
@@ -91,7 +91,7 @@ function open({ workspace, materials, market, upload }: App): readonly Node[] {
       own.show(all.personal.map((assistant) => toOwnRow(assistant, ids.includes(assistant.id))));
       return true;
     } catch (error) {
-      quote(notice, error instanceof Error ? error.message : String(error));
+      setLiteralText(notice, error instanceof Error ? error.message : String(error));
       notice.hidden = false;
       return false;
     }
@@ -156,12 +156,12 @@ function open({ workspace, materials, market, upload }: App): readonly Node[] {
   workspace.onChanged(refresh);
   void refresh();
   return [
-    spoken('p', TEXTS.about, { className: 'quiet' }),
+    createTextElement('p', TEXTS.about, { className: 'quiet' }),
     notice,
-    spoken('h2', TEXTS.shared),
+    createTextElement('h2', TEXTS.shared),
     none,
     shared.element,
-    spoken('h2', TEXTS.own),
+    createTextElement('h2', TEXTS.own),
     own.element,
     createForm({ name: TEXTS.name, instructions: TEXTS.instructions }, TEXTS.make, (typed) =>
       run(() => agent.saveAssistant(typed)),

@@ -1,8 +1,8 @@
 import type { AgentTabLock } from '../../../src/browser/tabs/channels.ts';
 import type { createAgentBrowserBridge } from '../../../src/browser/tabs/page.ts';
 import type { WebViewElement } from '../../../src/page-bridge/web-view/element.ts';
-import { create, find } from './dom.ts';
-import { quote, speak, type TextKey } from './texts.ts';
+import { createElement, queryElement } from './dom.ts';
+import { setLiteralText, setTranslatedText, type TextKey } from './texts.ts';
 
 interface Tab {
   readonly view: WebViewElement;
@@ -17,12 +17,12 @@ interface Tab {
 /** Web pages beside the conversation, the agent's too. Those of one folder share their logins. */
 export function showBrowser(folder: string): void {
   const browser = globalThis.ravkDesktop?.browser;
-  const panel = find('#browser', HTMLElement);
-  const list = find('ul', HTMLElement, panel);
-  const form = find('form', HTMLFormElement, panel);
-  const field = find('input', HTMLInputElement, form);
-  const notice = find('.notice', HTMLElement, panel);
-  const holder = find('#holder', HTMLElement, panel);
+  const panel = queryElement('#browser', HTMLElement);
+  const list = queryElement('ul', HTMLElement, panel);
+  const form = queryElement('form', HTMLFormElement, panel);
+  const field = queryElement('input', HTMLInputElement, form);
+  const notice = queryElement('.notice', HTMLElement, panel);
+  const holder = queryElement('#holder', HTMLElement, panel);
   const tabs = new Set<Tab>();
   let shown: Tab | undefined;
 
@@ -38,16 +38,16 @@ export function showBrowser(folder: string): void {
 
   /** The app gives the view its page by the lease, and takes it back when the view is removed. */
   function add(lease: string, partition: string): Tab {
-    const view = create('webview', { partition, src: `about:blank#${lease}` });
-    const title = create('button', { type: 'button', className: 'one-line' });
-    const end = create('button', { type: 'button', className: 'icon', textContent: '×' });
-    const tab: Tab = { view, title, entry: create('li', {}, title, end) };
+    const view = createElement('webview', { partition, src: `about:blank#${lease}` });
+    const title = createElement('button', { type: 'button', className: 'one-line' });
+    const end = createElement('button', { type: 'button', className: 'icon', textContent: '×' });
+    const tab: Tab = { view, title, entry: createElement('li', {}, title, end) };
     title.onclick = () => show(tab);
     end.onclick = () => close(tab);
     view.addEventListener('change', draw);
     tabs.add(tab);
     list.append(tab.entry);
-    find('.views', HTMLElement, panel).append(view);
+    queryElement('.views', HTMLElement, panel).append(view);
     return tab;
   }
 
@@ -98,7 +98,7 @@ export function showBrowser(folder: string): void {
       if (lock.handoff) show(tab);
       else draw();
     });
-    find('button', HTMLButtonElement, holder).onclick = () => {
+    queryElement('button', HTMLButtonElement, holder).onclick = () => {
       const { lock } = shown ?? {};
       if (lock?.holder === 'agent') void agent.takeOver(lock.lease);
       else if (lock) void agent.giveBack(lock.lease);
@@ -111,30 +111,33 @@ export function showBrowser(folder: string): void {
     form.inert = lock?.holder === 'agent';
     if (!lock) return;
     const withPerson = lock.holder === 'user';
-    speak(
-      find('span', HTMLElement, holder),
+    setTranslatedText(
+      queryElement('span', HTMLElement, holder),
       withPerson ? (lock.handoff?.reason ?? 'yours') : 'agents',
     );
-    find('q', HTMLElement, holder).textContent = lock.handoff?.details ?? '';
-    speak(find('button', HTMLElement, holder), withPerson ? 'handBack' : 'takeOver');
+    queryElement('q', HTMLElement, holder).textContent = lock.handoff?.details ?? '';
+    setTranslatedText(
+      queryElement('button', HTMLElement, holder),
+      withPerson ? 'handBack' : 'takeOver',
+    );
   }
 
   function draw(): void {
     for (const { view, title, entry } of tabs) {
       const isShown = view === shown?.view;
       for (const element of [view, entry]) element.ariaCurrent = isShown ? 'true' : null;
-      if (view.address === '') speak(title, 'newTab');
-      else quote(title, view.title || view.address);
+      if (view.address === '') setTranslatedText(title, 'newTab');
+      else setLiteralText(title, view.title || view.address);
     }
     if (!shown) return;
     drawLock(shown);
     const { view, problem } = shown;
     if (document.activeElement !== field) field.value = view.address;
-    find('[data-step="reload"]', HTMLElement, form).hidden = view.loading;
-    find('[data-step="stop"]', HTMLElement, form).hidden = !view.loading;
+    queryElement('[data-step="reload"]', HTMLElement, form).hidden = view.loading;
+    queryElement('[data-step="stop"]', HTMLElement, form).hidden = !view.loading;
     const told = view.crashed ? 'pageStopped' : problem;
     notice.hidden = told === undefined;
-    if (told) speak(notice, told);
+    if (told) setTranslatedText(notice, told);
   }
 
   field.onfocus = () => field.select();
@@ -145,11 +148,11 @@ export function showBrowser(folder: string): void {
     if (shown && address !== '') void go(shown, address);
   };
   for (const step of ['back', 'forward', 'reload', 'stop'] as const) {
-    find(`[data-step="${step}"]`, HTMLElement, form).onclick = () => shown?.view[step]();
+    queryElement(`[data-step="${step}"]`, HTMLElement, form).onclick = () => shown?.view[step]();
   }
   const { agentBrowser } = globalThis.ravkDesktop ?? {};
   if (agentBrowser) hostAgentTabs(agentBrowser);
-  find('#new-tab', HTMLElement, panel).onclick = () => open();
+  queryElement('#new-tab', HTMLElement, panel).onclick = () => open();
   for (const button of document.querySelectorAll<HTMLElement>('[data-toggle-browser]')) {
     button.hidden = !browser;
     button.onclick = () => {

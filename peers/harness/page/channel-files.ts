@@ -1,9 +1,9 @@
 import type { CloudSpaceAttachment } from '../../../src/cloud-space/records.ts';
 import type { Bilingual } from '../../../src/common/language.ts';
-import type { CloudSpace } from './channels.ts';
-import { create } from './dom.ts';
-import { failureText } from './file-failures.ts';
-import { sizeOf } from './files.ts';
+import type { CloudSpaceBridge } from './channels.ts';
+import { createElement } from './dom.ts';
+import { fileFailureText } from './file-failures.ts';
+import { formatSize } from './files.ts';
 import { WORKSPACE_ID } from './protocol.ts';
 import { createRows } from './rows.ts';
 
@@ -15,7 +15,7 @@ const TEXTS = {
 
 /** The files of a message. Pictures are seen at once. */
 export function createChannelFiles(
-  space: CloudSpace,
+  space: CloudSpaceBridge,
   attachments: readonly CloudSpaceAttachment[],
 ): readonly HTMLElement[] {
   const rows = createRows();
@@ -32,7 +32,7 @@ export function createChannelFiles(
       attachments.map(({ id, fileName, size }) => ({
         id,
         title: fileName,
-        about: sizeOf(size),
+        about: formatSize(size),
         state: states.get(id),
         acts: [
           { text: TEXTS.open, act: () => open(id, fileName) },
@@ -44,7 +44,7 @@ export function createChannelFiles(
 
   async function open(id: string, fileName: string): Promise<void> {
     const answer = await space.openAttachment(id, fileName);
-    if (answer.kind !== 'ok') tell(id, failureText(answer.kind));
+    if (answer.kind !== 'ok') tell(id, fileFailureText(answer.kind));
     else tell(id, answer.value.action === 'revealed' ? TEXTS.revealed : undefined);
   }
 
@@ -56,21 +56,21 @@ export function createChannelFiles(
     if (file?.status === 'ok') {
       const path = file.relativePath;
       tell(id, { zh: `智能体可以在 ${path} 找到它`, en: `The agent finds it as ${path}` });
-    } else tell(id, failureText(file?.status ?? answer.kind));
+    } else tell(id, fileFailureText(file?.status ?? answer.kind));
   }
 
   draw();
   const pictures = attachments
     .filter(({ mimeType }) => mimeType.startsWith('image/'))
     .map(({ id, fileName }) => {
-      const picture = create('img', { alt: fileName, hidden: true });
+      const picture = createElement('img', { alt: fileName, hidden: true });
       void show(space, id, picture);
       return picture;
     });
   return [...pictures, rows.element];
 }
 
-async function show(space: CloudSpace, id: string, picture: HTMLImageElement): Promise<void> {
+async function show(space: CloudSpaceBridge, id: string, picture: HTMLImageElement): Promise<void> {
   const answer = await space.previewAttachment(id);
   if (answer.kind !== 'ok') return;
   const { bytes, mimeType } = answer.value;

@@ -1,10 +1,10 @@
 import type { CloudSpaceMessage } from '../../../src/cloud-space/records.ts';
 import type { Bilingual } from '../../../src/common/language.ts';
 import { createChannelFiles } from './channel-files.ts';
-import type { CloudSpace } from './channels.ts';
-import { create } from './dom.ts';
+import type { CloudSpaceBridge } from './channels.ts';
+import { createElement } from './dom.ts';
 import { createList, type List } from './rows.ts';
-import { language, spoken } from './texts.ts';
+import { createTextElement, language } from './texts.ts';
 
 const TEXTS = {
   reply: { zh: '回复', en: 'Reply' },
@@ -16,29 +16,32 @@ export interface Messages extends List<CloudSpaceMessage> {
 }
 
 /** What people have written, and what can be done with it. */
-export function createMessages(space: CloudSpace, reply: (rootId: string) => void): Messages {
+export function createMessages(space: CloudSpaceBridge, reply: (rootId: string) => void): Messages {
   const list = createList('posts', draw);
 
   function draw(message: CloudSpaceMessage): HTMLElement {
     const { id, authorName, timestamp, attachments, parentId, threadReplyCount } = message;
-    const item = create(
+    const item = createElement(
       'li',
       { id: `message-${id}` },
-      create(
+      createElement(
         'p',
         { className: 'quiet' },
-        create('b', { textContent: authorName }),
+        createElement('b', { textContent: authorName }),
         ' ',
         timeOf(timestamp),
       ),
-      create('article', {}, ...wordsOf(message)),
+      createElement('article', {}, ...wordsOf(message)),
     );
     if (attachments.length > 0) item.append(...createChannelFiles(space, attachments));
     if (parentId === null) {
-      const answer = spoken('button', TEXTS.reply, { type: 'button', className: 'link quiet' });
+      const answer = createTextElement('button', TEXTS.reply, {
+        type: 'button',
+        className: 'link quiet',
+      });
       answer.onclick = () => reply(id);
       const count = threadReplyCount > 0 ? ` ${threadReplyCount}` : '';
-      item.append(create('p', { className: 'acts' }, answer, count));
+      item.append(createElement('p', { className: 'acts' }, answer, count));
     }
     return item;
   }
@@ -59,7 +62,7 @@ function wordsOf({ text, mentions }: CloudSpaceMessage): readonly (Node | string
   const words = mentions.flatMap((mention) => {
     const before = text.slice(end, mention.start);
     end = mention.end;
-    return [before, create('b', { textContent: `@${mention.displayName}` })];
+    return [before, createElement('b', { textContent: `@${mention.displayName}` })];
   });
   return [...words, text.slice(end)];
 }

@@ -7,18 +7,18 @@ import type {
 } from '../../../src/cloud-space/records.ts';
 import type { Bilingual } from '../../../src/common/language.ts';
 import { createMessages } from './channel-messages.ts';
-import { createChannelWriter } from './channel-writer.ts';
-import { create } from './dom.ts';
-import { failureText } from './file-failures.ts';
+import { createElement } from './dom.ts';
+import { fileFailureText } from './file-failures.ts';
+import { createMessageComposer } from './message-composer.ts';
 import { createList } from './rows.ts';
 import type { Section } from './sections.ts';
-import { speak, spoken } from './texts.ts';
+import { createTextElement, setTranslatedText } from './texts.ts';
 
 declare global {
-  var ravkCloudSpace: CloudSpace | undefined;
+  var ravkCloudSpace: CloudSpaceBridge | undefined;
 }
 
-export type CloudSpace = ReturnType<typeof createCloudSpaceBridge>;
+export type CloudSpaceBridge = ReturnType<typeof createCloudSpaceBridge>;
 
 /** What is open: a channel, or in it the answers to one message, or what was said around it long ago. */
 interface Place {
@@ -54,19 +54,23 @@ export const channels: Section = {
   },
 };
 
-function openChannels(space: CloudSpace): readonly Node[] {
-  const notice = create('p', { className: 'notice', role: 'status', hidden: true });
-  const back = spoken('button', TEXTS.back, { type: 'button', className: 'link', hidden: true });
+function openChannels(space: CloudSpaceBridge): readonly Node[] {
+  const notice = createElement('p', { className: 'notice', role: 'status', hidden: true });
+  const back = createTextElement('button', TEXTS.back, {
+    type: 'button',
+    className: 'link',
+    hidden: true,
+  });
   const list = createList('channels', drawChannel);
   const messages = createMessages(space, (rootId) => place && go({ ...place, rootId }));
-  const writer = createChannelWriter(space, { place: () => place, written: () => read() });
+  const writer = createMessageComposer(space, { place: () => place, written: () => read() });
   let known: readonly CloudSpaceChannel[] = [];
   let place: Place | undefined;
   let attention: AttentionState | null = null;
 
   function tell(text?: Bilingual): void {
     notice.hidden = text === undefined;
-    if (text) speak(notice, text);
+    if (text) setTranslatedText(notice, text);
   }
 
   const isShown = () => location.hash === '#/channels';
@@ -90,11 +94,11 @@ function openChannels(space: CloudSpace): readonly Node[] {
   }
 
   function drawChannel({ id, name, unread, open }: Readonly<ListedChannel>): HTMLElement {
-    const button = create('button', { type: 'button', textContent: `# ${name}` });
+    const button = createElement('button', { type: 'button', textContent: `# ${name}` });
     button.ariaCurrent = open ? 'true' : null;
-    if (unread > 0) button.append(' ', create('b', { textContent: String(unread) }));
+    if (unread > 0) button.append(' ', createElement('b', { textContent: String(unread) }));
     button.onclick = () => go({ channelId: id });
-    return create('li', {}, button);
+    return createElement('li', {}, button);
   }
 
   async function go(next: Place): Promise<void> {
@@ -133,7 +137,7 @@ function openChannels(space: CloudSpace): readonly Node[] {
 
   /** What is there already stays: it was true a moment ago. */
   function failed(kind: string): void {
-    tell(kind === 'not-found' ? TEXTS.gone : failureText(kind));
+    tell(kind === 'not-found' ? TEXTS.gone : fileFailureText(kind));
   }
 
   /** Whoever has it before them has read it. */
@@ -152,7 +156,7 @@ function openChannels(space: CloudSpace): readonly Node[] {
     showOverview(await space.overview());
   }
 
-  function showOverview(answer: Awaited<ReturnType<CloudSpace['overview']>>): void {
+  function showOverview(answer: Awaited<ReturnType<CloudSpaceBridge['overview']>>): void {
     if (answer.kind !== 'ok') {
       failed(answer.kind);
       return;

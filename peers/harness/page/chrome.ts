@@ -1,8 +1,8 @@
 import type { Bilingual } from '../../../src/common/language.ts';
-import { find } from './dom.ts';
+import { queryElement } from './dom.ts';
 import { createNotice } from './notice.ts';
 import { createRows, type Row } from './rows.ts';
-import { spoken } from './texts.ts';
+import { createTextElement } from './texts.ts';
 
 type Desktop = NonNullable<typeof ravkDesktop>;
 type ChromeBridge = NonNullable<Desktop['chromeBridge']>;
@@ -72,10 +72,10 @@ const CONTROLS: Readonly<Record<string, Bilingual>> = {
 
 /** In the settings: which browser it is, and how it stands with the person's Chrome. */
 export function showChrome(bridge: ChromeBridge, choice: BrowserChoice): void {
-  const section = find('#chrome', HTMLElement);
+  const section = queryElement('#chrome', HTMLElement);
   const rows = createRows();
   const { notice, trying } = createTrying();
-  section.replaceChildren(spoken('h2', TITLE), notice, rows.element);
+  section.replaceChildren(createTextElement('h2', TITLE), notice, rows.element);
 
   async function draw(): Promise<void> {
     const [status, chosen] = await Promise.all([bridge.status(), choice.get()]);
@@ -134,10 +134,10 @@ function joined(first: Bilingual, second: Bilingual | undefined): Bilingual {
 }
 
 /** Above the next question: what the agent waits for in Chrome. */
-export function showChromeWaits(confirm: ChromeConfirm): void {
+export function showChromeConfirmations(confirm: ChromeConfirm): void {
   const rows = createRows();
   const { notice, trying } = createTrying();
-  find('#chrome-waits', HTMLElement).replaceChildren(notice, rows.element);
+  queryElement('#chrome-waits', HTMLElement).replaceChildren(notice, rows.element);
 
   async function draw(): Promise<void> {
     const { pending, paused } = await confirm.state();

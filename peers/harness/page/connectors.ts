@@ -1,11 +1,11 @@
 import type { Bilingual } from '../../../src/common/language.ts';
 import type { ConnectFailure, ConnectorListEntry } from '../../../src/connectors/channels.ts';
 import type { createConnectorsBridge } from '../../../src/connectors/page.ts';
-import { create } from './dom.ts';
+import { createElement } from './dom.ts';
 import { createForm } from './form.ts';
 import { createRows, type Row } from './rows.ts';
 import type { Section } from './sections.ts';
-import { quote, speak, spoken } from './texts.ts';
+import { createTextElement, setLiteralText, setTranslatedText } from './texts.ts';
 
 declare global {
   var ravkConnectors: Services | undefined;
@@ -101,11 +101,11 @@ export const connectors: Section = {
 
 function open(services: Services): readonly Node[] {
   const rows = createRows();
-  const notice = create('p', { className: 'notice', role: 'alert', hidden: true });
+  const notice = createElement('p', { className: 'notice', role: 'alert', hidden: true });
 
   const tell = (problem?: Bilingual) => {
     notice.hidden = problem === undefined;
-    if (problem) speak(notice, problem);
+    if (problem) setTranslatedText(notice, problem);
   };
   const show = (list: readonly ConnectorListEntry[]) => {
     rows.show(list.map(toRow));
@@ -119,7 +119,7 @@ function open(services: Services): readonly Node[] {
       show(await act);
       return true;
     } catch (error) {
-      quote(notice, error instanceof Error ? error.message : String(error));
+      setLiteralText(notice, error instanceof Error ? error.message : String(error));
       notice.hidden = false;
       return false;
     }
@@ -145,13 +145,13 @@ function open(services: Services): readonly Node[] {
 
   services.onChanged(show);
   void run(services.list());
-  const again = spoken('button', TEXTS.refresh, { type: 'button', className: 'link' });
+  const again = createTextElement('button', TEXTS.refresh, { type: 'button', className: 'link' });
   again.onclick = refresh;
   return [
-    create('p', { className: 'quiet' }, spoken('span', TEXTS.about), ' ', again),
+    createElement('p', { className: 'quiet' }, createTextElement('span', TEXTS.about), ' ', again),
     rows.element,
     notice,
-    spoken('h2', TEXTS.addServer),
+    createTextElement('h2', TEXTS.addServer),
     createForm({ name: TEXTS.name, url: TEXTS.address }, TEXTS.add, (server) =>
       run(services.addPersonal({ ...server, timeoutSeconds: TIMEOUT_SECONDS })),
     ),

@@ -1,8 +1,8 @@
 import { agent } from './agent.ts';
-import { showAnswerFiles } from './answer-files.ts';
-import { create } from './dom.ts';
+import { createElement } from './dom.ts';
 import type { Session, SessionTitle } from './protocol.ts';
-import { speak } from './texts.ts';
+import { showReplyFiles } from './reply-files.ts';
+import { setTranslatedText } from './texts.ts';
 
 export interface Conversation {
   /** Stays alive while another conversation is shown, so an answer goes on arriving in it. */
@@ -24,14 +24,14 @@ export interface ConversationOptions {
 
 export function createConversation(options: ConversationOptions): Conversation {
   const { chosenModel, onBegun, onChanged } = options;
-  const element = create('div', { className: 'messages column', role: 'log' });
+  const element = createElement('div', { className: 'messages column', role: 'log' });
   let session: SessionTitle | undefined = options.session;
   let arriving: AbortController | undefined;
 
   for (const { role, content, failure } of options.session?.messages ?? []) {
     const message = createMessage(role, content);
     element.append(message);
-    if (role === 'assistant' && session) void showAnswerFiles(message, session.id, content);
+    if (role === 'assistant' && session) void showReplyFiles(message, session.id, content);
     if (failure !== undefined) addNotice(failure);
   }
   if (element.lastElementChild?.matches('.user')) addNotice();
@@ -68,7 +68,7 @@ export function createConversation(options: ConversationOptions): Conversation {
 
     answer.ariaBusy = null;
     if (words.length === 0) answer.remove();
-    else if (session) void showAnswerFiles(answer, session.id, words.data);
+    else if (session) void showReplyFiles(answer, session.id, words.data);
     if (failure !== undefined || words.length === 0) addNotice(failure);
     arriving = undefined;
     onChanged();
@@ -79,11 +79,11 @@ export function createConversation(options: ConversationOptions): Conversation {
    * ask again, which shows only at the conversation's end.
    */
   function addNotice(reason?: string): void {
-    const again = create('button', { type: 'button', className: 'link' });
-    speak(again, 'askAgain');
-    const text = create('span', { textContent: reason ?? '' });
-    if (reason === '') speak(text, 'cutShort');
-    element.append(create('p', { className: 'notice' }, text, again));
+    const again = createElement('button', { type: 'button', className: 'link' });
+    setTranslatedText(again, 'askAgain');
+    const text = createElement('span', { textContent: reason ?? '' });
+    if (reason === '') setTranslatedText(text, 'cutShort');
+    element.append(createElement('p', { className: 'notice' }, text, again));
     again.onclick = () => {
       while (!element.lastElementChild?.matches('.user')) element.lastElementChild?.remove();
       ask();
@@ -107,5 +107,5 @@ export function createConversation(options: ConversationOptions): Conversation {
 }
 
 function createMessage(role: 'user' | 'assistant', content: string | Text): HTMLElement {
-  return create('article', { className: role }, content);
+  return createElement('article', { className: role }, content);
 }

@@ -1,6 +1,6 @@
 import { agent } from './agent.ts';
 import { type Conversation, createConversation } from './conversation.ts';
-import { create, find } from './dom.ts';
+import { createElement, queryElement } from './dom.ts';
 import type { Model, Session, SessionTitle } from './protocol.ts';
 
 export interface ConversationsOptions {
@@ -21,13 +21,13 @@ export interface Conversations {
 /** The section in which a person talks with the agent. */
 export function createConversations(options: ConversationsOptions): Conversations {
   const { models, onBegun, onChanged } = options;
-  const section = find('#conversation', HTMLElement);
-  const scroll = find('#talk', HTMLElement);
-  const composer = find('#composer', HTMLFormElement);
-  const question = find('textarea', HTMLTextAreaElement, composer);
-  const model = find('select', HTMLSelectElement, composer);
-  const send = find('[data-label="send"]', HTMLButtonElement);
-  const stop = find('[data-label="stop"]', HTMLButtonElement);
+  const section = queryElement('#conversation', HTMLElement);
+  const scroll = queryElement('#talk', HTMLElement);
+  const composer = queryElement('#composer', HTMLFormElement);
+  const question = queryElement('textarea', HTMLTextAreaElement, composer);
+  const model = queryElement('select', HTMLSelectElement, composer);
+  const send = queryElement('[data-label="send"]', HTMLButtonElement);
+  const stop = queryElement('[data-label="stop"]', HTMLButtonElement);
 
   const known = new Map<string, Conversation>();
   let shown = open();
@@ -56,16 +56,16 @@ export function createConversations(options: ConversationsOptions): Conversation
   }
 
   model.append(
-    ...models.map(({ id, name = id }) => create('option', { value: id, textContent: name })),
+    ...models.map(({ id, name = id }) => createElement('option', { value: id, textContent: name })),
   );
   model.value = localStorage.getItem('model') ?? '';
   if (model.selectedIndex < 0) model.selectedIndex = 0;
   model.hidden = models.length === 0;
   model.onchange = () => localStorage.setItem('model', model.value);
 
-  const noModels = find('#no-models', HTMLElement);
+  const noModels = queryElement('#no-models', HTMLElement);
   noModels.hidden = models.length > 0;
-  const again = find('button', HTMLButtonElement, noModels);
+  const again = queryElement('button', HTMLButtonElement, noModels);
   again.hidden = globalThis.ravkGatewayStatus === undefined;
   again.onclick = async () => {
     again.disabled = true;

@@ -1,5 +1,5 @@
-import { create, find } from './dom.ts';
-import { speak } from './texts.ts';
+import { createElement, queryElement } from './dom.ts';
+import { setTranslatedText } from './texts.ts';
 
 /** Everything that the desktop app may put on the page's window. */
 const GLOBALS = [
@@ -34,10 +34,10 @@ const GLOBALS = [
 
 /** The section in which a person, or a test, tries what the desktop app offers to the page. */
 export function showDesktop(): void {
-  const globals = find('#globals', HTMLElement);
-  const form = find('#call', HTMLFormElement);
-  const given = find('[name="arguments"]', HTMLInputElement, form);
-  const answers = find('#answers', HTMLElement);
+  const globals = queryElement('#globals', HTMLElement);
+  const form = queryElement('#call', HTMLFormElement);
+  const given = queryElement('[name="arguments"]', HTMLInputElement, form);
+  const answers = queryElement('#answers', HTMLElement);
   let chosen: Member = { path: '', value: undefined };
 
   const present = GLOBALS.filter(isPresent);
@@ -47,23 +47,27 @@ export function showDesktop(): void {
       button,
     );
     globals.append(
-      create(
+      createElement(
         'section',
         {},
-        create('h2', { textContent: name }),
-        create('div', { className: 'members' }, ...buttons),
+        createElement('h2', { textContent: name }),
+        createElement('div', { className: 'members' }, ...buttons),
       ),
     );
   }
-  find('#missing code', HTMLElement).textContent = missing.join('  ');
+  queryElement('#missing code', HTMLElement).textContent = missing.join('  ');
 
   function button(member: Member): HTMLElement {
     const text = member.path.slice(member.path.indexOf('.') + 1);
-    const element = create('button', { className: 'member', type: 'button', textContent: text });
+    const element = createElement('button', {
+      className: 'member',
+      type: 'button',
+      textContent: text,
+    });
     element.ariaLabel = member.path;
     element.onclick = () => {
       chosen = member;
-      find('label code', HTMLElement, form).textContent = `${member.path}(`;
+      queryElement('label code', HTMLElement, form).textContent = `${member.path}(`;
       form.hidden = false;
       given.focus();
     };
@@ -89,8 +93,8 @@ export function showDesktop(): void {
 
   /** A subscription or a claim lasts until the function that it answered is called. */
   function ending(end: () => void): HTMLElement {
-    const element = create('button', { className: 'member', type: 'button' });
-    speak(element, 'end');
+    const element = createElement('button', { className: 'member', type: 'button' });
+    setTranslatedText(element, 'end');
     element.onclick = () => {
       end();
       element.disabled = true;
@@ -100,8 +104,8 @@ export function showDesktop(): void {
 
   /** Answers where the text of a new entry goes, above the earlier ones. */
   function note(title: string): HTMLElement {
-    const text = create('output', { textContent: '…' });
-    answers.prepend(create('li', {}, create('code', { textContent: title }), text));
+    const text = createElement('output', { textContent: '…' });
+    answers.prepend(createElement('li', {}, createElement('code', { textContent: title }), text));
     return text;
   }
 }

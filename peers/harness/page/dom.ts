@@ -1,5 +1,5 @@
 /** The one element that the selector names; the page's own markup has it. */
-export function find<Kind extends Element>(
+export function queryElement<Kind extends Element>(
   selector: string,
   kind: new () => Kind,
   root: ParentNode = document,
@@ -9,7 +9,7 @@ export function find<Kind extends Element>(
   throw new Error(`The page has no ${selector}.`);
 }
 
-export function create<Name extends keyof HTMLElementTagNameMap>(
+export function createElement<Name extends keyof HTMLElementTagNameMap>(
   name: Name,
   properties: Partial<HTMLElementTagNameMap[Name]> = {},
   ...children: readonly (Node | string)[]
@@ -20,7 +20,7 @@ export function create<Name extends keyof HTMLElementTagNameMap>(
 }
 
 /** People click twice, and again while nothing has happened yet. They mean it once. */
-export function onceAtATime(act: () => unknown): (event: MouseEvent) => Promise<void> {
+export function ignoreWhileBusy(act: () => unknown): (event: MouseEvent) => Promise<void> {
   let busy = false;
   return async ({ detail: clicks }) => {
     if (busy || clicks > 1) return;

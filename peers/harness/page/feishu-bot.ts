@@ -1,9 +1,9 @@
 import type { Bilingual } from '../../../src/common/language.ts';
 import { agent } from './agent.ts';
-import { create, find } from './dom.ts';
+import { createElement, queryElement } from './dom.ts';
 import { createForm } from './form.ts';
 import type { FeishuBotState } from './protocol.ts';
-import { quote, speak, spoken } from './texts.ts';
+import { createTextElement, setLiteralText, setTranslatedText } from './texts.ts';
 
 const TEXTS = {
   title: { zh: '飞书机器人', en: 'Feishu bot' },
@@ -22,26 +22,26 @@ const LOOK_AGAIN_MS = 1000;
 export async function showFeishuBot(): Promise<void> {
   const first = await agent.feishuBot();
   if (!first) return;
-  const group = find('#feishu-bot', HTMLElement);
-  const state = create('p', { className: 'state', role: 'status' });
-  const notice = create('p', { className: 'notice', role: 'alert', hidden: true });
+  const group = queryElement('#feishu-bot', HTMLElement);
+  const state = createElement('p', { className: 'state', role: 'status' });
+  const notice = createElement('p', { className: 'notice', role: 'alert', hidden: true });
 
   function show({ appId, connected }: FeishuBotState): void {
-    speak(state, connected ? TEXTS.connected : appId ? TEXTS.notConnected : TEXTS.none);
+    setTranslatedText(state, connected ? TEXTS.connected : appId ? TEXTS.notConnected : TEXTS.none);
   }
 
   const { appId, appSecret, connect } = TEXTS;
   const form = createForm({ appId, appSecret }, connect, async (app) => {
     const { problem } = await agent.setUpFeishuBot(app);
     notice.hidden = problem === null;
-    quote(notice, problem ?? '');
+    setLiteralText(notice, problem ?? '');
     return problem === null;
   });
-  find('[name="appSecret"]', HTMLInputElement, form).type = 'password';
+  queryElement('[name="appSecret"]', HTMLInputElement, form).type = 'password';
 
   group.append(
-    spoken('h2', TEXTS.title),
-    spoken('p', TEXTS.about, { className: 'quiet' }),
+    createTextElement('h2', TEXTS.title),
+    createTextElement('p', TEXTS.about, { className: 'quiet' }),
     state,
     form,
     notice,

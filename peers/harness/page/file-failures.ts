@@ -41,6 +41,6 @@ const FAILED: Bilingual = {
 };
 
 /** What the person is told when the app answers that about their files. */
-export function failureText(kind: string): Bilingual {
+export function fileFailureText(kind: string): Bilingual {
   return FAILURES.get(kind) ?? FAILED;
 }

@@ -1,22 +1,22 @@
 import type { Bilingual } from '../../../src/common/language.ts';
 import type { createMyFilesBridge, createTeamSpaceBridge } from '../../../src/library/page.ts';
 import type { MyFileNode } from '../../../src/library/records.ts';
-import { create, onceAtATime } from './dom.ts';
-import { failureText } from './file-failures.ts';
+import { createElement, ignoreWhileBusy } from './dom.ts';
+import { fileFailureText } from './file-failures.ts';
 import { createNotice } from './notice.ts';
 import { createRows, type Row } from './rows.ts';
 import type { Section } from './sections.ts';
 import { showText } from './text-dialog.ts';
-import { spoken } from './texts.ts';
+import { createTextElement } from './texts.ts';
 import { createUploads } from './uploads.ts';
 
 declare global {
-  var ravkMyFiles: MyFiles | undefined;
-  var ravkTeamSpace: TeamSpace | undefined;
+  var ravkMyFiles: MyFilesBridge | undefined;
+  var ravkTeamSpace: TeamSpaceBridge | undefined;
 }
 
-export type MyFiles = ReturnType<typeof createMyFilesBridge>;
-export type TeamSpace = ReturnType<typeof createTeamSpaceBridge>;
+export type MyFilesBridge = ReturnType<typeof createMyFilesBridge>;
+export type TeamSpaceBridge = ReturnType<typeof createTeamSpaceBridge>;
 
 const TEXTS = {
   title: { zh: '文件', en: 'Files' },
@@ -49,7 +49,7 @@ export const files: Section = {
     if (!ravkMyFiles || !ravkTeamSpace) return undefined;
     const own = openSpace(ravkMyFiles, TEXTS.toMyFiles);
     const team = openSpace(ravkTeamSpace, TEXTS.toTeamSpace, ravkTeamSpace.chooseUpload);
-    const again = spoken('button', TEXTS.refresh, { type: 'button', className: 'link' });
+    const again = createTextElement('button', TEXTS.refresh, { type: 'button', className: 'link' });
     const refresh = () => Promise.all([own.refresh(), team.refresh()]);
     again.onclick = refresh;
     // Nobody tells the page what colleagues have brought.
@@ -57,16 +57,26 @@ export const files: Section = {
       if (location.hash === `#/${files.name}`) void refresh();
     });
     return [
-      create('p', { className: 'quiet' }, spoken('span', TEXTS.about), ' ', again),
-      spoken('h2', TEXTS.myFiles),
+      createElement(
+        'p',
+        { className: 'quiet' },
+        createTextElement('span', TEXTS.about),
+        ' ',
+        again,
+      ),
+      createTextElement('h2', TEXTS.myFiles),
       ...own.content,
-      spoken('h2', TEXTS.teamSpace),
+      createTextElement('h2', TEXTS.teamSpace),
       ...team.content,
     ];
   },
 };
 
-function openSpace(space: MyFiles, uploadText: Bilingual, choose?: TeamSpace['chooseUpload']) {
+function openSpace(
+  space: MyFilesBridge,
+  uploadText: Bilingual,
+  choose?: TeamSpaceBridge['chooseUpload'],
+) {
   const rows = createRows();
   /** What the list itself has to say. It is drawn anew with every upload, and an act's notice stays. */
   const state = createNotice();
@@ -79,20 +89,20 @@ function openSpace(space: MyFiles, uploadText: Bilingual, choose?: TeamSpace['ch
     const found = nodes.filter(({ kind }) => kind === 'file').slice(0, SHOWN_FILES);
     const folders = new Map(nodes.map(({ id, name }) => [id, name]));
     rows.show(found.map((file) => toRow(file, folders.get(file.parentId ?? ''))));
-    if (answer.kind !== 'live') state.tell(failureText(answer.kind));
+    if (answer.kind !== 'live') state.tell(fileFailureText(answer.kind));
     else if (found.length === 0) state.tell(TEXTS.empty);
   }
 
   /** Somebody may have changed the file since it was listed. Then the next click finds it. */
   async function explain(failure: string): Promise<void> {
     await refresh();
-    tell(failureText(failure));
+    tell(fileFailureText(failure));
   }
 
   const toRow = (file: MyFileNode, folder: string | undefined): Row => ({
     id: file.id,
     title: file.name,
-    about: [folder, sizeOf(file.byteSize)].filter(Boolean).join(' · '),
+    about: [folder, formatSize(file.byteSize)].filter(Boolean).join(' · '),
     open: () => preview(file),
     acts: [{ text: TEXTS.save, act: () => save(file) }],
   });
@@ -120,8 +130,8 @@ function openSpace(space: MyFiles, uploadText: Bilingual, choose?: TeamSpace['ch
     });
   }
 
-  const upload = spoken('button', uploadText, { type: 'button', className: 'plain' });
-  upload.onclick = onceAtATime(() => run(space.uploadPick()));
+  const upload = createTextElement('button', uploadText, { type: 'button', className: 'plain' });
+  upload.onclick = ignoreWhileBusy(() => run(space.uploadPick()));
   upload.ondragover = (event) => event.preventDefault();
   upload.ondrop = (event) => {
     event.preventDefault();
@@ -135,7 +145,7 @@ function openSpace(space: MyFiles, uploadText: Bilingual, choose?: TeamSpace['ch
   };
 }
 
-export function sizeOf(byteSize: number | null): string {
+export function formatSize(byteSize: number | null): string {
   if (byteSize === null) return '';
   if (byteSize < 1000) return `${byteSize} B`;
   const [unit, size] = byteSize < 1e6 ? ['KB', byteSize / 1e3] : ['MB', byteSize / 1e6];

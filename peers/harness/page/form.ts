@@ -1,6 +1,6 @@
 import type { Bilingual } from '../../../src/common/language.ts';
-import { create } from './dom.ts';
-import { spoken } from './texts.ts';
+import { createElement } from './dom.ts';
+import { createTextElement } from './texts.ts';
 
 /**
  * A line of text fields, by name, with a button at its end. `submit` gets what was typed, and answers
@@ -13,14 +13,21 @@ export function createForm<Name extends string>(
 ): HTMLFormElement {
   const names = Object.keys(fields) as Name[];
   const inputs = names.map((name) => {
-    const input = create('input', { name, spellcheck: false, autocomplete: 'off', required: true });
+    const input = createElement('input', {
+      name,
+      spellcheck: false,
+      autocomplete: 'off',
+      required: true,
+    });
     return [name, input] as const;
   });
-  const form = create(
+  const form = createElement(
     'form',
     { className: 'fields' },
-    ...inputs.map(([name, input]) => create('label', {}, spoken('span', fields[name]), input)),
-    spoken('button', button),
+    ...inputs.map(([name, input]) =>
+      createElement('label', {}, createTextElement('span', fields[name]), input),
+    ),
+    createTextElement('button', button),
   );
   let busy = false;
   form.onsubmit = async (event) => {

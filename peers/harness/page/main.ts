@@ -1,7 +1,7 @@
 import { agent } from './agent.ts';
-import { find } from './dom.ts';
+import { queryElement } from './dom.ts';
 import { applyTheme } from './settings.ts';
-import { say } from './texts.ts';
+import { translated } from './texts.ts';
 import { openWorkspace } from './workspace.ts';
 
 const root = document.documentElement;
@@ -11,8 +11,8 @@ applyTheme();
 globalThis.__RAVK_LOCALE__?.read();
 
 const start = await agent.start().catch(() => undefined);
-const boot = find('[data-ravk-boot]', HTMLElement);
-if (!start) boot.textContent = say('noAnswer');
+const boot = queryElement('[data-ravk-boot]', HTMLElement);
+if (!start) boot.textContent = translated('noAnswer');
 else if (start.failedPlugins.length === 0) openWorkspace(start);
 // The app looks for this title, whatever the language.
 else boot.textContent = ['Failed to load plugins', ...start.failedPlugins].join('\n');

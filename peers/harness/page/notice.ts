@@ -1,14 +1,14 @@
 import type { Bilingual } from '../../../src/common/language.ts';
-import { create } from './dom.ts';
-import { quote, speak } from './texts.ts';
+import { createElement } from './dom.ts';
+import { setLiteralText, setTranslatedText } from './texts.ts';
 
 /** One line above a list, for what becomes of it. */
 export function createNotice() {
-  const notice = create('p', { className: 'notice', role: 'status', hidden: true });
+  const notice = createElement('p', { className: 'notice', role: 'status', hidden: true });
 
   function tell(text?: Bilingual): void {
     notice.hidden = text === undefined;
-    if (text) speak(notice, text);
+    if (text) setTranslatedText(notice, text);
   }
 
   /** Answers nothing for what the app refuses, and says so. */
@@ -17,7 +17,7 @@ export function createNotice() {
     try {
       return await act;
     } catch (error) {
-      quote(notice, error instanceof Error ? error.message : String(error));
+      setLiteralText(notice, error instanceof Error ? error.message : String(error));
       notice.hidden = false;
       return undefined;
     }

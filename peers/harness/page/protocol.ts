@@ -2,7 +2,7 @@
 export const WORKSPACE_ID = 'main';
 
 /** What the page and the program that serves it say to each other. */
-export interface Start {
+export interface StartData {
   readonly version: string;
   /** Where the agent works. */
   readonly folder: string;
@@ -51,7 +51,7 @@ export interface FeishuBotState {
 }
 
 /** An answer comes as lines of JSON, each one of these. */
-export type AnswerPart =
+export type ReplyPart =
   | { readonly kind: 'session'; readonly session: SessionTitle }
   | { readonly kind: 'text'; readonly text: string }
   | { readonly kind: 'failure'; readonly message: string };

@@ -1,6 +1,6 @@
 import type { Bilingual } from '../../../src/common/language.ts';
-import { create, onceAtATime } from './dom.ts';
-import { spoken } from './texts.ts';
+import { createElement, ignoreWhileBusy } from './dom.ts';
+import { createTextElement } from './texts.ts';
 
 /** One thing of a section's list. */
 export interface Row {
@@ -28,7 +28,7 @@ export function createList<Item extends { readonly id: string }>(
   className: string,
   draw: (item: Item) => HTMLElement,
 ): List<Item> {
-  const element = create('ul', { className });
+  const element = createElement('ul', { className });
   let shown: ReadonlyMap<string, { readonly words: string; readonly item: HTMLElement }> =
     new Map();
 
@@ -61,15 +61,20 @@ export function createList<Item extends { readonly id: string }>(
 
 function drawRow({ title, open, state, about, acts }: Row): HTMLElement {
   const name = open
-    ? create('button', { type: 'button', className: 'link', textContent: title, onclick: open })
+    ? createElement('button', {
+        type: 'button',
+        className: 'link',
+        textContent: title,
+        onclick: open,
+      })
     : title;
-  const words = create('div', {}, create('p', {}, name));
-  if (about) words.append(create('p', { className: 'quiet', textContent: about }));
-  if (state) words.append(spoken('p', state, { className: 'state' }));
+  const words = createElement('div', {}, createElement('p', {}, name));
+  if (about) words.append(createElement('p', { className: 'quiet', textContent: about }));
+  if (state) words.append(createTextElement('p', state, { className: 'state' }));
   const buttons = acts.map(({ text, act }) => {
-    const button = spoken('button', text, { type: 'button', className: 'plain' });
-    button.onclick = onceAtATime(act);
+    const button = createTextElement('button', text, { type: 'button', className: 'plain' });
+    button.onclick = ignoreWhileBusy(act);
     return button;
   });
-  return create('li', {}, words, ...buttons);
+  return createElement('li', {}, words, ...buttons);
 }

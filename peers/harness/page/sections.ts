@@ -2,10 +2,10 @@ import type { Bilingual } from '../../../src/common/language.ts';
 import { assistants } from './assistants.ts';
 import { channels } from './channels.ts';
 import { connectors } from './connectors.ts';
-import { create, find } from './dom.ts';
+import { createElement, queryElement } from './dom.ts';
 import { files } from './files.ts';
 import { skills } from './skills.ts';
-import { spoken } from './texts.ts';
+import { createTextElement } from './texts.ts';
 
 /** A page of its own beside the conversations, for what one subsystem of the app offers. */
 export interface Section {
@@ -25,19 +25,23 @@ export function showSections(): void {
   for (const { name, title, icon, open } of SECTIONS) {
     const content = open();
     if (!content) continue;
-    const link = create(
+    const link = createElement(
       'a',
       { className: 'entry', href: `#/${name}` },
       draw(icon),
-      spoken('span', title),
+      createTextElement('span', title),
     );
-    find('#sections', HTMLElement).append(link);
-    find('main', HTMLElement).append(
-      create(
+    queryElement('#sections', HTMLElement).append(link);
+    queryElement('main', HTMLElement).append(
+      createElement(
         'section',
         { id: name, hidden: true },
-        create('header', {}, spoken('h1', title)),
-        create('div', { className: 'scroll' }, create('div', { className: 'column' }, ...content)),
+        createElement('header', {}, createTextElement('h1', title)),
+        createElement(
+          'div',
+          { className: 'scroll' },
+          createElement('div', { className: 'column' }, ...content),
+        ),
       ),
     );
   }

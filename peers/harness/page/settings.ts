@@ -1,6 +1,6 @@
 import { agent } from './agent.ts';
-import { showChrome, showChromeWaits } from './chrome.ts';
-import { find } from './dom.ts';
+import { showChrome, showChromeConfirmations } from './chrome.ts';
+import { queryElement } from './dom.ts';
 import { showFeishuBot } from './feishu-bot.ts';
 import { language, setLanguage } from './texts.ts';
 import { showWebsites } from './websites.ts';
@@ -10,16 +10,16 @@ const systemIsDark = matchMedia('(prefers-color-scheme: dark)');
 
 /** The two settings that the whole app follows. They take effect at once and are kept in the home. */
 export function showSettings(version: string): void {
-  const form = find('#settings form', HTMLFormElement);
-  const notSaved = find('#not-saved', HTMLElement);
-  find('#version', HTMLElement).textContent = version;
+  const form = queryElement('#settings form', HTMLFormElement);
+  const notSaved = queryElement('#not-saved', HTMLElement);
+  queryElement('#version', HTMLElement).textContent = version;
   choose(form, 'locale', language());
   choose(form, 'ui-theme', root.dataset.theme ?? 'system');
 
   const { siteRules, browserChoice, chromeBridge, chromeConfirm } = globalThis.ravkDesktop ?? {};
   if (siteRules) showWebsites(siteRules);
   if (chromeBridge && browserChoice) showChrome(chromeBridge, browserChoice);
-  if (chromeConfirm) showChromeWaits(chromeConfirm);
+  if (chromeConfirm) showChromeConfirmations(chromeConfirm);
   void showFeishuBot();
 
   form.onchange = async ({ target }) => {
@@ -35,7 +35,7 @@ export function showSettings(version: string): void {
 }
 
 function choose(form: HTMLFormElement, name: string, value: string): void {
-  find(`[name="${name}"][value="${value}"]`, HTMLInputElement, form).checked = true;
+  queryElement(`[name="${name}"][value="${value}"]`, HTMLInputElement, form).checked = true;
 }
 
 function applyLanguage(value: string): void {

@@ -3,13 +3,13 @@ import type { createSkillMarketBridge } from '../../../src/skills/market/page.ts
 import type { ManagedSkillRecord, SkillMarketItem } from '../../../src/skills/market/records.ts';
 import type { createLocalSkillsBridge } from '../../../src/skills/personal/page.ts';
 import type { LocalSkill } from '../../../src/skills/personal/records.ts';
-import { create, onceAtATime } from './dom.ts';
+import { createElement, ignoreWhileBusy } from './dom.ts';
 import { createNotice } from './notice.ts';
 import { createRows, type Row } from './rows.ts';
 import type { Section } from './sections.ts';
 import { importText, installFailureText, marketFailureText } from './skill-failures.ts';
 import { showText } from './text-dialog.ts';
-import { spoken } from './texts.ts';
+import { createTextElement } from './texts.ts';
 
 declare global {
   var ravkSkillMarket: Market | undefined;
@@ -51,7 +51,7 @@ export const skills: Section = {
     if (!ravkSkillMarket || !ravkLocalSkills) return undefined;
     const own = openOwn(ravkLocalSkills);
     const market = openMarket(ravkSkillMarket);
-    const again = spoken('button', TEXTS.refresh, { type: 'button', className: 'link' });
+    const again = createTextElement('button', TEXTS.refresh, { type: 'button', className: 'link' });
     const refresh = () => Promise.all([own.refresh(), market.refresh()]);
     again.onclick = refresh;
     // Assistants bring skills along, and colleagues offer new ones.
@@ -59,10 +59,16 @@ export const skills: Section = {
     addEventListener('hashchange', follow);
     follow();
     return [
-      create('p', { className: 'quiet' }, spoken('span', TEXTS.about), ' ', again),
-      spoken('h2', TEXTS.own),
+      createElement(
+        'p',
+        { className: 'quiet' },
+        createTextElement('span', TEXTS.about),
+        ' ',
+        again,
+      ),
+      createTextElement('h2', TEXTS.own),
       ...own.content,
-      spoken('h2', TEXTS.market),
+      createTextElement('h2', TEXTS.market),
       ...market.content,
     ];
   },
@@ -70,7 +76,7 @@ export const skills: Section = {
 
 function openOwn(local: LocalSkills) {
   const rows = createRows();
-  const none = spoken('p', TEXTS.noneOwn, { className: 'quiet', hidden: true });
+  const none = createTextElement('p', TEXTS.noneOwn, { className: 'quiet', hidden: true });
   const { notice, tell, run } = createNotice();
 
   async function refresh(): Promise<void> {
@@ -98,8 +104,8 @@ function openOwn(local: LocalSkills) {
     else tell(TEXTS.unreadable);
   }
 
-  const add = spoken('button', TEXTS.importZip, { type: 'button', className: 'plain' });
-  add.onclick = onceAtATime(async () => {
+  const add = createTextElement('button', TEXTS.importZip, { type: 'button', className: 'plain' });
+  add.onclick = ignoreWhileBusy(async () => {
     const result = await run(local.importZip());
     if (result?.kind === 'ok') await refresh();
     else if (result) tell(importText(result));
@@ -109,7 +115,7 @@ function openOwn(local: LocalSkills) {
 
 function openMarket(market: Market) {
   const rows = createRows();
-  const none = spoken('p', TEXTS.noneOffered, { className: 'quiet', hidden: true });
+  const none = createTextElement('p', TEXTS.noneOffered, { className: 'quiet', hidden: true });
   /** As the market told it last. */
   let items: readonly SkillMarketItem[] = [];
   const { notice, tell, run } = createNotice();

@@ -1,17 +1,17 @@
-import { create } from './dom.ts';
-import { spoken } from './texts.ts';
+import { createElement } from './dom.ts';
+import { createTextElement } from './texts.ts';
 
 /** Over the page, until it is closed. */
 export function showText(title: string, text: string): void {
-  const close = spoken('button', 'close');
-  const dialog = create(
+  const close = createTextElement('button', 'close');
+  const dialog = createElement(
     'dialog',
     { ariaLabel: title },
-    create(
+    createElement(
       'form',
       { method: 'dialog' },
-      create('h2', { textContent: title }),
-      create('pre', { className: 'transcript', textContent: text, tabIndex: 0 }),
+      createElement('h2', { textContent: title }),
+      createElement('pre', { className: 'transcript', textContent: text, tabIndex: 0 }),
       close,
     ),
   );

@@ -1,5 +1,5 @@
 import type { Bilingual, Language } from '../../../src/common/language.ts';
-import { create } from './dom.ts';
+import { createElement } from './dom.ts';
 
 const TEXTS = {
   noAnswer: { zh: '智能体没有回应。', en: 'The agent does not answer.' },
@@ -92,30 +92,30 @@ export function language(): Language {
   return document.documentElement.lang === 'en' ? 'en' : 'zh';
 }
 
-export function say(key: TextKey): string {
+export function translated(key: TextKey): string {
   return TEXTS[key][language()];
 }
 
 /** An element whose text follows the language. Sections bring texts of their own. */
-export function speak(element: HTMLElement, text: TextKey | Bilingual): void {
+export function setTranslatedText(element: HTMLElement, text: TextKey | Bilingual): void {
   const words = typeof text === 'string' ? TEXTS[text] : text;
   Object.assign(element.dataset, words);
   element.textContent = words[language()];
 }
 
 /** A new one. */
-export function spoken<Name extends keyof HTMLElementTagNameMap>(
+export function createTextElement<Name extends keyof HTMLElementTagNameMap>(
   name: Name,
   text: TextKey | Bilingual,
   properties: Partial<HTMLElementTagNameMap[Name]> = {},
 ): HTMLElementTagNameMap[Name] {
-  const element = create(name, properties);
-  speak(element, text);
+  const element = createElement(name, properties);
+  setTranslatedText(element, text);
   return element;
 }
 
 /** In the words of somebody else. */
-export function quote(element: HTMLElement, text: string): void {
+export function setLiteralText(element: HTMLElement, text: string): void {
   delete element.dataset.zh;
   element.textContent = text;
 }
@@ -128,7 +128,7 @@ export function setLanguage(chosen: Language): void {
 /** Fills in the texts that the elements name: their own, their label, their placeholder. */
 export function translate(root: ParentNode): void {
   for (const element of root.querySelectorAll<HTMLElement>('[data-text]:not([data-zh])')) {
-    if (isTextKey(element.dataset.text)) speak(element, element.dataset.text);
+    if (isTextKey(element.dataset.text)) setTranslatedText(element, element.dataset.text);
   }
   for (const element of root.querySelectorAll<HTMLElement>('[data-zh]')) {
     element.textContent = element.dataset[language()] ?? '';
@@ -144,7 +144,7 @@ export function translate(root: ParentNode): void {
 }
 
 function textOf(key = ''): string {
-  return isTextKey(key) ? say(key) : '';
+  return isTextKey(key) ? translated(key) : '';
 }
 
 function isTextKey(key = ''): key is TextKey {

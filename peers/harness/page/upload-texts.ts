@@ -5,7 +5,7 @@ import type {
   UploadPlan,
   UploadPlanItem,
 } from '../../../src/skills/upload/records.ts';
-import { failureText as fileFailureText } from './file-failures.ts';
+import { fileFailureText } from './file-failures.ts';
 
 const TOO_LARGE: Bilingual = {
   zh: '市场里的技能最多 50 个文件，每个 1 MB，一共 5 MB',
@@ -106,7 +106,7 @@ export function fieldName(field: string): Bilingual {
 }
 
 /** The words, and behind them what they are about. */
-export function listed(words: Bilingual, parts: readonly Bilingual[]): Bilingual {
+export function withList(words: Bilingual, parts: readonly Bilingual[]): Bilingual {
   return {
     zh: words.zh + parts.map(({ zh }) => zh).join('、'),
     en: words.en + parts.map(({ en }) => en).join(', '),
@@ -133,7 +133,7 @@ export function planText(item: UploadPlanItem): Bilingual {
     const { zh, en } = fieldName(field);
     return { zh: `${zh} ${length}/${limit}`, en: `${en} ${length}/${limit}` };
   });
-  return listed(PLAN_REASONS[item.reason], parts);
+  return withList(PLAN_REASONS[item.reason], parts);
 }
 
 /** Names what is to blame, as the person knows it from the plan. */
@@ -147,10 +147,10 @@ export function stageFailureText(failure: StageFailure, { items }: UploadPlan): 
     });
   const name = material ?? blamed?.name;
   const isOthers = ['market', 'market-modified', 'team-space'].includes(blamed?.reason ?? '');
-  const { zh, en } = reason === 'invalid-reference' && isOthers ? GONE : failureText(reason);
+  const { zh, en } = reason === 'invalid-reference' && isOthers ? GONE : uploadFailureText(reason);
   return name === undefined ? { zh, en } : { zh: `${name}：${zh}`, en: `${name}: ${en}` };
 }
 
-export function failureText(reason: UploadFailureReason): Bilingual {
+export function uploadFailureText(reason: UploadFailureReason): Bilingual {
   return FAILURES[reason] ?? fileFailureText(reason);
 }

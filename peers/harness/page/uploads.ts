@@ -1,9 +1,9 @@
 import type { Bilingual } from '../../../src/common/language.ts';
 import type { UploadEntryView, UploadStatus } from '../../../src/library/records.ts';
-import { failureText } from './file-failures.ts';
-import type { MyFiles, TeamSpace } from './files.ts';
+import { fileFailureText } from './file-failures.ts';
+import type { MyFilesBridge, TeamSpaceBridge } from './files.ts';
 import { createRows, type Row } from './rows.ts';
-import { spoken } from './texts.ts';
+import { createTextElement } from './texts.ts';
 
 const TEXTS = {
   retry: { zh: '重试', en: 'Try again' },
@@ -29,11 +29,15 @@ const STATES: Readonly<Record<Exclude<UploadStatus, 'failed'>, Bilingual>> = {
 
 /** What is on its way up, and what became of it. Only one of the spaces lets the person choose. */
 export function createUploads(
-  { uploads, onUploads, retryUpload, dismissUpload }: MyFiles,
-  choose?: TeamSpace['chooseUpload'],
+  { uploads, onUploads, retryUpload, dismissUpload }: MyFilesBridge,
+  choose?: TeamSpaceBridge['chooseUpload'],
 ): readonly HTMLElement[] {
   const rows = createRows();
-  const tidy = spoken('button', TEXTS.tidy, { type: 'button', className: 'link', hidden: true });
+  const tidy = createTextElement('button', TEXTS.tidy, {
+    type: 'button',
+    className: 'link',
+    hidden: true,
+  });
   /** What was left out, and never began. */
   const hopeless = new Set<string>();
 
@@ -45,7 +49,7 @@ export function createUploads(
 
   function toRow(upload: UploadEntryView): Row {
     const { id, name, status, failure = 'failed' } = upload;
-    const state = status === 'failed' ? failureText(failure) : STATES[status];
+    const state = status === 'failed' ? fileFailureText(failure) : STATES[status];
     return { id, title: name, state, acts: actsOf(upload) };
   }
 
@@ -64,7 +68,7 @@ export function createUploads(
     ];
   }
 
-  function show({ uploads }: Awaited<ReturnType<MyFiles['uploads']>>): void {
+  function show({ uploads }: Awaited<ReturnType<MyFilesBridge['uploads']>>): void {
     rows.show(uploads.map(toRow));
     const uploaded = uploads.filter(({ status }) => status === 'done');
     tidy.hidden = uploaded.length < 2;

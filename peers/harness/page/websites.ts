@@ -1,5 +1,5 @@
-import { create, find } from './dom.ts';
-import { speak, type TextKey } from './texts.ts';
+import { createElement, queryElement } from './dom.ts';
+import { setTranslatedText, type TextKey } from './texts.ts';
 
 type SiteRules = NonNullable<NonNullable<typeof ravkDesktop>['siteRules']>;
 type Result = Awaited<ReturnType<SiteRules['list']>>;
@@ -8,18 +8,18 @@ const TIERS = ['block', 'read', 'operate'] as const satisfies readonly TextKey[]
 
 /** What the agent may do on which website, as the person decides here. */
 export function showWebsites(siteRules: SiteRules): void {
-  const section = find('#websites', HTMLElement);
-  const form = find('form', HTMLFormElement, section);
-  const site = find('input', HTMLInputElement, form);
-  const list = find('ul', HTMLElement, section);
-  const problem = find('[role="alert"]', HTMLElement, section);
+  const section = queryElement('#websites', HTMLElement);
+  const form = queryElement('form', HTMLFormElement, section);
+  const site = queryElement('input', HTMLInputElement, form);
+  const list = queryElement('ul', HTMLElement, section);
+  const problem = queryElement('[role="alert"]', HTMLElement, section);
   let rows: ReadonlyMap<string, HTMLElement> = new Map();
 
   /** Rows that stay keep the keyboard. */
   function draw(result: Result): boolean {
     problem.hidden = result.ok;
     if (!result.ok) {
-      speak(problem, result.code === 'invalid-pattern' ? 'noWebsite' : 'notSaved');
+      setTranslatedText(problem, result.code === 'invalid-pattern' ? 'noWebsite' : 'notSaved');
       return false;
     }
     const before = rows;
@@ -29,24 +29,28 @@ export function showWebsites(siteRules: SiteRules): void {
     if ([...rows.keys()].join() !== [...before.keys()].join())
       list.replaceChildren(...rows.values());
     for (const { pattern, tier } of result.rules) {
-      find(`[value="${tier}"]`, HTMLInputElement, rows.get(pattern)).checked = true;
+      queryElement(`[value="${tier}"]`, HTMLInputElement, rows.get(pattern)).checked = true;
     }
     return true;
   }
 
   function row(pattern: string): HTMLElement {
     const choices = TIERS.map((tier) => {
-      const input = create('input', { type: 'radio', name: `tier of ${pattern}`, value: tier });
+      const input = createElement('input', {
+        type: 'radio',
+        name: `tier of ${pattern}`,
+        value: tier,
+      });
       input.onchange = async () => draw(await siteRules.put(pattern, tier));
-      const text = create('span');
-      speak(text, tier);
-      return create('label', {}, input, text);
+      const text = createElement('span');
+      setTranslatedText(text, tier);
+      return createElement('label', {}, input, text);
     });
-    const remove = create('button', { type: 'button', className: 'link quiet' });
-    speak(remove, 'remove');
+    const remove = createElement('button', { type: 'button', className: 'link quiet' });
+    setTranslatedText(remove, 'remove');
     remove.onclick = async () => draw(await siteRules.remove(pattern));
-    const legend = create('legend', { className: 'one-line', textContent: pattern });
-    return create('li', {}, create('fieldset', {}, legend, ...choices, remove));
+    const legend = createElement('legend', { className: 'one-line', textContent: pattern });
+    return createElement('li', {}, createElement('fieldset', {}, legend, ...choices, remove));
   }
 
   form.onsubmit = async (event) => {

@@ -2,26 +2,31 @@ import { showAccount } from './account.ts';
 import { showBrowser } from './browser.ts';
 import { createConversations } from './conversations.ts';
 import { showDesktop } from './desktop.ts';
-import { create, find } from './dom.ts';
-import type { SessionTitle, Start } from './protocol.ts';
+import { createElement, queryElement } from './dom.ts';
+import type { SessionTitle, StartData } from './protocol.ts';
 import { showSections } from './sections.ts';
 import { showSettings } from './settings.ts';
 import { translate } from './texts.ts';
 
 /** The whole page once the agent has started: the sidebar, and beside it what the address names. */
-export function openWorkspace(start: Start): void {
-  const root = find('#root', HTMLElement);
-  root.replaceChildren(find('#workspace', HTMLTemplateElement).content);
+export function openWorkspace(start: StartData): void {
+  const root = queryElement('#root', HTMLElement);
+  root.replaceChildren(queryElement('#workspace', HTMLTemplateElement).content);
   translate(document);
 
-  const title = find('#title', HTMLElement);
-  const sessions = find('#sessions', HTMLElement);
+  const title = queryElement('#title', HTMLElement);
+  const sessions = queryElement('#sessions', HTMLElement);
 
   const entry = ({ id, title }: SessionTitle) =>
-    create(
+    createElement(
       'li',
       {},
-      create('a', { className: 'one-line', href: `#/session/${id}`, textContent: title, title }),
+      createElement('a', {
+        className: 'one-line',
+        href: `#/session/${id}`,
+        textContent: title,
+        title,
+      }),
     );
   sessions.append(...start.sessions.map(entry));
 
@@ -85,7 +90,7 @@ function listenToTheApp(): void {
 }
 
 function installSidebarToggle(root: HTMLElement): void {
-  const sidebar = find('[data-ravk-sidebar-root]', HTMLElement);
+  const sidebar = queryElement('[data-ravk-sidebar-root]', HTMLElement);
 
   function draw(): void {
     const wide = localStorage.getItem('sidebar') !== 'hidden';
@@ -107,18 +112,18 @@ function installSidebarToggle(root: HTMLElement): void {
 
 /** The app's menu opens it too. */
 function installExport(transcript: () => string): void {
-  const dialog = find('#export-dialog', HTMLDialogElement);
-  const text = find('textarea', HTMLTextAreaElement, dialog);
+  const dialog = queryElement('#export-dialog', HTMLDialogElement);
+  const text = queryElement('textarea', HTMLTextAreaElement, dialog);
 
   function open(): void {
     text.value = transcript();
     dialog.showModal();
     text.select();
   }
-  find('[data-text="copy"]', HTMLButtonElement, dialog).onclick = async () => {
+  queryElement('[data-text="copy"]', HTMLButtonElement, dialog).onclick = async () => {
     await navigator.clipboard.writeText(text.value);
     dialog.close();
   };
-  find('#export', HTMLButtonElement).onclick = open;
+  queryElement('#export', HTMLButtonElement).onclick = open;
   globalThis.__orvaneAiSessionExport = { open };
 }

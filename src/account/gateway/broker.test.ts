@@ -5,7 +5,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { buffer } from 'node:stream/consumers';
 import { type TestContext, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
-import { serve } from '../../../peers/common/listen.ts';
+import { serveForTest } from '../../../peers/common/listen.ts';
 import { until } from '../../../tests/support/until.ts';
 import { createGatewayBroker, type GatewayBrokerOptions } from './broker.ts';
 
@@ -24,7 +24,7 @@ async function start(
 ) {
   const received: Received[] = [];
   const log: string[] = [];
-  const { server: gateway, origin } = await serve(t, async (request, response) => {
+  const { server: gateway, origin } = await serveForTest(t, async (request, response) => {
     const { method, url, headers } = request;
     received.push({ method, url, headers, body: await buffer(request) });
     answer(request, response);

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { serve } from '../../../peers/common/listen.ts';
+import { serveForTest } from '../../../peers/common/listen.ts';
 import { type CatalogOutcome, pullModelCatalog, toModelCatalog } from './model-catalog.ts';
 
 test('a model is told with what the gateway says of it and the harness understands', () => {
@@ -51,7 +51,7 @@ test('a model is told with what the gateway says of it and the harness understan
 
 test('every failure leaves no models, and says why', async (t) => {
   let answer: readonly [status: number, body: string | undefined] = [200, ''];
-  const { origin } = await serve(t, (_, response) => {
+  const { origin } = await serveForTest(t, (_, response) => {
     const [status, body] = answer;
     response.writeHead(status);
     if (body === undefined) response.flushHeaders();

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { issueAccessToken } from '../../../peers/common/access-token.ts';
-import { PEOPLE } from '../../../peers/common/people.ts';
+import { TEST_USERS } from '../../../peers/common/test-users.ts';
 import { startGateway } from '../../../peers/gateway/main.ts';
 import { resolveEnvironment } from '../../common/environment.ts';
 import { createScriptedSession, SIGNED_IN } from '../test-session.ts';
@@ -13,7 +13,7 @@ test('a harness gets the models of whoever is signed in when it starts, and is o
   const server = await startGateway();
   t.after(server.stop);
   const { session, change } = createScriptedSession({ status: 'signed-out', reason: 'no-session' });
-  const [person] = PEOPLE;
+  const [person] = TEST_USERS;
   assert.ok(person);
   let sessionIsReady = Promise.resolve();
   const start = async (chosenGatewayUrl?: string) => {

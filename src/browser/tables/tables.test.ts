@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
-import { ORDERS } from '../../../peers/web-sites/pages.ts';
+import { ORDERS_PAGE } from '../../../peers/web-sites/pages.ts';
 import { AGENT_SNAPSHOT_ACTIONS } from '../snapshot/snapshot.ts';
 import { createTestPages } from '../test-pages.ts';
 import { AGENT_TABLE_ACTIONS } from './table-actions.ts';
@@ -24,7 +24,7 @@ const table = (lines: string, cell = 'td') =>
     .join('');
 
 test('a table is listed with its size, and read a page of rows at a time', async () => {
-  const page = await pages.open(ORDERS);
+  const page = await pages.open(ORDERS_PAGE);
   const listing = await page.run(listTables);
   assert.deepEqual(listing.tables, [
     {

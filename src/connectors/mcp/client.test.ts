@@ -6,7 +6,7 @@ import { type TestContext, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
-import { serve } from '../../../peers/common/listen.ts';
+import { serveForTest } from '../../../peers/common/listen.ts';
 import { createMcpClient } from './client.ts';
 import { resourceMetadataFromChallenge } from './initialize.ts';
 
@@ -29,7 +29,7 @@ test('a server built with the official kit is used in one session, and in a new 
     return transport;
   };
   let unknownSession = 404;
-  const { origin } = await serve(t, async (request, response) => {
+  const { origin } = await serveForTest(t, async (request, response) => {
     const id = request.headers['mcp-session-id'];
     const transport = id === undefined ? await open() : sessions.get(id);
     if (transport) await transport.handleRequest(request, response);
@@ -66,7 +66,7 @@ async function start(t: TestContext) {
     reply: (_method: string, _headers: IncomingHttpHeaders): Reply | Promise<Reply> => ({}),
     requests: [] as { readonly method: string; readonly headers: IncomingHttpHeaders }[],
   };
-  const { origin } = await serve(t, async (request, response) => {
+  const { origin } = await serveForTest(t, async (request, response) => {
     const { method, id } = Object(await json(request));
     server.requests.push({ method, headers: request.headers });
     const reply = await server.reply(method, request.headers);

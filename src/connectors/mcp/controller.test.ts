@@ -6,9 +6,9 @@ import { buffer, json } from 'node:stream/consumers';
 import { type TestContext, test } from 'node:test';
 import { issueAccessToken } from '../../../peers/common/access-token.ts';
 import { createKeyring } from '../../../peers/common/keyring.ts';
-import { serve } from '../../../peers/common/listen.ts';
-import { PEOPLE } from '../../../peers/common/people.ts';
-import { agree } from '../../../peers/mcp-server/agree.ts';
+import { serveForTest } from '../../../peers/common/listen.ts';
+import { TEST_USERS } from '../../../peers/common/test-users.ts';
+import { approveSignIn } from '../../../peers/mcp-server/approve-sign-in.ts';
 import { startMcpServer } from '../../../peers/mcp-server/main.ts';
 import { sendHttpRequest } from '../../common/http-request.ts';
 import { parseJsonObject } from '../../common/records.ts';
@@ -42,7 +42,7 @@ async function start(t: TestContext, service: 'notes' | 'clock' | 'handbook' = '
   const store = createCredentialStore(folder, keyring);
   const enabled = createEnabledConnectorsStore(folder);
   const log: string[] = [];
-  const browser = { use: (url: string): Promise<unknown> => agree(url) };
+  const browser = { use: (url: string): Promise<unknown> => approveSignIn(url) };
   const oauthClient = createConnectorOAuthClient({
     identity: {},
     log: (line) => log.push(line),
@@ -195,7 +195,7 @@ test('a call that its server refuses says so to the agent, and nothing of the se
   const { createController } = await start(t);
   let calls = 0;
   let refusal: (id: unknown) => readonly [status: number, body: unknown] = () => [200, {}];
-  const { origin } = await serve(t, async (request, response) => {
+  const { origin } = await serveForTest(t, async (request, response) => {
     const { id, method } = Object(await json(request));
     const results: Readonly<Record<string, object>> = {
       initialize: { protocolVersion: '2025-11-25' },
@@ -262,7 +262,7 @@ test('a connect that is cancelled leaves nothing behind, however far it got', as
       'the token is on its way',
       (url) => {
         server.play('token-late', 1);
-        return agree(url);
+        return approveSignIn(url);
       },
       1,
     ],
@@ -270,7 +270,7 @@ test('a connect that is cancelled leaves nothing behind, however far it got', as
       'the tools are being listed',
       async (url) => {
         server.play('tools-silent', 1);
-        await agree(url);
+        await approveSignIn(url);
         await t.waitFor(() => assert.ok(store.read('key')));
       },
       1,
@@ -330,7 +330,7 @@ test('nothing is asked for that could not be stored, and a grant that cannot be 
   keyring.locked = false;
   browser.use = async (url) => {
     keyring.locked = true;
-    await agree(url);
+    await approveSignIn(url);
   };
   assert.deepEqual(await controller.connect(), refusal);
   assert.deepEqual([statuses.at(-1), revoked.length], ['not_connected', 1]);
@@ -339,7 +339,7 @@ test('nothing is asked for that could not be stored, and a grant that cannot be 
   keyring.locked = false;
   browser.use = async (url) => {
     mkdirSync(store.path);
-    await agree(url);
+    await approveSignIn(url);
   };
   await assert.rejects(controller.connect(), { code: 'EISDIR' });
   assert.deepEqual([statuses.at(-1), revoked.length], ['not_connected', 2]);
@@ -431,7 +431,7 @@ test('a server that greets everybody, and asks later who it is, gets its sign-in
     'tools/list': { tools: [{ name: 'search' }] },
   };
   let open = ['initialize'];
-  const door = await serve(t, async (request, response) => {
+  const door = await serveForTest(t, async (request, response) => {
     const body = await buffer(request);
     const { method, id } = parseJsonObject(String(body)) ?? {};
     if (open.includes(String(method)) && !request.headers.authorization) {
@@ -456,9 +456,9 @@ test('a server that greets everybody, and asks later who it is, gets its sign-in
   const { controller } = createController({ ...options, storageKey: 'other' });
   assert.equal((await controller.connect()).kind, 'connected');
   assert.equal(await search(controller), 'failed: 需重新连接');
-  browser.use = (url) => agree(url, 'deny');
+  browser.use = (url) => approveSignIn(url, 'deny');
   assert.equal((await controller.connect()).kind, 'denied');
-  browser.use = (url) => agree(url);
+  browser.use = (url) => approveSignIn(url);
   assert.equal((await controller.connect()).kind, 'connected');
   assert.equal(await search(controller), FOUND);
 
@@ -475,7 +475,7 @@ test('only a changed list of tools is published, and only a server that has none
   const list = (...names: string[]) => ({ result: { tools: names.map(tool) } });
   let answer: object = list('a', 'b');
   let sessions = 0;
-  const { origin } = await serve(t, async (request, response) => {
+  const { origin } = await serveForTest(t, async (request, response) => {
     const { id, method } = Object(await json(request));
     if (method === 'initialize') sessions += 1;
     const initialized = { result: { protocolVersion: '2025-11-25' } };
@@ -523,7 +523,7 @@ test('only a changed list of tools is published, and only a server that has none
 
 test("a service of the workspace's own follows what the exchange of the sign-in says", async (t) => {
   const { server, log, createController, count } = await start(t, 'handbook');
-  const [person] = PEOPLE;
+  const [person] = TEST_USERS;
   assert.ok(person);
   const accessToken = issueAccessToken(person, 60, `${server.origin}/handbook/mcp`);
   const granted: ManagedTokenOutcome = { kind: 'ok', accessToken };

@@ -3,7 +3,7 @@ import type { RequestListener, ServerResponse } from 'node:http';
 import { type TestContext, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import * as zlib from 'node:zlib';
-import { serve } from '../../../peers/common/listen.ts';
+import { serveForTest } from '../../../peers/common/listen.ts';
 import { boundedMcpFetch, type Exchange } from './exchange.ts';
 import { answersRequest, createAnswerReader } from './messages.ts';
 import { networkErrorCodes } from './request-trace.ts';
@@ -13,7 +13,7 @@ const NOTICE = '{"jsonrpc":"2.0","method":"notifications/message"}';
 
 /** A server, a request to it that has the id 7, and the log of that request. */
 async function start(t: TestContext, listener: RequestListener) {
-  const { origin } = await serve(t, listener);
+  const { origin } = await serveForTest(t, listener);
   const log: Readonly<Record<string, unknown>>[] = [];
   const ask = (changes: Partial<Exchange> = {}) =>
     boundedMcpFetch({
@@ -145,7 +145,7 @@ test('a packed answer is read like any other, and is as long as what it holds', 
 });
 
 test('a redirect is followed on the same server alone, with the same request', async (t) => {
-  const stranger = await serve(t, (_, response) => response.end('taken'));
+  const stranger = await serveForTest(t, (_, response) => response.end('taken'));
   const { origin, ask } = await start(t, (request, response) => {
     const leadsTo = new Map([
       ['/mcp', '/mcp/'],

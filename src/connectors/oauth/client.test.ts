@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { createServer, type RequestListener } from 'node:http';
 import { type TestContext, test } from 'node:test';
 import Provider from 'oidc-provider';
-import { listen, serve } from '../../../peers/common/listen.ts';
+import { listen, serveForTest } from '../../../peers/common/listen.ts';
 import { startMcpServer } from '../../../peers/mcp-server/main.ts';
 import {
   type ConnectorOAuthClient,
@@ -96,7 +96,7 @@ async function startProvider(t: TestContext): Promise<string> {
     },
   });
   answer = provider.callback();
-  const { origin } = await serve(t, (_, response) => {
+  const { origin } = await serveForTest(t, (_, response) => {
     const metadata = { resource: origin, authorization_servers: [issuer] };
     response.end(JSON.stringify(metadata));
   });

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import { serve } from '../../../peers/common/listen.ts';
+import { serveForTest } from '../../../peers/common/listen.ts';
 import type { ConnectorCredentials } from '../credentials.ts';
 import { createConnectorOAuthClient } from './client.ts';
 import type { OAuthDiscovery } from './discovery.ts';
@@ -24,7 +24,7 @@ const TOKENS = { access_token: 'access', refresh_token: 'refresh', expires_in: 6
 async function start(t: TestContext) {
   const replies = new Map<string, Reply>();
   const requests: string[] = [];
-  const { origin } = await serve(t, async (request, response) => {
+  const { origin } = await serveForTest(t, async (request, response) => {
     const path = request.url ?? '';
     requests.push(path);
     request.resume();

@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { startAppServer } from '../../../peers/app-server/main.ts';
 import { issueAccessToken } from '../../../peers/common/access-token.ts';
-import { serve } from '../../../peers/common/listen.ts';
-import { findPerson } from '../../../peers/common/people.ts';
+import { serveForTest } from '../../../peers/common/listen.ts';
+import { findTestUser } from '../../../peers/common/test-users.ts';
 import { deskCatalogUrl, fetchDeskCatalog } from './catalog.ts';
 
 test("the workspace's services are read with the person's token", async (t) => {
@@ -12,7 +12,7 @@ test("the workspace's services are read with the person's token", async (t) => {
     services: [{ id: 'notes', name: 'Notes', url, kind: 'external' }],
   });
   t.after(server.stop);
-  const mei = findPerson('mei');
+  const mei = findTestUser('mei');
   assert.ok(mei);
   const ask = (slug: string, timeoutMs = 15_000) =>
     fetchDeskCatalog({
@@ -36,7 +36,7 @@ test("the workspace's services are read with the person's token", async (t) => {
 
 /** A server that answers with these bytes. */
 async function fetchBody(t: TestContext, body: string, status = 200) {
-  const { origin } = await serve(t, (_, response) => response.writeHead(status).end(body));
+  const { origin } = await serveForTest(t, (_, response) => response.writeHead(status).end(body));
   return fetchDeskCatalog({ url: origin, accessToken: 'a', timeoutMs: 15_000 });
 }
 

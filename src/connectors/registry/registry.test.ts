@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { agree } from '../../../peers/mcp-server/agree.ts';
+import { approveSignIn } from '../../../peers/mcp-server/approve-sign-in.ts';
 import type { ConnectorListEntry } from '../channels.ts';
 import { connectorStorageKey } from '../storage-key.ts';
 import type { ConnectorRegistry } from './registry.ts';
@@ -210,7 +210,7 @@ test('a grant that comes when nobody can keep it is given back', async (t) => {
   const file = join(folder, 'connector-credentials.json');
   world.browse = async (url) => {
     mkdirSync(file);
-    await agree(url);
+    await approveSignIn(url);
   };
   await assert.rejects(registry.connect('notes'), /EISDIR/);
   assert.equal(registry.list()[1]?.connectFailure, 'failed');
@@ -218,7 +218,7 @@ test('a grant that comes when nobody can keep it is given back', async (t) => {
 
   // The app quits while the token is on its way.
   rmSync(file, { recursive: true });
-  world.browse = agree;
+  world.browse = approveSignIn;
   external.play('token-late', 1);
   void registry.connect('notes');
   await t.waitFor(() => assert.equal(count(external, 'authorization_code'), 2), PATIENCE);

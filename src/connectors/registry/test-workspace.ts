@@ -5,10 +5,10 @@ import { startAppServer } from '../../../peers/app-server/main.ts';
 import { startAuthServer } from '../../../peers/auth-server/main.ts';
 import { issueAccessToken } from '../../../peers/common/access-token.ts';
 import { createKeyring } from '../../../peers/common/keyring.ts';
-import { findPerson } from '../../../peers/common/people.ts';
-import { agree } from '../../../peers/mcp-server/agree.ts';
+import { findTestUser } from '../../../peers/common/test-users.ts';
+import { approveSignIn } from '../../../peers/mcp-server/approve-sign-in.ts';
 import { startMcpServer } from '../../../peers/mcp-server/main.ts';
-import { catalogOf } from '../../../peers/mcp-server/services.ts';
+import { createCatalogList } from '../../../peers/mcp-server/services.ts';
 import type { SessionManager } from '../../account/index.ts';
 import { resolveEnvironment } from '../../common/environment.ts';
 import { createCredentialStore } from '../encrypted-records.ts';
@@ -26,7 +26,7 @@ export async function startWorkspace(owner: { after(end: () => Promise<void>): v
     startAppServer(),
   ]);
   const folder = mkdtempSync(join(tmpdir(), 'orvane-registry-'));
-  const services = catalogOf({ external, internal });
+  const services = createCatalogList({ external, internal });
   appServer.catalog.offer(services);
   const environment = resolveEnvironment('development', {
     authOrigin: authServer.origin,
@@ -37,13 +37,13 @@ export async function startWorkspace(owner: { after(end: () => Promise<void>): v
   });
   const world = {
     signedIn: 'mei' as string | null,
-    browse: (url: string): Promise<unknown> => agree(url),
+    browse: (url: string): Promise<unknown> => approveSignIn(url),
     log: [] as string[],
     /** Before the workspace is known. */
     workspaceAsked: async () => {},
   };
   const token = async () => {
-    const person = findPerson(world.signedIn);
+    const person = findTestUser(world.signedIn);
     return person ? issueAccessToken(person, 3600) : null;
   };
   const session = {

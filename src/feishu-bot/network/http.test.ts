@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { Agent, request } from 'node:http';
 import { text } from 'node:stream/consumers';
 import { type TestContext, test } from 'node:test';
-import { serve } from '../../../peers/common/listen.ts';
+import { serveForTest } from '../../../peers/common/listen.ts';
 import type { FetchOptions } from '../../platform/index.ts';
 import { createSystemFeishuHttp } from './http.ts';
 import { feishuNetworkTarget } from './target.ts';
@@ -43,7 +43,7 @@ async function relay(t: TestContext, answers: readonly Response[], init: Request
     next += 1;
     return answer?.clone() ?? Response.error();
   });
-  const { origin } = await serve(t, (incoming, response) => {
+  const { origin } = await serveForTest(t, (incoming, response) => {
     http(incoming, response, 'https://open.feishu.cn/a').catch((error) => {
       failure = error.code;
       if (response.headersSent) response.destroy();
@@ -125,7 +125,7 @@ test('an early answer leaves the way free for the next request', async (t) => {
       for await (const _ of body) break;
     return new Response('enough');
   });
-  const { origin } = await serve(t, (incoming, response) =>
+  const { origin } = await serveForTest(t, (incoming, response) =>
     http(incoming, response, 'https://open.feishu.cn/'),
   );
   const agent = new Agent({ keepAlive: true, maxSockets: 1 });

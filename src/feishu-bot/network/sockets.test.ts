@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import { WebSocket } from 'ws';
-import { serve } from '../../../peers/common/listen.ts';
+import { serveForTest } from '../../../peers/common/listen.ts';
 import { eventually } from '../../../tests/support/until.ts';
 import { createSignal } from '../../common/signal.ts';
 import type { HiddenPage } from '../../platform/index.ts';
@@ -98,7 +98,7 @@ test('sockets share a page, which goes with the last of them', async (t) => {
 async function begin(t: TestContext) {
   const { pages, openSocket } = createPages();
   const network = createFeishuNetwork({ http: async () => {}, openSocket, log: () => {} });
-  const { server, origin } = await serve(t, () => {});
+  const { server, origin } = await serveForTest(t, () => {});
   server.on('upgrade', network.upgrade);
   const bot = new WebSocket(origin.replace('http', 'ws'), {
     headers: { 'x-ravk-feishu-target': 'wss://a.feishu.cn/' },

@@ -2,7 +2,12 @@ import assert from 'node:assert/strict';
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { folderWith, readText, withUnreadable, writeFiles } from '../../../tests/support/folder.ts';
+import {
+  folderWith,
+  readText,
+  withUnreadableFiles,
+  writeFiles,
+} from '../../../tests/support/folder.ts';
 import type { MyFileNode, MyFilesListing } from '../records.ts';
 import { createMyFilesOfflineStore } from './offline-store.ts';
 
@@ -74,7 +79,7 @@ test('the folder stays for whom it belongs to, and for nobody else', async (t) =
 test('what cannot be removed never passes for the files of the next person', async (t) => {
   const { folder, store, log, has } = openStore(t, { [COPY]: 'x' });
   await store.save(MEI, LISTING, stays);
-  await withUnreadable(folder, ['my-files/cache'], async () => {
+  await withUnreadableFiles(folder, ['my-files/cache'], async () => {
     await store.clear();
     await store.save(ANN, LISTING, stays);
   });

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { mkdirSync, symlinkSync } from 'node:fs';
 import { after, before, test } from 'node:test';
-import { createPerson } from '../../../peers/person/person.ts';
+import { createSimulatedUser } from '../../../peers/simulated-user/simulated-user.ts';
 import { build } from '../../../scripts/build.ts';
 import { createTestBrowser, openSite } from './test-browser.ts';
 
@@ -15,7 +15,7 @@ const browser = createTestBrowser({
     '--host-resolver-rules=MAP *.test 127.0.0.1',
   ],
 });
-const person = createPerson(browser.profileDirectory);
+const person = createSimulatedUser(browser.profileDirectory);
 
 before(async () => {
   // Left by a browser that was killed before the computer got its present name.

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, type TestContext, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { openPage } from '../../../peers/person/page-connection.ts';
+import { openPage } from '../../../peers/simulated-user/page-connection.ts';
 import { build } from '../../../scripts/build.ts';
 import { eventually } from '../../../tests/support/until.ts';
 import type { DesktopWindow, DevTools, GuestOptions } from '../platform.ts';

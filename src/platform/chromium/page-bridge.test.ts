@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
-import { createPerson } from '../../../peers/person/person.ts';
+import { createSimulatedUser } from '../../../peers/simulated-user/simulated-user.ts';
 import { build } from '../../../scripts/build.ts';
 import { eventually } from '../../../tests/support/until.ts';
 import { pagePush } from '../../common/page-channel.ts';
@@ -9,7 +9,7 @@ import { createTestBrowser, openSite } from './test-browser.ts';
 
 await build();
 const browser = createTestBrowser();
-const person = createPerson(browser.profileDirectory);
+const person = createSimulatedUser(browser.profileDirectory);
 before(() => browser.host.start());
 after(() => browser.end());
 

@@ -2,14 +2,14 @@ import assert from 'node:assert/strict';
 import { readFile } from 'node:fs/promises';
 import { after, before, test } from 'node:test';
 import { pathToFileURL } from 'node:url';
-import { createPerson } from '../../../peers/person/person.ts';
+import { createSimulatedUser } from '../../../peers/simulated-user/simulated-user.ts';
 import { build } from '../../../scripts/build.ts';
 import { eventually } from '../../../tests/support/until.ts';
 import { createTestBrowser, openSite } from './test-browser.ts';
 
 await build();
 const browser = createTestBrowser({ presentedSystem: 'linux' });
-const person = createPerson(browser.profileDirectory);
+const person = createSimulatedUser(browser.profileDirectory);
 before(() => browser.host.start());
 after(() => browser.end());
 

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { after, before, type TestContext, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { openPage, type PageConnection } from '../../../peers/person/page-connection.ts';
-import { createPerson } from '../../../peers/person/person.ts';
+import { openPage, type PageConnection } from '../../../peers/simulated-user/page-connection.ts';
+import { createSimulatedUser } from '../../../peers/simulated-user/simulated-user.ts';
 import { build } from '../../../scripts/build.ts';
 import { eventually } from '../../../tests/support/until.ts';
 import type { DesktopWindow, Guest } from '../platform.ts';
@@ -10,7 +10,7 @@ import { createTestBrowser, openSite } from './test-browser.ts';
 
 await build();
 const browser = createTestBrowser({ language: 'en' });
-const person = createPerson(browser.profileDirectory);
+const person = createSimulatedUser(browser.profileDirectory);
 before(() => browser.host.start());
 after(() => browser.end());
 

@@ -4,8 +4,8 @@ import { after, before, type TestContext, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { isDeepStrictEqual } from 'node:util';
-import { openPage } from '../../../peers/person/page-connection.ts';
-import { createPerson } from '../../../peers/person/person.ts';
+import { openPage } from '../../../peers/simulated-user/page-connection.ts';
+import { createSimulatedUser } from '../../../peers/simulated-user/simulated-user.ts';
 import { build } from '../../../scripts/build.ts';
 import { processesOf } from '../../../tests/support/processes.ts';
 import { eventually } from '../../../tests/support/until.ts';
@@ -22,7 +22,7 @@ import { createTestBrowser, openSite, type Site } from './test-browser.ts';
 
 await build();
 const browser = createTestBrowser();
-const person = createPerson(browser.profileDirectory);
+const person = createSimulatedUser(browser.profileDirectory);
 before(() => browser.host.start());
 after(() => browser.end());
 

@@ -4,14 +4,14 @@ import { createHash, randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { test } from 'node:test';
 import { gzipSync } from 'node:zlib';
-import { serve } from '../../../peers/common/listen.ts';
+import { serveForTest } from '../../../peers/common/listen.ts';
 import { until } from '../../../tests/support/until.ts';
 import { createNetworkFetch } from './network-fetch.ts';
 
 const fetch = createNetworkFetch(async () => ({ http: undefined, https: undefined, direct: [] }));
 
 test('an upload goes out whole, however it is given, and tells how far it has come', async (t) => {
-  const { origin } = await serve(t, async (message, response) => {
+  const { origin } = await serveForTest(t, async (message, response) => {
     const hash = createHash('sha256');
     let length = 0;
     for await (const chunk of message) {
@@ -46,7 +46,7 @@ test('an upload goes out whole, however it is given, and tells how far it has co
 });
 
 test('an upload that the server does not take is not told of as sent', async (t) => {
-  const { origin } = await serve(t, () => {});
+  const { origin } = await serveForTest(t, () => {});
   let sent = 0;
   const stop = new AbortController();
   const sending = fetch(origin, {
@@ -64,7 +64,7 @@ test('an upload that the server does not take is not told of as sent', async (t)
 });
 
 test('an upload whose source breaks off fails with the reason of the source', async (t) => {
-  const { origin } = await serve(t, (message) => void message.resume());
+  const { origin } = await serveForTest(t, (message) => void message.resume());
   async function* broken() {
     yield Buffer.from('half');
     throw new Error('The file is gone.');
@@ -74,7 +74,7 @@ test('an upload whose source breaks off fails with the reason of the source', as
 
 test('events arrive as they are sent, and the server notices whoever leaves', async (t) => {
   let left = 0;
-  const { origin, server } = await serve(t, (_message, response) => {
+  const { origin, server } = await serveForTest(t, (_message, response) => {
     response.writeHead(200, { 'content-type': 'text/event-stream', 'set-cookie': ['a=1', 'b=2'] });
     response.write('data: one\n\n');
     server.once('second', () => response.write('data: two\n\n'));
@@ -101,7 +101,7 @@ test('events arrive as they are sent, and the server notices whoever leaves', as
 
 test('a connection that does not come about is given up, and a slow answer is waited for', async (t) => {
   const limitMs = 1000;
-  const { origin } = await serve(t, (_message, response) => {
+  const { origin } = await serveForTest(t, (_message, response) => {
     setTimeout(() => response.end('late'), limitMs + 200);
   });
   // It takes in nobody, and the system lets no more than two wait for it.
@@ -125,7 +125,7 @@ test('a connection that does not come about is given up, and a slow answer is wa
 });
 
 test('a redirect is followed, refused or answered, as it was asked for', async (t) => {
-  const { origin } = await serve(t, (message, response) => {
+  const { origin } = await serveForTest(t, (message, response) => {
     if (message.url === '/end')
       response.end(`${message.method} ${message.headers['content-type']}`);
     else response.writeHead(Number(message.url?.slice(1)), { location: '/end' }).end('moved');
@@ -145,7 +145,7 @@ test('a redirect is followed, refused or answered, as it was asked for', async (
 });
 
 test('packed answers are unpacked, and one without a body has none', async (t) => {
-  const { origin } = await serve(t, (message, response) => {
+  const { origin } = await serveForTest(t, (message, response) => {
     if (message.url === '/none') response.writeHead(204).end();
     else response.writeHead(200, { 'content-encoding': 'gzip' }).end(gzipSync('plain'));
   });

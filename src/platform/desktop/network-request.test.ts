@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { serve } from '../../../peers/common/listen.ts';
+import { serveForTest } from '../../../peers/common/listen.ts';
 import { createNetworkFetch } from './network-fetch.ts';
 import { createNetworkRequest } from './network-request.ts';
 
@@ -10,11 +10,11 @@ const request = createNetworkRequest(
 
 test('a token never follows a redirect to another origin', async (t) => {
   const heard: string[] = [];
-  const { origin: stranger } = await serve(t, (message, response) => {
+  const { origin: stranger } = await serveForTest(t, (message, response) => {
     heard.push(message.headers.authorization ?? 'nothing');
     response.end('stranger');
   });
-  const { origin: server } = await serve(t, (message, response) => {
+  const { origin: server } = await serveForTest(t, (message, response) => {
     const location = message.url === '/out' ? `${stranger}/` : '/end';
     if (message.url === '/end') response.end(`${message.method} ${message.headers.authorization}`);
     else response.writeHead(307, { location }).end();
@@ -35,7 +35,7 @@ test('a token never follows a redirect to another origin', async (t) => {
 });
 
 test('the signal ends the reading of the body, and neither half an answer nor an endless one is any', async (t) => {
-  const { origin: server } = await serve(t, (message, response) => {
+  const { origin: server } = await serveForTest(t, (message, response) => {
     if (message.url === '/endless') {
       response.on('drain', () => response.write(Buffer.alloc(1_000_000)));
       response.write(Buffer.alloc(1_000_000));
@@ -59,7 +59,10 @@ test('the signal ends the reading of the body, and neither half an answer nor an
 
 test('both kinds of addresses take the way through the proxy', async (t) => {
   const tunnels: (string | undefined)[] = [];
-  const proxy = await serve(t, (message, response) => void response.end(`for ${message.url}`));
+  const proxy = await serveForTest(
+    t,
+    (message, response) => void response.end(`for ${message.url}`),
+  );
   proxy.server.on('connect', (message, socket) => {
     tunnels.push(message.url);
     socket.end('HTTP/1.1 502 Bad Gateway\r\n\r\n');

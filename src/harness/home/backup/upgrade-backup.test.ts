@@ -15,7 +15,7 @@ import {
 } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { folderWith, withUnreadable } from '../../../../tests/support/folder.ts';
+import { folderWith, withUnreadableFiles } from '../../../../tests/support/folder.ts';
 import { cloneFile } from '../copy-file.ts';
 import { describePreUpgradeBackupFailure, formatBytes } from './backup-failure.ts';
 import { removeSupersededBackups } from './superseded-backups.ts';
@@ -184,7 +184,7 @@ test('a disk that is too small refuses the launch, and says by how much', async 
 test('what nobody can read stops the backup, which names it', async (t) => {
   for (const unreadable of ['harness/sessions/one', 'harness/sessions']) {
     const home = prepare(t, { 'harness/sessions/one': 'x' });
-    const refused = await withUnreadable(home.at('.'), [unreadable], home.pass);
+    const refused = await withUnreadableFiles(home.at('.'), [unreadable], home.pass);
     assert.ok(refused.outcome === 'failed');
     const [, reason = ''] = describePreUpgradeBackupFailure(refused, 'en').split('\n');
     assert.ok(reason.startsWith(`${home.at(unreadable)} cannot be read`), reason);

@@ -15,7 +15,7 @@ import { type TestContext, test } from 'node:test';
 import {
   folderWith,
   readText,
-  withUnreadable,
+  withUnreadableFiles,
   writeFiles,
 } from '../../../../tests/support/folder.ts';
 import { finishSwap } from '../swap-home.ts';
@@ -191,7 +191,7 @@ test('an import asks for the room of its backup too', async (t) => {
 test('what nobody can read is left out and named, and the rest comes along', async (t) => {
   const { folder, run, read } = prepare(t, { 'web/attachments/a': '', 'web/sessions/two/x': '' });
   const unreadable = ['web/attachments/a', 'web/sessions/two'];
-  const result = await withUnreadable(folder, unreadable, run);
+  const result = await withUnreadableFiles(folder, unreadable, run);
   const leftOut = ['attachments/a', 'sessions/two'];
   assert.ok(result.outcome === 'imported');
   assert.deepEqual(result.leftOut.toSorted(), leftOut);

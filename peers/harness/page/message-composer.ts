@@ -1,12 +1,12 @@
 import type { CloudSpaceAttachment } from '../../../src/cloud-space/records.ts';
 import type { Bilingual } from '../../../src/common/language.ts';
-import type { CloudSpace } from './channels.ts';
-import { create, onceAtATime } from './dom.ts';
-import { failureText } from './file-failures.ts';
-import { sizeOf } from './files.ts';
+import type { CloudSpaceBridge } from './channels.ts';
+import { createElement, ignoreWhileBusy } from './dom.ts';
+import { fileFailureText } from './file-failures.ts';
+import { formatSize } from './files.ts';
 import { createNotice } from './notice.ts';
 import { createRows } from './rows.ts';
-import { spoken, translate } from './texts.ts';
+import { createTextElement, translate } from './texts.ts';
 
 const REMOVE: Bilingual = { zh: '移除', en: 'Remove' };
 
@@ -23,8 +23,8 @@ interface Message extends Draft {
 const EMPTY: Draft = { text: '', files: [] };
 
 /** The line in which a person writes to the open channel, or thread, and adds files. */
-export function createChannelWriter(
-  space: CloudSpace,
+export function createMessageComposer(
+  space: CloudSpaceBridge,
   options: {
     readonly place: () =>
       | { readonly channelId: string; readonly rootId?: string | undefined }
@@ -35,12 +35,12 @@ export function createChannelWriter(
   const { place, written } = options;
   /** Stays until the next try, whatever others write meanwhile. */
   const { notice, tell } = createNotice();
-  const words = create('input', { name: 'message', autocomplete: 'off' });
+  const words = createElement('input', { name: 'message', autocomplete: 'off' });
   words.dataset.placeholder = 'writeToTeam';
-  const attach = spoken('button', 'attach', { type: 'button', className: 'plain' });
-  const send = spoken('button', 'send');
+  const attach = createTextElement('button', 'attach', { type: 'button', className: 'plain' });
+  const send = createTextElement('button', 'send');
   const rows = createRows();
-  const element = create(
+  const element = createElement(
     'form',
     { className: 'writer' },
     notice,
@@ -75,13 +75,13 @@ export function createChannelWriter(
       files.map(({ id, fileName, size }) => ({
         id,
         title: fileName,
-        about: sizeOf(size),
+        about: formatSize(size),
         acts: [{ text: REMOVE, act: () => remove(id) }],
       })),
     );
   }
 
-  attach.onclick = onceAtATime(async () => {
+  attach.onclick = ignoreWhileBusy(async () => {
     const channelId = here;
     if (channelId === '') return;
     tell();
@@ -90,7 +90,7 @@ export function createChannelWriter(
       const draft = draftOf(channelId);
       if (answer.kind === 'ok')
         keep(channelId, { ...draft, files: [...draft.files, answer.value] });
-      else tell(failureText(answer.kind));
+      else tell(fileFailureText(answer.kind));
     }
   });
 
@@ -113,7 +113,7 @@ export function createChannelWriter(
             files: [...files, ...since.files],
           });
         }
-        tell(failureText(answer.kind));
+        tell(fileFailureText(answer.kind));
         return;
       }
       leaving.shift();

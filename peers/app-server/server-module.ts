@@ -1,23 +1,23 @@
 import { readAccessToken } from '../common/access-token.ts';
-import { NEW_WORKSPACE, type Person } from '../common/people.ts';
-import type { Answer, Routes, Scenario, StandInRequest } from '../common/stand-in.ts';
+import type { Routes, Scenario, StandInRequest, StandInResponse } from '../common/stand-in.ts';
+import { NEW_WORKSPACE, type TestUser } from '../common/test-users.ts';
 
 /**
  * What one subsystem finds on the app server: a file of its own, and a row in main.ts. Beside these
  * members it has whatever a test may do with it.
  */
-export interface Part {
+export interface ServerModule {
   readonly routes: Routes;
   readonly scenarios: Readonly<Record<string, Scenario>>;
 }
 
 export interface MemberRequest extends StandInRequest {
-  readonly person: Person;
+  readonly person: TestUser;
 }
 
 /** A route under "/s/:slug/" that answers the people of that workspace alone. */
-export function forMembers(
-  answer: (request: MemberRequest) => Answer | Promise<Answer>,
+export function membersOnly(
+  answer: (request: MemberRequest) => StandInResponse | Promise<StandInResponse>,
 ): Routes[string] {
   return (request) => {
     const person = readAccessToken(request.bearer);
@@ -29,7 +29,7 @@ export function forMembers(
 }
 
 /** A state of their own for each person, by id, or each workspace, by slug, from the first time on. */
-export function stateFor<State>(begin: (key: string) => State): (key: string) => State {
+export function statePerKey<State>(begin: (key: string) => State): (key: string) => State {
   const states = new Map<string, State>();
   return (key) => {
     const state = states.get(key) ?? begin(key);

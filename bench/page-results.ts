@@ -1,7 +1,7 @@
 // How long a page waits for a large answer, and how long others do meanwhile.
 import { pagePush } from '../src/common/page-channel.ts';
 import { createTestBrowser, openSite } from '../src/platform/chromium/test-browser.ts';
-import { median, say } from './say.ts';
+import { median, printMeasurement } from './measurements.ts';
 
 const ROUNDS = 7;
 const RECORDS = 50_000;
@@ -26,7 +26,7 @@ const MEASURE = `host.subscribe('measure', async (channel) => {
   host.request('measured', [time, await others]);
 });`;
 
-export async function measureAnswers(): Promise<void> {
+export async function measurePageResults(): Promise<void> {
   const browser = createTestBrowser();
   const site = await openSite();
   try {
@@ -60,12 +60,20 @@ export async function measureAnswers(): Promise<void> {
       previews.push(await ask('bytes'));
     }
     const share = `${(median(records) / median(alone)).toFixed(2)} times its time`;
-    say(`JSON of ${RECORDS} records`, `${Math.round(median(alone))} ms, written and parsed`, '');
-    say('the same to a page', `${Math.round(median(records))} ms, ${share}`, 'at most twice');
+    printMeasurement(
+      `JSON of ${RECORDS} records`,
+      `${Math.round(median(alone))} ms, written and parsed`,
+      '',
+    );
+    printMeasurement(
+      'the same to a page',
+      `${Math.round(median(records))} ms, ${share}`,
+      'at most twice',
+    );
     const time = Math.round(median(previews.map((preview) => preview.time)));
     const others = Math.round(median(previews.map((preview) => preview.others)));
     const figure = `${time} ms, others waited ${others} ms`;
-    say(`${MEGABYTES} MB to a page`, figure, 'less than 3 s, and 0.5 s');
+    printMeasurement(`${MEGABYTES} MB to a page`, figure, 'less than 3 s, and 0.5 s');
   } finally {
     site.close();
     await browser.end();
@@ -88,4 +96,4 @@ function nodeOf(index: number) {
   };
 }
 
-if (import.meta.main) await measureAnswers();
+if (import.meta.main) await measurePageResults();

@@ -2,7 +2,7 @@
  * Somebody whom the stand-in servers know. Two can sign in; each of the others is refused for a reason
  * of their own.
  */
-export interface Person {
+export interface TestUser {
   readonly id: string;
   readonly firstName: string;
   readonly lastName: string;
@@ -22,7 +22,7 @@ const workspace = { slug: 'juniper', name: 'Juniper Works' };
 /** Open to whoever has one, should it become theirs. */
 export const NEW_WORKSPACE = { slug: 'birch', name: 'Birch Works' };
 
-export const PEOPLE: readonly Person[] = [
+export const TEST_USERS: readonly TestUser[] = [
   { id: 'mei', firstName: 'Mei', lastName: 'Lin', organizations: [juniper], workspace },
   { id: 'jonas', firstName: 'Jonas', lastName: 'Berg', organizations: [juniper], workspace },
   { id: 'tomas', firstName: 'Tomas', lastName: 'Rey', organizations: [juniper] },
@@ -30,14 +30,14 @@ export const PEOPLE: readonly Person[] = [
   { id: 'noor', firstName: 'Noor', lastName: 'Haddad', organizations: [juniper, harbour] },
 ];
 
-export function findPerson(id: unknown): Person | undefined {
-  return PEOPLE.find((person) => person.id === id);
+export function findTestUser(id: unknown): TestUser | undefined {
+  return TEST_USERS.find((person) => person.id === id);
 }
 
-export function emailOf({ id }: Person): string {
+export function emailOf({ id }: TestUser): string {
   return `${id}@orvane.example`;
 }
 
-export function fullName({ firstName, lastName }: Person): string {
+export function fullName({ firstName, lastName }: TestUser): string {
   return `${firstName} ${lastName}`;
 }

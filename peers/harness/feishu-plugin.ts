@@ -2,12 +2,12 @@ import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { setTimeout as wait } from 'node:timers/promises';
 import { WebSocket } from 'ws';
-import { AnswerError, askModel, type GatewayBroker } from './gateway.ts';
+import { askModel, type BrokerAccess, IncompleteReplyError } from './gateway.ts';
 import type { Home } from './home.ts';
 import type { FeishuBotState } from './page/protocol.ts';
 
 /** The harness's Feishu plugin: it answers the person's colleagues, and does all of it through the app. */
-export interface FeishuBot {
+export interface FeishuPlugin {
   state(): FeishuBotState;
   /** Has the app keep the secret, and connects. Answers why not, in the app's words. */
   setUp(appId: string, appSecret: string): Promise<string | undefined>;
@@ -29,11 +29,11 @@ const FAILURE = {
 } as const;
 
 /** Nothing when the app has no bridge for it. */
-export function mountFeishuBot(
+export function createFeishuPlugin(
   environment: Readonly<Record<string, string | undefined>>,
   home: Home,
-  broker: GatewayBroker | undefined,
-): FeishuBot | undefined {
+  broker: BrokerAccess | undefined,
+): FeishuPlugin | undefined {
   const port = environment.RAVK_FEISHU_BOT_PORT;
   const token = environment.RAVK_FEISHU_BOT_TOKEN;
   if (!port || !token) return undefined;
@@ -104,7 +104,7 @@ export function mountFeishuBot(
   async function think(text: string): Promise<string> {
     const [model] = broker?.models ?? [];
     try {
-      if (!broker || !model) throw new AnswerError();
+      if (!broker || !model) throw new IncompleteReplyError();
       let answer = '';
       const question = [{ role: 'user', content: text }] as const;
       const signal = AbortSignal.timeout(ANSWER_LIMIT_MS);

@@ -6,7 +6,7 @@ export function languageOf(accept = ''): Language {
 }
 
 /** A page that the system browser shows. The content is HTML. */
-export function page(language: Language, title: string, content: string): string {
+export function htmlPage(language: Language, title: string, content: string): string {
   return `<!doctype html>
 <html lang="${language === 'zh' ? 'zh-CN' : 'en'}">
   <meta charset="utf-8">

@@ -1,5 +1,5 @@
 /** The harness's hands on the person's cloud files: the app does there what it asks for. */
-export interface AgentFiles {
+export interface CloudFilesPlugin {
   /** Does what the question says about a file that it names; answers in a line what came of it. */
   workOn(question: string, signal: AbortSignal): Promise<string | undefined>;
 }
@@ -10,9 +10,9 @@ const FILE_NAME = /(?<![\w/.@-])[\w-]+\.[a-z]{2,5}(?![\w/])/i;
 const QUOTED = /[“"「](.+?)[”"」]/g;
 
 /** Nothing when the app keeps no files for the agent. */
-export function mountFiles(
+export function createCloudFilesPlugin(
   environment: Readonly<Record<string, string | undefined>>,
-): AgentFiles | undefined {
+): CloudFilesPlugin | undefined {
   const port = environment.RAVK_MY_FILES_PORT;
   const token = environment.RAVK_MY_FILES_TOKEN;
   if (!port || !token) return undefined;

@@ -1,14 +1,14 @@
 import type { SessionFile } from '../../../src/cloud-space/records.ts';
 import type { Bilingual } from '../../../src/common/language.ts';
-import { type CloudSpace, openChannel } from './channels.ts';
-import { failureText } from './file-failures.ts';
-import { sizeOf } from './files.ts';
+import { type CloudSpaceBridge, openChannel } from './channels.ts';
+import { fileFailureText } from './file-failures.ts';
+import { formatSize } from './files.ts';
 import { createRows } from './rows.ts';
 
 const SHARE: Bilingual = { zh: '分享到频道', en: 'Share in the channel' };
 
 /** Under an answer of the agent's: the files that it names, each for the channel that was open last. */
-export async function showAnswerFiles(
+export async function showReplyFiles(
   answer: HTMLElement,
   session: string,
   text: string,
@@ -24,7 +24,7 @@ export async function showAnswerFiles(
       files.map((file) => ({
         id: file.path,
         title: file.path,
-        about: sizeOf(file.size),
+        about: formatSize(file.size),
         state: states.get(file.path),
         acts: [{ text: SHARE, act: () => share(file) }],
       })),
@@ -41,16 +41,16 @@ export async function showAnswerFiles(
 
 /** Answers what came of it. */
 async function send(
-  space: CloudSpace,
+  space: CloudSpaceBridge,
   session: string,
   { path, fileName }: SessionFile,
 ): Promise<Bilingual> {
   const channel = openChannel();
-  if (!channel) return failureText('offline');
+  if (!channel) return fileFailureText('offline');
   const uploaded = await space.uploadSessionFile(channel.id, session, path);
-  if (uploaded.kind !== 'ok') return failureText(uploaded.kind);
+  if (uploaded.kind !== 'ok') return fileFailureText(uploaded.kind);
   const message = { channelId: channel.id, text: fileName, attachmentIds: [uploaded.value.id] };
   const sent = await space.send(message);
-  if (sent.kind !== 'ok') return failureText(sent.kind);
+  if (sent.kind !== 'ok') return fileFailureText(sent.kind);
   return { zh: `已分享到 #${channel.name}`, en: `Shared in #${channel.name}` };
 }

@@ -1,8 +1,8 @@
-import { startWork, type Work } from '../tests/support/work.ts';
+import { type SignedInApp, startSignedInApp } from '../tests/support/signed-in-app.ts';
 
 /** Measures in an app with somebody at work in it, which ends when that is done. */
-export async function atWork(
-  measure: (app: Work) => Promise<void>,
+export async function withSignedInApp(
+  measure: (app: SignedInApp) => Promise<void>,
   environment: Readonly<Record<string, string>> = {},
 ): Promise<void> {
   const endings: (() => unknown)[] = [];
@@ -11,7 +11,7 @@ export async function atWork(
     diagnostic: console.error,
   };
   try {
-    await measure(await startWork(owner, environment));
+    await measure(await startSignedInApp(owner, environment));
   } finally {
     for (const end of endings) await end();
   }

@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { request } from 'node:http';
 import { json } from 'node:stream/consumers';
 import type { SessionTitle } from './page/protocol.ts';
-import type { Tools } from './tools.ts';
+import type { AppTools } from './tools.ts';
 
 /** What the agent does between a question and its answer. */
 export interface Turn {
@@ -12,17 +12,17 @@ export interface Turn {
 }
 
 /** The harness's browser plugin: the app shows web pages, and does there what it asks for. */
-export interface AgentBrowser {
+export interface BrowserPlugin {
   /** Opens the address in the browser that the person has chosen, and answers what came of it. */
   open(turn: Turn, address: string, signal: AbortSignal): Promise<string>;
   turnEnded(turn: Turn): Promise<void>;
 }
 
 /** Nothing when the app has no browser for the agent. */
-export async function mountBrowser(
+export async function createBrowserPlugin(
   environment: Readonly<Record<string, string | undefined>>,
-  tools: Promise<Tools>,
-): Promise<AgentBrowser | undefined> {
+  tools: Promise<AppTools>,
+): Promise<BrowserPlugin | undefined> {
   const port = environment.RAVK_BROWSER_USE_PORT;
   const token = environment.RAVK_BROWSER_USE_TOKEN;
   if (!port || !token) return undefined;

@@ -14,7 +14,7 @@ import { createMyFilesCache } from '../src/library/contents/cache.ts';
 import { createMyFilesFetch } from '../src/library/contents/fetch.ts';
 import type { MyFileNode } from '../src/library/records.ts';
 import { createNetworkFetch } from '../src/platform/desktop/network-fetch.ts';
-import { median, say } from './say.ts';
+import { median, printMeasurement } from './measurements.ts';
 
 const MIB = 1024 * 1024;
 const FILE_MIB = 1024;
@@ -29,7 +29,7 @@ interface Cost {
   readonly tenthMs: number;
 }
 
-export async function measureContents(): Promise<void> {
+export async function measureFileContents(): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-bench-contents-'));
   const storage = fork(import.meta.filename, ['storage']);
   const [origin] = await once(storage, 'message');
@@ -41,8 +41,12 @@ export async function measureContents(): Promise<void> {
   const check = Math.round(cost.checkMs);
   const tenth = Math.round(cost.tenthMs);
   const more = `${memory} MiB more memory than ${FIRST_MIB}`;
-  say(`${FILE_MIB} MiB come down`, more, 'none, or little');
-  say('its start, the tenth time', `${tenth} ms`, `far less than ${check} ms, a check of it all`);
+  printMeasurement(`${FILE_MIB} MiB come down`, more, 'none, or little');
+  printMeasurement(
+    'its start, the tenth time',
+    `${tenth} ms`,
+    `far less than ${check} ms, a check of it all`,
+  );
   measureFind();
 }
 
@@ -61,7 +65,11 @@ function measureFind(): void {
   );
   const sorted = timed(() => paths.toSorted(compare));
   const times = `${Math.round(found)} ms, ${(found / sorted).toFixed(1)} times`;
-  say(`find in ${NODES} files`, times, `at most 3 times a plain sort, ${Math.round(sorted)} ms`);
+  printMeasurement(
+    `find in ${NODES} files`,
+    times,
+    `at most 3 times a plain sort, ${Math.round(sorted)} ms`,
+  );
 }
 
 function timed(work: () => unknown): number {
@@ -154,5 +162,5 @@ if (import.meta.main) {
   const [role, origin = '', directory = ''] = process.argv.slice(2);
   if (role === 'storage') await runStorage();
   else if (role === 'app') await runApp(origin, directory);
-  else await measureContents();
+  else await measureFileContents();
 }

@@ -2,7 +2,7 @@ import type { Handler } from './api.ts';
 import type { Scenarios } from './scenarios.ts';
 
 /** The harness's model for pictures, which here sees only how large they are. */
-export function createLook(scenarios: Scenarios): Handler {
+export function createVisionHandler(scenarios: Scenarios): Handler {
   return ({ op, capture }) => {
     if (scenarios.has('look-silent')) return new Promise(() => {});
     if (scenarios.has('look-refused')) {

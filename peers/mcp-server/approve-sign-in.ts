@@ -2,7 +2,7 @@
  * A person on a service's sign-in page, who agrees unless the test says otherwise. Answers the page on
  * which the browser comes back to the app.
  */
-export async function agree(
+export async function approveSignIn(
   signInPage: string | URL,
   decision: 'approve' | 'deny' = 'approve',
 ): Promise<Response> {

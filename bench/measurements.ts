@@ -1,5 +1,5 @@
 /** One line of the measurements, with what it is held against. */
-export function say(what: string, figure: string, wanted: string): void {
+export function printMeasurement(what: string, figure: string, wanted: string): void {
   console.log(`${what.padEnd(28)}${figure.padEnd(36)}${wanted}`);
 }
 

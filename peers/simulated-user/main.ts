@@ -1,19 +1,19 @@
 // Uses a running app from the terminal, where there is no display to use it on:
-//   npx node peers/person/main.ts DATA_FOLDER text
-//   npx node peers/person/main.ts DATA_FOLDER clicks LABEL
-//   npx node peers/person/main.ts DATA_FOLDER menu
-//   npx node peers/person/main.ts DATA_FOLDER types TEXT
-//   npx node peers/person/main.ts DATA_FOLDER drops LABEL FILE…
-//   npx node peers/person/main.ts DATA_FOLDER picture FILE.png
+//   npx node peers/simulated-user/main.ts DATA_FOLDER text
+//   npx node peers/simulated-user/main.ts DATA_FOLDER clicks LABEL
+//   npx node peers/simulated-user/main.ts DATA_FOLDER menu
+//   npx node peers/simulated-user/main.ts DATA_FOLDER types TEXT
+//   npx node peers/simulated-user/main.ts DATA_FOLDER drops LABEL FILE…
+//   npx node peers/simulated-user/main.ts DATA_FOLDER picture FILE.png
 import { writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import { createPerson } from './person.ts';
+import { createSimulatedUser } from './simulated-user.ts';
 
 /** Tests are more patient, on busy machines. Who waits at a terminal for so long has mistyped a label. */
 const PATIENCE_MS = 10_000;
 
 const [, , folder = '', act, value = '', ...files] = process.argv;
-const person = createPerson(join(folder, 'browser'));
+const person = createSimulatedUser(join(folder, 'browser'));
 const tooLate = setTimeout(giveUp, PATIENCE_MS);
 
 if (act === 'clicks') await person.clicks(value);

@@ -1,13 +1,13 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
-import { CLOSED_TREES, openClosedTrees } from './closed-trees.ts';
+import { CLOSED_SHADOW_TREES, exposeClosedShadowTrees } from './closed-shadow-trees.ts';
 import { openPage, type PageConnection, type PageKind } from './page-connection.ts';
 
 /**
  * A person in front of the app: reads its window, clicks what is written there, types. Everything
  * waits until it can be done, as people do, and fails with what was seen instead.
  */
-export interface Person {
+export interface SimulatedUser {
   /** The text in front: of an open dialog, else of the page. */
   text(): Promise<string>;
   sees(text: string): Promise<void>;
@@ -34,7 +34,7 @@ export interface Person {
    * The same person at another view of the window: the one whose address has this part. Without it
    * they are at the main page, or at a dialog over it.
    */
-  at(address: string): Person;
+  at(address: string): SimulatedUser;
   /** Not a person's way: runs a script in the page, for its value. */
   evaluate(expression: string): Promise<unknown>;
 }
@@ -54,11 +54,11 @@ const WHAT_IS_OPEN = `({
 })`;
 
 /** The app must have been started with the browser argument `--remote-debugging-port=0`. */
-export function createPerson(
+export function createSimulatedUser(
   profileDirectory: string,
   view?: string,
   viewKind: 'webview' | 'page' = 'webview',
-): Person {
+): SimulatedUser {
   const open = (type: PageKind, shows?: (address: string) => boolean) =>
     openPage(profileDirectory, type, shows);
 
@@ -81,7 +81,7 @@ export function createPerson(
 
   const text = () =>
     inFront(async (page) => {
-      await openClosedTrees(page);
+      await exposeClosedShadowTrees(page);
       return String(await page.evaluate(TEXT_IN_FRONT));
     });
 
@@ -158,7 +158,7 @@ export function createPerson(
         const { data } = await page.send('Page.captureScreenshot', {});
         return Buffer.from(String(data), 'base64');
       }),
-    at: (address: string) => createPerson(profileDirectory, address, viewKind),
+    at: (address: string) => createSimulatedUser(profileDirectory, address, viewKind),
     evaluate: (expression: string) => inFront((page) => page.evaluate(expression)),
   });
 }
@@ -203,7 +203,7 @@ async function aim(
   label: string,
   event: string,
 ): Promise<object | undefined> {
-  await openClosedTrees(page);
+  await exposeClosedShadowTrees(page);
   const middle = await page.evaluate(middleOf(label, event));
   if (typeof middle !== 'object' || middle === null) return undefined;
   // What has only just come up over another page may not get the mouse yet: that page would.
@@ -221,9 +221,9 @@ async function moveTo(page: PageConnection, place: object): Promise<void> {
 
 const TEXT_IN_FRONT = `(() => {
   if (document.visibilityState === 'hidden') return '';
-  const trees = [...${CLOSED_TREES}, document];
+  const trees = [...${CLOSED_SHADOW_TREES}, document];
   const dialog = trees.map((tree) => tree.querySelector('dialog[open]')).find(Boolean);
-  const shown = ${CLOSED_TREES}.map((tree) => tree.lastElementChild)
+  const shown = ${CLOSED_SHADOW_TREES}.map((tree) => tree.lastElementChild)
     .filter((element) => element?.checkVisibility());
   return (dialog ? [dialog] : [document.body, ...shown]).map(({ innerText }) => innerText).join('\\n');
 })()`;
@@ -233,7 +233,7 @@ function middleOf(label: string, event: string): string {
   return `(async () => {
     const labelled = (element) => [element.ariaLabel, element.innerText, element.title]
       .some((text) => text?.trim() === ${JSON.stringify(label)});
-    const element = [document, ...${CLOSED_TREES}].flatMap((tree) => [...tree.querySelectorAll(
+    const element = [document, ...${CLOSED_SHADOW_TREES}].flatMap((tree) => [...tree.querySelectorAll(
       'a, button, input, select, textarea, summary, label, [role], [contenteditable]',
     )]).findLast((element) => labelled(element) && element.checkVisibility() && !element.disabled);
     if (!element) return undefined;

@@ -4,10 +4,10 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { createHarnessControl } from '../peers/harness/control.ts';
-import { startWork } from './support/work.ts';
+import { startSignedInApp } from './support/signed-in-app.ts';
 
 test('the agent reaches the files and databases of whoever is signed in, and nobody else does', async (t) => {
-  const { person, launch, directory, log } = await startWork(t);
+  const { user, launch, directory, log } = await startSignedInApp(t);
   const { environment } = launch();
   const harness = createHarnessControl(launch());
 
@@ -50,8 +50,8 @@ test('the agent reaches the files and databases of whoever is signed in, and nob
   const file = readFileSync(join(directory, 'workflow-source-credentials.json'), 'utf8');
   assert.equal(file.includes('sesame') || log().includes('sesame'), false);
 
-  await person.clicks('退出登录');
-  await person.sees('确定退出登录？');
+  await user.clicks('退出登录');
+  await user.sees('确定退出登录？');
   // The harness itself ends with the sign-out, so another one waits.
   const { RAVK_WORKFLOW_SOURCES_PORT, RAVK_WORKFLOW_SOURCES_TOKEN } = environment;
   const waiting = fetch(
@@ -62,7 +62,7 @@ test('the agent reaches the files and databases of whoever is signed in, and nob
       body: JSON.stringify({ since: version }),
     },
   );
-  await person.clicks('退出登录');
+  await user.clicks('退出登录');
   assert.deepEqual(await (await waiting).json(), { identity: null, version: version + 1 });
 });
 
@@ -77,7 +77,7 @@ test('the agent works also when a server that it can do without does not start',
       }
       return listen.apply(this, values);
     };`;
-  const { launch, log } = await startWork(t, {
+  const { launch, log } = await startSignedInApp(t, {
     NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(failing)}`,
   });
   const { RAVK_MY_FILES_PORT, RAVK_WORKFLOW_SOURCES_PORT } = launch().environment;

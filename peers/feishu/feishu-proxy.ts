@@ -8,7 +8,7 @@ import { createServer as createTlsServer } from 'node:tls';
 import { listen } from '../common/listen.ts';
 
 /** Leads every name of Feishu's, by its secure port, to a plain web server on this machine. */
-export interface Way {
+export interface FeishuProxy {
   /** With these variables, an app takes it and trusts who stands at its end. */
   readonly environment: Readonly<Record<string, string>>;
   /** The same for its browser. */
@@ -22,7 +22,7 @@ const FEISHU = /(^|\.)feishu\.cn:443$/;
 const CERTIFICATE = join(import.meta.dirname, 'certificate.pem');
 const KEY = join(import.meta.dirname, 'key.pem');
 
-export async function openWay(port: number): Promise<Way> {
+export async function startFeishuProxy(port: number): Promise<FeishuProxy> {
   const cert = readFileSync(CERTIFICATE);
   const ends = new Set<Duplex>();
   const tunnels: string[] = [];

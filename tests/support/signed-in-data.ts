@@ -2,7 +2,7 @@
 // does a test that is run by hand and finds none that still serves.
 import { cpSync, globSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { type Owner, prepareApp } from './app.ts';
+import { prepareApp, type TestLifetime } from './app.ts';
 
 const ROOT = dirname(dirname(import.meta.dirname));
 /** Holds user-data directories, each named by when it was made. None changes, so all can be copied. */
@@ -35,16 +35,16 @@ function isFresh(madeAt: number): boolean {
 async function signIn(): Promise<string> {
   const madeAt = Date.now();
   const endings: (() => Promise<void>)[] = [];
-  const owner: Owner = {
+  const owner: TestLifetime = {
     after: (end) => void endings.push(end),
     diagnostic: console.error,
   };
   try {
     const app = await prepareApp(owner);
     app.start();
-    await app.person.clicks('登录');
+    await app.user.clicks('登录');
     await app.approveSignIn('mei');
-    await app.person.sees('Mei Lin');
+    await app.user.sees('Mei Lin');
     await app.quit();
     for (const name of PASSING) rmSync(join(app.directory, name), { recursive: true });
 
