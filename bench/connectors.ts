@@ -4,10 +4,10 @@ import { get } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
-import { startWorkspace } from '../src/connectors/registry/test-workspace.ts';
+import { startTestWorkspace } from '../src/connectors/registry/test-workspace.ts';
 import { median, printMeasurement } from './measurements.ts';
 
-type Workspace = Awaited<ReturnType<typeof startWorkspace>>;
+type Workspace = Awaited<ReturnType<typeof startTestWorkspace>>;
 type Registry = Awaited<ReturnType<Workspace['startRegistry']>>;
 
 const STARTS = 9;
@@ -17,7 +17,7 @@ const MINUTE_MS = 60_000;
 
 export async function measureConnectors(): Promise<void> {
   const endings: (() => Promise<void>)[] = [];
-  const workspace = await startWorkspace({ after: (end) => void endings.push(end) });
+  const workspace = await startTestWorkspace({ after: (end) => void endings.push(end) });
   try {
     const first = await workspace.startRegistry();
     await first.refreshFromUi();

@@ -9,7 +9,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { listen } from '../peers/common/listen.ts';
-import { findNodes } from '../src/library/agent/find.ts';
+import { findByPath } from '../src/library/agent/find-by-path.ts';
 import { createMyFilesCache } from '../src/library/contents/cache.ts';
 import { createMyFilesFetch } from '../src/library/contents/fetch.ts';
 import type { MyFileNode } from '../src/library/records.ts';
@@ -61,7 +61,7 @@ function measureFind(): void {
   const paths = files.map(({ name, parentId }) => `${parentId}/${name}`);
   const { compare } = new Intl.Collator();
   const found = timed(() =>
-    findNodes([...folders, ...files], { query: 'report', kind: 'file', offset: 0 }),
+    findByPath([...folders, ...files], { query: 'report', kind: 'file', offset: 0 }),
   );
   const sorted = timed(() => paths.toSorted(compare));
   const times = `${Math.round(found)} ms, ${(found / sorted).toFixed(1)} times`;

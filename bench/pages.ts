@@ -1,5 +1,5 @@
 // How long the agent waits to read a large page, against what the browser alone needs for it.
-import type { PageAction } from '../src/browser/actions/host.ts';
+import type { PageAction } from '../src/browser/actions/page-host.ts';
 import { AGENT_SNAPSHOT_ACTIONS } from '../src/browser/snapshot/snapshot.ts';
 import { AGENT_TABLE_ACTIONS } from '../src/browser/tables/table-actions.ts';
 import { createTestPages, type TestPage } from '../src/browser/test-pages.ts';

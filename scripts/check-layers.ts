@@ -30,12 +30,12 @@ const PAGES = ['page-bridge', 'pages', 'chrome-extension'];
 /** What the extension decides and draws by, as the app does. It keeps to what pages may take, too. */
 const SHARED_WITH_EXTENSION = [
   'browser/actions/page/inspect-element.ts',
-  'browser/harness-names.ts',
+  'browser/harness-ids.ts',
   'browser/settings/high-risk-settings.ts',
   'browser/settings/site-access.ts',
   'browser/settings/site-pattern.ts',
   'browser/settings/site-rule.ts',
-  'page-bridge/closed-tree.ts',
+  'page-bridge/closed-shadow-tree.ts',
 ];
 
 const RULES: readonly (readonly [words: string, breaks: (entry: Import) => boolean])[] = [

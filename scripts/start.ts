@@ -19,7 +19,7 @@ import {
 } from '../peers/object-storage/main.ts';
 import { createIdentity } from '../src/platform/desktop/identity.ts';
 import { systemKeyringEntry } from '../src/platform/desktop/key-stores.ts';
-import { describeThisRun } from '../src/platform/desktop/this-run.ts';
+import { getRunInfo } from '../src/platform/desktop/run-info.ts';
 import { chooseEnvironment, configureAppIdentity } from '../src/shell/process/identity.ts';
 import { build } from './build.ts';
 
@@ -30,7 +30,7 @@ const settings: NodeJS.ProcessEnv = { ...process.env };
 
 await build();
 const identity = createIdentity({
-  system: describeThisRun().system,
+  system: getRunInfo().system,
   environment: settings,
   directory: root,
   installed: undefined,

@@ -1,8 +1,8 @@
 import { createRequire, enableCompileCache } from 'node:module';
 
 try {
-  const { leaveConsole } = await import('./platform/desktop/start-again.ts');
-  leaveConsole();
+  const { detachFromConsole } = await import('./platform/desktop/relaunch.ts');
+  detachFromConsole();
   const { compiledCodeFolder } = await import('./platform/desktop/compiled-code.ts');
   // What was made of the code at an earlier start halves the time until this one reaches its first line.
   enableCompileCache(compiledCodeFolder());

@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { startNotificationCentre } from '../peers/desktop-tools/notification-centre.ts';
 import { WORKSPACE_ID } from '../peers/harness/page/protocol.ts';
-import type { LocalHandoffAnswer } from '../src/cloud-space/records.ts';
+import type { LocalHandoffResult } from '../src/cloud-space/records.ts';
 import { readText, writeFiles } from './support/folder.ts';
 import { startSignedInApp } from './support/signed-in-app.ts';
 import { eventually } from './support/until.ts';
@@ -171,7 +171,7 @@ test('people work with their team in its channels', async (t) => {
     };
     const answer = (await ask(
       `downloadToWorkspace(${JSON.stringify(request)})`,
-    )) as LocalHandoffAnswer;
+    )) as LocalHandoffResult;
     assert.ok(answer.kind === 'ok');
     assert.deepEqual(
       answer.files.map((file) => (file.status === 'ok' ? file.relativePath : file.status)),

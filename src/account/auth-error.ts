@@ -33,7 +33,7 @@ export function isRefreshRejected(error: unknown): error is OrvaneAuthError {
 }
 
 /** By the clock here, the server's certificate is not valid yet, or no longer. */
-export function isOutOfTime(error: unknown): boolean {
+export function isCertificateDateError(error: unknown): boolean {
   const reason = isOrvaneAuthError(error) ? errorCode(error.cause) : undefined;
   return reason === 'CERT_NOT_YET_VALID' || reason === 'CERT_HAS_EXPIRED';
 }

@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { atomic } from '../common/atomic.ts';
+import { writeJsonAtomic } from '../common/atomic-files.ts';
 import { errorClassOf, errorCode } from '../common/errors.ts';
 import type { Log } from '../common/log.ts';
 import { isFiniteNumber, isRecord, nonEmptyText, parseJsonObject } from '../common/records.ts';
@@ -121,7 +121,7 @@ export function createAuthStore(
   function save(record: AuthRecord): void {
     const ciphertext = Buffer.from(cipher.encryptString(JSON.stringify(record)));
     mkdirSync(userData, { recursive: true, mode: 0o700 });
-    atomic(path, { format: 'safeStorage', ciphertext: ciphertext.toString('base64') });
+    writeJsonAtomic(path, { format: 'safeStorage', ciphertext: ciphertext.toString('base64') });
   }
 
   return Object.freeze<AuthStore>({

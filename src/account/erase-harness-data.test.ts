@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { eraseHarnessData, finishErasing } from './erase-harness-data.ts';
+import { eraseHarnessData, resumeErasing } from './erase-harness-data.ts';
 
 test('a home on another disk is erased there, and nothing that it only links to', async (t) => {
   const root = mkdtempSync(join(tmpdir(), 'orvane-erase-'));
@@ -33,6 +33,6 @@ test('the next start deletes what an app has left half erased, and nothing else'
   for (const name of ['harness', 'harness.erased-1', 'harness.pre-0.2.1']) {
     mkdirSync(join(folder, name, 'sessions'), { recursive: true });
   }
-  await finishErasing(join(folder, 'harness'));
+  await resumeErasing(join(folder, 'harness'));
   assert.deepEqual(readdirSync(folder), ['harness', 'harness.pre-0.2.1']);
 });

@@ -3,7 +3,7 @@ import { lstat, readdir, realpath, rename } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { CLOUD_SPACE_LOCAL_FOLDER, MY_FILES_COPY_PREFIX } from '../common/agent-copies.ts';
 import { removeMovedTree, removeTree, unlessMissing } from '../common/files.ts';
-import { finishAll } from '../common/wait.ts';
+import { settleAll } from '../common/wait.ts';
 
 /** Backups and half-done imports of the home lie beside it, and hold the same conversations. */
 const COPIES = /^\.(pre-.*|import-tmp|import-discarded-.*)$/;
@@ -18,25 +18,25 @@ export async function eraseHarnessData(harnessHome: string): Promise<void> {
   const found = await besideHome(harnessHome, (suffix) => suffix === '' || COPIES.test(suffix));
   await Promise.all(found.map((path) => setAside(path, `${harnessHome}.erased-${randomUUID()}`)));
   // What could not be set aside goes where it is.
-  await finishAll([finishErasing(harnessHome), ...found.map(eraseHome)]);
+  await settleAll([resumeErasing(harnessHome), ...found.map(eraseHome)]);
 }
 
 /**
  * Deletes the copies of cloud files in the folder that the harness works in: the next person's agent
  * would find them there. What else lies there is somebody's own work, and stays.
  */
-export async function eraseAgentCopies(launchRoot: string): Promise<void> {
+export async function eraseCloudFileCopies(launchRoot: string): Promise<void> {
   const names = (await unlessMissing(readdir(launchRoot))) ?? [];
   const copies = names.filter(
     (name) => name === CLOUD_SPACE_LOCAL_FOLDER || MY_FILES_COPY.test(name),
   );
-  await finishAll(copies.map((name) => removeTree(join(launchRoot, name))));
+  await settleAll(copies.map((name) => removeTree(join(launchRoot, name))));
 }
 
 /** Deletes what is left when the app has ended in the middle of it. */
-export async function finishErasing(harnessHome: string): Promise<void> {
+export async function resumeErasing(harnessHome: string): Promise<void> {
   const left = await besideHome(harnessHome, (suffix) => DOOMED.test(suffix));
-  await finishAll(left.map(eraseHome));
+  await settleAll(left.map(eraseHome));
 }
 
 async function besideHome(
@@ -60,5 +60,5 @@ async function eraseHome(path: string): Promise<void> {
   const isLink = (await unlessMissing(lstat(path)))?.isSymbolicLink();
   const target = isLink && (await unlessMissing(realpath(path)));
   const copies = target ? await besideHome(target, (suffix) => MOVED_COPIES.test(suffix)) : [];
-  await finishAll([...copies, path].map(removeMovedTree));
+  await settleAll([...copies, path].map(removeMovedTree));
 }

@@ -1,8 +1,7 @@
 export { createOrvaneAuthClient } from './auth-client.ts';
 export { createAuthStore } from './auth-store.ts';
 export { creditUsageChanged, STARTUP_FAILURE_ACTIONS } from './channels.ts';
-export { type Companion, createCompanions } from './companions.ts';
-export { finishErasing } from './erase-harness-data.ts';
+export { resumeErasing } from './erase-harness-data.ts';
 export { createCreditUsageReader } from './gateway/credit-usage.ts';
 export { createCreditUsageChangeSignal } from './gateway/credit-usage-signal.ts';
 export { createModelGateway } from './gateway/model-gateway.ts';
@@ -12,20 +11,21 @@ export { createIdentityWatch, type IdentityWatch } from './identity-watch.ts';
 export { registerAccountRequests } from './page-requests.ts';
 export {
   type AppServerAccess,
-  type AppServerAnswer,
   type AppServerRequest,
-  addressPath,
+  type AppServerResponse,
   askAppServer,
   authorizedScope,
+  encodePath,
   endpoint,
   sendAuthorized,
   sendBounded,
 } from './server-requests.ts';
 export { type SessionManager, signedInUserId, signedInWorkspace } from './session.ts';
 export { type SessionGuard, startSessionGuard, watchSessionDuringBoot } from './session-guard.ts';
+export { createSessionListeners, type SessionListener } from './session-listeners.ts';
 export { createSessionManager } from './session-manager.ts';
 export { createSignInGate, type SignInGate } from './sign-in-gate.ts';
 export { signedOutNotice } from './sign-in-page.ts';
 export { createSignInWall, type SignInWall, STARTUP_FAILURE_PAGE } from './sign-in-wall.ts';
 export { createSignOut } from './sign-out.ts';
-export { askForWorkspace, checkWorkspace } from './workspace-check.ts';
+export { checkWorkspace, fetchWorkspace } from './workspace-check.ts';

@@ -1,4 +1,4 @@
-import { type PageChannel, requestsOf } from '../common/page-channel.ts';
+import { createRequestMethods, type PageChannel } from '../common/page-channel.ts';
 import {
   creditUsageChanged,
   creditUsageRequests,
@@ -10,26 +10,26 @@ import {
 
 /** The page global `ravkLogin`. */
 export function createLoginBridge(channel: PageChannel) {
-  return Object.freeze(requestsOf(channel, loginRequests));
+  return Object.freeze(createRequestMethods(channel, loginRequests));
 }
 
 /** The page global `ravkSession`. */
 export function createSessionBridge(channel: PageChannel) {
   return Object.freeze({
-    ...requestsOf(channel, sessionRequests),
+    ...createRequestMethods(channel, sessionRequests),
     onChanged: (listener: () => void) => channel.subscribe(sessionChanged, () => listener()),
   });
 }
 
 /** The page global `ravkGatewayStatus`. */
 export function createGatewayStatusBridge(channel: PageChannel) {
-  return Object.freeze(requestsOf(channel, gatewayStatusRequests));
+  return Object.freeze(createRequestMethods(channel, gatewayStatusRequests));
 }
 
 /** The page global `ravkCreditUsage`. */
 export function createCreditUsageBridge(channel: PageChannel) {
   return Object.freeze({
-    ...requestsOf(channel, creditUsageRequests),
+    ...createRequestMethods(channel, creditUsageRequests),
     onChanged: (listener: () => void) => channel.subscribe(creditUsageChanged, () => listener()),
   });
 }

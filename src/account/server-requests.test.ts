@@ -49,7 +49,7 @@ test('the app server is asked in the name of whoever is signed in, and an id lea
   assert.deepEqual(await ask({ method: 'POST', path: ['x'], body: form }), found);
   assert.deepEqual(await ask({ path: ['api', 'list'], outsideWorkspace: true }), [200, true, null]);
   assert.equal(renewals, 4);
-  assert.deepEqual(await ask({ path: ['x'], renews: false }), [401, false, null]);
+  assert.deepEqual(await ask({ path: ['x'], renewsToken: false }), [401, false, null]);
   assert.equal(renewals, 4);
   assert.deepEqual(heard.splice(0), [
     'GET /s/acme/api/files/a%2Fb%3F?q=a+b&limit=5 ',

@@ -17,7 +17,7 @@ export interface AppServerRequest {
   readonly method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
   /** Part by part, ids among them: ["channels", id, "messages"]. */
   readonly path: readonly string[];
-  readonly query?: Query;
+  readonly query?: QueryParameters;
   /** Sent as JSON, or as the form that it is. */
   readonly body?: Readonly<Record<string, unknown>> | FormData;
   /** The path is not one of the workspace. */
@@ -30,10 +30,10 @@ export interface AppServerRequest {
   /** Whether the caller still wants the answer. Else, as after a sign-out, there is none. */
   readonly alive?: () => boolean;
   /** Whether a refused token is renewed, and the request sent again. */
-  readonly renews?: boolean;
+  readonly renewsToken?: boolean;
 }
 
-export type AppServerAnswer =
+export type AppServerResponse =
   /** Nobody is, or somebody else, or the answer is not wanted any more. */
   | { readonly kind: 'signed-out' }
   | { readonly kind: 'unreachable' | 'timeout'; readonly cause: unknown }
@@ -53,11 +53,11 @@ export type AppServerAnswer =
 export async function askAppServer(
   { appOrigin, session, request }: AppServerAccess,
   asked: AppServerRequest,
-): Promise<AppServerAnswer> {
-  const { method = 'GET', body, timeoutMs, maxBytes, signal, renews = true } = asked;
+): Promise<AppServerResponse> {
+  const { method = 'GET', body, timeoutMs, maxBytes, signal, renewsToken = true } = asked;
   const scope = authorizedScope(session, appOrigin, asked.alive);
   if (!scope) return { kind: 'signed-out' };
-  const path = addressPath(asked.path, asked.query);
+  const path = encodePath(asked.path, asked.query);
   if (path === undefined) {
     return { kind: 'answered', status: 404, ok: false, body: { error: 'not_found' } };
   }
@@ -69,7 +69,7 @@ export async function askAppServer(
       session,
       stillCurrent: scope.stillCurrent,
       send: (accessToken) => sendBounded({ ...bounded, ...content, accessToken }),
-      unauthorized: (answer) => renews && answer.kind === 'answered' && answer.status === 401,
+      unauthorized: (answer) => renewsToken && answer.kind === 'answered' && answer.status === 401,
     });
     if (result.kind === 'signed-out') return result;
     const { answer } = result;
@@ -89,13 +89,16 @@ async function encode(form: FormData): Promise<EncodedForm> {
 }
 
 /** Those that are undefined are left out. */
-export type Query = Readonly<Record<string, string | number | undefined>>;
+export type QueryParameters = Readonly<Record<string, string | number | undefined>>;
 
 /**
  * The path of an address, each part encoded. Nothing when one of them cannot be written, or would lead
  * elsewhere: by "..", a request to delete an entry would go to the list of them.
  */
-export function addressPath(parts: readonly string[], query: Query = {}): string | undefined {
+export function encodePath(
+  parts: readonly string[],
+  query: QueryParameters = {},
+): string | undefined {
   const leadsAway = (part: string) => ['', '.', '..'].includes(part) || !part.isWellFormed();
   if (parts.some(leadsAway)) return undefined;
   const path = parts.map((part) => `/${encodeURIComponent(part)}`).join('');
@@ -212,7 +215,7 @@ export function authorizedScope(
   const state = session.getState();
   if (state.status !== 'signed-in' || !state.workspaceSlug) return null;
   const slug = state.workspaceSlug;
-  const root = addressPath(['s', slug, 'api']);
+  const root = encodePath(['s', slug, 'api']);
   if (root === undefined) return null;
   const userId = state.user?.id;
   return Object.freeze({

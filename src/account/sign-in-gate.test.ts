@@ -48,7 +48,7 @@ function openGate(changes: GateChanges = {}) {
     offerWebImport: async () => {},
     onAdmitted: () => {},
     quit: did('quit'),
-    startAgain: did('start again'),
+    restartApp: did('start again'),
     log: () => {},
     reportError: () => {},
     window: {

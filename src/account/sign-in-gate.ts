@@ -3,7 +3,7 @@ import type { Log } from '../common/log.ts';
 import type { HarnessSnapshot } from '../harness/index.ts';
 import type { ModelGateway } from './gateway/model-gateway.ts';
 import type { SessionManager } from './session.ts';
-import { type GateView, type LoginAction, runSignInGate } from './sign-in-loop.ts';
+import { type LoginAction, runSignInGate, type SignInPageState } from './sign-in-loop.ts';
 import {
   buildLoginViewModel,
   type LoginViewModel,
@@ -43,7 +43,7 @@ export interface SignInGateOptions {
   /** Ends a pre-warmed harness too. */
   readonly quit: () => void;
   /** Ends the app, and starts it again. */
-  readonly startAgain: () => void;
+  readonly restartApp: () => void;
   readonly reportError: (error: unknown) => void;
   readonly log: Log;
 
@@ -73,7 +73,7 @@ export interface SignInWindow {
 export function createSignInGate(options: SignInGateOptions): SignInGate {
   const { session, wall, window, harness, failure, gateway } = options;
   const { locale, quitting, log } = options;
-  let view: GateView | undefined;
+  let view: SignInPageState | undefined;
   let answer: ((action: LoginAction) => void) | undefined;
   let windowClosed = false;
   let openings = 0;
@@ -105,7 +105,7 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
         // The browser under the app has begun without the key store, too. It would take the cookies of all
         // websites for damaged, and delete them.
         window.showSplash();
-        options.startAgain();
+        options.restartApp();
         return;
       }
     } finally {
@@ -149,7 +149,7 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
     }
   }
 
-  async function showLogin(next: GateView): Promise<LoginAction> {
+  async function showLogin(next: SignInPageState): Promise<LoginAction> {
     view = next;
     if (windowClosed) return { type: 'closed' };
     // Before the drawing: a person may be quicker than the end of the page's load.
@@ -183,7 +183,7 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
 }
 
 /** A late click on the page before this one means nothing on this one. */
-function offers(view: GateView | undefined, { type }: LoginAction): boolean {
+function offers(view: SignInPageState | undefined, { type }: LoginAction): boolean {
   const runs = view?.stage === 'waiting' || view?.stage === 'unopened';
   return view !== undefined && (type === 'cancel') === runs;
 }

@@ -1,7 +1,7 @@
 import { describeError } from '../common/errors.ts';
 import type { Language } from '../common/language.ts';
 import type { Log } from '../common/log.ts';
-import { isOutOfTime } from './auth-error.ts';
+import { isCertificateDateError } from './auth-error.ts';
 import { AuthStoreError } from './auth-store.ts';
 import type { LoginOutcome, SessionManager } from './session.ts';
 import { type LoginNotice, type LoginStage, loginNotice } from './sign-in-page.ts';
@@ -13,7 +13,7 @@ export interface LoginAction {
 }
 
 /** What the sign-in page shows now. A notice is shown once. */
-export interface GateView {
+export interface SignInPageState {
   readonly stage: LoginStage;
   readonly notice?: string | undefined;
 }
@@ -21,7 +21,7 @@ export interface GateView {
 export interface SignInLoopOptions {
   readonly session: SessionManager;
   /** Shows the page; answers what the person does next. */
-  readonly showGate: (view: GateView) => Promise<LoginAction>;
+  readonly showGate: (view: SignInPageState) => Promise<LoginAction>;
   readonly checkWorkspace: (accessToken: string) => Promise<WorkspaceCheck>;
   readonly prewarmHarness: () => void;
   readonly locale: () => Language;
@@ -56,7 +56,7 @@ export async function runSignInGate(
 ): Promise<{ readonly kind: 'signed-in' | 'restored' | 'quit' }> {
   const { session, showGate, locale, log } = options;
   options.prewarmHarness();
-  let view: GateView = { stage: 'start', notice: options.notice };
+  let view: SignInPageState = { stage: 'start', notice: options.notice };
   let signIn: Promise<Verdict | LoginAction | Unopened> | undefined;
   try {
     for (;;) {
@@ -190,7 +190,7 @@ export async function runSignInGate(
 
 function whyNotStarted(error: unknown): LoginNotice {
   if (error instanceof AuthStoreError) return 'key-store-locked';
-  return isOutOfTime(error) ? 'clock-wrong' : 'start-failed';
+  return isCertificateDateError(error) ? 'clock-wrong' : 'start-failed';
 }
 
 function refused(line: string, notice?: LoginNotice): Verdict {

@@ -22,7 +22,7 @@ test('a step of the sign-out that fails keeps no later one from running', async 
       raiseWall: () => void done.push('wall'),
       stopHarness: step('stopHarness'),
       endSession: step('endSession'),
-      forgetCompanions: step('forget'),
+      notifySignedOut: step('forget'),
       eraseLocalData: step('eraseLocalData'),
       returnToGate: step('returnToGate'),
       log: () => {},
@@ -69,9 +69,9 @@ async function inside(t: TestContext, changes: Partial<SignOutOptions> = {}) {
     showUnexpectedError: (error) => done.push(String(error)),
     raiseSignInWall: wall.raise,
     stopHarnessBehindTheWall: async () => {},
-    companions: {
-      leave: async () => void done.push(`leave, ${session.getState().status}`),
-      forget: async () => void done.push(`forget, ${session.getState().status}`),
+    sessionListeners: {
+      signingOut: async () => void done.push(`leave, ${session.getState().status}`),
+      signedOut: async () => void done.push(`forget, ${session.getState().status}`),
     },
     erasePageStorage: async () => void done.push('page storage'),
     openSignInGate: async () => void done.push(`gate, ${session.getState().status}`),
@@ -160,10 +160,10 @@ test('the app does not end over what a person has confirmed', async (t) => {
     stopHarnessBehindTheWall: () => harness.promise,
     openSignInGate: () => new Promise(() => {}),
   });
-  await signOut.finishLeaving();
+  await signOut.waitUntilFinished();
   void signOut.signOutAndReturnToGate('erase');
   await t.waitFor(() => assert.equal(wall.admitted, false));
-  const left = signOut.finishLeaving();
+  const left = signOut.waitUntilFinished();
   harness.resolve();
   await left;
   assert.equal(session.getState().status, 'signed-out');

@@ -1,11 +1,11 @@
 import { describeError } from '../common/errors.ts';
 import { type Language, textsIn } from '../common/language.ts';
 import type { Log } from '../common/log.ts';
-import { finishAll } from '../common/wait.ts';
+import { settleAll } from '../common/wait.ts';
 import type { MessageOptions } from '../platform/platform.ts';
-import type { Companions } from './companions.ts';
-import { eraseAgentCopies, eraseHarnessData } from './erase-harness-data.ts';
+import { eraseCloudFileCopies, eraseHarnessData } from './erase-harness-data.ts';
 import type { SessionManager } from './session.ts';
+import type { SessionListeners } from './session-listeners.ts';
 import type { OpenSignInGateOptions } from './sign-in-gate.ts';
 import type { SignInWall } from './sign-in-wall.ts';
 import { eraseFailedTexts, eraseTexts, signOutTexts } from './texts.ts';
@@ -19,7 +19,7 @@ export interface SignOut {
   /** Asks first. Never fails: a failure is shown to the person. */
   signOutAndReturnToGate(gesture?: SignOutGesture): Promise<void>;
   /** Settles when all that somebody has confirmed is done: the app may not end over it. */
-  finishLeaving(): Promise<void>;
+  waitUntilFinished(): Promise<void>;
 }
 
 export interface SignOutOptions {
@@ -38,7 +38,7 @@ export interface SignOutOptions {
 
   readonly raiseSignInWall: () => void;
   readonly stopHarnessBehindTheWall: () => Promise<void>;
-  readonly companions: Pick<Companions, 'leave' | 'forget'>;
+  readonly sessionListeners: Pick<SessionListeners, 'signingOut' | 'signedOut'>;
   /**
    * Forgets what the pages stored, and refuses their further changes until the next launch:
    * nothing may write into the home that is being deleted.
@@ -72,7 +72,7 @@ export function createSignOut(options: SignOutOptions): SignOut {
       }
       options.onFinished();
     },
-    finishLeaving: async () => leaving?.promise,
+    waitUntilFinished: async () => leaving?.promise,
   });
 
   async function signOutOnce(gesture: SignOutGesture): Promise<void> {
@@ -84,7 +84,7 @@ export function createSignOut(options: SignOutOptions): SignOut {
       },
       stopHarness: options.stopHarnessBehindTheWall,
       endSession,
-      forgetCompanions: options.companions.forget,
+      notifySignedOut: options.sessionListeners.signedOut,
       eraseLocalData,
       returnToGate() {
         leaving?.resolve();
@@ -96,7 +96,7 @@ export function createSignOut(options: SignOutOptions): SignOut {
   }
 
   async function endSession(): Promise<void> {
-    await options.companions.leave();
+    await options.sessionListeners.signingOut();
     await session.signOut();
   }
 
@@ -110,10 +110,10 @@ export function createSignOut(options: SignOutOptions): SignOut {
 
   async function eraseLocalData(): Promise<void> {
     try {
-      await finishAll([
+      await settleAll([
         options.erasePageStorage(),
         eraseHarnessData(harnessHome),
-        eraseAgentCopies(launchRoot),
+        eraseCloudFileCopies(launchRoot),
       ]);
     } catch (error) {
       // The sign-in page that comes next would otherwise look as if everything were gone.
@@ -129,7 +129,7 @@ export interface SignOutSteps {
   readonly raiseWall: () => void;
   readonly stopHarness: () => Promise<void>;
   readonly endSession: () => Promise<void>;
-  readonly forgetCompanions: () => Promise<void>;
+  readonly notifySignedOut: () => Promise<void>;
   readonly eraseLocalData: () => Promise<void>;
   readonly returnToGate: () => Promise<void>;
   readonly log: Log;
@@ -146,7 +146,7 @@ export async function runSignOut(steps: SignOutSteps): Promise<SignOutResult> {
   steps.raiseWall();
   await attempt('stopping Harness', steps.stopHarness);
   await attempt('ending the session', steps.endSession);
-  await steps.forgetCompanions();
+  await steps.notifySignedOut();
   const erased =
     request === 'erase' && (await attempt('erasing the local data', steps.eraseLocalData));
   if (request === 'erase' && !erased) {

@@ -37,7 +37,7 @@ export async function checkWorkspace(options: {
 }
 
 /** The signed-in person's workspace as the server tells it now: since the sign-in it may have changed. */
-export async function askForWorkspace(options: {
+export async function fetchWorkspace(options: {
   readonly appOrigin: string;
   readonly session: Pick<SessionManager, 'getState' | 'getAccessToken' | 'rememberWorkspace'>;
   readonly request: NetworkRequest;

@@ -1,5 +1,6 @@
 export { captureInCssPixels } from './actions/capture.ts';
 export { type Click, clickElement } from './actions/click.ts';
+export { clip } from './actions/clip.ts';
 export {
   callOn,
   type ElementBox,
@@ -12,21 +13,20 @@ export {
 } from './actions/elements.ts';
 export { evaluate } from './actions/evaluate.ts';
 export { chooseFiles, realPathOf } from './actions/file-upload.ts';
+export { startTyping } from './actions/keyboard-actions.ts';
+export { COMMAND_KEY, DELETE_KEY, parseAgentKey } from './actions/keys.ts';
+export { pageFunction } from './actions/page-function.ts';
 export type {
   ActionArguments,
   PageAction,
   PageHost,
   PageInfo,
   PageTab,
-} from './actions/host.ts';
-export { startTyping } from './actions/keyboard-actions.ts';
-export { COMMAND_KEY, DELETE, parseAgentKey } from './actions/keys.ts';
-export { pageFunction } from './actions/page-function.ts';
+} from './actions/page-host.ts';
 export { position } from './actions/position.ts';
 export { badRequest, notInteractable } from './actions/refusals.ts';
-export { sendTo } from './actions/reserved-input.ts';
+export { sendInputTo } from './actions/reserved-input.ts';
 export { selectOptions } from './actions/select-option.ts';
-export { clip } from './actions/text.ts';
 export {
   confirmationTargetOf,
   findElement,
@@ -38,12 +38,14 @@ export {
 export { agentNavigationBlock } from './addresses/address-policy.ts';
 export { describeAgentBlock, hostOf, urlHost } from './addresses/guest-addresses.ts';
 export { AgentBrowserError } from './agent-browser-error.ts';
+export type { CdpEvent, CdpTransport } from './cdp-transport.ts';
 export type { BrowserGuests } from './guests/browser-guests.ts';
 export { registerBrowserIpcHandlers } from './guests/page-requests.ts';
 export { browserIdentityOf } from './guests/partition-names.ts';
 export { createSidebarBrowser } from './guests/sidebar-browser.ts';
-export { isSessionId } from './harness-names.ts';
+export { isSessionId } from './harness-ids.ts';
 export { type AgentBrowserLog, createAgentBrowserLog } from './log.ts';
+export { attachWithoutDialogs, suppressFileDialogs } from './page-dialogs.ts';
 export type { BrowserChoice } from './settings/browser-choice.ts';
 export {
   type BrowserChoiceStore,
@@ -54,7 +56,7 @@ export {
   MAX_IMPACT_LENGTH,
 } from './settings/high-risk-confirmations.ts';
 export type { ConfirmationTarget, HighRiskReason } from './settings/high-risk-judgement.ts';
-export { reasonsFor } from './settings/high-risk-reasons.ts';
+export { highRiskReasonsFor } from './settings/high-risk-reasons.ts';
 export {
   DEFAULT_HIGH_RISK_KEYWORDS,
   DEFAULT_HIGH_RISK_SETTINGS,
@@ -83,13 +85,11 @@ export { formatAgentSnapshot } from './snapshot/outline.ts';
 export { AGENT_SNAPSHOT_ACTIONS } from './snapshot/snapshot.ts';
 export { DEFAULT_TABLE_PAGE_ROWS, MAX_TABLE_PAGE_ROWS } from './tables/read-table.ts';
 export { AGENT_TABLE_ACTIONS } from './tables/table-actions.ts';
-export type { CdpEvent, CdpTransport } from './tabs/cdp-transport.ts';
+export type { AgentBrowserLifecycleEvent } from './tabs/agent-requests.ts';
+export { describeBlockedAction } from './tabs/blocked-actions.ts';
 export { AGENT_HANDOFF_REASONS, type AgentHandoff } from './tabs/channels.ts';
 export { createDesktopAgentTabs } from './tabs/desktop-agent-tabs.ts';
-export type { AgentBrowserLifecycleEvent } from './tabs/envelopes.ts';
 export { parseHandoffRequest } from './tabs/handoff.ts';
-export { attachQuietly, holdFileDialogs } from './tabs/page-dialogs.ts';
 export { registerAgentBrowserIpcHandlers } from './tabs/page-requests.ts';
 export { createAgentBrowserRpcServer } from './tabs/rpc-server.ts';
-export { describeUnmetWish } from './tabs/unmet-wishes.ts';
 export { originOf, secureWindow } from './window-security.ts';

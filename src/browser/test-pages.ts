@@ -3,7 +3,7 @@ import { eventually } from '../../tests/support/until.ts';
 import { createTestBrowser, openSite } from '../platform/chromium/test-browser.ts';
 import type { DevTools } from '../platform/index.ts';
 import type { GuestHost, GuestTab } from './actions/guest-host.ts';
-import type { ActionArguments, PageAction } from './actions/host.ts';
+import type { ActionArguments, PageAction } from './actions/page-host.ts';
 
 /** Real pages for tests of what the agent does on them: a browser, without the app around it. */
 export interface TestPages {

@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { PermissionQuestion } from '../platform/index.ts';
+import type { PermissionRequest } from '../platform/index.ts';
 import { canGrantWindowPermission } from './window-security.ts';
 
 test('only the harness page gets permissions, and only the few that it needs', () => {
   const harness = { address: 'http://127.0.0.1:43130/a', mainFrame: true, mediaTypes: undefined };
-  const cases: readonly (readonly [PermissionQuestion, boolean])[] = [
+  const cases: readonly (readonly [PermissionRequest, boolean])[] = [
     [{ ...harness, permission: 'notifications' }, true],
     [{ ...harness, permission: 'clipboard-write' }, true],
     [{ ...harness, permission: 'other' }, false],

@@ -1,5 +1,5 @@
 import { isHarnessUrl, isWebAddress } from '../common/page-address.ts';
-import type { Page, PermissionQuestion } from '../platform/index.ts';
+import type { Page, PermissionRequest } from '../platform/index.ts';
 
 export interface WindowSecurityOptions {
   /** Whether the address belongs to the harness that runs now. */
@@ -33,7 +33,7 @@ export function secureWindow(page: Page, options: WindowSecurityOptions): void {
 }
 
 /** The harness page writes to the clipboard, shows notifications and records speech; no more. */
-export function canGrantWindowPermission(question: PermissionQuestion): boolean {
+export function canGrantWindowPermission(question: PermissionRequest): boolean {
   if (!isHarnessMainFrame(question.address, question.mainFrame)) return false;
   switch (question.permission) {
     case 'clipboard-write':
@@ -50,7 +50,7 @@ function isHarnessMainFrame(address: string | undefined, mainFrame: boolean): bo
   return mainFrame && address !== undefined && isHarnessUrl(address);
 }
 
-function isAudioOnly(types: PermissionQuestion['mediaTypes']): boolean {
+function isAudioOnly(types: PermissionRequest['mediaTypes']): boolean {
   return types !== undefined && types.length > 0 && types.every((type) => type === 'audio');
 }
 

@@ -1,6 +1,6 @@
 import { inspectElement } from '../browser/actions/page/inspect-element.ts';
-import { createOverlay } from './overlay.ts';
-import type { PageMessage, PageView } from './page-messages.ts';
+import { createAgentOverlay } from './agent-overlay.ts';
+import type { ContentScriptMessage, OverlayState } from './content-script-messages.ts';
 
 // Runs in each document of a tab that the agent works in, and leaves it together with the agent.
 
@@ -20,8 +20,8 @@ if (!globalThis.orvaneInPage && document.documentElement instanceof HTMLElement)
 function begin(): void {
   globalThis.orvaneInPage = whatTakesText;
   const port = chrome.runtime.connect();
-  const tell = (message: PageMessage) => port.postMessage(message);
-  const overlay = window === top ? createOverlay(tell) : undefined;
+  const tell = (message: ContentScriptMessage) => port.postMessage(message);
+  const overlay = window === top ? createAgentOverlay(tell) : undefined;
   // A page may take out what is ours, open something over it, or write itself anew.
   const staying = setInterval(() => {
     listen();
@@ -32,7 +32,7 @@ function begin(): void {
   /** What a person types until then is for the page that they were at, and must not do anything here. */
   let strayUntil = 0;
 
-  port.onMessage.addListener(async (view: PageView) => {
+  port.onMessage.addListener(async (view: OverlayState) => {
     yielded = view.yielded;
     if (view.comesForward) strayUntil = performance.now() + REST_MS;
     await overlay?.show(view);

@@ -1,10 +1,10 @@
 import { describeError } from '../common/errors.ts';
 import { parseJsonObject } from '../common/records.ts';
-import { withLimit } from '../common/time-limit.ts';
-import type { AppLink } from './app-link.ts';
-import { IN_PAGE_SCRIPT } from './page-messages.ts';
+import { withTimeout } from '../common/with-timeout.ts';
+import type { AppConnection } from './app-connection.ts';
+import { CONTENT_SCRIPT } from './content-script-messages.ts';
 import { Refusal } from './refusal.ts';
-import { assertAllowed } from './site-guard.ts';
+import { assertSiteAllowed } from './site-guard.ts';
 import type { SiteSettings } from './site-settings.ts';
 
 /** Relays the app's commands to pages, by Chrome's own debugger. */
@@ -25,7 +25,7 @@ export interface PageDriver {
 }
 
 export interface PageDriverOptions {
-  readonly tell: AppLink['tell'];
+  readonly tell: AppConnection['tell'];
   readonly settings: () => Promise<SiteSettings>;
 }
 
@@ -72,7 +72,7 @@ export function createPageDriver({ tell, settings }: PageDriverOptions): PageDri
       if (held.rules.length > 0) {
         const { url = '', pendingUrl } = await chrome.tabs.get(tabId);
         try {
-          assertAllowed(held, url, method, params);
+          assertSiteAllowed(held, url, method, params);
         } catch (error) {
           // What is forbidden there says nothing of where the tab is going.
           throw pendingUrl === undefined ? error : new Refusal('page-leaving', LEAVING);
@@ -149,7 +149,7 @@ function isTyping(method: string, { type }: Readonly<Record<string, unknown>>): 
 async function takesSecret(tabId: number): Promise<boolean> {
   const ask = async (allFrames: boolean) => {
     const place = { target: { tabId, allFrames }, injectImmediately: true };
-    await chrome.scripting.executeScript({ ...place, files: [IN_PAGE_SCRIPT] });
+    await chrome.scripting.executeScript({ ...place, files: [CONTENT_SCRIPT] });
     const func = () => globalThis.orvaneInPage?.();
     return (await chrome.scripting.executeScript({ ...place, func })).map(({ result }) => result);
   };
@@ -158,7 +158,7 @@ async function takesSecret(tabId: number): Promise<boolean> {
   if (taker !== 'frame') return taker === 'secret';
   // One frame that hangs keeps back the answers of all.
   const exceeded = () => new Refusal('frame-silent', FRAME_SILENT);
-  return withLimit({ milliseconds: FRAMES_MS, exceeded }, async () =>
+  return withTimeout({ milliseconds: FRAMES_MS, exceeded }, async () =>
     (await ask(true)).includes('secret'),
   );
 }

@@ -2,15 +2,15 @@ import { parseHighRiskKeywords } from '../browser/settings/high-risk-settings.ts
 import { normalizeSitePattern } from '../browser/settings/site-pattern.ts';
 import { SITE_TIERS, type SiteRule, type SiteTier } from '../browser/settings/site-rule.ts';
 import { fillIn, menuLocaleOf, textsIn } from '../common/language.ts';
-import { create } from '../page-bridge/closed-tree.ts';
-import { onPresence, readPresence } from './app-presence.ts';
+import { createElement } from '../page-bridge/closed-shadow-tree.ts';
+import { onConnectionStatusChange, readConnectionStatus } from './connection-status.ts';
 import {
   changeSiteSettings,
   onSiteSettings,
   readSiteSettings,
   type SiteSettings,
 } from './site-settings.ts';
-import { PRESENCE_TEXTS, SETTINGS_TEXTS, TIER_TEXTS } from './texts.ts';
+import { CONNECTION_STATUS_TEXTS, SETTINGS_TEXTS, TIER_TEXTS } from './texts.ts';
 
 // The settings that hold in this Chrome. What the person changes here holds at once.
 
@@ -31,8 +31,8 @@ for (const place of document.querySelectorAll<HTMLElement>('[data-label]')) {
   if (place instanceof HTMLInputElement) place.placeholder = place.ariaLabel;
 }
 
-onPresence(showPresence);
-void readPresence().then(showPresence);
+onConnectionStatusChange(showPresence);
+void readConnectionStatus().then(showPresence);
 onSiteSettings(show);
 void readSiteSettings().then(show);
 
@@ -57,10 +57,10 @@ function show(settings: SiteSettings): void {
   rules.replaceChildren(...sorted.map(ruleRow));
   words.replaceChildren(
     ...settings.keywords.map((word) =>
-      create(
+      createElement(
         'li',
         {},
-        create('span', { textContent: word }),
+        createElement('span', { textContent: word }),
         removal(word, (held) => ({
           ...held,
           keywords: held.keywords.filter((each) => each !== word),
@@ -74,25 +74,34 @@ function show(settings: SiteSettings): void {
 }
 
 function ruleRow({ pattern, tier }: SiteRule): HTMLElement {
-  const choice = create('select', { ariaLabel: pattern }, ...tierOptions(tier));
+  const choice = createElement('select', { ariaLabel: pattern }, ...tierOptions(tier));
   choice.addEventListener('change', () => {
     const chosen = SITE_TIERS.find((each) => each === choice.value) ?? tier;
     void changeListed((settings) => withRule(settings, pattern, chosen));
   });
-  const name = create('span', { textContent: pattern });
+  const name = createElement('span', { textContent: pattern });
   const remove = removal(pattern, (settings) => without(settings, pattern));
-  return create('li', {}, name, choice, remove);
+  return createElement('li', {}, name, choice, remove);
 }
 
 function tierOptions(chosen: SiteTier): readonly HTMLOptionElement[] {
   return SITE_TIERS.map((tier) =>
-    create('option', { value: tier, textContent: tierTexts[tier], selected: tier === chosen }),
+    createElement('option', {
+      value: tier,
+      textContent: tierTexts[tier],
+      selected: tier === chosen,
+    }),
   );
 }
 
 function removal(name: string, update: (settings: SiteSettings) => SiteSettings): HTMLElement {
   const title = fillIn(texts.remove, { name });
-  const button = create('button', { type: 'button', textContent: '×', title, ariaLabel: title });
+  const button = createElement('button', {
+    type: 'button',
+    textContent: '×',
+    title,
+    ariaLabel: title,
+  });
   button.addEventListener('click', ({ detail: clicks }) => {
     // By the second click of a double click, the next entry has come up to the mouse.
     if (clicks <= 1) void changeListed(update);
@@ -151,8 +160,8 @@ function say(id: string, text: string | undefined): void {
   place.hidden = text === undefined;
 }
 
-function showPresence(presence: keyof typeof PRESENCE_TEXTS): void {
-  connection.textContent = PRESENCE_TEXTS[presence][language];
+function showPresence(status: keyof typeof CONNECTION_STATUS_TEXTS): void {
+  connection.textContent = CONNECTION_STATUS_TEXTS[status][language];
 }
 
 function textOf(key = ''): string {

@@ -1,7 +1,7 @@
 import { createQueue } from '../common/queue.ts';
-import type { AppLink } from './app-link.ts';
+import type { AppConnection } from './app-connection.ts';
 import { Refusal } from './refusal.ts';
-import { isBlocked } from './site-guard.ts';
+import { isSiteBlocked } from './site-guard.ts';
 import type { SiteSettings } from './site-settings.ts';
 
 type Tab = chrome.tabs.Tab;
@@ -32,7 +32,7 @@ export interface SessionTabs {
 }
 
 export interface SessionTabsOptions {
-  readonly tell: AppLink['tell'];
+  readonly tell: AppConnection['tell'];
   readonly settings: () => Promise<SiteSettings>;
   readonly agentActedLately: () => boolean;
 }
@@ -91,7 +91,7 @@ export function createSessionTabs(options: SessionTabsOptions): SessionTabs {
 
   async function describe(tab: Tab): Promise<object> {
     const { url = '', title = '', active } = tab;
-    const blocked = isBlocked(await settings(), url);
+    const blocked = isSiteBlocked(await settings(), url);
     return { tabId: idOf(tab), url, title, active, ...(blocked && { blocked }) };
   }
 

@@ -18,18 +18,18 @@ const ALWAYS_ALLOWED = new Set([
 /** Moving about only reads, and what was pressed before the page changed has to be let go. */
 const HARMLESS_INPUT = new Set(['mouseMoved', 'mouseWheel', 'mouseReleased', 'keyUp']);
 
-export const isBlocked = ({ rules }: SiteSettings, address: string): boolean =>
+export const isSiteBlocked = ({ rules }: SiteSettings, address: string): boolean =>
   rules.length > 0 && decideSiteAccess(rules, hostOf(address), 'read').kind === 'deny';
 
 /** Holds the person's rules also when the app would not: throws for what they forbid on that page. */
-export function assertAllowed(
+export function assertSiteAllowed(
   settings: SiteSettings,
   address: string,
   method: string,
   parameters: Readonly<Record<string, unknown>>,
 ): void {
   const { url, type } = parameters;
-  if (method === 'Page.navigate' && isText(url) && isBlocked(settings, url)) {
+  if (method === 'Page.navigate' && isText(url) && isSiteBlocked(settings, url)) {
     throw new Refusal('site-blocked');
   }
   if (ALWAYS_ALLOWED.has(method)) return;

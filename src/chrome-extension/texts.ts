@@ -1,6 +1,6 @@
 import type { SiteTier } from '../browser/settings/site-rule.ts';
 import type { Bilingual } from '../common/language.ts';
-import type { AppPresence } from './app-presence.ts';
+import type { AppConnectionStatus } from './connection-status.ts';
 
 export const SETTINGS_TEXTS = {
   heading: { zh: 'Orvane AI 的权限', en: 'What Orvane AI may do' },
@@ -39,7 +39,7 @@ export const TIER_TEXTS: Readonly<Record<SiteTier, Bilingual>> = {
   operate: { zh: '可操作', en: 'May act' },
 };
 
-export const PRESENCE_TEXTS: Readonly<Record<AppPresence, Bilingual>> = {
+export const CONNECTION_STATUS_TEXTS: Readonly<Record<AppConnectionStatus, Bilingual>> = {
   connected: { zh: '已连接到 Orvane AI 应用。', en: 'Connected to the Orvane AI app.' },
   absent: {
     zh: '还没有连接。请打开 Orvane AI 应用，在“设置 → 浏览器操作”里完成安装；半分钟内会自动连上。',

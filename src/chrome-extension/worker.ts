@@ -1,7 +1,6 @@
-import { createAppLink } from './app-link.ts';
-import { createDisplay } from './display.ts';
+import { createAppConnection } from './app-connection.ts';
+import type { TabRefusal } from './content-script-messages.ts';
 import { createPageDriver } from './page-driver.ts';
-import type { TabRefusal } from './page-messages.ts';
 import { createSessionTabs } from './session-tabs.ts';
 import {
   describeSiteSettings,
@@ -10,6 +9,7 @@ import {
   readSiteSettings,
   trustSite,
 } from './site-settings.ts';
+import { createTabOverlays } from './tab-overlays.ts';
 
 // Chrome wakes this worker for the events that it has asked for at once, before anything is awaited.
 
@@ -22,14 +22,14 @@ const heldSettings = () => settings;
 
 const tell = (event: string, data: object) => link.tell(event, data);
 const driver = createPageDriver({ tell, settings: heldSettings });
-const display = createDisplay({ tell, onPersonsInput: driver.loseFocus });
+const overlays = createTabOverlays({ tell, onUserInput: driver.loseFocus });
 const tabs = createSessionTabs({
   tell,
   settings: heldSettings,
   agentActedLately: driver.actedLately,
 });
 
-const link = createAppLink({
+const link = createAppConnection({
   methods: {
     'settings.open': () => chrome.runtime.openOptionsPage(),
     'settings.get': async () => describeSiteSettings(await settings),
@@ -38,25 +38,25 @@ const link = createAppLink({
     'tabs.list': tabs.listAll,
     'tabs.create': tabs.create,
     'tabs.focus': async (tab: { readonly tabId: number }) => {
-      if (!(await tabs.isInFront(tab))) display.comesForward(tab.tabId);
+      if (!(await tabs.isInFront(tab))) overlays.tabComesForward(tab.tabId);
       await tabs.focus(tab);
     },
     'tabs.close': tabs.close,
     'tabs.refuse': async ({ tabId, ...refusal }: TabRefusal & { readonly tabId: number }) => {
       await tabs.refuse({ tabId });
-      display.explain(tabId, refusal);
+      overlays.showRefusal(tabId, refusal);
     },
     'session.tabs': tabs.list,
     'session.release': tabs.release,
     'debugger.attach': driver.attach,
     'debugger.detach': driver.detach,
     'debugger.send': driver.send,
-    'display.sync': display.sync,
-    'display.yield': display.yield,
+    'display.sync': overlays.sync,
+    'display.yield': overlays.hideForInput,
   },
   onLost() {
     void driver.detachAll();
-    display.clear();
+    overlays.clear();
   },
 });
 

@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { until } from '../../tests/support/until.ts';
-import { createChromeLook } from './calls/look-client.ts';
 import type { ChromeConfirmAnswer } from './confirmation.ts';
 import { openTestChrome } from './test-chrome.ts';
 import { createTestService } from './test-service.ts';
-import { renderChromeTool } from './tools/answers.ts';
+import { createChromeLook } from './tools/look-client.ts';
+import { renderChromeTool } from './tools/tool-results.ts';
 import type { ChromeToolName } from './tools/tool-set.ts';
 
 test('the agent acts in a real Chrome, behind the person’s back and with their leave', async (t) => {

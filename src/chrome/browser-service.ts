@@ -9,18 +9,18 @@ import { errorClassOf } from '../common/errors.ts';
 import { createQueue } from '../common/queue.ts';
 import type { Unsubscribe } from '../common/signal.ts';
 import { type BridgeInfo, createConnectorsBridge } from '../harness/index.ts';
-import { ChromeExecutor } from './calls/executor.ts';
-import type { ChromeLook } from './calls/look-client.ts';
 import type { ChromeConnections } from './connection.ts';
 import type { ChromeBridge } from './link/bridge.ts';
+import { createExtensionSafetySettings } from './safety-settings.ts';
 import { ChromeConfirmBroker } from './session/confirm-broker.ts';
 import { createChromeDisplayLink } from './session/display-link.ts';
 import { ChromeOperations, type ChromeOperationsOptions } from './session/operations.ts';
 import { createChromeTabs } from './tabs/chrome-tabs.ts';
 import { createTabClaims } from './tabs/tab-claims.ts';
+import { ChromeExecutor } from './tools/executor.ts';
+import type { ChromeLook } from './tools/look-client.ts';
 import { createChromeToolHandler } from './tools/tool-handler.ts';
 import { CHROME_TOOLS } from './tools/tool-set.ts';
-import { createExtensionSafetySettings } from './writing/safety-settings.ts';
 import { createChromeWriter } from './writing/writer.ts';
 
 export interface ChromeBrowserServiceOptions {

@@ -9,7 +9,7 @@ import type { ChromeSessionDisplay } from './display.ts';
 import { chromeExtensionIds } from './link/extensions.ts';
 import { CHROME_EXTENSION_VERSION } from './link/messages.ts';
 import { parseChromeTabInfo, parseChromeTabList } from './tab-info.ts';
-import { drive, openTestChrome } from './test-chrome.ts';
+import { openDebugger, openTestChrome } from './test-chrome.ts';
 import { createTestService } from './test-service.ts';
 import type { ChromeToolName } from './tools/tool-set.ts';
 
@@ -41,7 +41,7 @@ test('the extension does in the person’s Chrome what the app asks for', async 
   await person.sees('Say hello');
 
   const tabId = await open();
-  const page = drive(link, tabId);
+  const page = openDebugger(link, tabId);
   await t.test(
     'it works behind the person’s back, and opens what it clicks there, too',
     async () => {
@@ -115,19 +115,19 @@ test('the extension does in the person’s Chrome what the app asks for', async 
   await t.test('a page that Chrome has put to sleep wakes for the agent', async () => {
     const tabId = await open();
     await link.request('debugger.attach', { tabId });
-    await drive(link, tabId).goTo('http://tea.test/form');
+    await openDebugger(link, tabId).goTo('http://tea.test/form');
     await link.request('debugger.detach', { tabId });
     const settings = chrome.at('permissions.html');
     const { id } = Object(await settings.evaluate(`chrome.tabs.discard(${tabId})`));
     await link.request('debugger.attach', { tabId: id });
-    assert.ok(Number(await drive(link, id).see('innerWidth')) > 0);
+    assert.ok(Number(await openDebugger(link, id).see('innerWidth')) > 0);
     await link.request('tabs.close', { tabId: id });
   });
 
   await t.test('what the person forbids on a site is refused, whatever the app says', async () => {
     const [tab] = await list();
     assert.ok(tab);
-    const { send, goTo, click, see } = drive(link, tab.tabId);
+    const { send, goTo, click, see } = openDebugger(link, tab.tabId);
     await link.request('debugger.attach', { tabId: tab.tabId });
     await goTo('http://bank.test/form');
     const settings = chrome.at('permissions.html');
@@ -208,7 +208,7 @@ test('people see the agent at work, and only their own word counts', async (t) =
   });
   const wanted = { sessionId: 's', color: 'green' };
   const { tabId } = Object(await link.request('tabs.create', wanted));
-  const page = drive(link, tabId);
+  const page = openDebugger(link, tabId);
   await link.request('debugger.attach', { tabId });
   await page.goTo('http://shop.test/form');
   await link.request('tabs.focus', { tabId });

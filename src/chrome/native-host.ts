@@ -4,18 +4,18 @@ import { readFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { parseJson, parseJsonObject } from '../common/records.ts';
 import {
+  addFrameHeader,
   CHROME_TO_NATIVE_LIMIT,
   encodeFrame,
   FrameDecoder,
-  frameOf,
   NATIVE_TO_CHROME_LIMIT,
 } from './link/frames.ts';
-import { channelProof, hostHello, isProof, newSecret } from './link/handshake.ts';
+import { channelProof, createSecret, hostHello, isValidProof } from './link/handshake.ts';
 
 const [, , callerOrigin] = process.argv;
 const tokenFile = process.env.ORVANE_AI_CHROME_TOKEN_FILE ?? '';
 const { address, secret } = readToken();
-const challenge = newSecret();
+const challenge = createSecret();
 let proven = false;
 
 const app = connect(String(address));
@@ -42,7 +42,7 @@ function readToken(): Record<string, unknown> {
 }
 
 function prove(message: unknown): void {
-  if (!isProof(message, String(secret), 'desk', challenge)) process.exit(1);
+  if (!isValidProof(message, String(secret), 'desk', challenge)) process.exit(1);
   const proof = channelProof(String(secret), 'host', String(Object(message).challenge));
   app.write(encodeFrame({ type: 'host-proof', proof }));
   proven = true;
@@ -51,11 +51,11 @@ function prove(message: unknown): void {
   process.stdin
     .on('end', () => app.end())
     .on('data', (piece) => {
-      for (const body of fromChrome.push(piece)) app.write(frameOf(body));
+      for (const body of fromChrome.push(piece)) app.write(addFrameHeader(body));
     });
 }
 
 function passOn(body: Buffer): void {
-  if (body.length <= NATIVE_TO_CHROME_LIMIT) process.stdout.write(frameOf(body));
+  if (body.length <= NATIVE_TO_CHROME_LIMIT) process.stdout.write(addFrameHeader(body));
   else app.write(encodeFrame({ type: 'host-dropped', size: body.length }));
 }

@@ -1,6 +1,6 @@
 import { isAgentHandoffReason } from '../browser/tabs/channels.ts';
-import { changesOf, checked } from '../common/page-answers.ts';
 import type { PageChannel } from '../common/page-channel.ts';
+import { createChangeSubscription, requestResult } from '../common/page-results.ts';
 import { createSignal } from '../common/signal.ts';
 import {
   chromeBridgeChanged,
@@ -26,7 +26,7 @@ export function createChromeBridgeBridge(channel: PageChannel) {
     return status && { ok: true as const, status };
   };
   const switched = (ask: () => Promise<unknown>) =>
-    checked(ask, ['unknown-profile', 'invalid-name'], withStatus);
+    requestResult(ask, ['unknown-profile', 'invalid-name'], withStatus);
 
   return Object.freeze({
     async status() {
@@ -34,13 +34,13 @@ export function createChromeBridgeBridge(channel: PageChannel) {
       return parseChromeBridgeStatus(status);
     },
     install: () =>
-      checked(
+      requestResult(
         () => channel.request(chromeBridgeRequests.install),
         ['unsupported-platform', 'write-failed'],
         withStatus,
       ),
     async revealExtensionDirectory() {
-      const { ok } = await checked(
+      const { ok } = await requestResult(
         () => channel.request(chromeBridgeRequests.revealExtensionDirectory),
         [],
         () => ({ ok: true }),
@@ -59,7 +59,7 @@ export function createChromeBridgeBridge(channel: PageChannel) {
         }),
       ),
     openExtensionSettings: () =>
-      checked(
+      requestResult(
         () => channel.request(chromeBridgeRequests.openExtensionSettings),
         ['not-connected', 'unsupported'],
         () => ({ ok: true as const }),
@@ -76,17 +76,17 @@ export function createChromeConfirmBridge(channel: PageChannel) {
       return parseChromeConfirmState(state, isAgentHandoffReason);
     },
     answer: (id: string, answer: string) =>
-      checked(
+      requestResult(
         () => channel.request(chromeConfirmRequests.answer, { id, answer }),
         ['answered', 'unknown', 'invalid'],
         () => ({ ok: true as const }),
       ),
     control: (sessionId: string, action: string) =>
-      checked(
+      requestResult(
         () => channel.request(chromeConfirmRequests.control, { sessionId, action }),
         ['unknown', 'invalid'],
         () => ({ ok: true as const }),
       ),
-    onChange: changesOf(channel, chromeConfirmChanged, 'Chrome confirmation'),
+    onChange: createChangeSubscription(channel, chromeConfirmChanged, 'Chrome confirmation'),
   });
 }

@@ -86,7 +86,7 @@ export async function openTestChrome(t: TestContext) {
 }
 
 /** Works in a tab without all that stands between the agent and Chrome. */
-export function drive(link: ChromeConnection, tabId: number) {
+export function openDebugger(link: ChromeConnection, tabId: number) {
   const send = (method: string, params: object = {}) =>
     link.request('debugger.send', { tabId, method, params });
   const see = async (expression: string) =>

@@ -4,23 +4,23 @@ import { ChromeBridgeRequestError, type ChromeConnection, type ChromeEvent } fro
 type Parameters = Readonly<Record<string, unknown>>;
 
 /** What the extension would do with a request. May throw a `ChromeBridgeRequestError`. */
-export type Answers = Readonly<Record<string, (parameters: Parameters) => unknown>>;
+export type RequestAnswers = Readonly<Record<string, (parameters: Parameters) => unknown>>;
 
 export interface TestConnection extends ChromeConnection {
   /** "method" of every request, and for a page's command "method command". */
-  readonly asked: readonly string[];
-  tells(name: string, data: unknown): void;
+  readonly requests: readonly string[];
+  emit(name: string, data: unknown): void;
 }
 
 /** A connection behind which a few answers stand for the extension and Chrome. */
-export function createTestConnection(answers: Answers): TestConnection {
+export function createTestConnection(answers: RequestAnswers): TestConnection {
   const events = createSignal<[ChromeEvent]>(failed);
   const ended = createSignal<[]>(failed);
   const asked: string[] = [];
   let closed = false;
   return {
     info: { chromeVersion: '1', extensionVersion: '1', profileId: 'a'.repeat(8), copy: 'offline' },
-    asked,
+    requests: asked,
     get closed() {
       return closed;
     },
@@ -34,7 +34,7 @@ export function createTestConnection(answers: Answers): TestConnection {
     },
     onEvent: events.subscribe,
     onClose: ended.subscribe,
-    tells: (name, data) => events.emit({ name, data }),
+    emit: (name, data) => events.emit({ name, data }),
     close() {
       closed = true;
       ended.emit();

@@ -10,8 +10,8 @@ import type {
   CloudSpaceResult,
   CloudSpaceTask,
   CloudSpaceUpdate,
-  LocalHandoffAnswer,
   LocalHandoffRequest,
+  LocalHandoffResult,
   MessagePage,
   Reaction,
   ReminderNavigation,
@@ -90,7 +90,7 @@ export const cloudSpaceRequests = {
     [channelId: string, sessionId: string, path: string],
     UploadResult | { readonly kind: 'file-unavailable' }
   >('upload-session-file', 3),
-  downloadToWorkspace: ask<[request: LocalHandoffRequest], LocalHandoffAnswer>(
+  downloadToWorkspace: ask<[request: LocalHandoffRequest], LocalHandoffResult>(
     'download-to-workspace',
     1,
   ),

@@ -12,7 +12,7 @@ import { createCloudSpaceNotifier, type ReminderNotifierOptions } from './remind
 import { createCloudSpaceService } from './service.ts';
 
 /** What every part of the cloud space needs. */
-export interface CloudSpaceGround {
+export interface CloudSpaceBaseOptions {
   readonly appOrigin: string;
   readonly session: AppServerAccess['session'] & CloudSpaceActivationOptions['session'];
   readonly platform: Platform;
@@ -22,7 +22,7 @@ export interface CloudSpaceGround {
   readonly log: Log;
 }
 
-export interface CloudSpaceOptions extends CloudSpaceGround {
+export interface CloudSpaceOptions extends CloudSpaceBaseOptions {
   readonly push: SendPush;
   readonly showNotification: ReminderNotifierOptions['show'];
   /** Brings the agent's page forward, which then takes the place that waits for it. */

@@ -1,15 +1,15 @@
 import type { HarnessAccess, ResolveWorkspace } from '../harness/index.ts';
 import { createCloudSpaceAttachments } from './attachments/attachments.ts';
+import { createCloudSpaceLocalHandoff } from './attachments/local-handoff.ts';
 import { createOriginMarker } from './attachments/origin-marker.ts';
 import { registerCloudSpaceAttachmentIpcHandlers } from './attachments/page-requests.ts';
 import { createTempFolder } from './attachments/temp-folder.ts';
-import type { CloudSpaceGround } from './cloud-space.ts';
-import { createCloudSpaceLocalHandoff } from './session-files/local-handoff.ts';
+import type { CloudSpaceBaseOptions } from './cloud-space.ts';
 import { registerSessionFileIpcHandlers } from './session-files/page-requests.ts';
 import { createSessionFiles } from './session-files/session-files.ts';
 import { createHarnessSessionCwd } from './session-files/session-folder.ts';
 
-export interface CloudSpaceFilesOptions extends CloudSpaceGround {
+export interface CloudSpaceFilesOptions extends CloudSpaceBaseOptions {
   readonly productName: string;
   /** For files that a person only looks at. What an earlier run has left there goes. */
   readonly tempDir: string;

@@ -1,13 +1,13 @@
 import type { AppServerAccess } from '../account/index.ts';
 import { isRecord, nonEmptyText } from '../common/records.ts';
-import { listOf, textOf } from './read-answers.ts';
+import { parseValidEntries, textOrNull } from './parse-responses.ts';
 import type {
   CloudSpaceChannel,
   CloudSpaceMember,
   CloudSpaceOverview,
   CloudSpaceResult,
 } from './records.ts';
-import type { Ask } from './service.ts';
+import type { FetchAndParse } from './service.ts';
 
 const DIRECTORY_PAGE_LIMIT = 200;
 const DIRECTORY_MAX_PAGES = 200;
@@ -16,7 +16,7 @@ type Names = ReadonlyMap<string, string>;
 
 /** Reads the team's name, its channels, its people and its agents, all at once. */
 export async function readOverview(
-  ask: Ask,
+  ask: FetchAndParse,
   session: Pick<AppServerAccess['session'], 'getState'>,
 ): Promise<CloudSpaceResult<CloudSpaceOverview>> {
   const state = session.getState();
@@ -45,20 +45,20 @@ export async function readOverview(
     kind: 'ok',
     value: {
       organizationName: name,
-      channels: listOf(channels.value.list, (entry) => channelOf(entry, directory)),
-      selfId: state.status === 'signed-in' ? textOf(state.user?.id) : null,
+      channels: parseValidEntries(channels.value.list, (entry) => channelOf(entry, directory)),
+      selfId: state.status === 'signed-in' ? textOrNull(state.user?.id) : null,
     },
   };
 }
 
-function askForName(ask: Ask): Promise<CloudSpaceResult<string>> {
+function askForName(ask: FetchAndParse): Promise<CloudSpaceResult<string>> {
   return ask({ path: ['api', 'workspace'], outsideWorkspace: true }, ({ kind, name }) =>
-    kind === 'ok' ? textOf(name) : null,
+    kind === 'ok' ? textOrNull(name) : null,
   );
 }
 
 /** Page by page. Those of an enormous team beyond the last page have no names here. */
-async function readMembers(ask: Ask): Promise<CloudSpaceResult<Names>> {
+async function readMembers(ask: FetchAndParse): Promise<CloudSpaceResult<Names>> {
   const names = new Map<string, string>();
   let cursor: string | undefined;
   for (let page = 0; page < DIRECTORY_MAX_PAGES; page += 1) {
@@ -77,9 +77,9 @@ async function readMembers(ask: Ask): Promise<CloudSpaceResult<Names>> {
 
 function namesIn(list: unknown): Names | null {
   if (!Array.isArray(list)) return null;
-  const entries = listOf(list, (entry) => {
-    const id = isRecord(entry) ? textOf(entry.id) : null;
-    return isRecord(entry) && id ? ([id, textOf(entry.name) ?? id] as const) : null;
+  const entries = parseValidEntries(list, (entry) => {
+    const id = isRecord(entry) ? textOrNull(entry.id) : null;
+    return isRecord(entry) && id ? ([id, textOrNull(entry.name) ?? id] as const) : null;
   });
   return new Map(entries);
 }
@@ -89,10 +89,12 @@ function channelOf(
   directory: Readonly<Record<CloudSpaceMember['kind'], Names>>,
 ): CloudSpaceChannel | null {
   if (!isRecord(value) || value.hidden === true) return null;
-  const id = textOf(value.id);
-  const name = textOf(value.name);
+  const id = textOrNull(value.id);
+  const name = textOrNull(value.name);
   if (!id || !name) return null;
-  const members = listOf(value.memberIds, (memberId) => memberOf(textOf(memberId), directory));
+  const members = parseValidEntries(value.memberIds, (memberId) =>
+    memberOf(textOrNull(memberId), directory),
+  );
   return { id, name, topic: typeof value.topic === 'string' ? value.topic : '', members };
 }
 

@@ -1,6 +1,6 @@
 import { requiredId, requiredText } from '../common/page-arguments.ts';
 import { isOneOf, isRecord } from '../common/records.ts';
-import { isParticipantKind, isReaction } from './read-answers.ts';
+import { isParticipantKind, isReaction } from './parse-responses.ts';
 import type {
   CloudSpaceFocus,
   LocalHandoffRequest,

@@ -14,7 +14,7 @@ import {
   snapshotOf,
   taskPageOf,
   threadPageOf,
-} from './read-answers.ts';
+} from './parse-responses.ts';
 
 const message = (id: string, more: object = {}) => ({
   id,

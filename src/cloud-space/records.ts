@@ -221,7 +221,7 @@ export type LocalHandoffFile = { readonly id: string; readonly fileName: string 
   | { readonly status: 'expired' | 'offline' | 'signed-out' | 'failed' }
 );
 
-export type LocalHandoffAnswer =
+export type LocalHandoffResult =
   | { readonly kind: 'ok'; readonly files: readonly LocalHandoffFile[] }
   | { readonly kind: 'workspace-unavailable' };
 

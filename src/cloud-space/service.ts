@@ -1,7 +1,7 @@
 import {
   type AppServerAccess,
-  addressPath,
   askAppServer,
+  encodePath,
   endpoint,
   signedInWorkspace,
 } from '../account/index.ts';
@@ -11,15 +11,15 @@ import {
   attentionTotal,
   failureOfStatus,
   isReaction,
-  listOf,
   messageOf,
+  parseValidEntries,
   rootMessagesOf,
   snapshotOf,
   taskOf,
   taskPageOf,
-  textOf,
+  textOrNull,
   threadPageOf,
-} from './read-answers.ts';
+} from './parse-responses.ts';
 import type {
   AttentionFeedPage,
   AttentionItem,
@@ -74,7 +74,7 @@ export interface CloudSpaceService {
 type Body = Readonly<Record<string, unknown>>;
 type Asked = Omit<Parameters<typeof askAppServer>[1], 'signal' | 'alive'>;
 /** Asks, and reads the answer; what cannot be read has failed. */
-export type Ask = <Value>(
+export type FetchAndParse = <Value>(
   asked: Asked,
   read: (answer: Body) => Value | null,
 ) => Promise<CloudSpaceResult<Value>>;
@@ -90,7 +90,7 @@ export function createCloudSpaceService(access: AppServerAccess): CloudSpaceServ
   const { appOrigin, session } = access;
   let present = new AbortController();
 
-  const ask: Ask = async (asked, read) => {
+  const ask: FetchAndParse = async (asked, read) => {
     const { signal } = present;
     const answer = await askAppServer(access, { ...asked, signal, alive: () => !signal.aborted });
     if (answer.kind === 'signed-out' || signal.aborted) return { kind: 'signed-out' };
@@ -109,7 +109,7 @@ export function createCloudSpaceService(access: AppServerAccess): CloudSpaceServ
       const query = { limit: MESSAGE_PAGE_LIMIT, cursor };
       return ask({ path: ['channels', channelId, 'messages'], query }, (answer) => {
         const page = messagePageOf(answer, channelId);
-        const newerCursor = textOf(answer.prevCursor);
+        const newerCursor = textOrNull(answer.prevCursor);
         return page && newerCursor ? { ...page, newerCursor } : page;
       });
     },
@@ -118,7 +118,7 @@ export function createCloudSpaceService(access: AppServerAccess): CloudSpaceServ
       return ask({ path: ['channels', channelId, 'messages'], query }, (answer) => {
         const page = messagePageOf(answer, channelId);
         if (!page?.messages.some(({ id }) => id === messageId)) return null;
-        return { ...page, newerCursor: textOf(answer.prevCursor) };
+        return { ...page, newerCursor: textOrNull(answer.prevCursor) };
       });
     },
     attentionSnapshot: () => ask({ path: ['attention'] }, snapshotOf),
@@ -126,10 +126,10 @@ export function createCloudSpaceService(access: AppServerAccess): CloudSpaceServ
       const query = { status, limit: ATTENTION_FEED_LIMIT, cursor };
       return ask({ path: ['attention', 'feed'], query }, (answer) => {
         if (!Array.isArray(answer.mentions)) return null;
-        const items = listOf(answer.mentions, attentionItemOf).filter(
+        const items = parseValidEntries(answer.mentions, attentionItemOf).filter(
           ({ readAt }) => status === 'read' || readAt === null,
         );
-        return { items, nextCursor: textOf(answer.nextCursor) };
+        return { items, nextCursor: textOrNull(answer.nextCursor) };
       });
     },
     async attention() {
@@ -196,7 +196,7 @@ export function createCloudSpaceService(access: AppServerAccess): CloudSpaceServ
     },
     webUrl() {
       const slug = signedInWorkspace(session);
-      const path = slug === undefined ? undefined : addressPath(['s', slug]);
+      const path = slug === undefined ? undefined : encodePath(['s', slug]);
       return path === undefined ? null : endpoint(appOrigin, path);
     },
     reset() {
@@ -209,7 +209,7 @@ export function createCloudSpaceService(access: AppServerAccess): CloudSpaceServ
 
 function messagePageOf(answer: Body, channelId: string): MessagePage | null {
   const messages = rootMessagesOf(answer, channelId);
-  return messages && { messages, olderCursor: textOf(answer.nextCursor) };
+  return messages && { messages, olderCursor: textOrNull(answer.nextCursor) };
 }
 
 function bodyOf(request: SendRequest): Body {

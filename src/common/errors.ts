@@ -4,7 +4,7 @@ export function describeError(error: unknown): string {
 }
 
 /** What an error box says of a failure: with the place where it happened, for whoever is asked for help. */
-export function describeFully(error: unknown): string {
+export function describeWithStack(error: unknown): string {
   return error instanceof Error ? (error.stack ?? error.message) : String(error);
 }
 
@@ -15,7 +15,7 @@ export function errorCode(error: unknown): string | undefined {
 }
 
 /** The same for a log; "unknown" for a failure that has none. */
-export function codeOf(error: unknown): string {
+export function errorCodeOrUnknown(error: unknown): string {
   return errorCode(error) ?? 'unknown';
 }
 
@@ -31,6 +31,6 @@ export function errorClassOf(error: unknown): string {
 }
 
 /** Why a file could not be read, in as few words as there are: a code, such as "EACCES", else the message. */
-export function reasonOf(error: unknown): string {
+export function codeOrMessageOf(error: unknown): string {
   return errorCode(error) ?? describeError(error);
 }

@@ -12,7 +12,7 @@ export function splitName(name: string): { readonly stem: string; readonly exten
 }
 
 /** Without the folders before it. The path may come from another system, so either slash ends one. */
-export function lastName(path: string): string {
+export function baseNameOf(path: string): string {
   return path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1);
 }
 
@@ -20,7 +20,7 @@ export function lastName(path: string): string {
  * What a file of this computer is called where others see it. macOS may write "é" as two characters: other
  * systems show them apart, and take the name for another one.
  */
-export function sharedName(path: string): string {
+export function normalizedBaseName(path: string): string {
   return basename(path).normalize();
 }
 
@@ -31,11 +31,11 @@ export function foldedName(name: string): string {
 
 /** In lower case, with its dot; empty when there is none, as in ".profile". */
 export function fileExtension(path: string): string {
-  return splitName(lastName(path)).extension.toLowerCase();
+  return splitName(baseNameOf(path)).extension.toLowerCase();
 }
 
 /** The name itself, unless this system takes none so long. Then it ends earlier, and keeps its extension. */
-export function fittingName(name: string): string {
+export function truncateFileName(name: string): string {
   if (process.platform !== 'linux' || Buffer.byteLength(name) <= MOST_BYTES_ON_LINUX) return name;
   const { stem, extension } = splitName(name);
   const room = MOST_BYTES_ON_LINUX - Buffer.byteLength(extension);

@@ -1,5 +1,5 @@
 import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
-import { errorCode, reasonOf } from './errors.ts';
+import { codeOrMessageOf, errorCode } from './errors.ts';
 
 /** The end of a log file, as it stands there. */
 export type FileTail =
@@ -26,7 +26,7 @@ export function tailFile(path: string, count: number): FileTail {
     return { status: 'ok', lines: lines.slice(-count) };
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return { status: 'missing', lines: [] };
-    return { status: 'unreadable', lines: [], error: reasonOf(error) };
+    return { status: 'unreadable', lines: [], error: codeOrMessageOf(error) };
   } finally {
     if (file !== undefined) closeSync(file);
   }

@@ -13,9 +13,9 @@ import { open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { atomicCopy } from './atomic.ts';
+import { copyFileAtomic } from './atomic-files.ts';
 import { ensureFolder, isUnderRoot, readFileBounded } from './files.ts';
-import { saveBody } from './saved-body.ts';
+import { saveBody } from './save-body.ts';
 import { hasContentHash, sha256Of, sha256OfBytes } from './sha256.ts';
 
 function folderOf(t: TestContext): string {
@@ -68,11 +68,11 @@ test('a copy that breaks off leaves the old file whole, and nothing beside it', 
   // As long as names may be.
   const target = join(folder, 'n'.repeat(255));
   writeFileSync(target, 'old');
-  await assert.rejects(atomicCopy(folder, target));
+  await assert.rejects(copyFileAtomic(folder, target));
   assert.equal(readFileSync(target, 'utf8'), 'old');
 
   writeFileSync(join(folder, 'new'), 'new');
-  await atomicCopy(join(folder, 'new'), target);
+  await copyFileAtomic(join(folder, 'new'), target);
   assert.equal(readFileSync(target, 'utf8'), 'new');
   assert.deepEqual(readdirSync(folder).length, 2);
 });

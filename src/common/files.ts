@@ -13,7 +13,7 @@ import {
 } from 'node:fs/promises';
 import { isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { errorCode } from './errors.ts';
-import { finishAll } from './wait.ts';
+import { settleAll } from './wait.ts';
 
 /** Whether anything stands there, be it a link that leads nowhere. Rejects when nobody can tell. */
 export async function exists(path: string): Promise<boolean> {
@@ -126,7 +126,7 @@ export async function removeMovedTree(path: string): Promise<void> {
   const target = isLink && (await unlessMissing(realpath(path)));
   if (target) {
     const names = (await unlessMissing(readdir(target))) ?? [];
-    await finishAll(names.map((name) => removeTree(join(target, name))));
+    await settleAll(names.map((name) => removeTree(join(target, name))));
     // The root of a disk stays, empty.
     await rmdir(target).catch(() => undefined);
   }

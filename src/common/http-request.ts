@@ -9,13 +9,13 @@ export interface HttpRequest {
   /** Ends the request, and its answer too while that is being read. */
   readonly signal: AbortSignal;
   /** Absent: the process's own connections, which are kept for five idle seconds. */
-  readonly connections?: Connections | undefined;
+  readonly connections?: ConnectionPools | undefined;
 }
 
 /** Connections that are used again, by the protocol of the address. */
-export type Connections = Readonly<Record<'http:' | 'https:', http.Agent>>;
+export type ConnectionPools = Readonly<Record<'http:' | 'https:', http.Agent>>;
 
-export function createConnections(options: { readonly idleMs: number }): Connections {
+export function createConnectionPools(options: { readonly idleMs: number }): ConnectionPools {
   const kept = { keepAlive: true, timeout: options.idleMs };
   return { 'http:': new http.Agent(kept), 'https:': new https.Agent(kept) };
 }

@@ -146,7 +146,7 @@ export function createLoopbackServer<Info>(
 }
 
 /** Takes the same time wherever the two differ. */
-export function isSecret(presented: string, secret: string): boolean {
+export function matchesSecret(presented: string, secret: string): boolean {
   const given = Buffer.from(presented);
   const expected = Buffer.from(secret);
   return given.length === expected.length && timingSafeEqual(given, expected);
@@ -200,19 +200,19 @@ export function refusalOfCaller(
   token: string | undefined,
 ): CallerRefusal | undefined {
   if (!isLoopbackAddress(socket.remoteAddress)) return 'not-local';
-  const known = token !== undefined && isSecret(bearerToken(headers.authorization), token);
+  const known = token !== undefined && matchesSecret(bearerToken(headers.authorization), token);
   return known ? undefined : 'unauthorized';
 }
 
 /** Why a call reaches no route. */
-export type CallRefusal = 'unknown-path' | 'not-post' | BodyFailure | 'not-json';
+export type RequestRefusal = 'unknown-path' | 'not-post' | BodyFailure | 'not-json';
 
 /** The route that the caller wants, by its path alone, and the JSON that was posted to it. */
-export async function readCall<Route>(
+export async function readJsonRequest<Route>(
   request: IncomingMessage,
   routes: ReadonlyMap<string, Route>,
   limitsOf: (route: Route) => BodyLimits,
-): Promise<{ readonly route: Route; readonly body: unknown } | CallRefusal> {
+): Promise<{ readonly route: Route; readonly body: unknown } | RequestRefusal> {
   const route = routes.get(request.url?.split('?', 1)[0] ?? '');
   if (route === undefined) return 'unknown-path';
   if (request.method !== 'POST') return 'not-post';
@@ -230,7 +230,7 @@ const LINGER_MS = 1000;
  * closes the connection, but only when the caller has had the time to read it; an end in the middle
  * of its sending would be all that it hears.
  */
-export function sendAnswer(
+export function sendResponse(
   response: ServerResponse,
   status: number,
   headers: OutgoingHttpHeaders,
@@ -259,11 +259,11 @@ export function sendJson(
   type = 'application/json',
 ): void {
   const headers = { 'content-type': type, 'cache-control': 'no-store' };
-  sendAnswer(response, status, headers, JSON.stringify(value));
+  sendResponse(response, status, headers, JSON.stringify(value));
 }
 
 /** Fires when the caller hangs up before it has its whole answer. */
-export function signalOfLeaving(response: ServerResponse, reason?: string): AbortSignal {
+export function clientDisconnectSignal(response: ServerResponse, reason?: string): AbortSignal {
   const leaving = new AbortController();
   response.once('close', () => {
     // With an error it was this side that closed.

@@ -97,10 +97,10 @@ export interface PageChannel {
  * The members of a page global that only pass a request on, from the declarations of a subsystem. As
  * a listener such a member is also called with the event, which no request could carry.
  */
-export function requestsOf<
+export function createRequestMethods<
   Declarations extends Readonly<Record<string, PageRequest<readonly unknown[], unknown>>>,
->(channel: PageChannel, declarations: Declarations): RequestsOf<Declarations>;
-export function requestsOf(
+>(channel: PageChannel, declarations: Declarations): RequestMethods<Declarations>;
+export function createRequestMethods(
   channel: PageChannel,
   declarations: Readonly<Record<string, PageRequest<readonly unknown[], unknown>>>,
 ) {
@@ -113,7 +113,7 @@ export function requestsOf(
   );
 }
 
-export type RequestsOf<Declarations> = {
+export type RequestMethods<Declarations> = {
   readonly [Name in keyof Declarations]: Declarations[Name] extends PageRequest<
     infer Arguments,
     infer Answer

@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { atomic } from './atomic.ts';
+import { writeJsonAtomic } from './atomic-files.ts';
 import { errorCode } from './errors.ts';
 import { parseJson } from './records.ts';
 
@@ -55,7 +55,7 @@ export function createStateFile<Content>(options: StateFileOptions<Content>): St
       const value = format(after);
       if (value === undefined) return rmSync(path, { force: true });
       mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
-      atomic(path, value);
+      writeJsonAtomic(path, value);
     },
   });
 }

@@ -10,7 +10,7 @@ export const wait: Wait = (milliseconds, signal) =>
   setTimeout(milliseconds, undefined, { signal }).catch(() => undefined);
 
 /** Holds up the whole process: for what has to be done before anything else goes on. */
-export function standStill(milliseconds: number): void {
+export function sleepSync(milliseconds: number): void {
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, milliseconds);
 }
 
@@ -32,7 +32,7 @@ export function awakeTimeout(milliseconds: number): AbortSignal {
 }
 
 /** Waits for the last of them, and then rejects with the first failure. */
-export async function finishAll(steps: Iterable<Promise<unknown>>): Promise<void> {
+export async function settleAll(steps: Iterable<Promise<unknown>>): Promise<void> {
   const outcomes = await Promise.allSettled(steps);
   const failure = outcomes.find((outcome) => outcome.status === 'rejected');
   if (failure) throw failure.reason;

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { atomic } from '../common/atomic.ts';
+import { writeJsonAtomic } from '../common/atomic-files.ts';
 import { errorCode } from '../common/errors.ts';
 import { isSecureAddress } from '../common/page-address.ts';
 import { isFiniteNumber, isRecord, isText, parseJson } from '../common/records.ts';
@@ -45,7 +45,7 @@ export function createPersonalConnectorStore(userData: string): PersonalConnecto
 
   function write(ownerKey: string, rows: readonly StoredPersonalConnector[]): void {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
-    atomic(fileOf(ownerKey), rows);
+    writeJsonAtomic(fileOf(ownerKey), rows);
   }
 
   return Object.freeze<PersonalConnectorStore>({

@@ -6,13 +6,13 @@ import { setImmediate } from 'node:timers/promises';
 import { folderWith } from '../../tests/support/folder.ts';
 import { createFeishuAuditOutbox } from './audit-outbox.ts';
 import { parseAuditEvent } from './rpc/audit-event.ts';
-import { auditEvent, createTestSession } from './test-session.ts';
+import { createAuditEvent, createTestSession } from './test-session.ts';
 
 type Answer = number | object | 'hangs';
 const TAKEN = { accepted: [], duplicates: [], rejected: [] };
 
 const events = (count: number) =>
-  Array.from({ length: count }, () => parseAuditEvent(auditEvent()));
+  Array.from({ length: count }, () => parseAuditEvent(createAuditEvent()));
 
 /** Time passes only when the test says so. */
 function begin(t: TestContext) {

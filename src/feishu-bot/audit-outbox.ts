@@ -1,10 +1,10 @@
-import { type AppServerAccess, type AppServerAnswer, askAppServer } from '../account/index.ts';
+import { type AppServerAccess, type AppServerResponse, askAppServer } from '../account/index.ts';
 import type { SessionManager, SessionState } from '../account/session.ts';
 import { errorClassOf } from '../common/errors.ts';
 import type { Log } from '../common/log.ts';
-import { paced } from '../common/paced.ts';
 import { isRecord, isText } from '../common/records.ts';
 import { createStateFile } from '../common/state-file.ts';
+import { throttle } from '../common/throttle.ts';
 import { type FeishuAuditEvent, parseAuditEvent } from './rpc/audit-event.ts';
 
 /**
@@ -90,7 +90,7 @@ export function createFeishuAuditOutbox(options: FeishuAuditOutboxOptions): Feis
   }
 
   /** A full queue takes a while to write, and a busy bot would hold up the app with each event. */
-  const saveSoon = paced(SAVE_PAUSE_MS, save);
+  const saveSoon = throttle(SAVE_PAUSE_MS, save);
 
   function save(): void {
     try {
@@ -243,7 +243,7 @@ type Outcome =
   /** With a word for each event that the server did not want. */
   | { readonly kind: 'taken'; readonly rejections: readonly string[] };
 
-function outcomeOf(answer: Exclude<AppServerAnswer, { kind: 'signed-out' }>): Outcome {
+function outcomeOf(answer: Exclude<AppServerResponse, { kind: 'signed-out' }>): Outcome {
   if (answer.kind !== 'answered') {
     return { kind: 'failed', reason: `network; error=${errorClassOf(answer.cause)}` };
   }

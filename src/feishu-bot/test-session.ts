@@ -36,7 +36,7 @@ function stateOf(person: string | null, workspaceName?: string): SessionState {
 }
 
 /** As the bot reports it. */
-export function auditEvent(changes: object = {}) {
+export function createAuditEvent(changes: object = {}) {
   return {
     event_id: crypto.randomUUID(),
     occurred_at: 1_798_000_000_000,

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { mkdir, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { atomicText } from '../common/atomic.ts';
+import { writeTextAtomic } from '../common/atomic-files.ts';
 
 export interface CommandShimOptions {
   readonly ravkHome: string;
@@ -30,7 +30,7 @@ export async function ensureProfilePnpmShim(options: CommandShimOptions): Promis
   for (const [name, command] of Object.entries(commands)) {
     const shim = commandShim(name, command, process.platform);
     // Whole or not at all: an emptied one would do nothing, and call that a success.
-    atomicText(join(folder, shim.file), shim.script, 0o755);
+    writeTextAtomic(join(folder, shim.file), shim.script, 0o755);
   }
   return folder;
 }

@@ -1,7 +1,7 @@
 import type { ChildProcessByStdio } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
-import { endProgram, endWindowsTree, programsStartedBy } from './programs.ts';
+import { descendantProcesses, killProcess, killWindowsProcessTree } from './processes.ts';
 
 export type HarnessProcess = ChildProcessByStdio<Writable, Readable, Readable>;
 
@@ -12,7 +12,7 @@ export interface RunningHarness {
 }
 
 /** Asks a harness to go, and kills one that does not, with all that it has started. */
-export async function endHarness(
+export async function stopHarnessProcess(
   { process: harness, ended }: RunningHarness,
   limits: { readonly terminateTimeoutMs: number; readonly killTimeoutMs: number },
 ): Promise<void> {
@@ -24,12 +24,12 @@ export async function endHarness(
     if (await endsWithin(terminateTimeoutMs)) return;
   } else if (harness.pid !== undefined && harness.exitCode === null) {
     // Nobody can be asked to go there.
-    const killed = endWindowsTree(harness.pid).then(() => endsWithin(killTimeoutMs));
+    const killed = killWindowsProcessTree(harness.pid).then(() => endsWithin(killTimeoutMs));
     if (await killed.catch(() => false)) return;
   }
   // Found before it is gone, and ended for it: it gets no chance to do so itself.
-  const programs = await programsStartedBy(harness.pid);
+  const programs = await descendantProcesses(harness.pid);
   harness.kill('SIGKILL');
-  for (const { id } of programs) endProgram(id);
+  for (const { id } of programs) killProcess(id);
   await endsWithin(killTimeoutMs);
 }

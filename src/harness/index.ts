@@ -3,20 +3,10 @@ export {
   type HarnessAccess,
   type HarnessApi,
 } from './api-client.ts';
-export {
-  type BridgeInfo,
-  type BridgeTool,
-  type ConnectorsBridge,
-  createConnectorsBridge,
-  type ToolCallHandler,
-  type ToolCallResult,
-} from './bridges/mcp-bridge.ts';
-export { createMyFilesRpcServer } from './bridges/my-files-rpc.ts';
-export { createWorkflowSourceRpc } from './bridges/workflow-source-rpc.ts';
 export { ensureProfilePnpmShim } from './command-shims.ts';
 export { latestHarnessAttemptLogs } from './failure-cause.ts';
 export {
-  describeMissingRoom,
+  describeMissingSpace,
   describePreUpgradeBackupFailure,
 } from './home/backup/backup-failure.ts';
 export { shouldOfferWebHomeImport } from './home/import/import-decision.ts';
@@ -34,6 +24,16 @@ export {
   quarantineAppBundleLaunchAgents,
 } from './launch-agents/launch-agents.ts';
 export { appBundlePathFromExecutable } from './launch-agents/record.ts';
+export {
+  type BridgeInfo,
+  type BridgeTool,
+  type ConnectorsBridge,
+  createConnectorsBridge,
+  type ToolCallHandler,
+  type ToolCallResult,
+} from './local-servers/connectors-bridge.ts';
+export { createMyFilesRpcServer } from './local-servers/my-files-rpc.ts';
+export { createWorkflowSourceRpc } from './local-servers/workflow-source-rpc.ts';
 export { createHarnessLog, type HarnessLog } from './log.ts';
 export {
   type AutomationNotification,
@@ -41,7 +41,7 @@ export {
   type AutomationSkipReason,
   isTaskSession,
   type QuestionNotification,
-} from './notify-lines.ts';
+} from './notification-lines.ts';
 export {
   readHarnessPreference,
   resolveHarnessLocale,

@@ -3,7 +3,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { describeError } from '../common/errors.ts';
-import { endProgram, programsStartedBy } from './programs.ts';
+import { descendantProcesses, killProcess } from './processes.ts';
 
 const PATIENCE_MS = 4_000;
 
@@ -34,6 +34,6 @@ async function leave(): Promise<void> {
     process.kill(process.pid, 'SIGTERM');
     await delay(PATIENCE_MS, undefined, { ref: false });
   }
-  for (const { id } of await programsStartedBy(process.pid)) endProgram(id);
-  endProgram(process.pid);
+  for (const { id } of await descendantProcesses(process.pid)) killProcess(id);
+  killProcess(process.pid);
 }

@@ -8,17 +8,17 @@ import {
   extractRavkEntryFailureCause,
   formatExitCode,
 } from './failure-cause.ts';
-import { endHarness, type HarnessProcess, type RunningHarness } from './harness-process.ts';
-import { keepToGateway } from './home/providers/gateway-only.ts';
+import { type HarnessProcess, type RunningHarness, stopHarnessProcess } from './harness-process.ts';
+import { restrictToGateway } from './home/providers/restrict-to-gateway.ts';
 import { extractLaunchToken } from './launch-line.ts';
-import { endHarnessLeftBehind, noteHarnessProcess } from './left-behind.ts';
 import { createLineReader } from './line-reader.ts';
 import type { HarnessLog } from './log.ts';
-import { type NotificationReceivers, passNotificationOn } from './notify-lines.ts';
+import { forwardNotification, type NotificationHandlers } from './notification-lines.ts';
+import { endOrphanedHarness, recordHarnessProcess } from './orphaned-harness.ts';
 import { parsePluginStartupFailures } from './plugin-failures.ts';
 import { waitUntilReady } from './readiness.ts';
 import { type HarnessServices, secretsOf } from './services.ts';
-import type { Variables } from './shell-environment.ts';
+import type { EnvironmentVariables } from './shell-environment.ts';
 import type {
   HarnessFailureReason,
   HarnessPhase,
@@ -52,7 +52,7 @@ const NOT_RUNNING = 'Harness is not running.';
 
 export interface HarnessRuntimeOptions
   extends InstalledHarness,
-    NotificationReceivers,
+    NotificationHandlers,
     Readonly<Partial<typeof LIMITS>> {
   readonly ravkPrivatePatchPath?: string;
   readonly ravkHome: string;
@@ -60,7 +60,7 @@ export interface HarnessRuntimeOptions
   readonly preferredPort: number;
   /** Asked at every spawn: servers come and go, and the models are those of whoever is signed in. */
   readonly services: () => HarnessServices;
-  readonly shellEnvironment: () => Promise<Variables>;
+  readonly shellEnvironment: () => Promise<EnvironmentVariables>;
   /** Asked immediately before every spawn. False once the app is on its way out. */
   readonly mayStart: () => boolean;
   readonly launchProcess: (
@@ -144,7 +144,7 @@ export class HarnessRuntime {
     for (const path of await removeStaleWriterLocks(ravkHome)) {
       this.note(`[desktop] removed stale writer lock ${path}`);
     }
-    await keepToGateway(ravkHome, profile, (line) => this.note(line));
+    await restrictToGateway(ravkHome, profile, (line) => this.note(line));
     if (turn.aborted) return;
 
     const overlays = launchPatchOverlays(this.#options);
@@ -225,7 +225,7 @@ export class HarnessRuntime {
   async #endLeftBehind(): Promise<void> {
     const { ravkHome, terminateTimeoutMs } = this.#options;
     try {
-      const found = await endHarnessLeftBehind(ravkHome, terminateTimeoutMs);
+      const found = await endOrphanedHarness(ravkHome, terminateTimeoutMs);
       if (found) this.note('[desktop] ended the Harness that an earlier run left behind');
     } catch (error) {
       this.note(`[desktop] looking for an earlier Harness failed: ${describeError(error)}`);
@@ -296,7 +296,7 @@ export class HarnessRuntime {
   #spawn(
     args: readonly string[],
     launchDirectory: string,
-    environment: Variables,
+    environment: EnvironmentVariables,
   ): RunningHarness | undefined {
     const { hostExecutablePath, ravkHome, launchProcess } = this.#options;
     const { gatewayBrokerConnection, ...services } = this.#options.services();
@@ -313,7 +313,7 @@ export class HarnessRuntime {
     }
     this.#child = { process, ended: this.#watch(process) };
     if (process.pid !== undefined) {
-      noteHarnessProcess(ravkHome, process.pid).catch((error: unknown) => {
+      recordHarnessProcess(ravkHome, process.pid).catch((error: unknown) => {
         this.note(`[desktop] the Harness process could not be noted: ${describeError(error)}`);
       });
     }
@@ -393,7 +393,7 @@ export class HarnessRuntime {
     if (stream === 'stderr') {
       const failures = parsePluginStartupFailures(line) ?? [];
       this.#pluginFailures = [...this.#pluginFailures, ...failures];
-    } else if (passNotificationOn(line, this.#options, (told) => this.note(told))) {
+    } else if (forwardNotification(line, this.#options, (told) => this.note(told))) {
       return;
     }
     // Before the line is logged, so that the log can hide the token.
@@ -423,7 +423,7 @@ export class HarnessRuntime {
 
   #end(child: RunningHarness): Promise<void> {
     this.#child = undefined;
-    this.#ending = endHarness(child, this.#options);
+    this.#ending = stopHarnessProcess(child, this.#options);
     return this.#ending;
   }
 

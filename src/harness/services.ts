@@ -1,6 +1,6 @@
 import type { GatewayBrokerConnection } from '../account/gateway/connection.ts';
 import type { LoopbackConnection } from '../common/loopback.ts';
-import type { Variables } from './shell-environment.ts';
+import type { EnvironmentVariables } from './shell-environment.ts';
 
 /** The app's own servers that the harness may call, and how the variables begin that tell it where. */
 const SERVER_VARIABLES = {
@@ -33,7 +33,7 @@ export interface AssistantMaterialsLaunch {
 }
 
 /** A server that is not there has its names all the same, without a value. */
-export function serverVariables(services: HarnessServices): Variables {
+export function serverVariables(services: HarnessServices): EnvironmentVariables {
   return Object.fromEntries(
     SERVER_NAMES.flatMap((name) => {
       const { port, token } = services[name] ?? {};

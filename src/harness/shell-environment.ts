@@ -3,13 +3,13 @@ import type { Readable } from 'node:stream';
 import { onChildEnd } from './child-end.ts';
 
 /** The environment variables of a process. */
-export type Variables = Readonly<Record<string, string | undefined>>;
+export type EnvironmentVariables = Readonly<Record<string, string | undefined>>;
 
 export interface ShellCapture {
   readonly file: string;
   readonly args: readonly string[];
   readonly timeout: number;
-  parse(output: string): Variables;
+  parse(output: string): EnvironmentVariables;
 }
 
 const OUTPUT_LIMIT = 16 * 1024 * 1024;
@@ -17,20 +17,20 @@ const REPLACEMENT_CHARACTER = '\ufffd';
 /** Comes after whatever the person's profile has to say. */
 const OUTPUT_START = 'ORVANE-ENVIRONMENT';
 
-let resolvedShellEnvironment: Promise<Variables> | undefined;
+let resolvedShellEnvironment: Promise<EnvironmentVariables> | undefined;
 
 /**
  * The environment of the person's login shell: an app that the desktop started lacks what their
  * profile sets, above all where their tools are. Captured once in a process, and never fails.
  */
-export function prewarmShellEnvironment(): Promise<Variables> {
+export function prewarmShellEnvironment(): Promise<EnvironmentVariables> {
   resolvedShellEnvironment ??= captureEnvironment(shellCapture()).catch(() => process.env);
   return resolvedShellEnvironment;
 }
 
 export function shellCapture(
   platform: NodeJS.Platform = process.platform,
-  own: Variables = process.env,
+  own: EnvironmentVariables = process.env,
 ): ShellCapture {
   if (platform !== 'win32') {
     return {
@@ -59,7 +59,7 @@ export function shellCapture(
  * Rejects when the shell fails, says too much or takes too long, and when it gave way to another one
  * that says nothing: no program would be found with what is left.
  */
-export async function captureEnvironment(capture: ShellCapture): Promise<Variables> {
+export async function captureEnvironment(capture: ShellCapture): Promise<EnvironmentVariables> {
   const shell = spawn(capture.file, capture.args, {
     stdio: ['ignore', 'pipe', 'ignore'],
     windowsHide: true,
@@ -111,25 +111,28 @@ function killWithChildren(shell: ChildProcess): void {
   }
 }
 
-function hasSearchPath(environment: Variables): boolean {
+function hasSearchPath(environment: EnvironmentVariables): boolean {
   return Object.entries(environment).some(([name, value]) => /^path$/i.test(name) && value);
 }
 
 /** What `env -0` says, or else what `env` says, which cuts values of several lines. */
-function parseEnvOutputs(output: string): Variables {
+function parseEnvOutputs(output: string): EnvironmentVariables {
   const told = output.split(`${OUTPUT_START}\n`).at(-1) ?? '';
   const end = told.lastIndexOf('\0');
   return end < 0 ? parseEnvOutput(told, '\n') : parseEnvOutput(told.slice(0, end), '\0');
 }
 
 /** A later line of the same name wins; a line without a name belongs to a value of several lines. */
-export function parseEnvOutput(output: string, lineEnd: string | RegExp): Variables {
+export function parseEnvOutput(output: string, lineEnd: string | RegExp): EnvironmentVariables {
   const lines = output.split(lineEnd).map((line) => /^([^=]+)=(.*)$/s.exec(line));
   return Object.fromEntries(lines.flatMap((line) => (line ? [[line[1], line[2]]] : [])));
 }
 
 /** The console garbles letters that its code page lacks. The app's own copy of such a value is whole. */
-export function withoutUndecodableValues(captured: Variables, own: Variables): Variables {
+export function withoutUndecodableValues(
+  captured: EnvironmentVariables,
+  own: EnvironmentVariables,
+): EnvironmentVariables {
   return Object.fromEntries(
     Object.entries(captured)
       .map(([name, value]) => [name, value?.includes(REPLACEMENT_CHARACTER) ? own[name] : value])

@@ -3,17 +3,17 @@ import { posix, win32 } from 'node:path';
 import type { GatewayBrokerConnection, ModelProfile } from '../account/gateway/connection.ts';
 import { SHIM_FOLDER } from './command-shims.ts';
 import { type HarnessServices, serverVariables } from './services.ts';
-import type { Variables } from './shell-environment.ts';
+import type { EnvironmentVariables } from './shell-environment.ts';
 
 export interface HarnessSpawnSettings extends Omit<HarnessServices, 'gatewayBrokerConnection'> {
   readonly gatewayBroker?: GatewayBrokerConnection | undefined;
-  readonly environment: Variables;
+  readonly environment: EnvironmentVariables;
   readonly platform?: NodeJS.Platform;
 }
 
 export interface HarnessSpawnOptions {
   readonly cwd: string;
-  readonly env: Variables;
+  readonly env: EnvironmentVariables;
   readonly stdio: ['pipe', 'pipe', 'pipe'];
   readonly windowsHide: boolean;
   readonly detached: boolean;
@@ -116,11 +116,11 @@ function childEnvironment(
   home: string,
   settings: HarnessSpawnSettings,
   platform: NodeJS.Platform,
-): Variables {
+): EnvironmentVariables {
   const { environment, gatewayBroker, assistantMaterials } = settings;
   const { join, delimiter } = platform === 'win32' ? win32 : posix;
   const searchPath = [join(home, SHIM_FOLDER), resolveEnvironmentPath(environment, platform)];
-  const own: Variables = {
+  const own: EnvironmentVariables = {
     RAVK_HOME: home,
     NO_COLOR: '1',
     [RUN_AS_SCRIPT_SWITCH]: platform === 'darwin' ? '1' : undefined,
@@ -150,7 +150,7 @@ function childEnvironment(
 }
 
 /** A person's proxy stands elsewhere, and would look there for the servers of this machine. */
-function directAddresses(environment: Variables): Variables {
+function directAddresses(environment: EnvironmentVariables): EnvironmentVariables {
   const named = environment.no_proxy || environment.NO_PROXY;
   const proxy = Object.entries(environment).some(
     ([name, value]) => value && /^(?:https?|all)_proxy$/i.test(name),
@@ -175,7 +175,10 @@ function writeModels(models: readonly ModelProfile[], platform: NodeJS.Platform)
   return `[${written.join()}]`;
 }
 
-function resolveEnvironmentPath(environment: Variables, platform: NodeJS.Platform): string {
+function resolveEnvironmentPath(
+  environment: EnvironmentVariables,
+  platform: NodeJS.Platform,
+): string {
   if (platform !== 'win32') return environment.PATH ?? '';
   const anyCase = Object.keys(environment).filter((name) => name.toLowerCase() === 'path');
   const found = ['Path', 'PATH', ...anyCase].find((name) => environment[name]);

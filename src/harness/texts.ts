@@ -41,7 +41,7 @@ export const backupTexts = {
   },
 } as const satisfies Readonly<Record<string, Bilingual>>;
 
-export const noRoomForImport: Bilingual = {
+export const notEnoughSpaceForImport: Bilingual = {
   zh: '磁盘空间不足：导入和随后的备份共需要约 {required}，当前可用 {available}。请清理空间后再次导入，或从空白开始。',
   en: 'Not enough disk space: the import and the backup that follows need about {required}, {available} is free. Free some space and import again, or start empty.',
 };

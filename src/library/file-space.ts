@@ -3,8 +3,8 @@ import type { AppServerAccess, SessionManager } from '../account/index.ts';
 import { errorClassOf } from '../common/errors.ts';
 import type { Bilingual } from '../common/language.ts';
 import type { Log } from '../common/log.ts';
-import { paced } from '../common/paced.ts';
 import type { PageRequestRegistry, SendPush } from '../common/page-channel.ts';
+import { throttle } from '../common/throttle.ts';
 import type { NetworkFetch } from '../platform/index.ts';
 import type { FileSpaceChannels } from './channels.ts';
 import { createMyFilesCache } from './contents/cache.ts';
@@ -49,7 +49,7 @@ export interface FileSpaceOptions extends AppServerAccess {
 const changesApartMs = (files: number) => 300 + files / 20;
 
 /** What one space has for itself. */
-export interface FileSpace {
+export interface FileSpaceDefinition {
   readonly name: 'my-files' | 'team-space';
   readonly channels: FileSpaceChannels;
   readonly client: MyFilesClient;
@@ -60,7 +60,7 @@ export interface FileSpace {
 }
 
 /** A client, a place on this computer, uploads and downloads, and the pages that ask for them. */
-export function openFileSpace(options: FileSpaceOptions, space: FileSpace) {
+export function openFileSpace(options: FileSpaceOptions, space: FileSpaceDefinition) {
   const { session, userData, requests, push, pick, log } = options;
   const { name, channels, client, isShared } = space;
   const directory = join(userData, 'library', name);
@@ -73,7 +73,7 @@ export function openFileSpace(options: FileSpaceOptions, space: FileSpace) {
     log,
   });
   let files = 0;
-  const changed = paced(
+  const changed = throttle(
     () => changesApartMs(files),
     () => push(channels.changed, { reason: 'changed' }),
   );

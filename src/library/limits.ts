@@ -10,7 +10,7 @@ export function maxFileBytesOf(usage: MyFilesUsage | undefined): number {
 }
 
 /** How much a page wants of a file at most. Throws what the page is then told. */
-export function readLimitOf(value: unknown): number {
+export function parseReadLimit(value: unknown): number {
   const limit = Number.isInteger(value) ? Number(value) : 0;
   if (limit >= 1 && limit <= MAX_LIBRARY_READ_BYTES) return limit;
   throw new Error(`maxBytes must be an integer between 1 and ${MAX_LIBRARY_READ_BYTES}.`);

@@ -1,4 +1,4 @@
-import { type PageChannel, requestsOf } from '../common/page-channel.ts';
+import { createRequestMethods, type PageChannel } from '../common/page-channel.ts';
 import {
   chooseTeamSpaceUpload,
   type FileSpaceChannels,
@@ -17,13 +17,13 @@ export function createMyFilesBridge(channel: PageChannel) {
 export function createTeamSpaceBridge(channel: PageChannel) {
   return Object.freeze({
     ...createFileSpaceBridge(channel, teamSpaceChannels),
-    ...requestsOf(channel, { chooseUpload: chooseTeamSpaceUpload }),
+    ...createRequestMethods(channel, { chooseUpload: chooseTeamSpaceUpload }),
   });
 }
 
 /** The page global `ravkLibrary`. */
 export function createLibraryBridge(channel: PageChannel) {
-  const ask = requestsOf(channel, libraryRequests);
+  const ask = createRequestMethods(channel, libraryRequests);
   return Object.freeze({
     ...ask,
     copyPaths: (paths: Iterable<string>) => ask.copyPaths([...paths]),
@@ -34,7 +34,7 @@ export function createLibraryBridge(channel: PageChannel) {
 
 /** Where a page names no folder, it means the root; but a file is never moved there unasked. */
 function createFileSpaceBridge(channel: PageChannel, channels: FileSpaceChannels) {
-  const ask = requestsOf(channel, channels.requests);
+  const ask = createRequestMethods(channel, channels.requests);
   return {
     ...ask,
     createFolder: (parentId: string | null | undefined, name: string) =>

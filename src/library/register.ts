@@ -1,4 +1,4 @@
-import { createMyFilesAi, type MyFilesAi } from './agent/ai.ts';
+import { createMyFilesAi, type MyFilesAi } from './agent/my-files-ai.ts';
 import { createAgentScope } from './agent/scope.ts';
 import { myFilesChannels, teamSpaceChannels } from './channels.ts';
 import type { DirectUploads, MaterialSpace, MyFilesService } from './contracts.ts';

@@ -2,31 +2,31 @@ import type { PageChannel } from '../common/page-channel.ts';
 import { type AboutInfo, showAboutOnPage } from '../shell/channels.ts';
 import { aboutText, aboutTexts } from '../shell/texts.ts';
 import css from './about.css' with { type: 'text' };
-import { create, mark, say } from './closed-tree.ts';
+import { createElement, setText, toggleAttribute } from './closed-shadow-tree.ts';
 import { createModal } from './modal.ts';
-import { placeOverPage } from './theme.ts';
+import { appendOverPage } from './theme.ts';
 
 /** Which versions run, over the page. */
-export interface About {
+export interface AboutDialog {
   /** Once the page is there. What has come before is shown then. */
   mountAbout(): void;
 }
 
-export function createAbout(
+export function createAboutDialog(
   channel: PageChannel,
   options: { readonly productName: string; readonly checkForUpdates: () => void },
-): About {
+): AboutDialog {
   const { productName, checkForUpdates } = options;
   /** While it is open. */
   let aboutInfo: AboutInfo | undefined;
 
-  const title = create('h1');
-  const close = create('button', { className: 'close', type: 'button', textContent: '×' });
-  const desktopLine = create('p');
-  const harnessLine = create('p');
-  const hint = create('p', { className: 'hint' });
-  const check = create('button', { className: 'action', type: 'button' });
-  const header = create('header', {}, title, close);
+  const title = createElement('h1');
+  const close = createElement('button', { className: 'close', type: 'button', textContent: '×' });
+  const desktopLine = createElement('p');
+  const harnessLine = createElement('p');
+  const hint = createElement('p', { className: 'hint' });
+  const check = createElement('button', { className: 'action', type: 'button' });
+  const header = createElement('header', {}, title, close);
   const modal = createModal({
     id: 'ravk-desktop-about-root',
     css,
@@ -38,14 +38,14 @@ export function createAbout(
     if (!aboutInfo || !modal.host.isConnected) return;
     const { locale, desktopVersion, harnessVersion } = aboutInfo;
     const lines = aboutText(productName, desktopVersion, harnessVersion, locale);
-    mark(modal.dialog, 'lang', locale);
-    mark(modal.dialog, 'aria-label', lines.title);
-    say(title, lines.title);
-    mark(close, 'aria-label', aboutTexts.close[locale]);
-    say(desktopLine, lines.desktopLine);
-    say(harnessLine, lines.harnessLine);
-    say(hint, lines.hint);
-    say(check, aboutTexts.check[locale]);
+    toggleAttribute(modal.dialog, 'lang', locale);
+    toggleAttribute(modal.dialog, 'aria-label', lines.title);
+    setText(title, lines.title);
+    toggleAttribute(close, 'aria-label', aboutTexts.close[locale]);
+    setText(desktopLine, lines.desktopLine);
+    setText(harnessLine, lines.harnessLine);
+    setText(hint, lines.hint);
+    setText(check, aboutTexts.check[locale]);
     modal.show(close, check);
   }
 
@@ -64,9 +64,9 @@ export function createAbout(
     renderAbout();
   });
 
-  return Object.freeze<About>({
+  return Object.freeze<AboutDialog>({
     mountAbout() {
-      placeOverPage([modal.host]);
+      appendOverPage([modal.host]);
       renderAbout();
     },
   });

@@ -1,4 +1,4 @@
-import { BOOT_ELEMENT, SIDEBAR_ROOT } from '../common/harness-marks.ts';
+import { SIDEBAR_SELECTOR, START_SCREEN_SELECTOR } from '../common/harness-selectors.ts';
 import type { PageChannel } from '../common/page-channel.ts';
 import { isRecord, isText } from '../common/records.ts';
 import { desktopRequests } from '../shell/channels.ts';
@@ -62,7 +62,7 @@ export function reportBootFailure(channel: PageChannel): BootFailureReport {
       let scheduled = false;
       const scan = () => {
         scheduled = false;
-        if (document.querySelector(SIDEBAR_ROOT)) observer.disconnect();
+        if (document.querySelector(SIDEBAR_SELECTOR)) observer.disconnect();
         else queueBootFailureOfDocument();
       };
       const queueBootFailureOfDocument = () => {
@@ -94,7 +94,7 @@ function textOf(error: unknown): string {
 
 /** The page's own words, without what only separates them. */
 function readBootFailure(): string | undefined {
-  const element = document.querySelector<HTMLElement>(BOOT_ELEMENT);
+  const element = document.querySelector<HTMLElement>(START_SCREEN_SELECTOR);
   // biome-ignore lint/performance/useDomNodeTextContent: the lines are those that a person sees.
   const text = element?.innerText || element?.textContent;
   if (!text?.includes(BOOT_FAILURE_TITLE)) return undefined;

@@ -15,8 +15,8 @@ import { createChromeBridgeBridge, createChromeConfirmBridge } from '../chrome/p
 import { createCloudSpaceBridge } from '../cloud-space/page.ts';
 import { DEVELOPMENT_MODE_ARGUMENT } from '../common/brand.ts';
 import { isHarnessUrl } from '../common/page-address.ts';
-import { type PageChannel, type PagePush, requestsOf } from '../common/page-channel.ts';
-import { createConnectorsBridge } from '../connectors/page.ts';
+import { createRequestMethods, type PageChannel, type PagePush } from '../common/page-channel.ts';
+import { createConnectorsPageBridge } from '../connectors/page.ts';
 import {
   createLibraryBridge,
   createMyFilesBridge,
@@ -45,7 +45,7 @@ import { createAutomationMigrationBridge } from './automation-migration.ts';
 import { createLocaleBridge } from './locale.ts';
 import { createStartupFailureBridge } from './startup-failure.ts';
 import { createUpdatesBridge } from './updates/bridge.ts';
-import type { UpdateDisplay } from './updates/display.ts';
+import type { UpdateDisplay } from './updates/update-display.ts';
 
 /** What a page finds on its window. The harness's page and the app's own get members that others lack. */
 export function createPageGlobals(
@@ -76,12 +76,12 @@ export function createPageGlobals(
     }),
     ...(address.startsWith('file:') && { ravkStartupFailure: createStartupFailureBridge(channel) }),
     ravkWebImport: Object.freeze({
-      ...requestsOf(channel, webImportRequests),
+      ...createRequestMethods(channel, webImportRequests),
       onProgress: (listener: (line: string) => void) =>
         channel.subscribe(webImportProgress, listener),
     }),
     ravkLogin: createLoginBridge(channel),
-    ravkConnectors: createConnectorsBridge(channel),
+    ravkConnectors: createConnectorsPageBridge(channel),
     ravkLibrary: createLibraryBridge(channel),
     ravkMyFiles: createMyFilesBridge(channel),
     ravkTeamSpace: createTeamSpaceBridge(channel),
@@ -101,14 +101,14 @@ export function createPageGlobals(
     ravkCreditUsage: createCreditUsageBridge(channel),
     ravkGatewayStatus: createGatewayStatusBridge(channel),
     ravkAutomation: Object.freeze({
-      ...requestsOf(channel, automationRequests),
+      ...createRequestMethods(channel, automationRequests),
       onOpenSession: hearsOf(openAutomationSession),
     }),
     ravkQuestionNotifications: Object.freeze({
-      ...requestsOf(channel, questionRequests),
+      ...createRequestMethods(channel, questionRequests),
       onOpenSession: hearsOf(openQuestionSession),
     }),
-    ravkWhatsNew: Object.freeze(requestsOf(channel, whatsNewRequests)),
+    ravkWhatsNew: Object.freeze(createRequestMethods(channel, whatsNewRequests)),
     ravkDesktopMode: Object.freeze({ development: argv.includes(DEVELOPMENT_MODE_ARGUMENT) }),
     ravkUpdates: createUpdatesBridge(channel, updateDisplay),
   };

@@ -3,9 +3,9 @@ import { type TestContext, test } from 'node:test';
 import { eventually } from '../../tests/support/until.ts';
 import { showAboutOnPage } from '../shell/channels.ts';
 import { isPluginLoadError } from './boot-failure.ts';
-import { createTestPages } from './test-page.ts';
+import { createBridgeTestPages } from './test-page.ts';
 
-const { person, requests, open } = await createTestPages();
+const { person, requests, open } = await createBridgeTestPages();
 
 test('About tells both versions until it is closed, and leads on to a check for updates', async (t) => {
   const asked: string[] = [];

@@ -1,13 +1,13 @@
 import { productNameFromArgv, WINDOWS_TITLEBAR_ARGUMENT } from '../common/brand.ts';
 import { isHarnessUrl } from '../common/page-address.ts';
 import type { PageBridgeHost } from '../platform/platform.ts';
-import { createAbout } from './about.ts';
+import { createAboutDialog } from './about.ts';
 import { reportBootFailure } from './boot-failure.ts';
 import { createPageGlobals } from './globals.ts';
 import { syncNativeTheme } from './native-theme.ts';
 import { createPageChannel } from './page-channel.ts';
 import { setupDesktopStoragePersistence } from './page-storage.ts';
-import { createUpdateDisplay } from './updates/display.ts';
+import { createUpdateDisplay } from './updates/update-display.ts';
 import { installWebViews } from './web-view/element.ts';
 import { mountWindowsTitlebarLayout } from './windows-titlebar.ts';
 
@@ -18,7 +18,7 @@ const productName = productNameFromArgv(host.arguments);
 const channel = createPageChannel(host);
 setupDesktopStoragePersistence(host.initialData, channel);
 const updateDisplay = createUpdateDisplay(channel, productName);
-const about = createAbout(channel, {
+const about = createAboutDialog(channel, {
   productName,
   checkForUpdates: () => updateDisplay.route.open({ check: true }),
 });

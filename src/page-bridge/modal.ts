@@ -1,12 +1,12 @@
 import {
   closeDialog,
-  closedTree,
-  create,
+  createClosedShadowTree,
+  createElement,
   focus,
-  focusedIn,
-  show,
+  focusedElementIn,
+  setVisible,
   showModal,
-} from './closed-tree.ts';
+} from './closed-shadow-tree.ts';
 import modalCss from './modal.css' with { type: 'text' };
 
 /** A window of the app's own over the page, which has the keyboard until it closes. */
@@ -37,11 +37,16 @@ export function createModal(options: {
   readonly onDismiss: () => void;
 }): Modal {
   const { id, css, content, onDismiss } = options;
-  const backdrop = create('div', { className: 'backdrop' });
-  const box = create('div', { className: 'box' }, ...content);
+  const backdrop = createElement('div', { className: 'backdrop' });
+  const box = createElement('div', { className: 'box' }, ...content);
   // Over a modal dialog of the page there is only room for another one.
-  const dialog = create('dialog', { className: 'overlay dialog', tabIndex: -1 }, backdrop, box);
-  const tree = closedTree(id, `${modalCss}${css}`, dialog);
+  const dialog = createElement(
+    'dialog',
+    { className: 'overlay dialog', tabIndex: -1 },
+    backdrop,
+    box,
+  );
+  const tree = createClosedShadowTree(id, `${modalCss}${css}`, dialog);
   // Also on its top the window is not moved, but the modal pressed.
   tree.host.dataset.ravkNoDrag = '';
   let shown = false;
@@ -59,7 +64,7 @@ export function createModal(options: {
     }
     const next = event.shiftKey ? last : first;
     const afterNext = event.shiftKey ? first : last;
-    focus(focusedIn(tree) === next ? afterNext : next);
+    focus(focusedElementIn(tree) === next ? afterNext : next);
   }
   backdrop.addEventListener('mousedown', onDismiss);
 
@@ -76,12 +81,12 @@ export function createModal(options: {
         shown = true;
         behind = front;
         front = { hear };
-        show(tree.host, true);
+        setVisible(tree.host, true);
         showModal(dialog);
         focus(last);
         return;
       }
-      const focused = focusedIn(tree);
+      const focused = focusedElementIn(tree);
       if (focused !== first && focused !== last && focused !== dialog) focus(last);
     },
     close() {
@@ -90,7 +95,7 @@ export function createModal(options: {
       front = behind;
       // This also gives the focus back to whatever had it.
       closeDialog(dialog);
-      show(tree.host, false);
+      setVisible(tree.host, false);
     },
   });
 }

@@ -8,7 +8,7 @@ import { createTestBrowser, openSite } from '../platform/chromium/test-browser.t
 import type { Page } from '../platform/index.ts';
 
 /** A browser for one file of tests, whose pages have the app's bridge. Their requests are the test's to answer. */
-export async function createTestPages() {
+export async function createBridgeTestPages() {
   await build();
   const browser = createTestBrowser();
   const script = readFileSync(join(browser.ownPagesDirectory, 'page-bridge.js'), 'utf8');

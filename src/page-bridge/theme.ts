@@ -2,7 +2,7 @@ const ROOT_MARKS = ['data-kv-theme-source', 'data-theme'];
 const BODY_MARK = 'data-kv-dark-theme';
 
 /** Puts what the app draws over a page there, as dark as the page. What the page has already stays alone. */
-export function placeOverPage(hosts: readonly HTMLElement[]): void {
+export function appendOverPage(hosts: readonly HTMLElement[]): void {
   document.documentElement.append(...hosts.filter(({ id }) => !document.getElementById(id)));
   followAppTheme((dark) => {
     for (const host of hosts) host.dataset.theme = dark ? 'dark' : 'light';

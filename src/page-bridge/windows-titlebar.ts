@@ -1,4 +1,4 @@
-import { SIDEBAR_ROOT } from '../common/harness-marks.ts';
+import { SIDEBAR_SELECTOR } from '../common/harness-selectors.ts';
 import type { PageChannel } from '../common/page-channel.ts';
 import { titlebarRequests } from '../shell/channels.ts';
 import css from './windows-titlebar.css' with { type: 'text' };
@@ -63,7 +63,7 @@ function trackSidebarLayout({ documentElement: root }: Document): void {
   let column: Element | null | undefined;
   const sizes = new ResizeObserver(() => tell(column?.getBoundingClientRect().width ?? 0));
   const follow = () => {
-    const found = root.querySelector(SIDEBAR_ROOT)?.parentElement ?? null;
+    const found = root.querySelector(SIDEBAR_SELECTOR)?.parentElement ?? null;
     if (found === column) return;
     column = found;
     sizes.disconnect();

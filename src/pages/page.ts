@@ -19,7 +19,7 @@ export function element<Kind extends Element>(id: string, kind: new () => Kind):
 }
 
 /** Says a text, or takes its element out of the page when there is none. */
-export function say(id: string, text: string | undefined): void {
+export function setElementText(id: string, text: string | undefined): void {
   const place = element(id, HTMLElement);
   place.textContent = text ?? '';
   place.hidden = !text;
@@ -33,7 +33,7 @@ export function showIcon(): void {
  * A button that is busy while its work runs, and for good when the work answers true: the app then
  * draws another page. It is never disabled meanwhile, which would take the keyboard's place away.
  */
-export function offer(
+export function bindBusyButton(
   id: string,
   { label, busyLabel }: { readonly label: string; readonly busyLabel: string },
   work: (() => Promise<boolean>) | undefined,
@@ -53,7 +53,7 @@ export function offer(
 }
 
 /** Return presses the page's main button, as in a dialog, unless something else has the keyboard. */
-export function pressOnReturn(id: string): void {
+export function clickOnEnter(id: string): void {
   addEventListener('keydown', ({ key, repeat }) => {
     const idle = document.activeElement === document.body;
     if (key === 'Enter' && !repeat && idle) element(id, HTMLButtonElement).click();
@@ -61,7 +61,7 @@ export function pressOnReturn(id: string): void {
 }
 
 /** Whether the app began what the page asked for. */
-export async function began(answer: Promise<{ readonly ok: boolean }>): Promise<boolean> {
+export async function wasStarted(answer: Promise<{ readonly ok: boolean }>): Promise<boolean> {
   const { ok } = await answer.catch(() => ({ ok: false }));
   return ok;
 }

@@ -1,7 +1,15 @@
 import { STARTUP_FAILURE_ACTIONS } from '../account/channels.ts';
 import { textsIn } from '../common/language.ts';
 import type { ActionOutcome } from '../shell/channels.ts';
-import { copyText, element, offer, pressOnReturn, query, say, showIcon } from './page.ts';
+import {
+  bindBusyButton,
+  clickOnEnter,
+  copyText,
+  element,
+  query,
+  setElementText,
+  showIcon,
+} from './page.ts';
 import { splashTexts } from './texts.ts';
 
 const STILL_STARTING_AFTER_MS = 12_000;
@@ -22,7 +30,7 @@ function showProgress(): void {
   showSplash(text);
   element('mark', HTMLElement).classList.add('turning');
   if (text !== texts.starting) return;
-  setTimeout(() => say('progress', texts.stillStarting), STILL_STARTING_AFTER_MS);
+  setTimeout(() => setElementText('progress', texts.stillStarting), STILL_STARTING_AFTER_MS);
 }
 
 async function showFailure(): Promise<void> {
@@ -31,38 +39,38 @@ async function showFailure(): Promise<void> {
   if (!bridge || !model) return showSplash(texts.failed);
   document.title = model.title;
   showIcon();
-  say('title', model.title);
-  say('summary', model.summary);
-  say('hint', model.hint);
-  say('notice', model.retriedNotice);
-  say('details-label', model.detailsLabel);
+  setElementText('title', model.title);
+  setElementText('summary', model.summary);
+  setElementText('hint', model.hint);
+  setElementText('notice', model.retriedNotice);
+  setElementText('details-label', model.detailsLabel);
   const { message, logTail } = model.details;
-  say('message', message);
-  say('log', logTail.join('\n'));
+  setElementText('message', message);
+  setElementText('log', logTail.join('\n'));
   element('details', HTMLElement).addEventListener('toggle', () => {
     element('evidence', HTMLElement).scrollIntoView({ block: 'nearest' });
   });
-  say('copy', texts.copyDetails);
+  setElementText('copy', texts.copyDetails);
   element('copy', HTMLButtonElement).addEventListener('click', () => {
     const copied = copyText([message, ...logTail].join('\n'));
-    say('copy', copied ? texts.copied : texts.copyFailed);
+    setElementText('copy', copied ? texts.copied : texts.copyFailed);
   });
   const { retry, exportDiagnostics, quit } = model.actions;
   const labels = { retry, 'export-diagnostics': exportDiagnostics, quit };
   for (const action of STARTUP_FAILURE_ACTIONS) {
-    offer(action, labels[action], async () => {
+    bindBusyButton(action, labels[action], async () => {
       const outcome: ActionOutcome = await bridge.action(action).catch(() => ({ ok: false }));
       const { ok, message, tone = 'error' } = outcome;
       element('notice', HTMLElement).dataset.tone = tone;
-      say('notice', message ?? (ok ? undefined : model.actionFailedNotice));
+      setElementText('notice', message ?? (ok ? undefined : model.actionFailedNotice));
       return ok && action === 'quit';
     });
   }
   element('failure', HTMLElement).hidden = false;
-  pressOnReturn('retry');
+  clickOnEnter('retry');
 }
 
 function showSplash(text: string): void {
   element('splash', HTMLElement).hidden = false;
-  say('progress', text);
+  setElementText('progress', text);
 }

@@ -1,5 +1,13 @@
 import type { WebImportAnswer, WebImportViewModel } from '../shell/channels.ts';
-import { began, element, offer, pressOnReturn, query, say, showIcon } from './page.ts';
+import {
+  bindBusyButton,
+  clickOnEnter,
+  element,
+  query,
+  setElementText,
+  showIcon,
+  wasStarted,
+} from './page.ts';
 
 /** Built by the app for this very page. */
 const model: WebImportViewModel = JSON.parse(query.get('state') ?? '');
@@ -7,29 +15,37 @@ const model: WebImportViewModel = JSON.parse(query.get('state') ?? '');
 document.documentElement.lang = model.locale;
 document.title = model.heading;
 showIcon();
-say('badge', model.badge);
-say('heading', model.heading);
-say('summary', model.summary);
-say('notice', model.notice);
+setElementText('badge', model.badge);
+setElementText('heading', model.heading);
+setElementText('summary', model.summary);
+setElementText('notice', model.notice);
 list('stats', model.stats);
-say('plugins-label', model.pluginsLabel);
+setElementText('plugins-label', model.pluginsLabel);
 list('plugins', model.plugins);
-say('safety-note', model.safetyNote);
+setElementText('safety-note', model.safetyNote);
 
 // The app answers by drawing another page, or this one again when the import failed.
 const bridge = window.ravkWebImport;
 const { primaryLabel, primaryBusyLabel, secondaryLabel } = model;
-offer('import', { label: primaryLabel, busyLabel: primaryBusyLabel }, answer('import', 'skip'));
-offer('skip', { label: secondaryLabel, busyLabel: secondaryLabel }, answer('skip', 'import'));
-bridge?.onProgress((line) => say('progress', line));
-pressOnReturn('import');
+bindBusyButton(
+  'import',
+  { label: primaryLabel, busyLabel: primaryBusyLabel },
+  answer('import', 'skip'),
+);
+bindBusyButton(
+  'skip',
+  { label: secondaryLabel, busyLabel: secondaryLabel },
+  answer('skip', 'import'),
+);
+bridge?.onProgress((line) => setElementText('progress', line));
+clickOnEnter('import');
 
 /** One answer takes the other away. */
 function answer(choice: WebImportAnswer, other: WebImportAnswer) {
   return (
     bridge &&
     (async () => {
-      const begun = await began(bridge.action(choice));
+      const begun = await wasStarted(bridge.action(choice));
       element(other, HTMLButtonElement).disabled = begun;
       return begun;
     })

@@ -5,19 +5,23 @@ import { type BrowserHost, createBrowserHost, windowClass } from './chromium/ind
 import { createApplication } from './desktop/application.ts';
 import { setDockBadge } from './desktop/badge.ts';
 import { installedBrowsers } from './desktop/browsers.mjs';
+import { createDesktopTools } from './desktop/desktop-tools.ts';
 import { createIdentity, systemCaches } from './desktop/identity.ts';
-import { createFileKeys, createKeyringKeys, systemKeyringEntry } from './desktop/key-stores.ts';
+import {
+  createFileKeyStore,
+  createKeyringKeyStore,
+  systemKeyringEntry,
+} from './desktop/key-stores.ts';
 import { desktopEntryOf, registerLinkScheme } from './desktop/link-scheme.ts';
 import { createNetworkFetch } from './desktop/network-fetch.ts';
 import { createNetworkRequest } from './desktop/network-request.ts';
 import { createBusNotifications } from './desktop/notifications.ts';
 import { isOnline } from './desktop/online.ts';
+import { getRunInfo } from './desktop/run-info.ts';
 import { createSecretStore } from './desktop/secret-store.ts';
 import { createSessionBus, sessionBusAddress } from './desktop/session-bus.ts';
 import { createSystemProxy } from './desktop/system-proxy.ts';
 import { createSystemTools } from './desktop/system-tools.ts';
-import { describeThisRun } from './desktop/this-run.ts';
-import { createTools } from './desktop/tools.ts';
 import { showTray } from './desktop/tray.ts';
 import { PARTITIONS_FOLDER, type Platform } from './platform.ts';
 import { browserMissing, StartProblem } from './start-problem.ts';
@@ -37,7 +41,7 @@ const ADDRESS_PATIENCE_MS = 1500;
 /** Called once, when the program loads. Looks at nothing of the machine before it is asked to. */
 export function createPlatform(log: Log = (line) => console.error(line)): Platform {
   setDefaultAutoSelectFamilyAttemptTimeout(ADDRESS_PATIENCE_MS);
-  const { system: realSystem, directory, resources, settings } = describeThisRun();
+  const { system: realSystem, directory, resources, settings } = getRunInfo();
   const presentedSystem = settings.presentedSystem ?? realSystem;
   const identity = createIdentity({
     system: realSystem,
@@ -68,12 +72,12 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
     return host;
   }
 
-  const tools = createTools({ system: realSystem, standIn: settings.desktopTools });
+  const tools = createDesktopTools({ system: realSystem, standIn: settings.desktopTools });
   const systemTools = createSystemTools(settings.desktopTools);
   const keys =
     settings.secretStore === 'data-directory'
-      ? createFileKeys(() => join(identity.path('userData'), 'secret-key'))
-      : createKeyringKeys((suffix) =>
+      ? createFileKeyStore(() => join(identity.path('userData'), 'secret-key'))
+      : createKeyringKeyStore((suffix) =>
           systemKeyringEntry(identity.name, `${basename(identity.path('userData'))}${suffix}`),
         );
 

@@ -27,7 +27,7 @@ export interface Platform {
   readonly fetch: NetworkFetch;
   readonly updater: Updater;
   /** Runs one of the system's own programs to its end; rejects when it fails. */
-  runTool(tool: Tool, signal?: AbortSignal): Promise<string>;
+  runTool(tool: SystemTool, signal?: AbortSignal): Promise<string>;
 
   /** Whether the computer is in any network. The internet may be out of reach all the same. */
   isOnline(): boolean;
@@ -370,7 +370,7 @@ export interface DesktopWindow {
   restore(): void;
   maximize(): void;
   setFullScreen(fullScreen: boolean): void;
-  setLook(look: WindowLook): void;
+  setColors(look: WindowColors): void;
   /** As if the person had closed it: the listeners of `onClose` are asked. */
   close(): void;
 
@@ -389,7 +389,7 @@ export interface DesktopWindow {
 }
 
 /** What lies around the window's page: its title bar and buttons, and the menus and messages above it. */
-export interface WindowLook {
+export interface WindowColors {
   readonly dark: boolean;
   /** As "#rrggbb". */
   readonly background: string;
@@ -459,7 +459,7 @@ export interface Guest {
   forward(): Promise<boolean>;
 
   /** Without a place it is parked. */
-  place(place: GuestPlace | undefined): void;
+  place(place: GuestPosition | undefined): void;
   /** Gives it the keyboard. */
   focus(): void;
   close(): void;
@@ -486,21 +486,21 @@ export interface Guest {
   onRefused(listener: (request: GuestRequest & { readonly reason: string }) => void): Unsubscribe;
   /** It asked for a new window, and never gets one. */
   onNewWindow(listener: (address: string) => void): Unsubscribe;
-  onUnmetWish(listener: (wish: UnmetWish) => void): Unsubscribe;
+  onBlockedAction(listener: (wish: BlockedPageAction) => void): Unsubscribe;
   /** Its process has ended; a new load gets another one. */
   onCrashed(listener: () => void): Unsubscribe;
   onClosed(listener: () => void): Unsubscribe;
 }
 
 /** What a page in a guest wanted, and did not get. */
-export type UnmetWish =
+export type BlockedPageAction =
   /** To load a file, to send a form to a new window, or to open what needs another program, such as "mailto:". */
   | { readonly type: 'download' | 'form' | 'program'; readonly address: string }
   /** To tell or ask something while no person could answer. */
   | { readonly type: 'alert' | 'confirm' | 'prompt'; readonly text: string };
 
 /** As the window's page measures it: from its top left, in its own pixels, however it is zoomed. */
-export interface GuestPlace {
+export interface GuestPosition {
   readonly bounds: Bounds;
   /** The parts of the bounds that the page does not cover. Without any, only the size counts. */
   readonly seen: readonly Bounds[];
@@ -586,7 +586,7 @@ export interface Page {
   /** Nothing is kept of one that no listener saves. */
   onDownload(listener: (download: Download) => void): Unsubscribe;
   /** Without a policy every permission is refused. */
-  setPermissionPolicy(policy: (question: PermissionQuestion) => boolean): void;
+  setPermissionPolicy(policy: (question: PermissionRequest) => boolean): void;
 }
 
 export type EditAction = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll';
@@ -605,7 +605,7 @@ export interface Download {
   cancel(): void;
 }
 
-export interface PermissionQuestion {
+export interface PermissionRequest {
   readonly permission: 'clipboard-write' | 'notifications' | 'media' | 'other';
   readonly address: string | undefined;
   readonly mainFrame: boolean;
@@ -706,7 +706,7 @@ export interface MessageOptions {
 }
 
 /** One of the system's own programs, and what it is to do. */
-export interface Tool {
+export interface SystemTool {
   /** Its whole path: another program of that name may come first in the search path. */
   readonly program: string;
   readonly arguments: readonly string[];
@@ -720,6 +720,16 @@ export interface Notifications {
   /** Settles when it is shown; rejects with the system's reason when it is not. */
   show(text: NotificationText): Promise<ShownNotification>;
 }
+
+/** Shows a notification. False: this system has none. */
+export type ShowNotification = (
+  text: NotificationText,
+  onClick: () => void,
+  onSettled?: (outcome: NotificationOutcome) => void,
+) => boolean;
+
+export type NotificationOutcome =
+  { readonly shown: true } | { readonly shown: false; readonly error: string };
 
 export interface NotificationText {
   readonly title: string;

@@ -1,7 +1,7 @@
 import { isInstalledNonDevelopment } from '../common/environment.ts';
 import { ensureFolder, exists } from '../common/files.ts';
+import type { App } from './app-services.ts';
 import { createDiagnostics } from './diagnostics/diagnostics.ts';
-import type { App } from './house.ts';
 import { startMenus } from './menus/menus.ts';
 import { ensureTray } from './menus/tray.ts';
 import { startAgentNotifications } from './notifications/notifications.ts';
@@ -13,7 +13,7 @@ import { startChrome } from './subsystems/chrome.ts';
 import { startCloudSpace } from './subsystems/cloud-space.ts';
 import { startConnectors } from './subsystems/connectors.ts';
 import { startFeishuBot } from './subsystems/feishu-bot.ts';
-import { startHarnessBridges } from './subsystems/harness-bridges.ts';
+import { startHarnessServers } from './subsystems/harness-servers.ts';
 import { startLibrary } from './subsystems/library.ts';
 import { startSkills } from './subsystems/skills.ts';
 import { startUpdates } from './subsystems/updates.ts';
@@ -25,32 +25,32 @@ import { startWhatsNew } from './versions/whats-new.ts';
  * the window then comes up with whatever belongs there.
  */
 export async function bootstrap(app: App): Promise<void> {
-  const { house } = app;
-  const { platform, environment, wall, harness, account } = house;
+  const { services } = app;
+  const { platform, environment, wall, harness, account } = services;
 
-  const freshInstall = !(await exists(ravkHomePath(house)));
-  await ensureFolder(launchRootPath(house));
-  platform.theme.setSource(harnessThemePreference(house));
-  ensureTray(house);
+  const freshInstall = !(await exists(ravkHomePath(services)));
+  await ensureFolder(launchRootPath(services));
+  platform.theme.setSource(harnessThemePreference(services));
+  ensureTray(services);
   account.restore();
 
-  const diagnostics = createDiagnostics(house);
+  const diagnostics = createDiagnostics(services);
   registerShellRequests(app, diagnostics);
-  const updates = startUpdates(house);
+  const updates = startUpdates(services);
   // Before all that waits for a server: the person has the window before them already.
-  startMenus(house, { updates, diagnostics });
-  await startWhatsNew(house, freshInstall);
+  startMenus(services, { updates, diagnostics });
+  await startWhatsNew(services, freshInstall);
   await account.start();
-  const agentBrowser = await startAgentBrowser(house);
-  const { openSession } = startAgentNotifications(house);
-  await startChrome(house, { agentBrowser, openSession });
-  const library = startLibrary(house);
-  await startHarnessBridges(house, library);
-  const { assistants, materials } = startSkills(house, library);
-  await startFeishuBot(house, materials);
-  await startConnectors(house, { onManualRefresh: () => void assistants.refresh() });
-  startCloudSpace(house);
-  house.servicesStand.resolve();
+  const agentBrowser = await startAgentBrowser(services);
+  const { openSession } = startAgentNotifications(services);
+  await startChrome(services, { agentBrowser, openSession });
+  const library = startLibrary(services);
+  await startHarnessServers(services, library);
+  const { assistants, materials } = startSkills(services, library);
+  await startFeishuBot(services, materials);
+  await startConnectors(services, { onManualRefresh: () => void assistants.refresh() });
+  startCloudSpace(services);
+  services.servicesReady.resolve();
 
   account.guardSession();
   if (wall.admitted) await harness.launch();

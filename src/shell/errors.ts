@@ -1,11 +1,11 @@
-import { describeFully } from '../common/errors.ts';
+import { describeWithStack } from '../common/errors.ts';
 import type { DesktopWindow } from '../platform/index.ts';
-import type { Ground } from './ground.ts';
+import type { CoreServices } from './core-services.ts';
 import { okButton } from './texts.ts';
 
 /** What the person wanted did not happen. Settles when they have read why. */
 export async function showProblem(
-  { platform, environment, locale }: Ground,
+  { platform, environment, locale }: CoreServices,
   message: string,
   { detail = '', owner }: { readonly detail?: string; readonly owner: DesktopWindow | undefined },
 ): Promise<void> {
@@ -23,18 +23,18 @@ export async function showProblem(
 }
 
 /** The last resort of everything that happens in the background. */
-export function showUnexpectedError(ground: Ground, error: unknown): void {
-  void ground.platform.dialogs.showError(...describe(ground, error));
+export function showUnexpectedError(core: CoreServices, error: unknown): void {
+  void core.platform.dialogs.showError(...describe(core, error));
 }
 
 /** The same for an app that cannot go on: it quits when the person has read why. */
-export function failUnexpectedly(ground: Ground, error: unknown): void {
-  void ground.platform.application.fail(...describe(ground, error));
+export function exitWithUnexpectedError(core: CoreServices, error: unknown): void {
+  void core.platform.application.fail(...describe(core, error));
 }
 
 /** The log keeps it for support: the box is closed and gone. */
-function describe({ environment, log }: Ground, error: unknown) {
-  const text = describeFully(error);
+function describe({ environment, log }: CoreServices, error: unknown) {
+  const text = describeWithStack(error);
   log(`[desktop] unexpected error: ${text}`);
   return [`${environment.identity.productName} encountered an error`, text] as const;
 }

@@ -2,10 +2,10 @@ import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { prewarmShellEnvironment } from '../harness/index.ts';
 import { createPlatform } from '../platform/index.ts';
+import { type App, type AppServices, createApp } from './app-services.ts';
 import { bootstrap } from './bootstrap.ts';
-import { failUnexpectedly, showUnexpectedError } from './errors.ts';
-import { createGround, type Ground } from './ground.ts';
-import { type App, createApp, type House } from './house.ts';
+import { type CoreServices, createCoreServices } from './core-services.ts';
+import { exitWithUnexpectedError, showUnexpectedError } from './errors.ts';
 import { configureApplicationLocale } from './preferences.ts';
 import { chooseEnvironment, configureAppIdentity } from './process/identity.ts';
 import { iconName } from './process/installation.ts';
@@ -15,16 +15,16 @@ import {
   isDaemonLaunch,
 } from './process/launch-links.ts';
 import { installQuitSequence } from './process/quit.ts';
-import { browserEndsAgain } from './texts.ts';
+import { browserCrashedAgain } from './texts.ts';
 
 /** A browser that ends again this soon would go on doing so. */
 const LOSSES_APART_MS = 60_000;
 
 /** The whole life of the process. */
 export function runApp(): void {
-  let ground: Ground | undefined;
+  let core: CoreServices | undefined;
   // Nobody reads what an installed app writes elsewhere.
-  const platform = createPlatform((line) => (ground ? ground.log(line) : console.error(line)));
+  const platform = createPlatform((line) => (core ? core.log(line) : console.error(line)));
   const { application } = platform;
   if (isDaemonLaunch(process.env, platform.realSystem)) {
     application.exit(0);
@@ -42,21 +42,21 @@ export function runApp(): void {
     application.exit(0);
     return;
   }
-  ground = createGround(platform, environment);
-  const app = createApp(ground);
-  const { house, recovery } = app;
+  core = createCoreServices(platform, environment);
+  const app = createApp(core);
+  const { services, recovery } = app;
   const { gpuFallback } = recovery;
   gpuFallback.configureGpuFallback();
   gpuFallback.installGpuFallbackWatch();
-  installQuitSequence(house);
-  followApplication(house);
-  followSecondInstances(house);
+  installQuitSequence(services);
+  followApplication(services);
+  followSecondInstances(services);
   // The browser takes its time, and so does the agent: each starts without the other.
-  Promise.all([startBrowser(house), startAgent(app)]).catch((error) => {
-    // On the way out, what was still being built finds its ground gone.
-    if (house.quitting()) return;
-    house.crashCapture?.startupFailed(error);
-    failUnexpectedly(house, error);
+  Promise.all([startBrowser(services), startAgent(app)]).catch((error) => {
+    // On the way out, what was still being built finds the core services gone.
+    if (services.quitting()) return;
+    services.crashCapture?.startupFailed(error);
+    exitWithUnexpectedError(services, error);
   });
 }
 
@@ -65,18 +65,18 @@ async function startAgent(app: App): Promise<void> {
   await nextTurn();
   // The person's shell profile may be slow; it is needed when the harness starts.
   void prewarmShellEnvironment();
-  void installLaunchProtocol(app.house);
+  void installLaunchProtocol(app.services);
   await bootstrap(app);
 }
 
-async function startBrowser(house: House): Promise<void> {
-  await house.platform.application.start();
-  house.window.resume().catch((error) => showUnexpectedError(house, error));
+async function startBrowser(services: AppServices): Promise<void> {
+  await services.platform.application.start();
+  services.window.resume().catch((error) => showUnexpectedError(services, error));
 }
 
-function followApplication(house: House): void {
-  const { application, presentedSystem } = house.platform;
-  const { window } = house;
+function followApplication(services: AppServices): void {
+  const { application, presentedSystem } = services.platform;
+  const { window } = services;
 
   application.onAllWindowsClosed(() => {
     if (presentedSystem !== 'darwin') application.quit();
@@ -85,17 +85,17 @@ function followApplication(house: House): void {
   let lastLoss = Number.NEGATIVE_INFINITY;
   application.onBrowserLost(() => {
     window.suspend();
-    if (house.quitting()) return;
+    if (services.quitting()) return;
     const again = performance.now() - lastLoss < LOSSES_APART_MS;
     lastLoss = performance.now();
     if (again) {
-      failUnexpectedly(house, browserEndsAgain[house.locale()]);
+      exitWithUnexpectedError(services, browserCrashedAgain[services.locale()]);
       return;
     }
-    house.log('[desktop] the browser under the app ended; starting it again');
+    services.log('[desktop] the browser under the app ended; starting it again');
     application
       .start()
       .then(window.resume)
-      .catch((error) => failUnexpectedly(house, error));
+      .catch((error) => exitWithUnexpectedError(services, error));
   });
 }

@@ -1,4 +1,5 @@
 import { isOneOf, isText, nonEmptyText } from '../common/records.ts';
+import type { App } from './app-services.ts';
 import {
   desktopRequests,
   startupFailureRequests,
@@ -7,21 +8,20 @@ import {
   webImportRequests,
 } from './channels.ts';
 import type { Diagnostics } from './diagnostics/diagnostics.ts';
-import type { App } from './house.ts';
 import { showDeskLog } from './menus/commands.ts';
-import { actOnFailure, type FailureActions } from './startup-failure/startup-failure.ts';
+import { type FailureActions, runFailureAction } from './startup-failure/startup-failure.ts';
 import { pickDirectoryTitle } from './texts.ts';
 import { parseStorageAction } from './window/page-storage.ts';
 import { applyWindowChromeTheme } from './window/window-chrome.ts';
 
 /** Answers what pages ask of the shell itself. */
 export function registerShellRequests(app: App, diagnostics: Diagnostics): void {
-  const { house, failure, webImport, recovery } = app;
-  const { platform, harness, window, requests, locale, wall } = house;
+  const { services, failure, webImport, recovery } = app;
+  const { platform, harness, window, requests, locale, wall } = services;
 
   requests.handle(desktopRequests.changeStorage, ([value]) => {
     const action = parseStorageAction(value);
-    if (action) house.desktopStorageManager.applyAction(action);
+    if (action) services.desktopStorageManager.applyAction(action);
   });
   requests.handle(desktopRequests.readLocale, () => ({
     languages: [locale() === 'zh' ? 'zh-CN' : 'en-US'],
@@ -47,10 +47,10 @@ export function registerShellRequests(app: App, diagnostics: Diagnostics): void 
     return folder ?? null;
   });
   requests.handle(desktopRequests.automationMigration, () => harness.automationMigration);
-  requests.handle(desktopRequests.showLog, () => showDeskLog(house));
+  requests.handle(desktopRequests.showLog, () => showDeskLog(services));
   requests.handle(titlebarRequests.setTheme, ([dark, background]) => {
     if (typeof dark !== 'boolean') {
-      const { productName } = house.environment.identity;
+      const { productName } = services.environment.identity;
       throw new Error(`The ${productName} titlebar theme must be a boolean.`);
     }
     const color = isText(background) && /^#[\da-f]{6}$/.test(background) ? background : undefined;
@@ -76,7 +76,7 @@ export function registerShellRequests(app: App, diagnostics: Diagnostics): void 
         await window.showHarnessPage('automatic');
       } else if (wall.admitted) {
         const launched = harness.launch();
-        failure.stepAside();
+        failure.hide();
         await launched;
       } else {
         await harness.relaunchBehindTheWall();
@@ -87,6 +87,6 @@ export function registerShellRequests(app: App, diagnostics: Diagnostics): void 
     quit: platform.application.quit,
   };
   requests.handle(startupFailureRequests.action, ([action]) =>
-    actOnFailure(failure, wall, action, failureActions),
+    runFailureAction(failure, wall, action, failureActions),
   );
 }

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
-import type { Ground } from './ground.ts';
+import type { CoreServices } from './core-services.ts';
 
-type OnPlatform = Pick<Ground, 'platform'>;
+type OnPlatform = Pick<CoreServices, 'platform'>;
 
 /** The harness's own folder: its profiles, sessions and settings. */
 export function ravkHomePath({ platform }: OnPlatform): string {

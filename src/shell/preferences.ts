@@ -5,21 +5,21 @@ import {
   resolveHarnessThemePreference,
   type ThemePreference,
 } from '../harness/index.ts';
-import type { Ground } from './ground.ts';
+import type { CoreServices } from './core-services.ts';
 import { ravkHomePath } from './paths.ts';
 
-type OnPlatform = Pick<Ground, 'platform'>;
+type OnPlatform = Pick<CoreServices, 'platform'>;
 
 /** Read anew at each call: the person chooses the language in the harness's pages. */
-export function harnessLocale(ground: OnPlatform): Language {
-  return resolveHarnessLocale(readHarnessPreference(ravkHomePath(ground), 'locale'));
+export function harnessLocale(core: OnPlatform): Language {
+  return resolveHarnessLocale(readHarnessPreference(ravkHomePath(core), 'locale'));
 }
 
 /** Forms, dates and web sites speak it too. Comes before the browser's start. */
-export function configureApplicationLocale(ground: OnPlatform): void {
-  ground.platform.application.setLanguage(harnessLocale(ground) === 'zh' ? 'zh-CN' : 'en-US');
+export function configureApplicationLocale(core: OnPlatform): void {
+  core.platform.application.setLanguage(harnessLocale(core) === 'zh' ? 'zh-CN' : 'en-US');
 }
 
-export function harnessThemePreference(ground: OnPlatform): ThemePreference {
-  return resolveHarnessThemePreference(readHarnessPreference(ravkHomePath(ground), 'ui-theme'));
+export function harnessThemePreference(core: OnPlatform): ThemePreference {
+  return resolveHarnessThemePreference(readHarnessPreference(ravkHomePath(core), 'ui-theme'));
 }

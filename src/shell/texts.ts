@@ -14,7 +14,7 @@ export const downloadFailed: Bilingual = { zh: '文件没有保存。', en: 'The
 
 export const okButton: Bilingual = { zh: '好', en: 'OK' };
 
-export const browserEndsAgain: Bilingual = {
+export const browserCrashedAgain: Bilingual = {
   zh: '显示窗口的浏览器在一分钟内两次意外退出，应用只能停在这里。请重新启动应用；如果反复出现，请更新或重新安装浏览器。',
   en: 'The browser that shows the window ended twice within a minute, so the app has to stop here. Start it again; if this keeps happening, update or reinstall the browser.',
 };
@@ -143,7 +143,7 @@ export const webImportTexts = {
 } as const satisfies Readonly<Record<string, Bilingual>>;
 
 /** What an import could not read. {n} is a count, {s} the English plural's ending. */
-export const webImportLeftOut = {
+export const webImportSkipped = {
   message: {
     zh: '有 {n} 项无法读取，没有导入',
     en: '{n} item{s} could not be read and did not come along',

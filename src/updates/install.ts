@@ -3,12 +3,12 @@ import { basename, dirname } from 'node:path';
 import { errorCode } from '../common/errors.ts';
 import type { Log } from '../common/log.ts';
 import type { Unsubscribe } from '../common/signal.ts';
-import { withLimit } from '../common/time-limit.ts';
+import { withTimeout } from '../common/with-timeout.ts';
 import type { DownloadedUpdate, StagedUpdate, SystemName, Updater } from '../platform/index.ts';
 import type { UpdateAttentionCode } from './channels.ts';
 import { type InterruptedInstallRecord, writeInterruptedInstall } from './interrupted-install.ts';
 import { errorSummary, logSeconds } from './log.ts';
-import type { UpdateStanding } from './standing.ts';
+import type { UpdateState } from './update-state.ts';
 
 const UPDATE_STAGE_TIMEOUT_MS = 120_000;
 const UPDATE_INSTALL_TIMEOUT_MS = 90_000;
@@ -16,7 +16,7 @@ const UPDATE_INSTALL_TIMEOUT_MS = 90_000;
 const PREPARATION_TIMEOUT_MS = 60_000;
 
 export interface UpdateInstallOptions {
-  readonly standing: UpdateStanding;
+  readonly state: UpdateState;
   readonly updater: Updater;
   readonly system: SystemName;
   readonly currentVersion: string;
@@ -53,13 +53,13 @@ interface InstallAttempt {
  * comes before anything is stopped; from the preparation on, every failure starts the app again.
  */
 export function createUpdateInstall(options: UpdateInstallOptions): UpdateInstall {
-  const { standing, updater, system, recordPath, log } = options;
+  const { state, updater, system, recordPath, log } = options;
   let installing: InstallAttempt | undefined;
 
   async function installDownloadedUpdate(): Promise<void> {
     if (installing) return;
-    standing.returnToKeptReady('「重启更新」 installs it; the later download is given up');
-    const update = standing.ready;
+    state.returnToKeptReady('「重启更新」 installs it; the later download is given up');
+    const update = state.ready;
     if (!update) return;
     const { version } = update.release;
     installing = { version, startedAt: Date.now(), recovering: false, watch: undefined };
@@ -73,7 +73,7 @@ export function createUpdateInstall(options: UpdateInstallOptions): UpdateInstal
     if (quit.signal.aborted) return;
     if (typeof staged === 'string') {
       installing = undefined;
-      standing.transition({ type: 'error', code: staged }, true);
+      state.transition({ type: 'error', code: staged }, true);
     } else {
       await replaceApp(installing, staged);
     }
@@ -119,7 +119,7 @@ export function createUpdateInstall(options: UpdateInstallOptions): UpdateInstal
           new Error(`The update was not staged within ${UPDATE_STAGE_TIMEOUT_MS / 1000} s`),
         signal,
       };
-      staged = await withLimit(limit, (ended) => updater.stage(update, ended));
+      staged = await withTimeout(limit, (ended) => updater.stage(update, ended));
     } catch (error) {
       return refuse('install-failed', `stage=stage error=${errorSummary(error)}`, 'failed');
     }
@@ -147,7 +147,7 @@ export function createUpdateInstall(options: UpdateInstallOptions): UpdateInstal
         milliseconds: PREPARATION_TIMEOUT_MS,
         exceeded: () => new Error('What runs of the app did not stop in time'),
       };
-      await withLimit(limit, options.prepare);
+      await withTimeout(limit, options.prepare);
     } catch (error) {
       fail('prepare', error);
       return;

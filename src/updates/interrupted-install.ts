@@ -1,5 +1,5 @@
 import { rmSync } from 'node:fs';
-import { atomicText, readJsonObject } from '../common/atomic.ts';
+import { readJsonObject, writeTextAtomic } from '../common/atomic-files.ts';
 import { isOneOf, nonEmptyText } from '../common/records.ts';
 
 const INTERRUPTED_CODES = ['install-failed', 'install-timeout'] as const;
@@ -14,7 +14,7 @@ export interface InterruptedInstallRecord {
 export function writeInterruptedInstall(path: string, record: InterruptedInstallRecord): boolean {
   const { version, code } = record;
   try {
-    atomicText(path, `${JSON.stringify({ version, code }, undefined, 2)}\n`);
+    writeTextAtomic(path, `${JSON.stringify({ version, code }, undefined, 2)}\n`);
     return true;
   } catch {
     return false;

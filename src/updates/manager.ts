@@ -1,7 +1,7 @@
 import type { UpdateEndpoints } from '../common/environment.ts';
 import { describeError, errorCode } from '../common/errors.ts';
-import { withLimit } from '../common/time-limit.ts';
 import { compareSemver } from '../common/version.ts';
+import { withTimeout } from '../common/with-timeout.ts';
 import type { NetworkFetch, UpdateRelease } from '../platform/index.ts';
 import {
   clearPendingUpdateFiles,
@@ -14,13 +14,13 @@ import { createUpdateInstall, type UpdateInstallOptions } from './install.ts';
 import { forgetInterruptedInstall, readInterruptedInstall } from './interrupted-install.ts';
 import { errorSummary, shortUrl } from './log.ts';
 import { fetchUpdateDecision, type UpdateDecision } from './policy.ts';
-import { createUpdateStanding } from './standing.ts';
 import { isInstallFailureCode, updateNeedsAttention } from './status.ts';
+import { createUpdateState } from './update-state.ts';
 
 const FEED_TIMEOUT_MS = 30_000;
 const DOWNLOAD_SILENCE_MS = 3 * 60_000;
 
-export interface UpdateManagerOptions extends Omit<UpdateInstallOptions, 'standing' | 'endChecks'> {
+export interface UpdateManagerOptions extends Omit<UpdateInstallOptions, 'state' | 'endChecks'> {
   /** Where updates come from, or why this build takes none. */
   readonly source: UpdateEndpoints | UpdateUnsupportedCode;
   readonly fetch: NetworkFetch;
@@ -52,7 +52,7 @@ export function createUpdateManager(options: UpdateManagerOptions): UpdateManage
   /** The check under way began where a failure was shown. */
   let afterFailure = false;
 
-  const standing = createUpdateStanding({
+  const state = createUpdateState({
     currentVersion,
     publish(status) {
       const windows = options.publish(status);
@@ -61,7 +61,7 @@ export function createUpdateManager(options: UpdateManagerOptions): UpdateManage
     onReturn: endPursuit,
     log,
   });
-  const install = createUpdateInstall({ ...options, standing, endChecks: endPursuit });
+  const install = createUpdateInstall({ ...options, state, endChecks: endPursuit });
 
   function endPursuit(): void {
     const ended = pursuit;
@@ -72,28 +72,28 @@ export function createUpdateManager(options: UpdateManagerOptions): UpdateManage
 
   async function checkForUpdates(manual = false): Promise<UpdateStatus> {
     if (typeof source === 'string') {
-      standing.transition({ type: 'unsupported', code: source }, manual);
-      return standing.given();
+      state.transition({ type: 'unsupported', code: source }, manual);
+      return state.shownStatus();
     }
-    if (install.running) return standing.given();
+    if (install.running) return state.shownStatus();
     if (pursuit) {
-      if (manual) standing.watch();
-      return standing.given();
+      if (manual) state.watch();
+      return state.shownStatus();
     }
-    const { status } = standing;
-    const downloaded = standing.ready?.release.version;
-    if (manual && downloaded !== undefined) return standing.given();
+    const { status } = state;
+    const downloaded = state.ready?.release.version;
+    if (manual && downloaded !== undefined) return state.shownStatus();
     if (status.phase === 'error') {
       const { code } = status;
       if (!manual && updateNeedsAttention(status)) {
         log(`check skipped: the install failure notice (code=${code}) stands until a manual check`);
-        return standing.given();
+        return state.shownStatus();
       }
       if (manual && isInstallFailureCode(code)) forgetInterruptedInstall(recordPath);
     }
 
     afterFailure = status.phase === 'error';
-    if (downloaded === undefined) standing.transition({ type: 'check', manual });
+    if (downloaded === undefined) state.transition({ type: 'check', manual });
     const known = downloaded === undefined ? '' : ` downloaded=${downloaded}`;
     log(`check started: current=${currentVersion} manual=${manual}${known}`);
     lastCheckedAt = Date.now();
@@ -102,7 +102,7 @@ export function createUpdateManager(options: UpdateManagerOptions): UpdateManage
     const release = await findUpdate(source, downloaded, current.signal);
     if (release) void downloadOfferedUpdate(release, current.signal);
     else if (pursuit === current) endPursuit();
-    return standing.given();
+    return state.shownStatus();
   }
 
   /** The release to download now, if there is one. Never rejects. */
@@ -124,7 +124,7 @@ export function createUpdateManager(options: UpdateManagerOptions): UpdateManage
       if (downloaded !== undefined && !(await goesOnFrom(downloaded, decision))) return undefined;
       if (!decision.updateAvailable) {
         log(`check result: no update offered (${decision.reason})`);
-        standing.transition({ type: 'not-available' });
+        state.transition({ type: 'not-available' });
         return undefined;
       }
       const release = await readFeed(decision, signal);
@@ -133,12 +133,12 @@ export function createUpdateManager(options: UpdateManagerOptions): UpdateManage
       log(
         `check result: update offered version=${version} size=${file.size} B file=${shortUrl(file.address)}`,
       );
-      standing.transition({ type: 'available', version });
+      state.transition({ type: 'available', version });
       return release;
     } catch (error) {
       if (signal.aborted) return undefined;
       log(`check result: failed code=check-failed error=${errorSummary(error)}`);
-      if (standing.status.phase === 'downloaded') {
+      if (state.status.phase === 'downloaded') {
         log(`check: the downloaded version ${downloaded} stands`);
       } else {
         failQuietlyUnlessManual('check-failed');
@@ -155,18 +155,18 @@ export function createUpdateManager(options: UpdateManagerOptions): UpdateManage
       return false;
     }
     if (offered !== undefined && compareSemver(offered, downloaded) > 0) {
-      standing.hold();
+      state.holdReady();
       log(`check: version ${downloaded} stays ready while ${offered} is checked and downloaded`);
     } else {
       const why = decision.updateAvailable ? `now ${offered}` : decision.reason;
       log(
         `check result: the downloaded version ${downloaded} is no longer offered (${why}); dropping it`,
       );
-      standing.transition({ type: 'reset' });
+      state.transition({ type: 'reset' });
       await clearPendingFiles(downloaded);
       if (offered === undefined) return false;
     }
-    standing.transition({ type: 'check', manual: false });
+    state.transition({ type: 'check', manual: false });
     return true;
   }
 
@@ -186,8 +186,9 @@ export function createUpdateManager(options: UpdateManagerOptions): UpdateManage
     log(`check: download site selected version=${version} feed=${shortUrl(feedUrl)}`);
     const exceeded = () =>
       new Error(`The update feed did not answer within ${FEED_TIMEOUT_MS / 1000} s`);
-    const release = await withLimit({ milliseconds: FEED_TIMEOUT_MS, exceeded, signal }, (limit) =>
-      updater.check(feedUrl, limit),
+    const release = await withTimeout(
+      { milliseconds: FEED_TIMEOUT_MS, exceeded, signal },
+      (limit) => updater.check(feedUrl, limit),
     );
     if (release.version === version) return release;
     throw new Error(
@@ -203,10 +204,10 @@ export function createUpdateManager(options: UpdateManagerOptions): UpdateManage
       total,
       source: shortUrl(file.address),
       log,
-      onStall: () => standing.transition({ type: 'stalled' }),
+      onStall: () => state.transition({ type: 'stalled' }),
     });
     monitor = current;
-    standing.transition({ type: 'progress', percent: 0, total });
+    state.transition({ type: 'progress', percent: 0, total });
     try {
       const directory = await selectCache(version);
       const silence = {
@@ -214,32 +215,32 @@ export function createUpdateManager(options: UpdateManagerOptions): UpdateManage
         exceeded: () => new Error(`Nothing has come for ${DOWNLOAD_SILENCE_MS / 60_000} minutes`),
         signal,
       };
-      const update = await withLimit(silence, (limit, goesOn) =>
+      const update = await withTimeout(silence, (limit, restartTimeout) =>
         updater.download(release, {
           directory,
           signal: limit,
           onProgress(report) {
             if (limit.aborted) return;
-            goesOn();
+            restartTimeout();
             current.progress(report);
-            standing.transition({ type: 'progress', ...report, total });
+            state.transition({ type: 'progress', ...report, total });
           },
         }),
       );
       signal.throwIfAborted();
       current.finish({ kind: 'downloaded' });
       endPursuit();
-      standing.downloaded(update);
+      state.downloaded(update);
     } catch (error) {
       const locked = system === 'win32' && isUpdateFileLocked(error);
       const code = locked ? 'update-file-locked' : 'download-failed';
       current.finish({ kind: 'failed', code, error: errorSummary(error) });
       if (signal.aborted) return;
       endPursuit();
-      if (standing.held) {
-        standing.transition({ type: 'error', code });
+      if (state.isReadyHeld) {
+        state.transition({ type: 'error', code });
       } else if (locked) {
-        standing.transition({ type: 'error', code }, true);
+        state.transition({ type: 'error', code }, true);
         showRecovery();
       } else {
         failQuietlyUnlessManual(code);
@@ -250,32 +251,32 @@ export function createUpdateManager(options: UpdateManagerOptions): UpdateManage
   function selectCache(version: string): Promise<string> {
     const { cacheDirectory } = updater;
     if (system === 'win32') return selectWindowsUpdateCache(cacheDirectory, version);
-    const kept = standing.ready ? [standing.ready.release.version] : [];
+    const kept = state.ready ? [state.ready.release.version] : [];
     return selectMacUpdateCache(cacheDirectory, version, kept);
   }
 
   /** A failure is shown to a person who waits for the outcome. To others nothing has happened. */
   function failQuietlyUnlessManual(code: UpdateErrorCode): void {
-    if (standing.status.manual && !standing.held) {
-      standing.transition({ type: 'error', code });
+    if (state.status.manual && !state.isReadyHeld) {
+      state.transition({ type: 'error', code });
       return;
     }
     const kind = code === 'check-failed' ? 'check' : 'download';
     log(`background ${kind} failed; nothing shown, the next scheduled check tries again`);
     // Who still has that failure before them would take "idle" for the latest version.
-    standing.transition(afterFailure ? { type: 'error', code } : { type: 'reset' });
+    state.transition(afterFailure ? { type: 'error', code } : { type: 'reset' });
   }
 
   return Object.freeze<UpdateManager>({
-    status: standing.given,
+    status: state.shownStatus,
     get lastCheckedAt() {
       return lastCheckedAt;
     },
     checkForUpdates,
     installDownloadedUpdate: install.installDownloadedUpdate,
     dismissDownloadedUpdate(version) {
-      standing.dismiss(version);
-      return standing.given();
+      state.dismiss(version);
+      return state.shownStatus();
     },
     restoreInterruptedInstall() {
       const record = readInterruptedInstall(recordPath);
@@ -289,7 +290,7 @@ export function createUpdateManager(options: UpdateManagerOptions): UpdateManage
       log(
         `install: the previous launch did not install version=${version} (code=${code}); still on ${currentVersion}`,
       );
-      standing.transition({ type: 'error', code }, true);
+      state.transition({ type: 'error', code }, true);
       showRecovery();
     },
   });

@@ -1,5 +1,5 @@
 import type { UpdateEndpoints } from '../common/environment.ts';
-import { readText } from '../common/limited.ts';
+import { readText } from '../common/limit-body.ts';
 import { isSecureAddress } from '../common/page-address.ts';
 import { isRecord, parseJson } from '../common/records.ts';
 import { compareSemver, isPrereleaseVersion, isSemver } from '../common/version.ts';

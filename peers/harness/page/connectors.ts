@@ -1,6 +1,6 @@
 import type { Bilingual } from '../../../src/common/language.ts';
 import type { ConnectFailure, ConnectorListEntry } from '../../../src/connectors/channels.ts';
-import type { createConnectorsBridge } from '../../../src/connectors/page.ts';
+import type { createConnectorsPageBridge } from '../../../src/connectors/page.ts';
 import { createElement } from './dom.ts';
 import { createForm } from './form.ts';
 import { createRows, type Row } from './rows.ts';
@@ -11,7 +11,7 @@ declare global {
   var ravkConnectors: Services | undefined;
 }
 
-type Services = ReturnType<typeof createConnectorsBridge>;
+type Services = ReturnType<typeof createConnectorsPageBridge>;
 type Status = ConnectorListEntry['status'];
 type Act = 'connect' | 'cancel' | 'disconnect' | 'retry' | 'reconnect' | 'removePersonal';
 

@@ -1,17 +1,17 @@
 import { randomBytes } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { isLoopbackAddress, reserveLoopbackPort } from '../../common/loopback.ts';
-import { bearerToken, createLoopbackServer, isSecret } from '../../common/loopback-server.ts';
+import { bearerToken, createLoopbackServer, matchesSecret } from '../../common/loopback-server.ts';
 import type { ModelProfile } from './connection.ts';
 import { type BrokerErrorCode, sendBrokerError } from './failures.ts';
 import {
   type CatalogOptions,
   type CatalogOutcome,
+  fetchModelCatalog,
   type ModelCatalog,
-  pullModelCatalog,
 } from './model-catalog.ts';
 import { forward, type RelayOptions } from './relay.ts';
-import { ROUTES } from './routes.ts';
+import { GATEWAY_ROUTES } from './routes.ts';
 
 /**
  * The harness's only way to the model gateway: a relay on this machine that puts the person's access
@@ -93,11 +93,11 @@ export function createGatewayBroker(options: GatewayBrokerOptions): GatewayBroke
 
     if (!isLoopbackAddress(socket.remoteAddress)) return refuse('forbidden_address');
     if (!info) return refuse('broker_not_running');
-    if (!isSecret(bearerToken(headers.authorization), info.localToken)) {
+    if (!matchesSecret(bearerToken(headers.authorization), info.localToken)) {
       return refuse('invalid_broker_token');
     }
     const path = url.replace(/\?.*/s, '');
-    const route = ROUTES.get(`${method} ${path}`);
+    const route = GATEWAY_ROUTES.get(`${method} ${path}`);
     if (!route) return refuse('unknown_route', `${method} ${path}`);
     const query = url.slice(path.length);
     const answered = await forward(options, { request, response, path, query, route });
@@ -115,7 +115,7 @@ export function createGatewayBroker(options: GatewayBrokerOptions): GatewayBroke
       return catalog.outcome;
     },
     async refreshModelCatalog() {
-      const pull = pullModelCatalog(options);
+      const pull = fetchModelCatalog(options);
       latestPull = pull;
       const pulled = await pull;
       // An earlier one that took longer may have asked for somebody who is gone.

@@ -1,5 +1,5 @@
 import type { Log } from '../../common/log.ts';
-import { paced } from '../../common/paced.ts';
+import { throttle } from '../../common/throttle.ts';
 
 /** Tells the page to read the usage again: at once, and for a burst of requests once more at its end. */
 export interface CreditUsageChangeSignal {
@@ -18,7 +18,7 @@ export function createCreditUsageChangeSignal(options: {
   const { notify, log, intervalMs = CREDIT_USAGE_CHANGE_INTERVAL_MS } = options;
   let disposed = false;
 
-  const note = paced(intervalMs, () => {
+  const note = throttle(intervalMs, () => {
     if (disposed) return;
     try {
       notify();

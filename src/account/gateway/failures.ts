@@ -1,6 +1,6 @@
 import type { OutgoingHttpHeaders, ServerResponse } from 'node:http';
 import type { Language } from '../../common/language.ts';
-import { sendAnswer } from '../../common/loopback-server.ts';
+import { sendResponse } from '../../common/loopback-server.ts';
 import { isOneOf, isRecord, parseJsonObject } from '../../common/records.ts';
 import { BROKER_COPY, GATEWAY_COPY } from './texts.ts';
 
@@ -39,11 +39,11 @@ export function sendBrokerError(
   detail = '',
 ): void {
   const sentence = BROKER_COPY[code][locale].replace(/\{\w+\}/, () => detail);
-  sendSentence(response, BROKER_ERROR_STATUS[code], code, sentence);
+  sendErrorMessage(response, BROKER_ERROR_STATUS[code], code, sentence);
 }
 
 /** A text for the person, with a code for the program that shows it. */
-export function sendSentence(
+export function sendErrorMessage(
   response: ServerResponse,
   status: number,
   code: string,
@@ -51,7 +51,7 @@ export function sendSentence(
   headers: OutgoingHttpHeaders = {},
 ): void {
   const type = { 'content-type': 'text/plain; charset=utf-8', 'x-zavro-error-code': code };
-  sendAnswer(response, status, { ...headers, ...type }, sentence);
+  sendResponse(response, status, { ...headers, ...type }, sentence);
 }
 
 export function isRewordCandidate(status: number): boolean {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { serveForTest } from '../../../peers/common/listen.ts';
-import { type CatalogOutcome, pullModelCatalog, toModelCatalog } from './model-catalog.ts';
+import { type CatalogOutcome, fetchModelCatalog, toModelCatalog } from './model-catalog.ts';
 
 test('a model is told with what the gateway says of it and the harness understands', () => {
   const cases: readonly (readonly [entry: object, profile: object])[] = [
@@ -59,7 +59,7 @@ test('every failure leaves no models, and says why', async (t) => {
   });
   const log: string[] = [];
   const pull = (getAccessToken: () => Promise<string | null>) =>
-    pullModelCatalog({
+    fetchModelCatalog({
       gatewayBaseUrl: origin,
       getAccessToken,
       refreshAccessToken: getAccessToken,

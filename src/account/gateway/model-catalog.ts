@@ -1,5 +1,5 @@
 import { text } from 'node:stream/consumers';
-import { limited } from '../../common/limited.ts';
+import { limitBody } from '../../common/limit-body.ts';
 import {
   isFiniteNumber,
   isOneOf,
@@ -9,7 +9,7 @@ import {
 } from '../../common/records.ts';
 import { type ModelProfile, type ReasoningEfforts, THINKING_LEVELS } from './connection.ts';
 import { gatewayErrorCode } from './failures.ts';
-import { askGatewayAs, describeUpstreamFailure, type GatewayAccess } from './upstream.ts';
+import { describeUpstreamFailure, type GatewayAccess, requestFromGateway } from './upstream.ts';
 
 /** How the last attempt to get the models ended. */
 export type CatalogOutcome =
@@ -48,7 +48,7 @@ const THINKING_FORMATS = [
 ] as const;
 
 /** Asks the gateway for the models of whoever is signed in. Never fails. */
-export async function pullModelCatalog(options: CatalogOptions): Promise<ModelCatalog> {
+export async function fetchModelCatalog(options: CatalogOptions): Promise<ModelCatalog> {
   const { gatewayBaseUrl, getAccessToken, log } = options;
   const { catalogTimeoutMs = DEFAULT_CATALOG_TIMEOUT_MS } = options;
   let token: string | null;
@@ -66,13 +66,13 @@ export async function pullModelCatalog(options: CatalogOptions): Promise<ModelCa
       signal: AbortSignal.timeout(catalogTimeoutMs),
     };
     const answer =
-      token && (await askGatewayAs(token, options, `${gatewayBaseUrl}/v1/models`, request));
+      token && (await requestFromGateway(token, options, `${gatewayBaseUrl}/v1/models`, request));
     if (!answer) {
       log('[broker] nobody is signed in; the model catalog stays empty until someone is');
       return without({ kind: 'signed-out' });
     }
     const { statusCode: status = 0 } = answer;
-    const body = await text(limited(answer));
+    const body = await text(limitBody(answer));
     if (status < 200 || status > 299) {
       const code = gatewayErrorCode(body);
       const reason = code ? ` (${code})` : '';

@@ -7,18 +7,18 @@ import type {
 import { buffer } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import type { Language } from '../../common/language.ts';
-import { limited } from '../../common/limited.ts';
-import { readBody, signalOfLeaving } from '../../common/loopback-server.ts';
+import { limitBody } from '../../common/limit-body.ts';
+import { clientDisconnectSignal, readBody } from '../../common/loopback-server.ts';
 import {
   type BrokerErrorCode,
   gatewayErrorCode,
   gatewayFailureSentence,
   isRewordCandidate,
   sendBrokerError,
-  sendSentence,
+  sendErrorMessage,
 } from './failures.ts';
-import type { Route } from './routes.ts';
-import { askGatewayAs, describeUpstreamFailure, type GatewayAccess } from './upstream.ts';
+import type { GatewayRoute } from './routes.ts';
+import { describeUpstreamFailure, type GatewayAccess, requestFromGateway } from './upstream.ts';
 
 export interface RelayOptions extends GatewayAccess {
   readonly locale: () => Language;
@@ -30,7 +30,7 @@ export interface RelayedRequest {
   readonly path: string;
   /** With its "?", or empty. */
   readonly query: string;
-  readonly route: Route;
+  readonly route: GatewayRoute;
 }
 
 const PASSED_RESPONSE_HEADERS = ['x-request-id', 'retry-after', 'x-zavro-charged-microcredits'];
@@ -50,7 +50,7 @@ export async function forward(options: RelayOptions, relayed: RelayedRequest): P
   const { request, response, path, query, route } = relayed;
   const { method = '' } = request;
   const startedAt = performance.now();
-  const caller = signalOfLeaving(response);
+  const caller = clientDisconnectSignal(response);
   const recognition = label(
     'recognitionId',
     request.headers['x-zavro-recognition-id'],
@@ -80,7 +80,7 @@ export async function forward(options: RelayOptions, relayed: RelayedRequest): P
     const headers = gatewayHeaders(request, body);
     try {
       const outgoing = { method, headers, body, signal: caller };
-      return (await askGatewayAs(token, options, url, outgoing)) ?? refuse('not_signed_in');
+      return (await requestFromGateway(token, options, url, outgoing)) ?? refuse('not_signed_in');
     } catch (error) {
       if (caller.aborted) {
         noteEnd(undefined);
@@ -101,13 +101,19 @@ export async function forward(options: RelayOptions, relayed: RelayedRequest): P
 
   if (route.reword && isRewordCandidate(status)) {
     const late = setTimeout(() => answer.destroy(), FAILURE_BODY_MS);
-    const body = await buffer(limited(answer)).catch(() => Buffer.alloc(0));
+    const body = await buffer(limitBody(answer)).catch(() => Buffer.alloc(0));
     clearTimeout(late);
     const code = gatewayErrorCode(body.toString());
     noteEnd(`${status} (${code ?? 'no Gateway code'})`, trace);
     const sentence = gatewayFailureSentence(status, code, locale());
     if (sentence) {
-      sendSentence(response, status, code ?? `http_${status}`, sentence, passedHeaders(headers));
+      sendErrorMessage(
+        response,
+        status,
+        code ?? `http_${status}`,
+        sentence,
+        passedHeaders(headers),
+      );
     } else {
       response.writeHead(status, passedHeaders(headers, 'content-type')).end(body);
     }

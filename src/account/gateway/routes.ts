@@ -1,5 +1,5 @@
 /** What the relay must know of one of the requests that it passes on. */
-export interface Route {
+export interface GatewayRoute {
   /** Larger bodies are refused. A GET has none. */
   readonly maxBodyBytes: number;
   /** Failures of the gateway reach the person, as sentences; elsewhere the agent reads them. */
@@ -14,20 +14,20 @@ const MAX_BODY_BYTES = 24 * MIB;
 const OCR_MAX_BODY_BYTES = 100 * MIB;
 const ASR_MAX_BODY_BYTES = 8 * MIB;
 
-const MODEL_ROUTE: Route = {
+const MODEL_ROUTE: GatewayRoute = {
   maxBodyBytes: MAX_BODY_BYTES,
   reword: true,
   keepQuery: false,
   billed: true,
 };
-const ACCOUNT_ROUTE: Route = { ...MODEL_ROUTE, billed: false };
-const USAGE_BREAKDOWN_ROUTE: Route = {
+const ACCOUNT_ROUTE: GatewayRoute = { ...MODEL_ROUTE, billed: false };
+const USAGE_BREAKDOWN_ROUTE: GatewayRoute = {
   maxBodyBytes: 0,
   reword: false,
   keepQuery: true,
   billed: false,
 };
-const toolRoute = (maxBodyBytes: number): Route => ({
+const toolRoute = (maxBodyBytes: number): GatewayRoute => ({
   maxBodyBytes,
   reword: false,
   keepQuery: false,
@@ -35,7 +35,7 @@ const toolRoute = (maxBodyBytes: number): Route => ({
 });
 
 /** All that the relay passes on, by method and path. */
-export const ROUTES: ReadonlyMap<string, Route> = new Map([
+export const GATEWAY_ROUTES: ReadonlyMap<string, GatewayRoute> = new Map([
   ['POST /v1/chat/completions', MODEL_ROUTE],
   ['POST /v1/me/charges', ACCOUNT_ROUTE],
   ['GET /v1/models', ACCOUNT_ROUTE],

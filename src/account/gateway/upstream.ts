@@ -16,7 +16,7 @@ export interface GatewayAccess
  * Asks in a person's name. A token that the gateway refuses is renewed once: after a sign-in by a
  * wrong clock it seems valid for hours too long. Nothing when the session has ended over it.
  */
-export async function askGatewayAs(
+export async function requestFromGateway(
   accessToken: string,
   { refreshAccessToken }: Pick<GatewayAccess, 'refreshAccessToken'>,
   url: string,

@@ -15,8 +15,8 @@ import type { GuestAction } from './guest-host.ts';
 import { imageSize } from './image-size.ts';
 import { AGENT_INPUT_ACTIONS } from './input-actions.ts';
 import { AGENT_PAGE_ACTIONS } from './page-actions.ts';
+import type { WriteAction } from './write-actions.ts';
 import { confirmationTargetOf, inspectWriteTarget, keywordNamesOf } from './write-target.ts';
-import type { WriteAction } from './writes.ts';
 
 const pages = createTestPages();
 after(pages.end);

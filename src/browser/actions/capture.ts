@@ -4,9 +4,9 @@ import { AgentBrowserError } from '../agent-browser-error.ts';
 import { boxAround, type ElementBox, nodeCommand, refOf } from './elements.ts';
 import { evaluate } from './evaluate.ts';
 import type { GuestAction } from './guest-host.ts';
-import type { ActionArguments, PageHost, PageInfo, PageTab } from './host.ts';
 import { imageSize } from './image-size.ts';
 import { pageFunction } from './page-function.ts';
+import type { ActionArguments, PageHost, PageInfo, PageTab } from './page-host.ts';
 import { type PagePosition, position } from './position.ts';
 import { badRequest, notInteractable } from './refusals.ts';
 

@@ -2,12 +2,12 @@ import { isOneOf, isRecord } from '../../common/records.ts';
 import { wait } from '../../common/wait.ts';
 import { elementBox, functionCall, nodeCommand, type ResolvedElement } from './elements.ts';
 import type { GuestAction } from './guest-host.ts';
-import type { PageHost, PageTab } from './host.ts';
 import { pageFunction } from './page-function.ts';
+import type { PageHost, PageTab } from './page-host.ts';
 import { badRequest, notInteractable } from './refusals.ts';
-import { reserve } from './reserved-input.ts';
-import { CONTROLS, elementToWrite } from './write-target.ts';
-import { checkHost } from './writes.ts';
+import { withReservedInput } from './reserved-input.ts';
+import { checkHost } from './write-actions.ts';
+import { CLICKABLE_SELECTOR, elementToWrite } from './write-target.ts';
 
 export interface Click {
   readonly button: 'left' | 'right' | 'middle';
@@ -99,7 +99,9 @@ export async function clickElement(
     }
   }
 
-  if (!(await reserve(host, tab, element, AIM_CLICK, CONTROLS, press, signal))) {
+  if (
+    !(await withReservedInput(host, tab, element, AIM_CLICK, CLICKABLE_SELECTOR, press, signal))
+  ) {
     throw notInteractable(
       `element ${ref} moved away from under the mouse, so it was not clicked, and nothing else was. Call browser_snapshot to see what the page shows now.`,
     );

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import { createTestPages } from '../test-pages.ts';
 import { callOn, callOnWindow, elementBox, objectIdOf, refOf } from './elements.ts';
-import type { PageAction, PageHost } from './host.ts';
+import type { PageAction, PageHost } from './page-host.ts';
 
 const pages = createTestPages();
 after(pages.end);

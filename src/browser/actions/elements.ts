@@ -1,8 +1,8 @@
 import { describeError } from '../../common/errors.ts';
 import { isFiniteNumber, isRecord, nonEmptyText } from '../../common/records.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
-import type { ActionArguments, PageHost, PageTab } from './host.ts';
-import { agentWorld, callInWorld } from './page-world.ts';
+import { callInIsolatedWorld, isolatedWorld } from './isolated-world.ts';
+import type { ActionArguments, PageHost, PageTab } from './page-host.ts';
 import { badRequest } from './refusals.ts';
 
 /** An element that the agent names, and the browser's own id of it. */
@@ -81,7 +81,7 @@ export async function objectIdOf(
   { ref, node }: ElementRef,
   signal: AbortSignal,
 ): Promise<string> {
-  const executionContextId = await agentWorld(host, tab, signal);
+  const executionContextId = await isolatedWorld(host, tab, signal);
   const parameters = { backendNodeId: node, executionContextId };
   const { object } = await nodeCommand(host, tab, ref, 'DOM.resolveNode', parameters, signal);
   const objectId = objectIdIn(object);
@@ -140,7 +140,7 @@ export function callOnWindow(
   values: readonly unknown[],
   signal: AbortSignal,
 ): Promise<Readonly<Record<string, unknown>>> {
-  return callInWorld(host, tab, functionCall(pageFunction, values), signal);
+  return callInIsolatedWorld(host, tab, functionCall(pageFunction, values), signal);
 }
 
 /**

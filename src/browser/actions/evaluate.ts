@@ -1,5 +1,5 @@
 import { callOnWindow } from './elements.ts';
-import type { PageHost, PageTab } from './host.ts';
+import type { PageHost, PageTab } from './page-host.ts';
 
 /** What a page function answers that needs no element. Nothing when it throws. */
 export async function evaluate(

@@ -4,11 +4,11 @@ import { isWithin } from '../../common/files.ts';
 import { isText } from '../../common/records.ts';
 import { callOn, nodeCommand, objectIdIn, type ResolvedElement } from './elements.ts';
 import type { GuestAction, GuestTab } from './guest-host.ts';
-import type { ActionArguments, PageHost, PageTab } from './host.ts';
 import { pageFunction } from './page-function.ts';
+import type { ActionArguments, PageHost, PageTab } from './page-host.ts';
 import { badRequest, notInteractable } from './refusals.ts';
+import { checkHost } from './write-actions.ts';
 import { elementToWrite } from './write-target.ts';
-import { checkHost } from './writes.ts';
 
 const FIND_FILE_INPUT = pageFunction(new URL('page/find-file-input.ts', import.meta.url));
 const FILE_INPUT_STATE = pageFunction(new URL('page/file-input-state.ts', import.meta.url));

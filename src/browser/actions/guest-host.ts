@@ -1,9 +1,9 @@
 import type { Guest } from '../../platform/index.ts';
 import type { AgentBlockReason } from '../addresses/address-policy.ts';
 import type { ConfirmationRequest } from '../settings/high-risk-confirmations.ts';
-import type { ActionArguments, PageHost, PageInfo, PageTab } from './host.ts';
+import type { ActionArguments, PageHost, PageInfo, PageTab } from './page-host.ts';
+import type { WriteAction } from './write-actions.ts';
 import type { WriteTarget } from './write-target.ts';
-import type { WriteAction } from './writes.ts';
 
 /** A tab of the built-in browser. */
 export interface GuestTab extends PageTab {

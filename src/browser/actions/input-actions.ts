@@ -5,8 +5,8 @@ import type { GuestAction } from './guest-host.ts';
 import { keyArg, pressKey, type } from './keyboard-actions.ts';
 import { badRequest } from './refusals.ts';
 import { selectOption } from './select-option.ts';
+import { AGENT_WRITE_ACTIONS, isWriteAction } from './write-actions.ts';
 import { inspectWriteTarget, submitMode } from './write-target.ts';
-import { AGENT_WRITE_ACTIONS, isWriteAction } from './writes.ts';
 
 /** Prepares a write: what it would be done to, and whether the person has to be asked first. */
 const describe: GuestAction = async (host, tab, values, signal) => {

@@ -1,18 +1,18 @@
 import type { KeyPress } from '../../common/keys.ts';
 import { isText } from '../../common/records.ts';
 import type { AgentBrowserError } from '../agent-browser-error.ts';
+import { clip } from './clip.ts';
 import { callOn, type ResolvedElement } from './elements.ts';
 import type { GuestAction, GuestHost, GuestTab } from './guest-host.ts';
-import type { ActionArguments, PageHost, PageTab } from './host.ts';
-import { COMMAND_KEY, DELETE, parseAgentKey } from './keys.ts';
+import { COMMAND_KEY, DELETE_KEY, parseAgentKey } from './keys.ts';
 import { pageFunction } from './page-function.ts';
+import type { ActionArguments, PageHost, PageTab } from './page-host.ts';
 import { badRequest, notInteractable } from './refusals.ts';
-import { type LastLook, sendTo } from './reserved-input.ts';
-import { clip } from './text.ts';
+import { type CheckFocus, sendInputTo } from './reserved-input.ts';
+import { checkHost } from './write-actions.ts';
 import { elementToWrite, focusedElement, inspectElementOf, secretField } from './write-target.ts';
-import { checkHost } from './writes.ts';
 
-const START_TYPING = pageFunction(new URL('page/start-typing.ts', import.meta.url));
+const START_TYPING = pageFunction(new URL('page/prepare-for-typing.ts', import.meta.url));
 const READ_VALUE = pageFunction(new URL('page/read-value.ts', import.meta.url));
 
 const LONGEST_TEXT = 20_000;
@@ -59,10 +59,10 @@ export const type: GuestAction = async (host, tab, values, signal, judged) => {
   if (started === 'unselected') await press(host, tab, element, SELECT_ALL, signal);
   if (started !== 'done' && text === '') {
     // An editor that keeps a text of its own learns of a key, not of what a script does to the page.
-    await press(host, tab, element, DELETE, signal);
+    await press(host, tab, element, DELETE_KEY, signal);
   } else if (started !== 'done') {
     const insert = bounded(host, (lastLook) => tab.guest.insertText(text, lastLook), signal);
-    await sendTo(host, tab, element, undefined, insert, signal);
+    await sendInputTo(host, tab, element, undefined, insert, signal);
   }
   tab.blocked = undefined;
   if (submits) await press(host, tab, element, ENTER, signal);
@@ -120,15 +120,15 @@ function press(
   signal: AbortSignal,
 ): Promise<void> {
   const send = bounded(host, (lastLook) => tab.guest.press(key, lastLook), signal);
-  return element ? sendTo(host, tab, element, key.key, send, signal) : send(async () => {});
+  return element ? sendInputTo(host, tab, element, key.key, send, signal) : send(async () => {});
 }
 
 /** What still waits for a person's pause when the time is up is not sent any more. */
 function bounded(
   host: GuestHost,
-  send: (lastLook: LastLook) => Promise<void>,
+  send: (lastLook: CheckFocus) => Promise<void>,
   signal: AbortSignal,
-): (lastLook: LastLook) => Promise<void> {
+): (lastLook: CheckFocus) => Promise<void> {
   return (lastLook) =>
     host.within((limited) => {
       const look = async () => {

@@ -25,7 +25,7 @@ const NAMED_KEYS: ReadonlyMap<string, string> = new Map(
 
 /** What is held on this system for "copy", "select all", and a new tab behind the present one. */
 export const COMMAND_KEY: KeyModifier = process.platform === 'darwin' ? 'meta' : 'control';
-export const DELETE: KeyPress = { key: 'Delete', modifiers: [], text: undefined };
+export const DELETE_KEY: KeyPress = { key: 'Delete', modifiers: [], text: undefined };
 
 const MODIFIER_NAMES: ReadonlyMap<string, KeyModifier> = new Map(
   Object.entries({

@@ -4,8 +4,8 @@ import { REF_IS_NO_TEXT, screenshot } from './capture.ts';
 import { nodeCommand, refOf } from './elements.ts';
 import { evaluate } from './evaluate.ts';
 import type { GuestAction } from './guest-host.ts';
-import type { ActionArguments } from './host.ts';
 import { pageFunction } from './page-function.ts';
+import type { ActionArguments } from './page-host.ts';
 import { position } from './position.ts';
 import { badRequest } from './refusals.ts';
 

@@ -1,4 +1,4 @@
-import type { PageHost, PageTab } from './host.ts';
+import type { PageHost, PageTab } from './page-host.ts';
 
 /** How far a page is scrolled, and how much of it is seen, in its own pixels. */
 export interface PagePosition {

@@ -1,7 +1,7 @@
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import { functionCall, nodeCommand, objectIdIn, type ResolvedElement } from './elements.ts';
-import type { PageHost, PageTab } from './host.ts';
 import { pageFunction } from './page-function.ts';
+import type { PageHost, PageTab } from './page-host.ts';
 import { notInteractable } from './refusals.ts';
 
 const RESERVE_INPUT = pageFunction(new URL('page/reserve-input.ts', import.meta.url));
@@ -12,7 +12,7 @@ const RESERVE_INPUT = pageFunction(new URL('page/reserve-input.ts', import.meta.
  * The page function answers what it keeps, whose `end` tells whether the input has come; `send` gets that
  * by its id. False when the input has not come.
  */
-export async function reserve(
+export async function withReservedInput(
   host: PageHost,
   tab: PageTab,
   { ref, objectId }: ResolvedElement,
@@ -52,18 +52,18 @@ function unsure(): AgentBrowserError {
  * Rejects when the element would not get the input any more. To be called right before that goes, since
  * nobody hears of what is typed into another site's frame, or on the next page.
  */
-export type LastLook = () => Promise<void>;
+export type CheckFocus = () => Promise<void>;
 
 /**
  * Sends the key, or a text when there is none, which this element may get and no other. Settles when the
  * input has been sent: a cancelled request cannot take it back.
  */
-export async function sendTo(
+export async function sendInputTo(
   host: PageHost,
   tab: PageTab,
   element: ResolvedElement,
   key: string | undefined,
-  send: (lastLook: LastLook) => Promise<void>,
+  send: (lastLook: CheckFocus) => Promise<void>,
   signal: AbortSignal,
 ): Promise<void> {
   const { ref } = element;
@@ -79,5 +79,6 @@ export async function sendTo(
       const { result } = await nodeCommand(host, tab, ref, 'Runtime.callFunctionOn', call, signal);
       if (Object(result).value !== true) throw moved();
     });
-  if (!(await reserve(host, tab, element, RESERVE_INPUT, key, sendHere, signal))) throw moved();
+  if (!(await withReservedInput(host, tab, element, RESERVE_INPUT, key, sendHere, signal)))
+    throw moved();
 }

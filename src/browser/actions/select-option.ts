@@ -1,14 +1,14 @@
 import { isRecord, isText } from '../../common/records.ts';
+import { clip } from './clip.ts';
 import { callOn, type ResolvedElement } from './elements.ts';
 import type { GuestAction } from './guest-host.ts';
-import type { PageHost, PageTab } from './host.ts';
 import { pageFunction } from './page-function.ts';
+import type { PageHost, PageTab } from './page-host.ts';
 import { badRequest, notInteractable } from './refusals.ts';
-import { clip } from './text.ts';
+import { checkHost } from './write-actions.ts';
 import { elementToWrite } from './write-target.ts';
-import { checkHost } from './writes.ts';
 
-const SELECT_OPTIONS = pageFunction(new URL('page/select-options.ts', import.meta.url));
+const SELECT_OPTIONS = pageFunction(new URL('page/select-matching-options.ts', import.meta.url));
 const MOST_VALUES = 100;
 const LONGEST_VALUE = 1000;
 

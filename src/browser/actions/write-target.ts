@@ -11,11 +11,11 @@ import {
   refOf,
   resolveElement,
 } from './elements.ts';
-import type { ActionArguments, PageHost, PageTab } from './host.ts';
+import { callInIsolatedWorld, currentDocument } from './isolated-world.ts';
 import { parseAgentKey } from './keys.ts';
 import { pageFunction } from './page-function.ts';
-import { callInWorld, shownDocument } from './page-world.ts';
-import type { WriteAction } from './writes.ts';
+import type { ActionArguments, PageHost, PageTab } from './page-host.ts';
+import type { WriteAction } from './write-actions.ts';
 
 /** How a write could send a form. */
 export type SubmitMode = 'click' | 'enter' | 'ctrl-enter' | 'space';
@@ -45,12 +45,12 @@ export interface WriteTarget {
 }
 
 /** What takes a click on anything in it as its own. */
-export const CONTROLS = [
+export const CLICKABLE_SELECTOR = [
   'a, button, label, summary',
   ...['button', 'link', 'menuitem', 'option', 'tab'].map((role) => `[role=${role}]`),
 ].join();
 const INSPECT_ELEMENT = pageFunction(new URL('page/inspect-element.ts', import.meta.url));
-const FOCUSED_ELEMENT = pageFunction(new URL('page/focused-element.ts', import.meta.url));
+const FOCUSED_ELEMENT = pageFunction(new URL('page/find-focused-element.ts', import.meta.url));
 const LONGEST_TEXT = 200;
 const NOTHING: WriteTarget = {
   identity: '',
@@ -101,7 +101,7 @@ export async function inspectWriteTarget(
   const method = 'Accessibility.getPartialAXTree';
   const { nodes } = await nodeCommand(host, tab, element.ref, method, query, signal);
   const mode = submitMode(write, values);
-  const { loaderId } = await shownDocument(host, tab, signal);
+  const { loaderId } = await currentDocument(host, tab, signal);
   const { role, name } = accessibleNameIn(nodes);
   const facts = await inspectElementOf(host, tab, element, mode, signal);
   return {
@@ -145,7 +145,7 @@ export async function focusedElement(
 ): Promise<ResolvedElement | undefined> {
   const ref = 'focused element';
   const look = { functionDeclaration: FOCUSED_ELEMENT };
-  let answer = await callInWorld(host, tab, look, signal);
+  let answer = await callInIsolatedWorld(host, tab, look, signal);
   let focused: FoundElement | undefined;
   for (;;) {
     const inside = await describeElement(host, tab, ref, answer.result, signal);
@@ -167,7 +167,7 @@ export async function findElement(
   signal: AbortSignal,
 ): Promise<ResolvedElement | undefined> {
   const find = { functionDeclaration, arguments: values.map((value) => ({ value })) };
-  const { result } = await callInWorld(host, tab, find, signal);
+  const { result } = await callInIsolatedWorld(host, tab, find, signal);
   return (await describeElement(host, tab, ref, result, signal))?.element;
 }
 
@@ -217,7 +217,7 @@ export async function inspectElementOf(
   mode: SubmitMode | undefined,
   signal: AbortSignal,
 ): Promise<ElementFacts> {
-  const values = [mode, CONTROLS];
+  const values = [mode, CLICKABLE_SELECTOR];
   const answer = await callOn(host, tab, ref, objectId, INSPECT_ELEMENT, values, signal);
   const { password, submits, submitter, control, field, text } = isRecord(answer) ? answer : {};
   return {

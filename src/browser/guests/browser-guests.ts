@@ -5,15 +5,15 @@ import type { Guest, GuestOptions } from '../../platform/index.ts';
 import type { AgentBlockReason } from '../addresses/address-policy.ts';
 import { isAllowedGuestNavigation } from '../addresses/guest-addresses.ts';
 import type { GuestFilterFacts } from '../addresses/guest-filter.ts';
-import { isWorkspaceKey } from '../harness-names.ts';
+import { isWorkspaceKey } from '../harness-ids.ts';
 import { DESKTOP_BROWSER_IPC, type GuestReservation } from './channels.ts';
 import {
   type BrowserIdentity,
-  isLasting,
-  isOfOwner,
+  belongsToOwner,
+  isPersistentPartition,
   persistentPartitionName,
 } from './partition-names.ts';
-import type { BrowserLog, BrowserPartitionStore } from './partition-store.ts';
+import type { BrowserPartitionStore, PartitionLog } from './partition-store.ts';
 
 const MAX_LEASES_PER_OWNER = 64;
 const RELEASE_LIMIT_MS = 5000;
@@ -32,7 +32,7 @@ export interface BrowserGuestsOptions {
   readonly filterScript: string;
   /** The addresses of the app's own services, which no page may reach. */
   readonly protectedUrls: () => readonly string[];
-  readonly log: BrowserLog;
+  readonly log: PartitionLog;
   readonly releaseTimeoutMs?: number;
 }
 
@@ -109,7 +109,8 @@ export class BrowserGuests {
   async adoptIdentity(identity: BrowserIdentity): Promise<void> {
     const scope = await this.#options.storage.adopt(identity);
     const foreign = (partition: string) =>
-      isLasting(partition) && !(scope.kind === 'persistent' && isOfOwner(partition, scope));
+      isPersistentPartition(partition) &&
+      !(scope.kind === 'persistent' && belongsToOwner(partition, scope));
     await this.#closeAll(({ partition }) => foreign(partition));
     const left = [...this.#used].filter(foreign);
     await this.#eraseAll(left);

@@ -1,5 +1,5 @@
 import { pagePush, pageRequest } from '../../common/page-channel.ts';
-import type { GuestPlace } from '../../platform/platform.ts';
+import type { GuestPosition } from '../../platform/platform.ts';
 
 /** A guest that the page may open: by a web view with this partition, at the lease's own address. */
 export interface GuestReservation {
@@ -24,8 +24,8 @@ export const DESKTOP_BROWSER_IPC = {
   openRequested: pagePush<[request: GuestOpenRequest]>('ravk-desktop:browser-open-requested'),
 } as const;
 
-export const WEB_VIEW_STEPS = ['back', 'forward', 'reload', 'stop'] as const;
-export type WebViewStep = (typeof WEB_VIEW_STEPS)[number];
+export const WEB_VIEW_COMMANDS = ['back', 'forward', 'reload', 'stop'] as const;
+export type WebViewCommand = (typeof WEB_VIEW_COMMANDS)[number];
 
 export interface WebViewState {
   readonly address: string;
@@ -43,7 +43,7 @@ export const webViewRequests = {
     'harness-page',
     2,
   ),
-  place: pageRequest<[lease: string, place: GuestPlace | null], void>(
+  place: pageRequest<[lease: string, place: GuestPosition | null], void>(
     'ravk-desktop:web-view-place',
     'harness-page',
     2,
@@ -53,7 +53,7 @@ export const webViewRequests = {
     'harness-page',
     2,
   ),
-  step: pageRequest<[lease: string, step: WebViewStep], void>(
+  step: pageRequest<[lease: string, step: WebViewCommand], void>(
     'ravk-desktop:web-view-step',
     'harness-page',
     2,

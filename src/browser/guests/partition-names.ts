@@ -18,7 +18,7 @@ export function browserIdentityOf(state: SessionState): BrowserIdentity {
 const OWNED_NAME = /^zavro-browser-[\da-z-]+$/;
 const LASTING = 'persist:';
 
-export function isOwnedName(name: string): boolean {
+export function isAppPartitionName(name: string): boolean {
   return OWNED_NAME.test(name);
 }
 
@@ -46,12 +46,12 @@ export function persistentPartitionName(
   return `${LASTING}${prefix}${workspace.slice(0, 12)}`;
 }
 
-export function isOfOwner(partition: string, { prefix }: PartitionOwner): boolean {
+export function belongsToOwner(partition: string, { prefix }: PartitionOwner): boolean {
   return partition.startsWith(LASTING + prefix);
 }
 
 /** The others are kept in memory. */
-export function isLasting(partition: string): boolean {
+export function isPersistentPartition(partition: string): boolean {
   return partition.startsWith(LASTING);
 }
 

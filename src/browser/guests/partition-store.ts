@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { lstat, mkdir, readdir, readFile, realpath, rm, unlink } from 'node:fs/promises';
 import { join } from 'node:path';
-import { atomic } from '../../common/atomic.ts';
+import { writeJsonAtomic } from '../../common/atomic-files.ts';
 import { errorCode } from '../../common/errors.ts';
 import { createQueue } from '../../common/queue.ts';
 import { parseJsonObject } from '../../common/records.ts';
@@ -9,7 +9,7 @@ import { PARTITIONS_FOLDER } from '../../platform/index.ts';
 import {
   type BrowserIdentity,
   browserUserKey,
-  isOwnedName,
+  isAppPartitionName,
   ownedPrefix,
   type PartitionOwner,
 } from './partition-names.ts';
@@ -29,20 +29,20 @@ interface PartitionOwnerRecord {
 }
 
 /** A message, and the failure that it tells of. */
-export type BrowserLog = (message: string, error?: unknown) => void;
+export type PartitionLog = (message: string, error?: unknown) => void;
 
 const CLOSED: PartitionScope = { kind: 'closed' };
 
 /** Keeps on the disk what one user's guests leave there, and deletes everybody else's. */
 export class BrowserPartitionStore {
   readonly #directory: string;
-  readonly #log: BrowserLog;
+  readonly #log: PartitionLog;
   #scope: PartitionScope = CLOSED;
   /** Changes of the owner, one after the other. */
   readonly #inTurn = createQueue();
 
   /** The record and the partitions lie in the directory. */
-  constructor(directory: string, log: BrowserLog) {
+  constructor(directory: string, log: PartitionLog) {
     this.#directory = directory;
     this.#log = log;
   }
@@ -104,7 +104,7 @@ export class BrowserPartitionStore {
       slot: randomBytes(4).toString('hex'),
     };
     await mkdir(this.#directory, { recursive: true });
-    atomic(this.#recordPath, record);
+    writeJsonAtomic(this.#recordPath, record);
     return record;
   }
 
@@ -129,7 +129,7 @@ export class BrowserPartitionStore {
       return;
     }
     const doomed = names.filter(
-      (name) => isOwnedName(name) && (kept === undefined || !name.startsWith(kept)),
+      (name) => isAppPartitionName(name) && (kept === undefined || !name.startsWith(kept)),
     );
     if (doomed.length === 0 || !(await this.#mayDeleteFrom(folder))) return;
     for (const name of doomed) {

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Guest, GuestOptions, Platform } from '../../platform/index.ts';
 import { BrowserGuests } from './browser-guests.ts';
-import { type BrowserLog, BrowserPartitionStore } from './partition-store.ts';
+import { BrowserPartitionStore, type PartitionLog } from './partition-store.ts';
 
 /** Web pages beside the agent, on the disk and in the browser of this computer. */
 export function createSidebarBrowser({
@@ -15,7 +15,7 @@ export function createSidebarBrowser({
   readonly protectedUrls: () => readonly string[];
 }): BrowserGuests {
   // What it tells of may name the sites that people visit.
-  const log: BrowserLog = (message, ...error) => console.warn(message, ...error);
+  const log: PartitionLog = (message, ...error) => console.warn(message, ...error);
   return new BrowserGuests({
     storage: new BrowserPartitionStore(application.path('userData'), log),
     openGuest,

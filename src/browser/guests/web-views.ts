@@ -1,10 +1,10 @@
-import { paced } from '../../common/paced.ts';
 import type { PageRequestRegistry, RequestSender } from '../../common/page-channel.ts';
 import { isFiniteNumber, isOneOf, isRecord } from '../../common/records.ts';
-import type { Bounds, Guest, GuestPlace } from '../../platform/index.ts';
+import { throttle } from '../../common/throttle.ts';
+import type { Bounds, Guest, GuestPosition } from '../../platform/index.ts';
 import { leaseFromBootstrapUrl } from '../addresses/guest-addresses.ts';
 import type { BrowserGuests } from './browser-guests.ts';
-import { WEB_VIEW_STEPS, webViewChanged, webViewRequests } from './channels.ts';
+import { WEB_VIEW_COMMANDS, webViewChanged, webViewRequests } from './channels.ts';
 
 /** A page that changes its title on and on would keep the page around it from everything else. */
 const TELLING_PAUSE_MS = 100;
@@ -26,7 +26,7 @@ export function registerWebViewRequests(
     guestOf(sender, lease).load(String(address)),
   );
   requests.handle(webViewRequests.step, async ([lease, step], sender) => {
-    if (isOneOf(WEB_VIEW_STEPS, step)) await guestOf(sender, lease)[step]();
+    if (isOneOf(WEB_VIEW_COMMANDS, step)) await guestOf(sender, lease)[step]();
   });
 
   function guestOf(sender: RequestSender, lease: unknown): Guest {
@@ -38,7 +38,7 @@ export function registerWebViewRequests(
 
 function tellChanges(guest: Guest, lease: string, page: RequestSender): void {
   let crashed = false;
-  const tell = paced(TELLING_PAUSE_MS, () => {
+  const tell = throttle(TELLING_PAUSE_MS, () => {
     const { address, title, loading } = guest;
     page.push(webViewChanged, lease, { address, title, loading, crashed });
   });
@@ -53,7 +53,7 @@ function tellChanges(guest: Guest, lease: string, page: RequestSender): void {
 }
 
 /** Without a place the guest stays as it is, unseen. */
-function parsePlace(value: unknown): GuestPlace | undefined {
+function parsePlace(value: unknown): GuestPosition | undefined {
   if (!isRecord(value)) return undefined;
   const bounds = parseBounds(value.bounds);
   const { seen, untouched } = value;

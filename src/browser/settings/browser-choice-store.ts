@@ -5,7 +5,11 @@ import {
   parseBrowserChoice,
 } from './browser-choice.ts';
 import type { BrowserChoiceResult } from './channels.ts';
-import { answerChange, createOwnerDocument, type OwnerSettingsOptions } from './owner-document.ts';
+import {
+  createOwnerDocument,
+  type OwnerSettingsOptions,
+  toChangeResult,
+} from './owner-document.ts';
 
 export interface BrowserChoiceStore {
   /** The built-in browser while nobody is signed in. */
@@ -44,7 +48,7 @@ export function createBrowserChoiceStore(options: OwnerSettingsOptions): Browser
         const value = { ok: true, choice } as const;
         return before.browser === choice.browser ? { value } : { next: choice, value };
       });
-      return answerChange(answer, options.log, `${SUBJECT} change`);
+      return toChangeResult(answer, options.log, `${SUBJECT} change`);
     },
     onChange: document.onChange,
     ownerChanged: document.ownerChanged,

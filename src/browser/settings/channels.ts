@@ -3,7 +3,7 @@ import type { BrowserChoice } from './browser-choice.ts';
 import type { HighRiskSettings, HighRiskSettingsPatch } from './high-risk-settings.ts';
 import type { SiteRule } from './site-rule.ts';
 
-export interface Refused<Code extends string> {
+export interface SettingsRefusal<Code extends string> {
   readonly ok: false;
   /** "unavailable": the settings could not be read or written. */
   readonly code: Code | 'signed-out' | 'unavailable';
@@ -11,13 +11,13 @@ export interface Refused<Code extends string> {
 
 export type SiteRulesResult =
   | { readonly ok: true; readonly rules: readonly SiteRule[] }
-  | Refused<'invalid-pattern' | 'invalid-tier'>;
+  | SettingsRefusal<'invalid-pattern' | 'invalid-tier'>;
 
 export type HighRiskSettingsResult =
-  { readonly ok: true; readonly settings: HighRiskSettings } | Refused<'invalid-settings'>;
+  { readonly ok: true; readonly settings: HighRiskSettings } | SettingsRefusal<'invalid-settings'>;
 
 export type BrowserChoiceResult =
-  { readonly ok: true; readonly choice: BrowserChoice } | Refused<'invalid-choice'>;
+  { readonly ok: true; readonly choice: BrowserChoice } | SettingsRefusal<'invalid-choice'>;
 
 /** Each answers what holds now. */
 export const siteRulesRequests = {

@@ -1,6 +1,6 @@
-import type { ActionArguments } from '../actions/host.ts';
+import type { ActionArguments } from '../actions/page-host.ts';
+import type { WriteAction } from '../actions/write-actions.ts';
 import { keywordNamesOf, type WriteTarget } from '../actions/write-target.ts';
-import type { WriteAction } from '../actions/writes.ts';
 import type { AgentBrowserLog } from '../log.ts';
 import {
   describeHighRiskDecision,
@@ -12,7 +12,7 @@ import type { HighRiskSettings } from './high-risk-settings.ts';
 import type { SiteDecision } from './site-access.ts';
 
 /** One write, as far as it is known before it is done. */
-export interface WriteInQuestion {
+export interface PendingWrite {
   readonly action: WriteAction;
   readonly values: ActionArguments;
   /** Absent where nobody had to look at it. */
@@ -26,8 +26,8 @@ export interface WriteInQuestion {
 }
 
 /** Why a person must be asked before the write, in whichever browser; empty when nobody needs to be. */
-export function reasonsFor(
-  { action, values, target, declared, site, place }: WriteInQuestion,
+export function highRiskReasonsFor(
+  { action, values, target, declared, site, place }: PendingWrite,
   settings: HighRiskSettings,
   log: AgentBrowserLog,
 ): readonly HighRiskReason[] {

@@ -6,7 +6,11 @@ import {
   parseHighRiskSettings,
   parseHighRiskSettingsPatch,
 } from './high-risk-settings.ts';
-import { answerChange, createOwnerDocument, type OwnerSettingsOptions } from './owner-document.ts';
+import {
+  createOwnerDocument,
+  type OwnerSettingsOptions,
+  toChangeResult,
+} from './owner-document.ts';
 
 export interface HighRiskSettingsStore {
   /** The defaults while nobody is signed in. */
@@ -55,7 +59,7 @@ export function createHighRiskSettingsStore(options: OwnerSettingsOptions): High
         const settings = { ...before, ...patch };
         return { next: settings, value: { ok: true, settings } };
       });
-      const result = await answerChange(answer, log, `${SUBJECT} change`);
+      const result = await toChangeResult(answer, log, `${SUBJECT} change`);
       if (result.ok) note(result.settings, true);
       return result;
     },

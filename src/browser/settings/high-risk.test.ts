@@ -8,10 +8,10 @@ import {
 } from './high-risk-judgement.ts';
 import { DEFAULT_HIGH_RISK_SETTINGS, type HighRiskSettings } from './high-risk-settings.ts';
 import { createHighRiskSettingsStore } from './high-risk-settings-store.ts';
-import { settingsOf } from './test-owner.ts';
+import { createTestSettings } from './test-settings.ts';
 
 test('a person chooses what they are asked about, whole or in part', async (t) => {
-  const { options, lines, signIn } = settingsOf(t);
+  const { options, lines, signIn } = createTestSettings(t);
   const store = createHighRiskSettingsStore(options);
   assert.deepEqual(await store.get(), DEFAULT_HIGH_RISK_SETTINGS);
   const changed = await store.put({ keywords: ['Pay', ' ｐａｙ　 now ', 'pay'] });

@@ -3,13 +3,13 @@ import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { createBrowserChoiceStore } from './browser-choice-store.ts';
-import { ANN, settingsOf } from './test-owner.ts';
+import { ANN, createTestSettings } from './test-settings.ts';
 
 const CHROME = { browser: 'chrome' } as const;
 const BUILTIN = { browser: 'builtin' } as const;
 
 test('each person has settings of their own in each organization', async (t) => {
-  const { options, signIn, directory } = settingsOf(t);
+  const { options, signIn, directory } = createTestSettings(t);
   const store = createBrowserChoiceStore(options);
   let told = 0;
   store.onChange(() => {
@@ -52,7 +52,7 @@ test('each person has settings of their own in each organization', async (t) => 
 });
 
 test('a file of no use is kept under another name', async (t) => {
-  const { options, directory, lines } = settingsOf(t);
+  const { options, directory, lines } = createTestSettings(t);
   await createBrowserChoiceStore(options).put(CHROME);
   const [name = ''] = readdirSync(directory);
   const file = join(directory, name);
@@ -72,7 +72,7 @@ test('a file of no use is kept under another name', async (t) => {
 });
 
 test('settings that cannot be read now are not replaced, and hold again later', async (t) => {
-  const { options, directory, lines } = settingsOf(t);
+  const { options, directory, lines } = createTestSettings(t);
   await createBrowserChoiceStore(options).put(CHROME);
   const [name = ''] = readdirSync(directory);
   const file = join(directory, name);

@@ -1,7 +1,7 @@
 import { mkdir, rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import { atomic } from '../../common/atomic.ts';
+import { writeJsonAtomic } from '../../common/atomic-files.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import { readIfPresent } from '../../common/files.ts';
 import { createQueue } from '../../common/queue.ts';
@@ -138,7 +138,7 @@ export function createOwnerDocument<Value>(
     if (next === undefined) return value;
     const key = ownerKeyOf(owner);
     await mkdir(directory, { recursive: true, mode: 0o700 });
-    atomic(pathOf(key), { version: VERSION, owner, ...serialize(next) });
+    writeJsonAtomic(pathOf(key), { version: VERSION, owner, ...serialize(next) });
     if (cached?.key === key) {
       cached = { key, content: Promise.resolve({ value: next, hidden: false }) };
     }
@@ -171,7 +171,7 @@ function ownerFileDigest(ownerKey: string): string {
 }
 
 /** A change's answer for whoever cannot catch errors. */
-export async function answerChange<Answer>(
+export async function toChangeResult<Answer>(
   change: Promise<Answer>,
   log: AgentBrowserLog,
   what: string,

@@ -1,5 +1,5 @@
-import { changesOf, checked } from '../../common/page-answers.ts';
 import type { PageChannel } from '../../common/page-channel.ts';
+import { createChangeSubscription, requestResult } from '../../common/page-results.ts';
 import { parseBrowserChoice } from './browser-choice.ts';
 import {
   type BrowserChoiceResult,
@@ -18,7 +18,7 @@ import { parseSiteRule } from './site-rule.ts';
 /** The page global `ravkDesktop.siteRules`. It never rejects, and neither do the two below. */
 export function createSiteRulesBridge(channel: PageChannel) {
   const answer = (ask: () => Promise<unknown>): Promise<SiteRulesResult> =>
-    checked(ask, ['invalid-pattern', 'invalid-tier', 'signed-out'], ({ rules }) =>
+    requestResult(ask, ['invalid-pattern', 'invalid-tier', 'signed-out'], ({ rules }) =>
       Array.isArray(rules)
         ? { ok: true, rules: rules.map(parseSiteRule).filter((rule) => rule !== undefined) }
         : undefined,
@@ -31,14 +31,14 @@ export function createSiteRulesBridge(channel: PageChannel) {
       ),
     remove: (pattern: string) =>
       answer(() => channel.request(siteRulesRequests.remove, { pattern: String(pattern) })),
-    onChange: changesOf(channel, siteRulesChanged, 'website rules'),
+    onChange: createChangeSubscription(channel, siteRulesChanged, 'website rules'),
   });
 }
 
 /** The page global `ravkDesktop.highRisk`. */
 export function createHighRiskBridge(channel: PageChannel) {
   const answer = (ask: () => Promise<unknown>): Promise<HighRiskSettingsResult> =>
-    checked(ask, ['invalid-settings', 'signed-out'], (value) => {
+    requestResult(ask, ['invalid-settings', 'signed-out'], (value) => {
       const settings = parseHighRiskSettings(value.settings);
       return settings && { ok: true, settings };
     });
@@ -46,14 +46,14 @@ export function createHighRiskBridge(channel: PageChannel) {
     get: () => answer(() => channel.request(highRiskRequests.get)),
     put: (patch: HighRiskSettingsPatch) =>
       answer(() => channel.request(highRiskRequests.put, patch)),
-    onChange: changesOf(channel, highRiskChanged, 'high-risk settings'),
+    onChange: createChangeSubscription(channel, highRiskChanged, 'high-risk settings'),
   });
 }
 
 /** The page global `ravkDesktop.browserChoice`. */
 export function createBrowserChoiceBridge(channel: PageChannel) {
   const answer = (ask: () => Promise<unknown>): Promise<BrowserChoiceResult> =>
-    checked(ask, ['invalid-choice', 'signed-out'], (value) => {
+    requestResult(ask, ['invalid-choice', 'signed-out'], (value) => {
       const choice = parseBrowserChoice(value.choice);
       return choice && { ok: true, choice };
     });
@@ -63,6 +63,6 @@ export function createBrowserChoiceBridge(channel: PageChannel) {
       answer(() =>
         channel.request(browserChoiceRequests.put, { browser: String(Object(choice).browser) }),
       ),
-    onChange: changesOf(channel, browserChoiceChanged, 'browser choice'),
+    onChange: createChangeSubscription(channel, browserChoiceChanged, 'browser choice'),
   });
 }

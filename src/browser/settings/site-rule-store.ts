@@ -1,7 +1,11 @@
 import { isFiniteNumber, isOneOf, isRecord } from '../../common/records.ts';
 import type { Unsubscribe } from '../../common/signal.ts';
 import type { SiteRulesResult } from './channels.ts';
-import { answerChange, createOwnerDocument, type OwnerSettingsOptions } from './owner-document.ts';
+import {
+  createOwnerDocument,
+  type OwnerSettingsOptions,
+  toChangeResult,
+} from './owner-document.ts';
 import {
   decideSiteAccess,
   type SiteAccess,
@@ -85,7 +89,7 @@ export function createSiteRuleStore(options: OwnerSettingsOptions): SiteRuleStor
       const value = { ok: true, rules: sorted(rules) } as const;
       return rules === before.rules ? { value } : { next: { ...before, rules }, value };
     });
-    return answerChange(answer, log, `${SUBJECT} ${what}`);
+    return toChangeResult(answer, log, `${SUBJECT} ${what}`);
   }
 
   return Object.freeze<SiteRuleStore>({

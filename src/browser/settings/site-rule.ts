@@ -1,5 +1,5 @@
 import { isFiniteNumber, isOneOf, isRecord, isText } from '../../common/records.ts';
-import { isSessionId } from '../harness-names.ts';
+import { isSessionId } from '../harness-ids.ts';
 import { normalizeSitePattern } from './site-pattern.ts';
 
 /** The agent may not go there, may only read there, or may also click and type there. */

@@ -7,7 +7,7 @@ import { normalizeSitePattern } from './site-pattern.ts';
 import type { SiteRule, SiteTier } from './site-rule.ts';
 import { createSiteRuleStore } from './site-rule-store.ts';
 import { answerSiteRulesRequest } from './site-rules-request.ts';
-import { settingsOf } from './test-owner.ts';
+import { createTestSettings } from './test-settings.ts';
 
 test('a site has one spelling', () => {
   const cases: readonly (readonly [given: unknown, pattern: string | undefined])[] = [
@@ -58,7 +58,7 @@ test('the narrowest rule decides what the agent may do on a site', () => {
 });
 
 test('a person says where the agent may act, and nobody else can widen it', async (t) => {
-  const { options, directory } = settingsOf(t);
+  const { options, directory } = createTestSettings(t);
   const store = createSiteRuleStore(options);
   let changes = 0;
   store.onChange(() => void changes++);
@@ -108,7 +108,7 @@ test('a person says where the agent may act, and nobody else can widen it', asyn
 });
 
 test('the agent can only have the very host trusted that a page has', async (t) => {
-  const store = createSiteRuleStore(settingsOf(t).options);
+  const store = createSiteRuleStore(createTestSettings(t).options);
   const trust = (host: string) =>
     answerSiteRulesRequest(store, { op: 'trust', host, sessionId: 's' });
   assert.partialDeepStrictEqual(await trust('Shop.test.'), { rule: { pattern: 'shop.test' } });
@@ -118,7 +118,7 @@ test('the agent can only have the very host trusted that a page has', async (t) 
 });
 
 test('there is an end to the number of rules', async (t) => {
-  const { options, lines } = settingsOf(t);
+  const { options, lines } = createTestSettings(t);
   const store = createSiteRuleStore(options);
   const many = Array.from({ length: 2000 }, (_, index) => ({ host: `h${index}`, trustedAt: 1 }));
   await store.importLegacyTrust(many);

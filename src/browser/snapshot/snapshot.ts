@@ -1,5 +1,5 @@
 import { staleRef } from '../actions/elements.ts';
-import type { ActionArguments, PageHost, PageInfo, PageTab } from '../actions/host.ts';
+import type { ActionArguments, PageHost, PageInfo, PageTab } from '../actions/page-host.ts';
 import { badRequest } from '../actions/refusals.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import { formatAgentSnapshot } from './outline.ts';

@@ -1,8 +1,8 @@
-import type { ActionArguments, PageHost, PageInfo, PageTab } from '../actions/host.ts';
+import type { ActionArguments, PageHost, PageInfo, PageTab } from '../actions/page-host.ts';
 import { layoutTable } from './grid.ts';
-import { parseTable, type ScannedTable, scanPage } from './scan.ts';
+import { parseTable, type ScannedTable, scanPageTables } from './scan.ts';
 import type { TableKind } from './table-scan.ts';
-import { count, declaresMore, titleOf } from './words.ts';
+import { hasMoreRowsElsewhere, pluralize, tableTitle } from './table-text.ts';
 
 export interface TableListing extends PageInfo {
   readonly tables: readonly TableListEntry[];
@@ -33,7 +33,7 @@ export async function listTables(
   _values: ActionArguments,
   signal: AbortSignal,
 ): Promise<TableListing> {
-  const answer = await scanPage(host, tab, { mode: 'list' }, signal);
+  const answer = await scanPageTables(host, tab, { mode: 'list' }, signal);
   const tables = Array.isArray(answer.tables)
     ? answer.tables.flatMap((table) => parseTable(table) ?? [])
     : [];
@@ -51,7 +51,7 @@ export async function listTables(
       tables.length === 0
         ? 'No tables on this page (no table elements and no ARIA grid, treegrid or table). Use browser_snapshot to read it.'
         : [
-            `${count(tables.length, 'table')} on the page:`,
+            `${pluralize(tables.length, 'table')} on the page:`,
             ...lines,
             ...(more > 0 ? [`… and ${more} more not listed.`] : []),
             'Read one with browser_read_table and its ref.',
@@ -66,7 +66,7 @@ function describeTable(
   const { kind, name, bodyRows, nested, headerRows, declaredRows } = table;
   const { columns } = layoutTable(table);
   const headers = headerRows > 0 ? columns.slice(0, LISTED_COLUMNS) : [];
-  const size = `${count(bodyRows, 'row')} × ${count(columns.length, 'column')}`;
+  const size = `${pluralize(bodyRows, 'row')} × ${pluralize(columns.length, 'column')}`;
   const names = [...headers, ...(columns.length > headers.length ? ['…'] : [])].join(', ');
   return {
     entry: {
@@ -80,7 +80,7 @@ function describeTable(
       ...(declaredRows !== undefined && { declaredRows }),
     },
     line: [
-      titleOf(table),
+      tableTitle(table),
       nested ? ' (inside another table)' : '',
       `: ${size}`,
       describeDeclared(table),
@@ -91,6 +91,6 @@ function describeTable(
 
 function describeDeclared(table: ScannedTable): string {
   if (table.declaredRows === -1) return ' (more rows than rendered; total unknown)';
-  if (!declaresMore(table)) return '';
+  if (!hasMoreRowsElsewhere(table)) return '';
   return ` (${table.declaredRows} rows declared; only rendered rows can be read)`;
 }

@@ -1,10 +1,16 @@
-import type { ActionArguments, PageHost, PageInfo, PageTab } from '../actions/host.ts';
+import type { ActionArguments, PageHost, PageInfo, PageTab } from '../actions/page-host.ts';
 import { badRequest } from '../actions/refusals.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import { layoutTable } from './grid.ts';
-import { MAX_SCAN_ROWS, parseTable, type ScannedTable, scanElement, scanPage } from './scan.ts';
+import {
+  MAX_SCAN_ROWS,
+  parseTable,
+  type ScannedTable,
+  scanElementTable,
+  scanPageTables,
+} from './scan.ts';
 import type { TableKind } from './table-scan.ts';
-import { count, declaresMore, titleOf } from './words.ts';
+import { hasMoreRowsElsewhere, pluralize, tableTitle } from './table-text.ts';
 
 export interface TablePage extends PageInfo {
   readonly ref?: string;
@@ -124,16 +130,16 @@ async function findTable(
   }
 
   function scan() {
-    if (ref === undefined) return scanPage(host, tab, request, signal);
+    if (ref === undefined) return scanPageTables(host, tab, request, signal);
     if (/^t\d+$/.test(ref)) {
       const index = Number(ref.slice(1)) - 1;
       const fingerprint = tab.listedTables?.fingerprints[index];
       const isSamePage = tab.listedTables?.url === host.pageInfo(tab).url;
       if (fingerprint === undefined || !isSamePage) throw staleTable();
-      return scanPage(host, tab, { ...request, index, fingerprint }, signal);
+      return scanPageTables(host, tab, { ...request, index, fingerprint }, signal);
     }
     const node = tab.refs.get(ref);
-    if (node !== undefined) return scanElement(host, tab, { ref, node }, request, signal);
+    if (node !== undefined) return scanElementTable(host, tab, { ref, node }, request, signal);
     throw new AgentBrowserError(
       'stale-ref',
       `ref ${ref} is not in this tab's latest snapshot or table list. ${LIST_FIRST}`,
@@ -188,11 +194,11 @@ function notesOf(table: ScannedTable, { rows, offset, nextOffset, cut }: Page): 
       `The table says it has more rows than the page has rendered (virtual scrolling); ${scroll}; the "#" column shows each row's position in the whole table when the page gives it.`,
     ],
     [
-      declaresMore(table),
+      hasMoreRowsElsewhere(table),
       `The table says it has ${declaredRows} rows (header rows included) but only ${bodyRows} are rendered (virtual scrolling); ${scroll}.`,
     ],
     [
-      declaredRows !== -1 && !declaresMore(table) && scrollArea && nextOffset === undefined,
+      declaredRows !== -1 && !hasMoreRowsElsewhere(table) && scrollArea && nextOffset === undefined,
       'The table sits in its own scroll area; if the site loads rows as you scroll, scroll inside it and read again for more.',
     ],
     [
@@ -219,7 +225,7 @@ function describePage(table: ScannedTable, page: Page, ref: string | undefined):
     `| ${texts.map((text) => String(text).replaceAll('|', '\\|')).join(' | ')} |`;
   const names = ['#', ...(hasLevels ? ['level'] : []), ...columns];
   return [
-    `Table${ref === undefined ? '' : ` ${ref}`} ${titleOf(table)} (${count(columns.length, 'column')}): ${range} ${table.bodyRows}.` +
+    `Table${ref === undefined ? '' : ` ${ref}`} ${tableTitle(table)} (${pluralize(columns.length, 'column')}): ${range} ${table.bodyRows}.` +
       (hasPositions ? ` "#" is the row's position in the whole table (aria-rowindex).` : ''),
     line(names),
     line(names.map(() => '---')),

@@ -6,9 +6,9 @@ import {
   isNodeGone,
   objectIdIn,
 } from '../actions/elements.ts';
-import type { PageHost, PageTab } from '../actions/host.ts';
+import { isolatedWorld } from '../actions/isolated-world.ts';
 import { pageFunction } from '../actions/page-function.ts';
-import { agentWorld } from '../actions/page-world.ts';
+import type { PageHost, PageTab } from '../actions/page-host.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import type { TableKind, TableScanRequest } from './table-scan.ts';
 
@@ -29,7 +29,7 @@ const TABLE_PAGE_FUNCTION = pageFunction(new URL('page/scan-tables.ts', import.m
 type ScanRequest = Pick<TableScanRequest, 'mode'> & Partial<TableScanRequest>;
 
 /** Has the page describe its tables. The answer comes from the page, and may be anything. */
-export async function scanPage(
+export async function scanPageTables(
   host: PageHost,
   tab: PageTab,
   request: ScanRequest,
@@ -40,7 +40,7 @@ export async function scanPage(
 }
 
 /** The same for the table that the element is in, or holds. */
-export async function scanElement(
+export async function scanElementTable(
   host: PageHost,
   tab: PageTab,
   { ref, node }: ElementRef,
@@ -60,7 +60,7 @@ export async function scanElement(
       throw isNodeGone(error) ? gone() : error;
     }
   };
-  const executionContextId = await agentWorld(host, tab, signal);
+  const executionContextId = await isolatedWorld(host, tab, signal);
   const { object } = await command('DOM.resolveNode', { backendNodeId: node, executionContextId });
   const objectId = objectIdIn(object);
   if (objectId === undefined) throw gone();

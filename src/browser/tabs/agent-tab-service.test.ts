@@ -4,11 +4,11 @@ import { eventually } from '../../../tests/support/until.ts';
 import type { PagePush, RequestSender } from '../../common/page-channel.ts';
 import { createSignal } from '../../common/signal.ts';
 import type { Guest } from '../../platform/index.ts';
+import type { CdpTransport } from '../cdp-transport.ts';
 import type { AgentLeaseHooks } from '../guests/browser-guests.ts';
 import { decideSiteAccess } from '../settings/site-access.ts';
 import type { SiteRule, SiteTier } from '../settings/site-rule.ts';
 import { AgentTabService, type AgentTabServiceOptions } from './agent-tab-service.ts';
-import type { CdpTransport } from './cdp-transport.ts';
 import type { AgentTabOpen } from './channels.ts';
 import { createAgentWindowNotice } from './desktop-agent-tabs.ts';
 
@@ -60,7 +60,7 @@ function scriptedGuest() {
     setDriven: (driven: boolean) => drivers.push(driven ? 'agent' : 'person'),
     onRefused: () => () => {},
     onNewWindow: () => () => {},
-    onUnmetWish: () => () => {},
+    onBlockedAction: () => () => {},
     onClosed: closed.subscribe,
     onCrashed: crashed.subscribe,
     onChanged: changed.subscribe,

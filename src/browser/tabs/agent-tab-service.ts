@@ -5,9 +5,10 @@ import { createQueue, type Queue } from '../../common/queue.ts';
 import type { HarnessSnapshot } from '../../harness/index.ts';
 import type { Guest } from '../../platform/index.ts';
 import { badRequest } from '../actions/refusals.ts';
+import { checkHost, isWriteAction } from '../actions/write-actions.ts';
 import type { WriteTarget } from '../actions/write-target.ts';
-import { checkHost, isWriteAction } from '../actions/writes.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
+import type { CdpTransport } from '../cdp-transport.ts';
 import type { BrowserGuests } from '../guests/browser-guests.ts';
 import type { AgentBrowserLog } from '../log.ts';
 import { HighRiskConfirmations } from '../settings/high-risk-confirmations.ts';
@@ -15,23 +16,22 @@ import type { HighRiskSettingsStore } from '../settings/high-risk-settings-store
 import type { SiteRuleStore } from '../settings/site-rule-store.ts';
 import { DEFAULT_TABLE_PAGE_ROWS } from '../tables/read-table.ts';
 import { ACTIONS } from './actions.ts';
+import type { AgentBrowserLifecycleEvent, AgentBrowserRequest } from './agent-requests.ts';
 import {
   type AgentTab,
   type AgentTabAction,
   type AgentTabHost,
-  isGone,
+  isTabGone,
   pageLost,
 } from './agent-tab.ts';
-import type { CdpTransport } from './cdp-transport.ts';
+import { noteBlockedActions } from './blocked-actions.ts';
 import { AGENT_BROWSER_IPC, type AgentHandoffReason } from './channels.ts';
-import type { AgentBrowserLifecycleEvent, AgentBrowserRequest } from './envelopes.ts';
 import { createHighRiskGate, type HighRiskGate } from './high-risk-gate.ts';
 import { createHostingDocument, type HostingDocument } from './hosting-document.ts';
-import { noWindow, openTab, type TabOpeningOptions } from './open-tab.ts';
+import { noWindowError, openTab, type TabOpeningOptions } from './open-tab.ts';
 import { siteAccessOf, siteView } from './site-gate.ts';
 import { createTabHost } from './tab-host.ts';
 import { attach, publishLock, untilAgentHolds } from './tab-lock.ts';
-import { followUnmetWishes } from './unmet-wishes.ts';
 import { createWebviewCdpTransport } from './webview-transport.ts';
 
 export interface AgentTabServiceOptions {
@@ -120,7 +120,7 @@ export class AgentTabService {
     });
     this.#hosting = createHostingDocument({
       timeoutMs: limits.attachTimeoutMs,
-      onTimeout: noWindow,
+      onTimeout: noWindowError,
       onGone: (document) => {
         for (const slot of this.#slots.values()) {
           if (slot.tab?.owner === document) this.#lose(slot, slot.tab, 'app window reloaded');
@@ -203,7 +203,7 @@ export class AgentTabService {
 
   #hostedTab(document: RequestSender, lease: string): AgentTab | undefined {
     const tabs = [...this.#slots.values()].map(({ tab }) => tab);
-    return tabs.find((tab) => tab?.lease === lease && tab.owner === document && !isGone(tab));
+    return tabs.find((tab) => tab?.lease === lease && tab.owner === document && !isTabGone(tab));
   }
 
   async #run(
@@ -225,7 +225,7 @@ export class AgentTabService {
       if (name !== 'handoff') await untilAgentHolds(tab, signal);
       if (name === 'navigate') return await action(this.#host, tab, args, signal);
 
-      const address = isGone(tab) ? '' : tab.guest.address;
+      const address = isTabGone(tab) ? '' : tab.guest.address;
       const site = await this.#host.assertSite(tab, address, siteAccessOf(name));
       let judged: WriteTarget | undefined;
       if (isWriteAction(name)) {
@@ -257,9 +257,9 @@ export class AgentTabService {
     }
     if (slot.tab) {
       const { tab } = slot;
-      if (!isGone(tab) && tab.workspaceKey === workspaceKey) return tab;
+      if (!isTabGone(tab) && tab.workspaceKey === workspaceKey) return tab;
       slot.tab = undefined;
-      void this.#close(tab, isGone(tab) ? 'page state lost' : 'workspace changed');
+      void this.#close(tab, isTabGone(tab) ? 'page state lost' : 'workspace changed');
       throw pageLost();
     }
     if (this.tabCount() + this.#opening >= this.#maxTabs) {
@@ -280,7 +280,7 @@ export class AgentTabService {
     } finally {
       this.#opening -= 1;
     }
-    if (slot.generation !== generation || isGone(tab)) {
+    if (slot.generation !== generation || isTabGone(tab)) {
       void this.#close(tab, 'closed while opening');
       throw pageLost();
     }
@@ -292,7 +292,7 @@ export class AgentTabService {
     const { guest } = tab;
     guest.onClosed(() => this.#lose(slot, tab, 'closed'));
     guest.onCrashed(() => this.#lose(slot, tab, 'renderer gone'));
-    followUnmetWishes(tab);
+    noteBlockedActions(tab);
     guest.onNavigated(() => {
       tab.refs = new Map();
     });

@@ -2,16 +2,16 @@ import { BRAND_SHORT_NAME } from '../../common/brand.ts';
 import type { RequestSender } from '../../common/page-channel.ts';
 import type { Waiters } from '../../common/waiters.ts';
 import type { GuestHost, GuestTab } from '../actions/guest-host.ts';
-import type { ActionArguments } from '../actions/host.ts';
+import type { ActionArguments } from '../actions/page-host.ts';
 import type { WriteTarget } from '../actions/write-target.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import type { AgentBrowserLog } from '../log.ts';
+import type { AutomatedPage } from '../page-dialogs.ts';
 import type { SiteAccess, SiteDecision, SiteDenial } from '../settings/site-access.ts';
 import type { AgentHandoff, TabHolder } from './channels.ts';
-import type { DrivenPage } from './page-dialogs.ts';
 
 /** The one tab of an agent session. */
-export interface AgentTab extends GuestTab, DrivenPage {
+export interface AgentTab extends GuestTab, AutomatedPage {
   readonly lease: string;
   /** The document that shows it. */
   readonly owner: RequestSender;
@@ -33,7 +33,7 @@ export interface AgentTabHost extends GuestHost {
   readonly log: AgentBrowserLog;
   protectedUrls(): readonly string[];
   /** Rejects where the person's rules forbid it. */
-  assertSite(tab: AgentTab, address: string, access: SiteAccess): Promise<AdmittedSite>;
+  assertSite(tab: AgentTab, address: string, access: SiteAccess): Promise<AllowedSite>;
   /** Leaves the tab to the person until they hand it back. */
   waitForHandBack(tab: AgentTab, handoff: AgentHandoff, signal: AbortSignal): Promise<void>;
 }
@@ -46,9 +46,9 @@ export type AgentTabAction = (
   judged?: WriteTarget,
 ) => Promise<object>;
 
-export type AdmittedSite = Exclude<SiteDecision, SiteDenial>;
+export type AllowedSite = Exclude<SiteDecision, SiteDenial>;
 
-export function isGone({ lost, guest }: AgentTab): boolean {
+export function isTabGone({ lost, guest }: AgentTab): boolean {
   return lost || guest.destroyed;
 }
 

@@ -1,8 +1,8 @@
 import { errorClassOf } from '../../common/errors.ts';
 import type { Bilingual, Language } from '../../common/language.ts';
-import type { DesktopWindow } from '../../platform/index.ts';
+import type { DesktopWindow, ShowNotification } from '../../platform/index.ts';
 import { AgentTabService, type AgentTabServiceOptions } from './agent-tab-service.ts';
-import { handoffBodies, handoffTitle, windowNotice } from './texts.ts';
+import { handoffBodies, handoffTitle, hiddenWindowNotice } from './texts.ts';
 
 export interface DesktopAgentTabsOptions
   extends Pick<
@@ -11,17 +11,10 @@ export interface DesktopAgentTabsOptions
   > {
   readonly window: () => DesktopWindow | undefined;
   readonly locale: () => Language;
-  /** False: the system shows none. */
-  readonly showNotification: ShowNotice;
+  readonly showNotification: ShowNotification;
   /** Brings the agent's page before the person. */
   readonly openHarness: () => Promise<void>;
 }
-
-type ShowNotice = (
-  text: { readonly title: string; readonly body: string },
-  onClick: () => void,
-  onSettled: (outcome: { readonly shown: boolean }) => void,
-) => boolean;
 
 /** So often is a person asked for the same hidden window. */
 const NOTICE_INTERVAL_MS = 30_000;
@@ -45,7 +38,7 @@ export function createDesktopAgentTabs(options: DesktopAgentTabsOptions): AgentT
   return new AgentTabService({
     ...options,
     windowHidden: () => isAgentHostWindowHidden(window()),
-    onWindowHidden: createAgentWindowNotice(() => show(windowNotice)),
+    onWindowHidden: createAgentWindowNotice(() => show(hiddenWindowNotice)),
     notifyHandoff({ reason }) {
       if (show({ title: handoffTitle, body: handoffBodies[reason] })) return;
       log('handoff notification not supported on this system');

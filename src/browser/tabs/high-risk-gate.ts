@@ -1,13 +1,13 @@
 import { errorClassOf } from '../../common/errors.ts';
 import { isText } from '../../common/records.ts';
-import type { ActionArguments, PageHost } from '../actions/host.ts';
+import type { ActionArguments, PageHost } from '../actions/page-host.ts';
+import type { WriteAction } from '../actions/write-actions.ts';
 import {
   confirmationTargetOf,
   inspectWriteTarget,
   type WriteTarget,
   writeNeedsInspection,
 } from '../actions/write-target.ts';
-import type { WriteAction } from '../actions/writes.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import type { AgentBrowserLog } from '../log.ts';
 import type {
@@ -16,7 +16,7 @@ import type {
   HighRiskConfirmations,
 } from '../settings/high-risk-confirmations.ts';
 import type { HighRiskReason } from '../settings/high-risk-judgement.ts';
-import { reasonsFor } from '../settings/high-risk-reasons.ts';
+import { highRiskReasonsFor } from '../settings/high-risk-reasons.ts';
 import {
   DEFAULT_HIGH_RISK_SETTINGS,
   type HighRiskSettings,
@@ -74,7 +74,7 @@ export function createHighRiskGate(options: HighRiskGateOptions): HighRiskGate {
     const site = await siteRules?.decide(host, 'write');
     const place = `session=${tab.sessionId} host=${host || '-'}`;
     const declared = values.highRisk === true;
-    return reasonsFor({ action, values, target, declared, site, place }, settings, log);
+    return highRiskReasonsFor({ action, values, target, declared, site, place }, settings, log);
   }
 
   function tell(what: string, { tab, action, host }: Write, reasons: readonly HighRiskReason[]) {

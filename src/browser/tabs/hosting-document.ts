@@ -1,5 +1,5 @@
 import type { RequestSender } from '../../common/page-channel.ts';
-import { withLimit } from '../../common/time-limit.ts';
+import { withTimeout } from '../../common/with-timeout.ts';
 
 /** The document of the agent's page that shows its tabs. After a reload it is another one. */
 export interface HostingDocument {
@@ -32,7 +32,7 @@ export function createHostingDocument(options: {
     },
     async wait(signal) {
       const limit = { milliseconds: options.timeoutMs, exceeded: options.onTimeout, signal };
-      return current ?? withLimit(limit, () => next.promise);
+      return current ?? withTimeout(limit, () => next.promise);
     },
   });
 }

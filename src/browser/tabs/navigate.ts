@@ -1,13 +1,13 @@
 import { errorCode } from '../../common/errors.ts';
 import { nonEmptyText } from '../../common/records.ts';
-import { withLimit } from '../../common/time-limit.ts';
+import { withTimeout } from '../../common/with-timeout.ts';
 import { NavigationError } from '../../platform/index.ts';
 import { badRequest } from '../actions/refusals.ts';
 import { type AgentBlockReason, agentNavigationBlock } from '../addresses/address-policy.ts';
 import { describeAgentBlock, hostOf } from '../addresses/guest-addresses.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import { type AgentTab, type AgentTabAction, pageLost } from './agent-tab.ts';
-import { takeNote } from './unmet-wishes.ts';
+import { takeNotes } from './blocked-actions.ts';
 
 /** Opens an address where neither the app nor the person forbids it. */
 export const navigate: AgentTabAction = async (host, tab, values, signal) => {
@@ -43,7 +43,7 @@ export const navigate: AgentTabAction = async (host, tab, values, signal) => {
         ),
       signal,
     };
-    await withLimit(limit, () => Promise.race([guest.load(url), refused.promise]));
+    await withTimeout(limit, () => Promise.race([guest.load(url), refused.promise]));
   } catch (error) {
     const failure = failureOf(error, tab, signal);
     if (failure) throw failure;
@@ -53,7 +53,7 @@ export const navigate: AgentTabAction = async (host, tab, values, signal) => {
   const landed = guest.address;
   host.log(`navigated; session=${sessionId} host=${hostOf(landed)}`);
   await host.assertSite(tab, landed, 'read');
-  return { ...host.pageInfo(tab), ...takeNote(tab) };
+  return { ...host.pageInfo(tab), ...takeNotes(tab) };
 };
 
 /** Nothing for a load that another one has taken the place of, or that became a download. */

@@ -1,15 +1,15 @@
 import { BRAND_SHORT_NAME } from '../../common/brand.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import type { RequestSender } from '../../common/page-channel.ts';
-import { withLimit } from '../../common/time-limit.ts';
 import { createWaiters } from '../../common/waiters.ts';
+import { withTimeout } from '../../common/with-timeout.ts';
 import type { Guest } from '../../platform/index.ts';
 import { hostOf } from '../addresses/guest-addresses.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
+import type { CdpTransport } from '../cdp-transport.ts';
 import type { BrowserGuests } from '../guests/browser-guests.ts';
 import type { AgentBrowserLog } from '../log.ts';
 import type { AgentTab } from './agent-tab.ts';
-import type { CdpTransport } from './cdp-transport.ts';
 import { AGENT_BROWSER_IPC } from './channels.ts';
 
 export interface TabOpeningOptions {
@@ -46,11 +46,11 @@ export async function openTab(
   });
   owner.push(AGENT_BROWSER_IPC.open, { lease, partition, sessionId });
   try {
-    const limit = (milliseconds: number) => ({ milliseconds, exceeded: noWindow, signal });
-    const guest = await withLimit(limit(options.attachTimeoutMs), () => guests.guestOf(lease));
+    const limit = (milliseconds: number) => ({ milliseconds, exceeded: noWindowError, signal });
+    const guest = await withTimeout(limit(options.attachTimeoutMs), () => guests.guestOf(lease));
     const cdp = options.cdpTransport(guest);
-    const [page] = await withLimit(limit(options.commandTimeoutMs), () => cdp.targets(signal));
-    if (!page) throw noWindow();
+    const [page] = await withTimeout(limit(options.commandTimeoutMs), () => cdp.targets(signal));
+    if (!page) throw noWindowError();
     const target = page.targetId;
     tab = {
       sessionId,
@@ -74,13 +74,13 @@ export async function openTab(
     await guests.release(owner, lease).catch((failure: unknown) => {
       log('releasing an unattached agent tab failed', errorClassOf(failure));
     });
-    throw error instanceof AgentBrowserError || signal.aborted ? error : noWindow();
+    throw error instanceof AgentBrowserError || signal.aborted ? error : noWindowError();
   }
   log(`agent tab opened; session=${sessionId}`);
   return tab;
 }
 
-export function noWindow(): AgentBrowserError {
+export function noWindowError(): AgentBrowserError {
   return new AgentBrowserError(
     'unavailable',
     `the ${BRAND_SHORT_NAME} window is not showing the app right now (it may be signing in or reloading), so no browser tab can open. Ask the user to open the ${BRAND_SHORT_NAME} window, then try again.`,

@@ -5,13 +5,13 @@ import { errorClassOf } from '../../common/errors.ts';
 import type { LoopbackConnection } from '../../common/loopback.ts';
 import {
   type CallerRefusal,
-  type CallRefusal,
+  clientDisconnectSignal,
   createLoopbackServer,
   type LoopbackServer,
-  readCall,
+  type RequestRefusal,
+  readJsonRequest,
   refusalOfCaller,
-  sendAnswer,
-  signalOfLeaving,
+  sendResponse,
 } from '../../common/loopback-server.ts';
 import { isText } from '../../common/records.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
@@ -24,7 +24,7 @@ import {
   parseAgentBrowserLifecycle,
   parseAgentBrowserRequest,
   parseAgentSiteRulesRequest,
-} from './envelopes.ts';
+} from './agent-requests.ts';
 
 export interface AgentBrowserRpcOptions {
   readonly handle: (request: AgentBrowserRequest, signal: AbortSignal) => Promise<object>;
@@ -42,7 +42,7 @@ const NOT_RUN = `${BRAND_SHORT_NAME} could not run the browser action; try again
 /** What a call is answered that reaches no route. */
 const REFUSALS: Readonly<
   Record<
-    CallerRefusal | Exclude<CallRefusal, 'broken'>,
+    CallerRefusal | Exclude<RequestRefusal, 'broken'>,
     readonly [status: number, code: string, message: string]
   >
 > = {
@@ -93,7 +93,10 @@ export function createAgentBrowserRpcServer(
       route(
         parseAgentBrowserRequest,
         (request, response) =>
-          options.handle(request, signalOfLeaving(response, 'the browser request was cancelled')),
+          options.handle(
+            request,
+            clientDisconnectSignal(response, 'the browser request was cancelled'),
+          ),
         ({ action }) => [`${action} failed unexpectedly`, NOT_RUN],
       ),
     ],
@@ -137,7 +140,7 @@ export function createAgentBrowserRpcServer(
   ): Promise<void> {
     const call =
       refusalOfCaller(request, info?.token) ??
-      (await readCall(request, routes, () => ({ maxBytes: MAX_BODY_BYTES, timeoutMs })));
+      (await readJsonRequest(request, routes, () => ({ maxBytes: MAX_BODY_BYTES, timeoutMs })));
     if (call === 'broken') return;
     if (typeof call === 'string') {
       const [status, code, message] = REFUSALS[call];
@@ -178,7 +181,7 @@ function send(
     'cache-control': 'no-store',
     ...headers,
   };
-  sendAnswer(response, status, all, JSON.stringify(answer, withWholeCharacters));
+  sendResponse(response, status, all, JSON.stringify(answer, withWholeCharacters));
 }
 
 /** Pages cut texts through a character, and models refuse a whole conversation for half of one. */

@@ -1,10 +1,10 @@
-import { isWriteAction } from '../actions/writes.ts';
+import { isWriteAction } from '../actions/write-actions.ts';
 import { urlHost } from '../addresses/guest-addresses.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import type { AgentBrowserLog } from '../log.ts';
 import { decideSiteAccess, describeSiteDenial, type SiteAccess } from '../settings/site-access.ts';
 import type { SiteRuleStore } from '../settings/site-rule-store.ts';
-import type { AdmittedSite, AgentTab } from './agent-tab.ts';
+import type { AgentTab, AllowedSite } from './agent-tab.ts';
 
 /** A write is refused already while it is being prepared. */
 export function siteAccessOf(action: string): SiteAccess {
@@ -12,13 +12,13 @@ export function siteAccessOf(action: string): SiteAccess {
 }
 
 /** Asks the person's rules for websites. Without a store no site has any. */
-export async function admitSite(
+export async function checkSiteAccess(
   { sessionId }: AgentTab,
   address: string,
   access: SiteAccess,
   siteRules: Pick<SiteRuleStore, 'decide'> | undefined,
   log: AgentBrowserLog,
-): Promise<AdmittedSite> {
+): Promise<AllowedSite> {
   const host = urlHost(address);
   const decision = siteRules
     ? await siteRules.decide(host, access)
@@ -32,7 +32,7 @@ export async function admitSite(
 }
 
 /** What the agent is told of it when it prepares a write. */
-export function siteView(site: AdmittedSite) {
+export function siteView(site: AllowedSite) {
   const rule = site.kind === 'allow' ? site.rule : undefined;
   return { decision: site.kind, tier: rule?.tier ?? null, pattern: rule?.pattern ?? null };
 }

@@ -1,17 +1,17 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { BRAND_SHORT_NAME } from '../../common/brand.ts';
 import { errorClassOf } from '../../common/errors.ts';
-import { withLimit } from '../../common/time-limit.ts';
+import { withTimeout } from '../../common/with-timeout.ts';
 import { describeAgentBlock } from '../addresses/guest-addresses.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import type { AgentBrowserLog } from '../log.ts';
 import type { SiteRuleStore } from '../settings/site-rule-store.ts';
-import { type AgentTab, type AgentTabHost, isGone, pageLost, visibleUrl } from './agent-tab.ts';
+import { type AgentTab, type AgentTabHost, isTabGone, pageLost, visibleUrl } from './agent-tab.ts';
+import { takeNotes } from './blocked-actions.ts';
 import { type HandBackOptions, waitForHandBack } from './handoff.ts';
 import type { HighRiskGate } from './high-risk-gate.ts';
-import { admitSite } from './site-gate.ts';
+import { checkSiteAccess } from './site-gate.ts';
 import { attach } from './tab-lock.ts';
-import { takeNote } from './unmet-wishes.ts';
 
 export interface TabHostOptions extends HandBackOptions {
   readonly siteRules: Pick<SiteRuleStore, 'decide'> | undefined;
@@ -39,17 +39,17 @@ export function createTabHost(options: TabHostOptions): AgentTabHost {
     call: (limited: AbortSignal) => Promise<Result>,
     signal: AbortSignal,
   ): Promise<Result> {
-    return withLimit({ milliseconds: commandTimeoutMs, exceeded, signal }, call);
+    return withTimeout({ milliseconds: commandTimeoutMs, exceeded, signal }, call);
   }
 
   function pageInfo(tab: AgentTab) {
-    if (isGone(tab)) throw pageLost();
+    if (isTabGone(tab)) throw pageLost();
     return { url: visibleUrl(tab.guest.address), title: tab.guest.title };
   }
 
   async function pause(milliseconds: number, signal: AbortSignal): Promise<void> {
     const limit = { milliseconds: milliseconds + PAUSE_TOLERANCE_MS, exceeded, signal };
-    await withLimit(limit, () => sleep(milliseconds));
+    await withTimeout(limit, () => sleep(milliseconds));
   }
 
   /** Waits for a load that is on its way; not for ever, and without a failure. */
@@ -68,7 +68,7 @@ export function createTabHost(options: TabHostOptions): AgentTabHost {
     const late = new Error('The page still loads.');
     const limit = { milliseconds: navigationTimeoutMs, exceeded: () => late, signal };
     try {
-      await withLimit(limit, () => promise);
+      await withTimeout(limit, () => promise);
     } catch (error) {
       if (error !== late) throw error;
     } finally {
@@ -88,7 +88,7 @@ export function createTabHost(options: TabHostOptions): AgentTabHost {
     pause,
 
     async command(tab: AgentTab, method, parameters, signal) {
-      if (isGone(tab)) throw pageLost();
+      if (isTabGone(tab)) throw pageLost();
       const { cdp, target } = tab;
       const send = async (limited: AbortSignal) => {
         if (!cdp.isAttached(target)) await attach(tab, limited);
@@ -105,7 +105,7 @@ export function createTabHost(options: TabHostOptions): AgentTabHost {
         const why = describeAgentBlock(blocked);
         tab.notes.unshift(`A navigation this action started was refused. ${why}`);
       }
-      return { ...pageInfo(tab), ...takeNote(tab) };
+      return { ...pageInfo(tab), ...takeNotes(tab) };
     },
 
     assertRendering({ sessionId }) {
@@ -122,7 +122,8 @@ export function createTabHost(options: TabHostOptions): AgentTabHost {
       );
     },
 
-    assertSite: (tab, address, access) => admitSite(tab, address, access, options.siteRules, log),
+    assertSite: (tab, address, access) =>
+      checkSiteAccess(tab, address, access, options.siteRules, log),
     highRiskRequest: (tab: AgentTab, action, values, host, target) =>
       options.gate.request({ tab, action, values, host }, target),
     waitForHandBack: (tab, handoff, signal) => waitForHandBack(tab, handoff, signal, options),

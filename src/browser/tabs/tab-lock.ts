@@ -1,11 +1,11 @@
 import { AgentBrowserError } from '../agent-browser-error.ts';
+import { attachWithoutDialogs, suppressFileDialogs } from '../page-dialogs.ts';
 import { type AgentTab, pageLost } from './agent-tab.ts';
 import { AGENT_BROWSER_IPC } from './channels.ts';
-import { attachQuietly, holdFileDialogs } from './page-dialogs.ts';
 
 /** Lets the agent work in the tab's page. */
 export async function attach(tab: AgentTab, signal?: AbortSignal): Promise<void> {
-  await attachQuietly(tab, signal);
+  await attachWithoutDialogs(tab, signal);
   setSurroundings(tab);
 }
 
@@ -19,7 +19,7 @@ export function publishLock(tab: AgentTab): void {
 /** A person chooses files, copies and pastes there as in any browser. The agent gets nothing of theirs. */
 function setSurroundings(tab: AgentTab): void {
   const isAgents = tab.holder === 'agent';
-  holdFileDialogs(tab, isAgents);
+  suppressFileDialogs(tab, isAgents);
   tab.guest.setDriven(isAgents);
 }
 

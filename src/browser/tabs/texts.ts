@@ -6,7 +6,7 @@ interface NoticeText {
   readonly body: Bilingual;
 }
 
-export const windowNotice: NoticeText = {
+export const hiddenWindowNotice: NoticeText = {
   title: { zh: '请恢复 Orvane AI 窗口', en: 'Restore the Orvane AI window' },
   body: {
     zh: '窗口最小化或隐藏时，Agent 无法在网页上点击或按键。恢复窗口后 Agent 可以继续。',

@@ -4,7 +4,7 @@ import { createSignal, type Unsubscribe } from '../../common/signal.ts';
 import type { ChromeConnection, ChromeConnectionInfo, ChromeConnections } from '../connection.ts';
 import type { DesignationStore } from './designation-store.ts';
 import { createExtensionConnection } from './extension-connection.ts';
-import { type ChromeExtensionIds, chromeWebStoreUrl, copyOf } from './extensions.ts';
+import { type ChromeExtensionIds, chromeWebStoreUrl, findExtensionCopy } from './extensions.ts';
 import type { HostLink } from './host-link.ts';
 import {
   CHROME_BRIDGE_PROTOCOL,
@@ -12,7 +12,7 @@ import {
   type ExtensionRejection,
   parseExtensionHello,
   rejected,
-  welcome,
+  welcomeMessage,
 } from './messages.ts';
 import { createChromeProfiles } from './profiles.ts';
 import type {
@@ -173,7 +173,7 @@ export function createChromeBridge(options: ChromeBridgeOptions): ChromeBridge {
       log('the first message was not a valid hello');
       return { reason: 'bad-hello' };
     }
-    const copy = copyOf(origin, extensionIds);
+    const copy = findExtensionCopy(origin, extensionIds);
     if (!copy) {
       log("refused an extension that is not Orvane AI's");
       return { reason: 'bad-hello' };
@@ -211,7 +211,7 @@ export function createChromeBridge(options: ChromeBridgeOptions): ChromeBridge {
     active = { link, connection };
     outdated = refusedProfile = false;
     if (registration === 'missing') registration = 'installed';
-    link.send(welcome(options.deskVersion));
+    link.send(welcomeMessage(options.deskVersion));
     log(`Chrome ${chromeVersion} connected; extension=${extensionVersion} copy=${copy}`);
     announce();
     connected.emit(connection);

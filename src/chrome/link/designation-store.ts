@@ -1,7 +1,7 @@
 import { mkdir, readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { AgentBrowserLog } from '../../browser/index.ts';
-import { writeFileDurably } from '../../common/atomic.ts';
+import { writeFileDurably } from '../../common/atomic-files.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import { createQueue } from '../../common/queue.ts';
 import { parseJson } from '../../common/records.ts';

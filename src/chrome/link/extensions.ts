@@ -27,7 +27,7 @@ export const chromeWebStoreUrl = (id: string) => `https://chromewebstore.google.
 export const originOfExtension = (id: string) => `chrome-extension://${id}/`;
 
 /** Nothing for a stranger's. A program that does not say who has started it was started by the offline copy. */
-export function copyOf(
+export function findExtensionCopy(
   origin: string | undefined,
   ids: ChromeExtensionIds,
 ): ExtensionCopy | undefined {

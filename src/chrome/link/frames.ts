@@ -17,9 +17,10 @@ export class FrameTooLargeError extends Error {
 }
 
 /** One value as Chrome writes it to a program: its length, and then its JSON. */
-export const encodeFrame = (value: unknown): Buffer => frameOf(Buffer.from(JSON.stringify(value)));
+export const encodeFrame = (value: unknown): Buffer =>
+  addFrameHeader(Buffer.from(JSON.stringify(value)));
 
-export function frameOf(body: Buffer): Buffer {
+export function addFrameHeader(body: Buffer): Buffer {
   const header = Buffer.alloc(HEADER_BYTES);
   header.writeUInt32LE(body.length);
   return Buffer.concat([header, body]);

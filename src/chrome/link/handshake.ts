@@ -1,5 +1,5 @@
 import { createHmac, randomBytes } from 'node:crypto';
-import { isSecret } from '../../common/loopback-server.ts';
+import { matchesSecret } from '../../common/loopback-server.ts';
 import { isRecord, isText } from '../../common/records.ts';
 
 // What the app and the program that Chrome starts say to each other before anything else. Each proves
@@ -10,7 +10,7 @@ const CHALLENGE = /^[0-9a-f]{64}$/;
 const EXTENSION_ORIGIN = /^chrome-extension:\/\/[a-p]{32}\/$/;
 
 /** As 64 digits. */
-export const newSecret = (): string => randomBytes(32).toString('hex');
+export const createSecret = (): string => randomBytes(32).toString('hex');
 
 export interface HostHello {
   readonly challenge: string;
@@ -43,7 +43,12 @@ export function channelProof(secret: string, side: Side, challenge: string): str
   return createHmac('sha256', secret).update(text).digest('hex');
 }
 
-export function isProof(value: unknown, secret: string, side: Side, challenge: string): boolean {
+export function isValidProof(
+  value: unknown,
+  secret: string,
+  side: Side,
+  challenge: string,
+): boolean {
   if (!isRecord(value) || value.type !== `${side}-proof` || !isText(value.proof)) return false;
-  return isSecret(value.proof, channelProof(secret, side, challenge));
+  return matchesSecret(value.proof, channelProof(secret, side, challenge));
 }

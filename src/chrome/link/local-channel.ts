@@ -8,7 +8,13 @@ import { unlessMissing } from '../../common/files.ts';
 import { parseJson } from '../../common/records.ts';
 import { type ChannelLocation, preparePrivateDirectory } from './channel-location.ts';
 import { CHROME_TO_NATIVE_LIMIT, encodeFrame, FrameDecoder } from './frames.ts';
-import { channelProof, type HostHello, isProof, newSecret, parseHostHello } from './handshake.ts';
+import {
+  channelProof,
+  createSecret,
+  type HostHello,
+  isValidProof,
+  parseHostHello,
+} from './handshake.ts';
 import { type HostLink, linkFor } from './host-link.ts';
 
 export interface LocalChannelOptions {
@@ -30,12 +36,12 @@ const HANDSHAKE_MS = 5000;
 export async function startLocalChannel(options: LocalChannelOptions): Promise<LocalChannel> {
   const { location, uid, log } = options;
   const { address, socketDirectory, tokenFile } = location;
-  const secret = newSecret();
+  const secret = createSecret();
   const sockets = new Set<Socket>();
   const server = createServer((socket) => {
     sockets.add(socket);
     socket.on('close', () => sockets.delete(socket));
-    welcome(socket, secret, options);
+    authenticateHost(socket, secret, options);
   });
 
   async function close(): Promise<void> {
@@ -80,9 +86,13 @@ async function listen(server: Server, address: string): Promise<void> {
 }
 
 /** Hands the connection on once its other end has proved that it knows the secret. */
-function welcome(socket: Socket, secret: string, { onHost, log }: LocalChannelOptions): void {
+function authenticateHost(
+  socket: Socket,
+  secret: string,
+  { onHost, log }: LocalChannelOptions,
+): void {
   const decoder = new FrameDecoder(CHROME_TO_NATIVE_LIMIT);
-  const challenge = newSecret();
+  const challenge = createSecret();
   let hello: HostHello | undefined;
   /** Once the other end has proved itself. */
   let deliver: ((value: unknown) => void) | undefined;
@@ -105,7 +115,7 @@ function welcome(socket: Socket, secret: string, { onHost, log }: LocalChannelOp
       } else {
         refuse('rejected a host without a valid hello');
       }
-    } else if (isProof(message?.value, secret, 'host', challenge)) {
+    } else if (isValidProof(message?.value, secret, 'host', challenge)) {
       clearTimeout(timer);
       const host = linkFor(socket, hello.callerOrigin, log);
       deliver = host.deliver;

@@ -42,7 +42,7 @@ export const rejected = (rejection: ExtensionRejection) => ({
   ...(rejection.otherCopy && { otherCopy: rejection.otherCopy }),
 });
 
-export const welcome = (deskVersion: string) => ({
+export const welcomeMessage = (deskVersion: string) => ({
   type: 'welcome',
   protocol: CHROME_BRIDGE_PROTOCOL,
   deskVersion,

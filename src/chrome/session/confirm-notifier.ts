@@ -1,19 +1,13 @@
 import type { Language } from '../../common/language.ts';
 import type { Log } from '../../common/log.ts';
 import type { Unsubscribe } from '../../common/signal.ts';
+import type { ShowNotification } from '../../platform/index.ts';
 import type { ChromeConfirmBroker } from './confirm-broker.ts';
 import { chromeConfirmNoticeText } from './texts.ts';
 
 export interface ChromeConfirmNotifierOptions {
   readonly broker: Pick<ChromeConfirmBroker, 'onAsk'>;
-  /** Shows a notification; false where the system has none. */
-  readonly show: (
-    text: { readonly title: string; readonly body: string },
-    onClick: () => void,
-    onSettled: (
-      outcome: { readonly shown: true } | { readonly shown: false; readonly error: string },
-    ) => void,
-  ) => boolean;
+  readonly show: ShowNotification;
   readonly locale: () => Language;
   /** Whether the person has the app before them, where the question is. */
   readonly inFront: () => boolean;

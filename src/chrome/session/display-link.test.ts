@@ -41,8 +41,8 @@ test('the extension is told of many changes at once, and heard until it goes', a
   await settled();
   assert.deepEqual(sent, [{ theme: 'light', locale: 'zh', sessions: [], steps: 10 }]);
 
-  connection.tells('tabs.removed', { tabId: 7 });
-  connection.tells('display.reveal', { sessionId: 's' });
+  connection.emit('tabs.removed', { tabId: 7 });
+  connection.emit('display.reveal', { sessionId: 's' });
   connection.close();
   assert.deepEqual(told, ['removed 7', 'reveal', 'chrome-unavailable']);
   stop();

@@ -9,7 +9,7 @@ import {
   type ChromeInputHints,
   INPUT_VIEWS,
 } from '../display.ts';
-import { chromeUnavailable } from '../tabs/refusals.ts';
+import { chromeUnavailable } from '../tabs/tab-errors.ts';
 import type { ChromeOperations } from './operations.ts';
 
 export interface ChromeDisplayLinkOptions {

@@ -8,21 +8,21 @@ const MAX_DISPLAY_TARGET = 160;
 
 /** What each tool works on, as far as a person needs to know. */
 const TARGETS: Readonly<Record<string, (values: Arguments) => unknown>> = {
-  navigate: ({ url }) => placeOf(url),
-  tabs_create: ({ url }) => placeOf(url),
+  navigate: ({ url }) => addressForDisplay(url),
+  tabs_create: ({ url }) => addressForDisplay(url),
   find: ({ query }) => query,
-  look: ({ element, question }) => shownText(element) ?? question,
+  look: ({ element, question }) => toDisplayText(element) ?? question,
   read_page: ({ ref_id }) => ref_id,
   read_table: ({ ref }) => ref,
   request_handoff: ({ reason }) => reason,
   computer: ({ action, ref, coordinate }) =>
-    [shownText(action), shownText(ref) ?? pointOf(coordinate)].filter(Boolean).join(' '),
+    [toDisplayText(action), toDisplayText(ref) ?? pointOf(coordinate)].filter(Boolean).join(' '),
   form_input: ({ ref }) => ref,
   file_upload: ({ ref }) => ref,
 };
 
 export function displayStep(tool: string, values: Arguments): ChromeDisplayStep {
-  const target = Object.hasOwn(TARGETS, tool) ? shownText(TARGETS[tool]?.(values)) : undefined;
+  const target = Object.hasOwn(TARGETS, tool) ? toDisplayText(TARGETS[tool]?.(values)) : undefined;
   const { offset } = values;
   const rows = tool === 'read_table' ? tableRows(values) : undefined;
   return {
@@ -41,14 +41,14 @@ function tableRows({ offset = 0, limit = DEFAULT_TABLE_PAGE_ROWS }: Arguments) {
 }
 
 /** In one line, and not too long. Nothing for what is no text, or blank. */
-export function shownText(value: unknown): string | undefined {
+export function toDisplayText(value: unknown): string | undefined {
   const text = isText(value) ? value.replace(/\s+/g, ' ').trim() : '';
   if (text.length <= MAX_DISPLAY_TARGET) return text || undefined;
   return `${text.slice(0, MAX_DISPLAY_TARGET - 1)}…`;
 }
 
 /** What follows "?" or "#" may be a secret. */
-function placeOf(address: unknown): string | undefined {
+function addressForDisplay(address: unknown): string | undefined {
   if (address === 'back' || address === 'forward') return address;
   const url = isText(address) ? URL.parse(address) : null;
   return url ? url.host + (url.pathname === '/' ? '' : url.pathname) : undefined;

@@ -16,9 +16,9 @@ import type {
   ChromeSessionState,
   ChromeShownConfirmation,
 } from '../display.ts';
-import { shownText } from './display-step.ts';
+import { toDisplayText } from './display-step.ts';
 import { createInputWatch, type InputWatch } from './input-watch.ts';
-import { type ChromeSessionRecord, displayOf, newSession } from './session-record.ts';
+import { type ChromeSessionRecord, newSessionRecord, toSessionDisplay } from './session-record.ts';
 import { ChromeUserReclaimed, ChromeUserStopped, ChromeWaitCancelled } from './stop-errors.ts';
 
 export interface ChromeOperationsOptions {
@@ -77,7 +77,9 @@ export class ChromeOperations {
 
   snapshot(): ChromeDisplaySnapshot {
     const { theme, locale } = this.#options;
-    const sessions = [...this.#sessions.values()].filter(({ shown }) => shown).map(displayOf);
+    const sessions = [...this.#sessions.values()]
+      .filter(({ shown }) => shown)
+      .map(toSessionDisplay);
     return { theme: theme(), locale: locale(), sessions };
   }
 
@@ -93,7 +95,7 @@ export class ChromeOperations {
     step: ChromeDisplayStep,
     signal: AbortSignal,
   ): Promise<ChromeOperation> {
-    const record = this.#sessions.get(caller.sessionId) ?? newSession(caller.sessionId);
+    const record = this.#sessions.get(caller.sessionId) ?? newSessionRecord(caller.sessionId);
     this.#sessions.set(caller.sessionId, record);
     if (caller.title !== undefined) record.title = caller.title;
     // It compares with the turn before this one.
@@ -212,7 +214,7 @@ export class ChromeOperations {
     const record = this.#sessions.get(sessionId);
     if (!record?.current) return;
     const box = wholeRect(rect) ?? record.aim?.rect;
-    const shown = shownText(name) ?? record.aim?.name;
+    const shown = toDisplayText(name) ?? record.aim?.name;
     record.aim = { ...(box && { rect: box }), ...(shown && { name: shown }) };
     this.#tellOf(record);
   }

@@ -41,7 +41,7 @@ export interface ChromeSessionRecord {
   running: number;
 }
 
-export function newSession(sessionId: string): ChromeSessionRecord {
+export function newSessionRecord(sessionId: string): ChromeSessionRecord {
   return {
     sessionId,
     shown: false,
@@ -65,7 +65,7 @@ export function newSession(sessionId: string): ChromeSessionRecord {
   };
 }
 
-export function displayOf(record: ChromeSessionRecord): ChromeSessionDisplay {
+export function toSessionDisplay(record: ChromeSessionRecord): ChromeSessionDisplay {
   const { sessionId, title, state, tabId, current, aim, steps } = record;
   const { pause, confirm, confirmResult } = record;
   return {

@@ -1,6 +1,6 @@
 import { lstat, mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { dirname, join, relative, sep } from 'node:path';
-import { writeFileDurably } from '../../common/atomic.ts';
+import { writeFileDurably } from '../../common/atomic-files.ts';
 import { unlessMissing } from '../../common/files.ts';
 import { serialize } from '../../common/records.ts';
 

@@ -1,7 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { AgentBrowserLog } from '../../browser/index.ts';
-import { writeFileDurably } from '../../common/atomic.ts';
+import { writeFileDurably } from '../../common/atomic-files.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import { readIfPresent } from '../../common/files.ts';
 import { parseJsonObject, serialize } from '../../common/records.ts';

@@ -1,10 +1,10 @@
 import type { ActionArguments, PageHost, PageInfo, PageTab } from '../../browser/index.ts';
-import type { DrivenPage } from '../../browser/tabs/page-dialogs.ts';
+import type { AutomatedPage } from '../../browser/page-dialogs.ts';
 import type { ChromeCaller } from '../caller.ts';
 import type { ChromeConnection } from '../connection.ts';
 
 /** A tab in the group of a conversation: the same object as long as it stays there. */
-export interface ChromeTab extends PageTab, DrivenPage {
+export interface ChromeTab extends PageTab, AutomatedPage {
   readonly tabId: number;
   /** The connection that it was seen on. */
   readonly link: ChromeConnection;

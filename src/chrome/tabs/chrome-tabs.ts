@@ -1,9 +1,9 @@
 import type { AgentBrowserLog, SiteRuleStore } from '../../browser/index.ts';
 import type { ChromeOperations } from '../session/operations.ts';
-import { type ChromeAddresses, createChromeAddresses } from './addresses.ts';
+import { type ChromeAddressPolicy, createChromeAddressPolicy } from './address-policy.ts';
 import type { ChromeTabHost } from './chrome-tab.ts';
-import { handBackCancelled } from './hand-back.ts';
-import { createNavigation, type Navigate } from './navigation.ts';
+import { createTabNavigation, type Navigate } from './navigation.ts';
+import { releaseCancelledTabs } from './release-cancelled-tabs.ts';
 import { createTabAccess, type TabAccess } from './tab-access.ts';
 import { createTabGroups, type TabGroups } from './tab-groups.ts';
 import { createChromeTabHost } from './tab-host.ts';
@@ -19,7 +19,7 @@ export interface ChromeTabsOptions {
 /** The agent's tabs in the person's Chrome, and all that is known about reaching them. */
 export interface ChromeTabs {
   readonly access: TabAccess;
-  readonly addresses: ChromeAddresses;
+  readonly addresses: ChromeAddressPolicy;
   readonly groups: TabGroups;
   readonly host: ChromeTabHost;
   readonly navigate: Navigate;
@@ -28,11 +28,11 @@ export interface ChromeTabs {
 export function createChromeTabs(options: ChromeTabsOptions): ChromeTabs {
   const { operations, log } = options;
   const access = createTabAccess({ operations, log });
-  const addresses = createChromeAddresses(options);
+  const addresses = createChromeAddressPolicy(options);
   const groups = createTabGroups({ access, operations, log });
   const host = createChromeTabHost({ access, addresses, groups, log });
-  const navigate = createNavigation({ host, addresses, log });
-  handBackCancelled({ access, groups, operations, log });
+  const navigate = createTabNavigation({ host, addresses, log });
+  releaseCancelledTabs({ access, groups, operations, log });
   // Its bar goes with the debugger. The group stays, and the next call attaches again.
   operations.onDone((sessionId) => groups.tabsOf(sessionId).forEach(access.detach));
   return { access, addresses, groups, host, navigate };

@@ -2,15 +2,15 @@ import { AgentBrowserError, type AgentBrowserLog, secretField } from '../../brow
 import { describeError, errorClassOf, errorCode } from '../../common/errors.ts';
 import type { ChromeConnection } from '../connection.ts';
 import { ChromeToolError } from '../tool-error.ts';
-import { placeOf } from './addresses.ts';
+import { describeTab } from './address-policy.ts';
 import type { ChromeTab } from './chrome-tab.ts';
 import {
   chromeTabOwnedError,
   chromeUnavailable,
   extensionSiteRefusal,
-  isOwnedCode,
-  personsTab,
-} from './refusals.ts';
+  isTabOwnedCode,
+  userTabError,
+} from './tab-errors.ts';
 
 const TAB_GONE = /no tab with (?:given )?id|tab was closed|cannot access a closed tab/i;
 
@@ -19,13 +19,13 @@ export function commandFailure(error: unknown, tab: ChromeTab, log: AgentBrowser
   const { tabId, link } = tab;
   const code = errorCode(error);
   if (isDisconnected(link, code)) return chromeUnavailable('extension-not-connected');
-  if (isOwnedCode(code)) {
-    log(`the extension refused a tab of the other driver; ${placeOf(tab)} code=${code}`);
+  if (isTabOwnedCode(code)) {
+    log(`the extension refused a tab of the other driver; ${describeTab(tab)} code=${code}`);
     return chromeTabOwnedError(code, tabId);
   }
   const siteRefusal = extensionSiteRefusal(code);
   if (siteRefusal) {
-    log(`the extension's website rules refused a command; ${placeOf(tab)} code=${code}`);
+    log(`the extension's website rules refused a command; ${describeTab(tab)} code=${code}`);
     return siteRefusal;
   }
   if (code === 'password-field') return secretField();
@@ -50,7 +50,7 @@ function personsFocus(): ChromeToolError {
 
 /** The same for a page that Chrome does not let anybody drive. */
 export function attachFailure(error: unknown, tab: ChromeTab, log: AgentBrowserLog): unknown {
-  log(`debugger attach failed; ${placeOf(tab)}`, errorClassOf(error));
+  log(`debugger attach failed; ${describeTab(tab)}`, errorClassOf(error));
   const failure = commandFailure(error, tab, log);
   if (failure !== error) return failure;
   const why = /already attached/i.test(describeError(error))
@@ -70,13 +70,13 @@ export function requestFailure(
 ): Error {
   const code = errorCode(error);
   if (isDisconnected(link, code)) return chromeUnavailable('extension-not-connected');
-  if (isOwnedCode(code)) {
+  if (isTabOwnedCode(code)) {
     log(`the extension refused a tab of the other driver; request=${method} code=${code}`);
     return chromeTabOwnedError(code, tabId);
   }
   if (code === 'user-tab') {
     log(`the extension kept a tab the user brought in open; request=${method} tab=${tabId}`);
-    return personsTab(tabId);
+    return userTabError(tabId);
   }
   log(`extension request ${method} failed`, errorClassOf(error));
   return new ChromeToolError(

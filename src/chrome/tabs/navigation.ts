@@ -9,7 +9,7 @@ import { errorClassOf } from '../../common/errors.ts';
 import { isFiniteNumber, isRecord, isText, nonEmptyText } from '../../common/records.ts';
 import { wait } from '../../common/wait.ts';
 import { ChromeToolError } from '../tool-error.ts';
-import { type ChromeAddresses, placeOf } from './addresses.ts';
+import { type ChromeAddressPolicy, describeTab } from './address-policy.ts';
 import type { ChromeTab, ChromeTabHost } from './chrome-tab.ts';
 
 export interface NavigationResult extends PageInfo {
@@ -20,7 +20,7 @@ export interface NavigationResult extends PageInfo {
 
 export interface NavigationOptions {
   readonly host: ChromeTabHost;
-  readonly addresses: ChromeAddresses;
+  readonly addresses: ChromeAddressPolicy;
   readonly log: AgentBrowserLog;
 }
 
@@ -44,7 +44,7 @@ const LOAD_STATE =
   '() => ({ state: document.readyState, url: location.href, title: document.title })';
 
 /** Goes to an address, or "back" and "forward", where neither the app nor the person forbids it. */
-export function createNavigation({ host, addresses, log }: NavigationOptions): Navigate {
+export function createTabNavigation({ host, addresses, log }: NavigationOptions): Navigate {
   const resultOf = ({ tabId, url, title }: ChromeTab) => ({ tabId, url, title });
 
   async function load(tab: ChromeTab, address: string, signal: AbortSignal): Promise<Move> {
@@ -84,7 +84,7 @@ export function createNavigation({ host, addresses, log }: NavigationOptions): N
   async function land(tab: ChromeTab, signal: AbortSignal): Promise<void> {
     try {
       if (!(await untilLoaded(host, tab, signal))) throw silent();
-      log(`navigated; ${placeOf(tab)} host=${hostOf(tab.url)}`);
+      log(`navigated; ${describeTab(tab)} host=${hostOf(tab.url)}`);
       await addresses.assertReadable(tab, tab.url);
     } catch (error) {
       const isRefused =
@@ -105,7 +105,7 @@ export function createNavigation({ host, addresses, log }: NavigationOptions): N
       // For a moment Chrome still has the old address, at which the extension refuses to be asked.
       await until(() => isBlank().catch(() => false), signal);
     } catch (error) {
-      log(`leaving a blocked page failed; ${placeOf(tab)}`, errorClassOf(error));
+      log(`leaving a blocked page failed; ${describeTab(tab)}`, errorClassOf(error));
     }
     Object.assign(tab, { url: BLANK, title: '' });
   }

@@ -1,21 +1,21 @@
 import {
   AgentBrowserError,
   type AgentBrowserLog,
-  attachQuietly,
+  attachWithoutDialogs,
   type CdpTransport,
 } from '../../browser/index.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import { isCount } from '../../common/records.ts';
 import { createSignal, type Signal } from '../../common/signal.ts';
-import { withLimit } from '../../common/time-limit.ts';
+import { withTimeout } from '../../common/with-timeout.ts';
 import type { ChromeConnection } from '../connection.ts';
 import type { ChromeOperations } from '../session/operations.ts';
 import { ChromeToolError } from '../tool-error.ts';
 import type { ChromeTab } from './chrome-tab.ts';
 import { createExtensionCdpTransport } from './extension-transport.ts';
 import { attachFailure, commandFailure, requestFailure } from './link-failures.ts';
-import { followPageWishes, type PageWishes } from './page-wishes.ts';
-import { chromeUnavailable } from './refusals.ts';
+import { type PageDialogTracker, trackPageDialogs } from './page-dialog-tracker.ts';
+import { chromeUnavailable } from './tab-errors.ts';
 
 export interface TabAccessOptions {
   readonly operations: Pick<ChromeOperations, 'agentInput' | 'isAtWork'>;
@@ -44,9 +44,9 @@ export interface TabAccess {
   readonly onCancelled: Signal<[link: ChromeConnection, tabId: number]>['subscribe'];
 }
 
-interface Way {
+interface LinkServices {
   readonly cdp: CdpTransport;
-  readonly wishes: PageWishes;
+  readonly dialogs: PageDialogTracker;
 }
 
 /** Of one command in a page, and of one request to the extension. */
@@ -76,40 +76,40 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
   const cancelled = createSignal<[link: ChromeConnection, tabId: number]>((error) =>
     log('handing pages back failed', errorClassOf(error)),
   );
-  const ways = new WeakMap<ChromeConnection, Way>();
+  const servicesByLink = new WeakMap<ChromeConnection, LinkServices>();
   const attaching = new Map<ChromeTab, Promise<void>>();
 
-  function wayOf(link: ChromeConnection): Way {
-    const known = ways.get(link);
+  function servicesOf(link: ChromeConnection): LinkServices {
+    const known = servicesByLink.get(link);
     if (known) return known;
     const cdp = createExtensionCdpTransport(link);
-    const wishes = followPageWishes({
+    const dialogs = trackPageDialogs({
       cdp,
       isAgentAtWork: operations.isAtWork,
       bringForward: (tabId) => void request(link, 'tabs.focus', { tabId }).catch(() => {}),
       log,
     });
-    const way: Way = { cdp, wishes };
-    ways.set(link, way);
+    const services: LinkServices = { cdp, dialogs };
+    servicesByLink.set(link, services);
     cdp.subscribe((event) => {
       if (event.kind === 'detached' && event.reason === CANCELLED_BY_USER) {
         cancelled.emit(link, Number(event.targetId));
       }
     });
-    return way;
+    return services;
   }
 
   /** One that nobody waits for any more still comes to be, and serves the next command. */
   function attach(tab: ChromeTab): Promise<void> {
     const { cdp, target } = tab;
     const attached = async () => {
-      await attachQuietly(tab);
+      await attachWithoutDialogs(tab);
       cdp.send(target, 'Page.addScriptToEvaluateOnNewDocument', NO_POPUPS).catch(() => {});
       // Else a tab that the person does not look at loses the clicks that it gets. A page that is left
       // before this is answered would answer nothing more.
       const focus = { enabled: true };
       await cdp.send(target, 'Emulation.setFocusEmulationEnabled', focus);
-      wayOf(tab.link).wishes.forget(target);
+      servicesOf(tab.link).dialogs.forget(target);
     };
     const begun = attaching.get(tab) ?? attached().finally(() => attaching.delete(tab));
     attaching.set(tab, begun);
@@ -148,7 +148,7 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
       method === 'tabs.close'
         ? notClosed(tabId)
         : new AgentBrowserError('timeout', 'Chrome did not answer in time; try again.');
-    return withLimit({ milliseconds: COMMAND_TIMEOUT_MS, exceeded, signal }, async () => {
+    return withTimeout({ milliseconds: COMMAND_TIMEOUT_MS, exceeded, signal }, async () => {
       try {
         return await link.request(method, parameters, signal);
       } catch (error) {
@@ -159,18 +159,18 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
   }
 
   return Object.freeze<TabAccess>({
-    transportOf: (link) => wayOf(link).cdp,
+    transportOf: (link) => servicesOf(link).cdp,
     request,
 
     async command(tab, method, parameters, signal) {
       const { cdp, target, link } = tab;
       if (link.closed) throw chromeUnavailable('extension-not-connected');
-      const { wishes } = wayOf(link);
-      wishes.letGoOn(target);
-      const milliseconds = wishes.isAsking(target) ? DIALOG_TIMEOUT_MS : COMMAND_TIMEOUT_MS;
-      const exceeded = () => (wishes.isAsking(target) ? dialogOpen(tab.tabId) : notInTime());
+      const { dialogs } = servicesOf(link);
+      dialogs.closeDialog(target);
+      const milliseconds = dialogs.hasOpenDialog(target) ? DIALOG_TIMEOUT_MS : COMMAND_TIMEOUT_MS;
+      const exceeded = () => (dialogs.hasOpenDialog(target) ? dialogOpen(tab.tabId) : notInTime());
       const limit = { milliseconds, exceeded, signal };
-      return withLimit(limit, async () => {
+      return withTimeout(limit, async () => {
         let failureOf = attachFailure;
         try {
           if (!cdp.isAttached(target)) await attach(tab);
@@ -188,7 +188,7 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
       // One that is still on its way comes too late for everybody.
       attaching.get(tab)?.then(leave, () => {});
     },
-    takeNotes: ({ link, target }) => wayOf(link).wishes.takeNotes(target),
+    takeNotes: ({ link, target }) => servicesOf(link).dialogs.takeNotes(target),
     onCancelled: cancelled.subscribe,
   });
 }

@@ -10,14 +10,14 @@ import { createQueue } from '../../common/queue.ts';
 import { isCount, isRecord, isText } from '../../common/records.ts';
 import type { ChromeConnection } from '../connection.ts';
 import { parseChromeTabList } from '../tab-info.ts';
-import { type AddressPlace, placeOf } from './addresses.ts';
+import { describeTab, type TabLogContext } from './address-policy.ts';
 import { MAX_CHROME_TABS_PER_SESSION, type TabGroups } from './tab-groups.ts';
 
 export interface TabClaimsOptions {
   readonly groups: Pick<TabGroups, 'groupOf' | 'release' | 'refusedTab'>;
   readonly refusalFor: (
     address: string,
-    place: AddressPlace,
+    place: TabLogContext,
   ) => Promise<AgentBrowserError | undefined>;
   readonly log: AgentBrowserLog;
 }
@@ -28,7 +28,7 @@ export interface TabClaims {
   watch(connection: ChromeConnection): void;
 }
 
-interface TabGroupChange extends AddressPlace {
+interface TabGroupChange extends TabLogContext {
   readonly url: string;
   /** Why the extension has kept the tab out of the group, if it has. */
   readonly code: string | undefined;
@@ -48,7 +48,9 @@ export function createTabClaims({ groups, refusalFor, log }: TabClaimsOptions): 
     why: { readonly host: string } | { readonly limit: number },
   ): Promise<void> {
     const { tabId, sessionId, url } = change;
-    log(`refused a tab dragged into a group; ${placeOf(change)} code=${code} host=${hostOf(url)}`);
+    log(
+      `refused a tab dragged into a group; ${describeTab(change)} code=${code} host=${hostOf(url)}`,
+    );
     // First, so that the agent has lost it whatever becomes of the request.
     groups.release(link, tabId);
     const reason =
@@ -67,7 +69,7 @@ export function createTabClaims({ groups, refusalFor, log }: TabClaimsOptions): 
     if (tabs.length > MAX_CHROME_TABS_PER_SESSION) {
       return refuse(link, change, 'tab-limit', { limit: MAX_CHROME_TABS_PER_SESSION });
     }
-    log(`tab in group; ${placeOf(change)}`);
+    log(`tab in group; ${describeTab(change)}`);
     tell(change, `${NEW_TAB} It is tab ${change.tabId}: call read_page with that tabId.`);
   }
 
@@ -78,13 +80,13 @@ export function createTabClaims({ groups, refusalFor, log }: TabClaimsOptions): 
   }
 
   function ungrouped(link: ChromeConnection, change: TabGroupChange): void {
-    log(`tab left its group; ${placeOf(change)}`);
+    log(`tab left its group; ${describeTab(change)}`);
     groups.release(link, change.tabId);
   }
 
   function keptOut({ sessionId, tabId, code }: TabGroupChange): void {
     if (code === undefined) return;
-    const place = placeOf({ sessionId, tabId });
+    const place = describeTab({ sessionId, tabId });
     log(`the extension kept a tab moved in from the other driver; ${place} code=${code}`);
     groups.refusedTab(sessionId, tabId, code);
   }
@@ -106,7 +108,7 @@ export function createTabClaims({ groups, refusalFor, log }: TabClaimsOptions): 
         const handle = handlers.get(name);
         if (!handle) return;
         inOrder(async () => handle(link, change)).catch((error: unknown) =>
-          log(`handling a tab group change failed; ${placeOf(change)}`, errorClassOf(error)),
+          log(`handling a tab group change failed; ${describeTab(change)}`, errorClassOf(error)),
         );
       });
     },

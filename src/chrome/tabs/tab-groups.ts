@@ -7,16 +7,16 @@ import type { ChromeOperation } from '../display.ts';
 import type { ChromeOperations } from '../session/operations.ts';
 import { type ChromeTabInfo, parseChromeTabInfo, parseChromeTabList } from '../tab-info.ts';
 import { ChromeToolError } from '../tool-error.ts';
-import { placeOf } from './addresses.ts';
+import { describeTab } from './address-policy.ts';
 import type { ChromeTab } from './chrome-tab.ts';
+import type { TabAccess } from './tab-access.ts';
 import {
-  badTabId,
   type ChromeTabOwnedCode,
   chromeTabOwnedError,
-  isOwnedCode,
-  lostTab,
-} from './refusals.ts';
-import type { TabAccess } from './tab-access.ts';
+  invalidTabIdError,
+  isTabOwnedCode,
+  notInGroupError,
+} from './tab-errors.ts';
 
 export const MAX_CHROME_TABS_PER_SESSION = 4;
 
@@ -37,7 +37,7 @@ export interface ChromeSessionGroup {
 }
 
 /** One call at its conversation's tabs. */
-export interface GroupVisit {
+export interface GroupCall {
   readonly group: ChromeSessionGroup;
   readonly caller: ChromeCaller;
   /** The connection of this moment. Throws when there is none. */
@@ -49,12 +49,12 @@ export interface TabGroups {
   /** Made when there is none yet. */
   groupOf(sessionId: string): ChromeSessionGroup;
   /** As the extension has them now, in its order. */
-  list(visit: GroupVisit): Promise<readonly ChromeTabInfo[]>;
+  list(call: GroupCall): Promise<readonly ChromeTabInfo[]>;
   /** The tab that the agent names, else the one that it is in. Nothing when it has none. */
-  choose(visit: GroupVisit, tabId: unknown): Promise<ChromeTab | undefined>;
+  choose(call: GroupCall, tabId: unknown): Promise<ChromeTab | undefined>;
   /** Opens one more, behind the person's own. */
-  open(visit: GroupVisit): Promise<ChromeTab>;
-  close(visit: GroupVisit, tabId: unknown): Promise<void>;
+  open(call: GroupCall): Promise<ChromeTab>;
+  close(call: GroupCall, tabId: unknown): Promise<void>;
   notInGroup(sessionId: string, tabId: number): ChromeToolError;
   /** The extension has kept a tab out of the group. */
   refusedTab(sessionId: string, tabId: number, code: string): void;
@@ -139,7 +139,7 @@ export function createTabGroups({ access, operations, log }: TabGroupsOptions): 
     if (group.current === tabId) group.current = undefined;
   }
 
-  function workOn({ group }: GroupVisit, tab: ChromeTab): ChromeTab {
+  function workOn({ group }: GroupCall, tab: ChromeTab): ChromeTab {
     group.current = tab.tabId;
     group.operation?.focus(tab.tabId);
     return tab;
@@ -147,9 +147,9 @@ export function createTabGroups({ access, operations, log }: TabGroupsOptions): 
 
   const named = ({ sessionId, title }: ChromeCaller) => ({ sessionId, ...(title && { title }) });
 
-  async function list(visit: GroupVisit): Promise<readonly ChromeTabInfo[]> {
-    const { group, caller, signal } = visit;
-    const link = visit.link();
+  async function list(call: GroupCall): Promise<readonly ChromeTabInfo[]> {
+    const { group, caller, signal } = call;
+    const link = call.link();
     const answer = await access.request(link, 'session.tabs', named(caller), signal);
     const tabs = parseChromeTabList(answer);
     for (const tab of [...group.tabs.values()]) {
@@ -163,7 +163,7 @@ export function createTabGroups({ access, operations, log }: TabGroupsOptions): 
 
   function notInGroup(sessionId: string, tabId: number): ChromeToolError {
     const code = refused.get(sessionId)?.get(tabId);
-    return code ? chromeTabOwnedError(code, tabId) : lostTab(tabId);
+    return code ? chromeTabOwnedError(code, tabId) : notInGroupError(tabId);
   }
 
   function member({ sessionId, tabs }: ChromeSessionGroup, tabId: number): ChromeTab {
@@ -180,19 +180,19 @@ export function createTabGroups({ access, operations, log }: TabGroupsOptions): 
     notInGroup,
     tabsOf,
 
-    async choose(visit, tabId) {
-      const { group } = visit;
-      if (tabId !== undefined && !isCount(tabId)) throw badTabId();
-      const tabs = await list(visit);
-      if (tabId !== undefined) return workOn(visit, member(group, tabId));
+    async choose(call, tabId) {
+      const { group } = call;
+      if (tabId !== undefined && !isCount(tabId)) throw invalidTabIdError();
+      const tabs = await list(call);
+      if (tabId !== undefined) return workOn(call, member(group, tabId));
       const info = tabs.find(({ active }) => active) ?? tabs.at(-1);
       const chosen = group.current ?? info?.tabId;
-      return chosen === undefined ? undefined : workOn(visit, member(group, chosen));
+      return chosen === undefined ? undefined : workOn(call, member(group, chosen));
     },
 
-    async open(visit) {
-      const { group, caller, signal } = visit;
-      const link = visit.link();
+    async open(call) {
+      const { group, caller, signal } = call;
+      const link = call.link();
       const { sessionId, color, tabs } = group;
       if (tabs.size >= MAX_CHROME_TABS_PER_SESSION) {
         log(`tab limit reached; session=${sessionId} limit=${MAX_CHROME_TABS_PER_SESSION}`);
@@ -206,26 +206,26 @@ export function createTabGroups({ access, operations, log }: TabGroupsOptions): 
       if (!info) {
         throw new ChromeToolError('unavailable', 'Chrome did not open a tab; try again.');
       }
-      const tab = workOn(visit, enter(group, link, info));
-      log(`tab opened; ${placeOf(tab)}`);
+      const tab = workOn(call, enter(group, link, info));
+      log(`tab opened; ${describeTab(tab)}`);
       return tab;
     },
 
-    async close(visit, tabId) {
-      const { group, signal } = visit;
+    async close(call, tabId) {
+      const { group, signal } = call;
       if (tabId === undefined) {
         throw new ChromeToolError('bad-request', 'tabId is required: a tab id from tabs_context');
       }
-      if (!isCount(tabId)) throw badTabId();
-      await list(visit);
+      if (!isCount(tabId)) throw invalidTabIdError();
+      await list(call);
       const tab = member(group, tabId);
       await access.request(tab.link, 'tabs.close', { tabId }, signal);
       leave(group, tabId);
-      log(`tab closed; ${placeOf(tab)}`);
+      log(`tab closed; ${describeTab(tab)}`);
     },
 
     refusedTab(sessionId, tabId, code) {
-      if (!isOwnedCode(code)) return;
+      if (!isTabOwnedCode(code)) return;
       const tabs = [...(refused.get(sessionId) ?? [])].filter(([id]) => id !== tabId);
       refused.set(sessionId, new Map([...tabs, [tabId, code] as const].slice(-MAX_REFUSED_TABS)));
     },

@@ -1,18 +1,18 @@
 import { type AgentBrowserLog, DEFAULT_TABLE_PAGE_ROWS } from '../../browser/index.ts';
 import { errorClassOf } from '../../common/errors.ts';
-import { withLimit } from '../../common/time-limit.ts';
 import { wait } from '../../common/wait.ts';
+import { withTimeout } from '../../common/with-timeout.ts';
 import { ChromeToolError } from '../tool-error.ts';
-import { type ChromeAddresses, placeOf } from './addresses.ts';
+import { type ChromeAddressPolicy, describeTab } from './address-policy.ts';
 import type { ChromeTab, ChromeTabHost } from './chrome-tab.ts';
 import { untilLoaded } from './navigation.ts';
-import { chromeUnavailable } from './refusals.ts';
 import type { TabAccess } from './tab-access.ts';
+import { chromeUnavailable } from './tab-errors.ts';
 import type { TabGroups } from './tab-groups.ts';
 
 export interface ChromeTabHostOptions {
   readonly access: TabAccess;
-  readonly addresses: ChromeAddresses;
+  readonly addresses: ChromeAddressPolicy;
   readonly groups: Pick<TabGroups, 'tabsOf' | 'notInGroup'>;
   readonly log: AgentBrowserLog;
 }
@@ -40,7 +40,9 @@ export function createChromeTabHost(options: ChromeTabHostOptions): ChromeTabHos
     const exceeded = () => new Error('The bar did not move in time.');
     const limit = { milliseconds: YIELD_TIMEOUT_MS, exceeded, signal };
     try {
-      await withLimit(limit, (within) => link.request('display.yield', { tabId, yielded }, within));
+      await withTimeout(limit, (within) =>
+        link.request('display.yield', { tabId, yielded }, within),
+      );
       yieldFailure = undefined;
     } catch (error) {
       if (signal?.aborted) throw error;
@@ -89,7 +91,7 @@ export function createChromeTabHost(options: ChromeTabHostOptions): ChromeTabHos
         await access.request(tab.link, 'tabs.focus', { tabId: tab.tabId }, signal);
       } catch (error) {
         signal.throwIfAborted();
-        log(`could not bring the tab forward; ${placeOf(tab)}`, errorClassOf(error));
+        log(`could not bring the tab forward; ${describeTab(tab)}`, errorClassOf(error));
       }
     },
 

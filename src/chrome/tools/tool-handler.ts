@@ -2,8 +2,8 @@ import type { AgentBrowserLog } from '../../browser/index.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import type { ToolCallHandler } from '../../harness/index.ts';
 import { parseChromeCaller } from '../caller.ts';
-import type { ChromeExecutor } from '../calls/executor.ts';
-import { chromeAnswer, chromeToolFailure, renderChromeTool } from './answers.ts';
+import type { ChromeExecutor } from './executor.ts';
+import { chromeToolFailure, renderChromeTool, toToolResult } from './tool-results.ts';
 import { isChromeToolName } from './tool-set.ts';
 
 export interface ChromeToolHandlerOptions {
@@ -16,7 +16,7 @@ export interface ChromeToolHandlerOptions {
 /** Lets the agent's calls into Chrome. It never fails: the agent is told whatever becomes of them. */
 export function createChromeToolHandler(options: ChromeToolHandlerOptions): ToolCallHandler {
   const { executor, isChosen, log } = options;
-  const refused = (text: string) => chromeAnswer(text, { isError: true });
+  const refused = (text: string) => toToolResult(text, { isError: true });
 
   return async (name, values, { meta, signal }) => {
     if (!isChromeToolName(name)) return refused(`Unknown Chrome tool ${name}.`);
@@ -38,7 +38,7 @@ export function createChromeToolHandler(options: ChromeToolHandlerOptions): Tool
     }
     try {
       const result = await executor.run(name, values, caller, signal);
-      return chromeAnswer(renderChromeTool(name, result), { image: Object(result).image });
+      return toToolResult(renderChromeTool(name, result), { image: Object(result).image });
     } catch (error) {
       const text = chromeToolFailure(error, signal.aborted);
       if (text !== undefined) return refused(text);

@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { CHROME_CALLER_META_KEY } from '../caller.ts';
 import { ChromeToolError } from '../tool-error.ts';
-import { renderChromeTool } from './answers.ts';
 import { createChromeToolHandler } from './tool-handler.ts';
+import { renderChromeTool } from './tool-results.ts';
 import { CHROME_TOOLS, type ChromeToolName } from './tool-set.ts';
 
 const PAGE = { tabId: 3, url: 'https://shop.test/', title: 'Shop' };

@@ -4,8 +4,13 @@ import { wait } from '../../common/wait.ts';
 import type { ChromeWrite } from '../tabs/chrome-tab.ts';
 import { createKeyboard } from './keyboard.ts';
 import { createMouse } from './mouse.ts';
-import { consentOf } from './write-gate.ts';
-import { type ChromeWriterParts, type ComputerWrite, done, viewportOf } from './writer-parts.ts';
+import { createCallConsent } from './write-gate.ts';
+import {
+  type ChromeWriterServices,
+  type ComputerWrite,
+  toWriteResult,
+  viewportSize,
+} from './writer-services.ts';
 
 export const COMPUTER_ACTIONS = [
   'left_click',
@@ -26,7 +31,7 @@ const MAX_WAIT_SECONDS = 10;
 const SCREENSHOT_MAX_BYTES = 1_500_000;
 
 /** The agent's mouse, keyboard and eyes on a page. */
-export function createComputer(parts: ChromeWriterParts): ChromeWrite {
+export function createComputer(parts: ChromeWriterServices): ChromeWrite {
   const { host } = parts;
 
   const screenshot: ComputerWrite = async ({ tab, signal }) => {
@@ -36,7 +41,7 @@ export function createComputer(parts: ChromeWriterParts): ChromeWrite {
       captureInCssPixels(host, tab, wish, signal),
     );
     await evaluate(host, tab, REMEMBER_PLACES, [], signal);
-    const viewport = await viewportOf(host, tab, signal);
+    const viewport = await viewportSize(host, tab, signal);
     const { data, mediaType, ...page } = picture;
     return { tabId: tab.tabId, ...page, image: { data, mediaType }, viewport };
   };
@@ -48,7 +53,7 @@ export function createComputer(parts: ChromeWriterParts): ChromeWrite {
     await wait(duration * 1000, signal);
     signal.throwIfAborted();
     await host.settle(tab, signal);
-    return done(tab, `Waited ${duration} s`);
+    return toWriteResult(tab, `Waited ${duration} s`);
   };
 
   const actions: Readonly<Record<(typeof COMPUTER_ACTIONS)[number], ComputerWrite>> = {
@@ -63,6 +68,6 @@ export function createComputer(parts: ChromeWriterParts): ChromeWrite {
     if (!isOneOf(COMPUTER_ACTIONS, action)) {
       throw badRequest(`action must be one of ${COMPUTER_ACTIONS.join(', ')}`);
     }
-    return actions[action]({ tab, caller, consent: consentOf(values), signal }, values);
+    return actions[action]({ tab, caller, consent: createCallConsent(values), signal }, values);
   };
 }

@@ -6,22 +6,26 @@ import { isWithin } from '../../common/files.ts';
 import { isText } from '../../common/records.ts';
 import type { ChromeWrite } from '../tabs/chrome-tab.ts';
 import { ChromeToolError } from '../tool-error.ts';
-import { consentOf } from './write-gate.ts';
-import { type ChromeWriterParts, done, shownInput } from './writer-parts.ts';
+import { createCallConsent } from './write-gate.ts';
+import { type ChromeWriterServices, toDisplayInput, toWriteResult } from './writer-services.ts';
 
 const MAX_UPLOAD_FILES = 20;
 const LONGEST_PATH = 4096;
 
 /** Puts files of the conversation's own folder into a file field. */
-export function createFileUpload({ host, authorize, operations }: ChromeWriterParts): ChromeWrite {
+export function createFileUpload({
+  host,
+  authorize,
+  operations,
+}: ChromeWriterServices): ChromeWrite {
   return async (tab, caller, values, signal) => {
     const find = () => workspaceUploadFiles(caller.workspace, values.paths);
     const files = await find();
     const wanted = refOf(tab, values);
     const names = files.map((file) => basename(file));
     const target = await authorize(
-      { tab, caller, consent: consentOf(values), signal },
-      { action: 'file_upload', element: wanted, input: shownInput(names.join(', ')) },
+      { tab, caller, consent: createCallConsent(values), signal },
+      { action: 'file_upload', element: wanted, input: toDisplayInput(names.join(', ')) },
     );
     // What was a file when the person was asked may be a link out of the folder by now.
     if ((await find()).join('\0') !== files.join('\0')) {
@@ -35,7 +39,10 @@ export function createFileUpload({ host, authorize, operations }: ChromeWriterPa
       throw /not allowed/i.test(describeError(error)) ? filesSwitchedOff() : error;
     }
     const list = names.map((name) => JSON.stringify(name)).join(', ');
-    return done(tab, `Selected ${list} in the file field (the page may still need a submit)`);
+    return toWriteResult(
+      tab,
+      `Selected ${list} in the file field (the page may still need a submit)`,
+    );
   };
 }
 

@@ -2,7 +2,7 @@ import {
   badRequest,
   callOn,
   clip,
-  DELETE,
+  DELETE_KEY,
   notInteractable,
   pageFunction,
   type ResolvedElement,
@@ -14,8 +14,8 @@ import {
 import { isFiniteNumber, isText } from '../../common/records.ts';
 import type { ChromeTabHost, ChromeWrite } from '../tabs/chrome-tab.ts';
 import { pressKey, typeInto } from './keyboard.ts';
-import { consentOf, type WriteInChrome } from './write-gate.ts';
-import { type ChromeWriterParts, done, shownInput } from './writer-parts.ts';
+import { type ChromeWriteContext, createCallConsent } from './write-gate.ts';
+import { type ChromeWriterServices, toDisplayInput, toWriteResult } from './writer-services.ts';
 
 const FORM_KIND = pageFunction(new URL('page/form-kind.ts', import.meta.url));
 const SET_FORM_VALUE = pageFunction(new URL('page/set-form-value.ts', import.meta.url));
@@ -27,7 +27,11 @@ const LONGEST_VALUE = 1000;
 type FormValue = string | number | boolean | readonly string[];
 
 /** Sets a field of a form in one go. */
-export function createFormInput({ host, authorize, operations }: ChromeWriterParts): ChromeWrite {
+export function createFormInput({
+  host,
+  authorize,
+  operations,
+}: ChromeWriterServices): ChromeWrite {
   return async (tab, caller, values, signal) => {
     const value = formValueOf(values.value);
     const wanted = refOf(tab, values);
@@ -41,12 +45,12 @@ export function createFormInput({ host, authorize, operations }: ChromeWriterPar
       );
     }
     const isSelect = kind === 'select';
-    const write = { tab, caller, consent: consentOf(values), signal };
+    const write = { tab, caller, consent: createCallConsent(values), signal };
     const texts = typeof value === 'object' ? value : [String(value)];
     const target = await authorize(write, {
       action: isSelect ? 'select_option' : 'type',
       element: wanted,
-      input: shownInput(texts.join(', ')),
+      input: toDisplayInput(texts.join(', ')),
       refusePassword: true,
     });
     const agreed = target?.element ?? element;
@@ -58,21 +62,23 @@ export function createFormInput({ host, authorize, operations }: ChromeWriterPar
       ? (await selectOptions(host, tab, agreed, texts, signal)).join(', ')
       : await (kind === 'editor' ? on(TEXT_OF_EDITOR) : on(SET_FORM_VALUE, value));
     if (!isText(shown)) throw notInteractable(`element ${ref} did not take the value.`);
-    return done(tab, `Set ${ref} to ${JSON.stringify(clip(shown))}`);
+    return toWriteResult(tab, `Set ${ref} to ${JSON.stringify(clip(shown))}`);
   };
 }
 
 /** It keeps a text of its own, and hears of what is typed, not of what a script does to the page. */
 async function fillEditor(
   host: ChromeTabHost,
-  write: WriteInChrome,
+  write: ChromeWriteContext,
   element: ResolvedElement,
   text: string,
 ): Promise<void> {
   const { tab, signal } = write;
   await startTyping(host, tab, element, false, text, signal);
   if (text !== '') return typeInto(host, write, { element }, text);
-  await host.withoutOverlay(tab, signal, () => pressKey(host, tab, { element }, DELETE, signal));
+  await host.withoutOverlay(tab, signal, () =>
+    pressKey(host, tab, { element }, DELETE_KEY, signal),
+  );
 }
 
 function formValueOf(value: unknown): FormValue {

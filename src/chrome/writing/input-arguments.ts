@@ -7,14 +7,14 @@ const LONGEST_SEQUENCE = 1000;
 const LONGEST_KEY = 64;
 const MAX_COORDINATE = 100_000;
 
-export interface PressedKey {
+export interface RequestedKey {
   /** As the agent has written it. */
   readonly word: string;
   readonly press: KeyPress;
 }
 
 /** "Tab Tab Enter": the first word that is no key is told, before there are too many of them. */
-export function parseKeySequence(value: unknown): readonly PressedKey[] {
+export function parseKeySequence(value: unknown): readonly RequestedKey[] {
   if (!isText(value) || value.trim() === '' || value.length > LONGEST_SEQUENCE) {
     throw badRequest(
       'text must name the keys to press, separated by spaces, such as "Enter", "Tab Tab Enter" or "ctrl+a".',

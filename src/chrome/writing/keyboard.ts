@@ -1,10 +1,10 @@
 import {
   badRequest,
-  DELETE,
+  DELETE_KEY,
   evaluate,
   notInteractable,
   pageFunction,
-  sendTo,
+  sendInputTo,
   type WriteTarget,
 } from '../../browser/index.ts';
 import { describeKey, type KeyPress } from '../../common/keys.ts';
@@ -12,14 +12,14 @@ import { isCount, isText } from '../../common/records.ts';
 import type { ChromeTab, ChromeTabHost } from '../tabs/chrome-tab.ts';
 import { ChromeToolError } from '../tool-error.ts';
 import { parseKeySequence } from './input-arguments.ts';
-import type { WriteInChrome } from './write-gate.ts';
+import type { ChromeWriteContext } from './write-gate.ts';
 import {
-  act,
-  type ChromeWriterParts,
+  type ChromeWriterServices,
   type ComputerWrite,
-  done,
-  shownInput,
-} from './writer-parts.ts';
+  runPageInput,
+  toDisplayInput,
+  toWriteResult,
+} from './writer-services.ts';
 
 const SELECTED_TEXT = pageFunction(new URL('page/selected-text.ts', import.meta.url));
 const LONGEST_TEXT = 20_000;
@@ -31,12 +31,12 @@ const MAC_COMMANDS: Readonly<Record<string, string>> = {
 };
 
 /** What the agent types and presses, by its names for both. */
-export function createKeyboard({ host, authorize }: ChromeWriterParts) {
+export function createKeyboard({ host, authorize }: ChromeWriterServices) {
   /** What the agent has copied last. The clipboard itself is the person's, and may hold their passwords. */
   let copied = { sessionId: '', text: '' };
 
   /** Whether there was something to copy. Without that the key may mean something else to the page. */
-  async function copy({ tab, signal }: WriteInChrome): Promise<boolean> {
+  async function copy({ tab, signal }: ChromeWriteContext): Promise<boolean> {
     const text = String(await evaluate(host, tab, SELECTED_TEXT, [], signal));
     if (text !== '') copied = { sessionId: tab.sessionId, text };
     return text !== '';
@@ -49,10 +49,10 @@ export function createKeyboard({ host, authorize }: ChromeWriterParts) {
         `text must be 1 to ${LONGEST_TEXT} characters to type at the focused element`,
       );
     }
-    const input = shownInput(text);
+    const input = toDisplayInput(text);
     const target = await authorize(write, { action: 'type', input, refusePassword: true });
     await typeInto(host, write, target, text);
-    return done(tab, `Typed ${[...text].length} character(s) at the focused element`);
+    return toWriteResult(tab, `Typed ${[...text].length} character(s) at the focused element`);
   };
 
   const key: ComputerWrite = async (write, { text, repeat = 1 }) => {
@@ -73,14 +73,16 @@ export function createKeyboard({ host, authorize }: ChromeWriterParts) {
       }
       const hasCopied = use !== undefined && (await copy(write));
       if (hasCopied && use === 'copy') continue;
-      const sent = hasCopied ? DELETE : press;
+      const sent = hasCopied ? DELETE_KEY : press;
       const input = () => pressKey(host, tab, target ?? {}, sent, signal);
       const isLikeClick = press.key === 'Enter' || press.key === ' ';
-      await (isLikeClick ? act(host, tab, signal, input) : host.withoutOverlay(tab, signal, input));
+      await (isLikeClick
+        ? runPageInput(host, tab, signal, input)
+        : host.withoutOverlay(tab, signal, input));
     }
     await host.settle(tab, signal);
     const words = keys.map(({ word }) => word).join(' ');
-    return done(tab, `Pressed ${words}${repeat > 1 ? ` ×${repeat}` : ''}`);
+    return toWriteResult(tab, `Pressed ${words}${repeat > 1 ? ` ×${repeat}` : ''}`);
   };
 
   return { type, key };
@@ -89,7 +91,7 @@ export function createKeyboard({ host, authorize }: ChromeWriterParts) {
 /** Puts the text where the focus was when that was judged, or nowhere. */
 export async function typeInto(
   host: ChromeTabHost,
-  { tab, signal }: WriteInChrome,
+  { tab, signal }: ChromeWriteContext,
   target: Pick<WriteTarget, 'element'> | undefined,
   text: string,
 ): Promise<void> {
@@ -103,7 +105,7 @@ export async function typeInto(
     await host.command(tab, 'Input.insertText', { text }, signal);
   };
   await host.withoutOverlay(tab, signal, () =>
-    sendTo(host, tab, element, undefined, insert, signal),
+    sendInputTo(host, tab, element, undefined, insert, signal),
   );
 }
 
@@ -153,5 +155,5 @@ export async function pressKey(
     const up = { ...described, nativeVirtualKeyCode, type: 'keyUp' };
     await host.command(tab, 'Input.dispatchKeyEvent', up, signal);
   };
-  await (element ? sendTo(host, tab, element, key, send, signal) : send());
+  await (element ? sendInputTo(host, tab, element, key, send, signal) : send());
 }

@@ -21,14 +21,14 @@ import { modifierBits } from '../../common/keys.ts';
 import { isCount, isText } from '../../common/records.ts';
 import type { ChromeTab, ChromeTabHost } from '../tabs/chrome-tab.ts';
 import { coordinateArg, type Point, parseClickModifiers } from './input-arguments.ts';
-import type { WriteInChrome } from './write-gate.ts';
+import type { ChromeWriteContext } from './write-gate.ts';
 import {
-  act,
-  type ChromeWriterParts,
+  type ChromeWriterServices,
   type ComputerWrite,
-  done,
-  viewportOf,
-} from './writer-parts.ts';
+  runPageInput,
+  toWriteResult,
+  viewportSize,
+} from './writer-services.ts';
 
 const ELEMENT_AT = pageFunction(new URL('page/element-at.ts', import.meta.url));
 const HAS_MOVED = pageFunction(new URL('page/has-moved.ts', import.meta.url));
@@ -55,7 +55,7 @@ const WHEEL_TICK = 100;
 const MAX_WHEEL_TICKS = 30;
 
 /** Each way to use the mouse on a page, by the agent's name for it. */
-export function createMouse({ host, authorize, operations }: ChromeWriterParts) {
+export function createMouse({ host, authorize, operations }: ChromeWriterServices) {
   const click =
     ({ verb, button, count }: (typeof CLICKS)[keyof typeof CLICKS]): ComputerWrite =>
     async (write, values) => {
@@ -65,7 +65,7 @@ export function createMouse({ host, authorize, operations }: ChromeWriterParts) 
       const wanted = point ? await elementAt(write, point) : refOf(tab, values);
       const target = await authorize(write, { action: 'click', element: wanted });
       const element = target?.element ?? (await resolveElement(host, tab, wanted, signal));
-      await act(host, tab, signal, async () => {
+      await runPageInput(host, tab, signal, async () => {
         const box = point
           ? { ...point, width: 0, height: 0 }
           : await elementBox(host, tab, element, signal);
@@ -83,10 +83,10 @@ export function createMouse({ host, authorize, operations }: ChromeWriterParts) 
         const how = { button, count, modifiers: opensTab ? BEHIND : modifiers };
         await clickElement(host, tab, element, middleOf(box), how, signal);
       });
-      return done(tab, `${verb} ${point ? placeOf(point) : `element ${wanted.ref}`}`);
+      return toWriteResult(tab, `${verb} ${point ? placeOf(point) : `element ${wanted.ref}`}`);
     };
 
-  async function elementAt({ tab, signal }: WriteInChrome, point: Point): Promise<ElementRef> {
+  async function elementAt({ tab, signal }: ChromeWriteContext, point: Point): Promise<ElementRef> {
     const node = await host.withoutOverlay(tab, signal, async () => {
       if (await evaluate(host, tab, HAS_MOVED, [point.x, point.y], signal)) throw movedOn(point);
       return nodeAt(host, tab, point, signal);
@@ -101,7 +101,7 @@ export function createMouse({ host, authorize, operations }: ChromeWriterParts) 
   }
 
   /** One event of the mouse, with nothing of ours in its way. */
-  async function send({ tab, signal }: WriteInChrome, event: object): Promise<void> {
+  async function send({ tab, signal }: ChromeWriteContext, event: object): Promise<void> {
     const method = 'Input.dispatchMouseEvent';
     await host.withoutOverlay(tab, signal, () => host.command(tab, method, event, signal));
   }
@@ -117,11 +117,11 @@ export function createMouse({ host, authorize, operations }: ChromeWriterParts) 
     }
     const point =
       coordinateArg(coordinate) ??
-      middleOf({ x: 0, y: 0, ...(await viewportOf(host, tab, signal)) });
+      middleOf({ x: 0, y: 0, ...(await viewportSize(host, tab, signal)) });
     const distance = amount * WHEEL_TICK;
     const by = { deltaX: way.x * distance, deltaY: way.y * distance };
     await send(write, { type: 'mouseWheel', ...point, ...by });
-    return done(tab, `Scrolled ${direction} ${amount} tick(s)`);
+    return toWriteResult(tab, `Scrolled ${direction} ${amount} tick(s)`);
   };
 
   const scrollTo: ComputerWrite = async ({ tab, signal }, values) => {
@@ -129,7 +129,7 @@ export function createMouse({ host, authorize, operations }: ChromeWriterParts) 
     const { ref, node } = refOf(tab, values);
     const wish = { backendNodeId: node };
     await nodeCommand(host, tab, ref, 'DOM.scrollIntoViewIfNeeded', wish, signal);
-    return done(tab, `Scrolled element ${ref} into view`);
+    return toWriteResult(tab, `Scrolled element ${ref} into view`);
   };
 
   const hover: ComputerWrite = async (write, values) => {
@@ -138,7 +138,10 @@ export function createMouse({ host, authorize, operations }: ChromeWriterParts) 
     const given = pointIn(values);
     const point = given ?? middleOf(await elementBox(host, tab, refOf(tab, values), signal));
     await send(write, { type: 'mouseMoved', ...point });
-    return done(tab, `Moved the mouse over ${given ? placeOf(given) : `element ${values.ref}`}`);
+    return toWriteResult(
+      tab,
+      `Moved the mouse over ${given ? placeOf(given) : `element ${values.ref}`}`,
+    );
   };
 
   return {

@@ -9,9 +9,9 @@ import {
   type HighRiskConfirmations,
   type HighRiskReason,
   type HighRiskSettingsStore,
+  highRiskReasonsFor,
   inspectWriteTarget,
   MAX_IMPACT_LENGTH,
-  reasonsFor,
   type SiteDecision,
   type SiteRuleStore,
   secretField,
@@ -24,9 +24,9 @@ import { errorClassOf } from '../../common/errors.ts';
 import { isText, nonEmptyText } from '../../common/records.ts';
 import type { ChromeCaller } from '../caller.ts';
 import type { ChromeConfirmQuestion } from '../confirmation.ts';
-import { placeOf } from '../tabs/addresses.ts';
+import { describeTab } from '../tabs/address-policy.ts';
 import type { ChromeTab, ChromeTabHost } from '../tabs/chrome-tab.ts';
-import type { AskPerson } from './ask-person.ts';
+import type { AskUser } from './ask-user.ts';
 
 /** One change of a page, before it is made. */
 export interface ChromeWriteStep {
@@ -48,7 +48,7 @@ export interface CallConsent {
   readonly impact: string | undefined;
 }
 
-export function consentOf({ highRisk, impact }: ActionArguments): CallConsent {
+export function createCallConsent({ highRisk, impact }: ActionArguments): CallConsent {
   const told = isText(impact) ? impact.trim().slice(0, MAX_IMPACT_LENGTH) : '';
   return { clearedHost: undefined, declared: highRisk === true, impact: told || undefined };
 }
@@ -60,11 +60,11 @@ export interface WriteGateOptions {
   };
   readonly highRisk: Pick<HighRiskSettingsStore, 'get'>;
   readonly confirmations: HighRiskConfirmations;
-  readonly ask: AskPerson;
+  readonly ask: AskUser;
   readonly log: AgentBrowserLog;
 }
 
-export interface WriteInChrome {
+export interface ChromeWriteContext {
   readonly tab: ChromeTab;
   readonly caller: ChromeCaller;
   readonly consent: CallConsent;
@@ -76,7 +76,7 @@ export interface WriteInChrome {
  * judged on, which is what it may be done to.
  */
 export type AuthorizeWrite = (
-  write: WriteInChrome,
+  write: ChromeWriteContext,
   step: ChromeWriteStep,
 ) => Promise<WriteTarget | undefined>;
 
@@ -101,7 +101,7 @@ export function createWriteGate(options: WriteGateOptions): AuthorizeWrite {
 
   /** What is written to, where that matters, and why it is of high risk, if it is. */
   async function judge(
-    write: WriteInChrome,
+    write: ChromeWriteContext,
     step: ChromeWriteStep,
     site: SiteDecision,
     isNewSite: boolean,
@@ -113,14 +113,14 @@ export function createWriteGate(options: WriteGateOptions): AuthorizeWrite {
     const values = { key: step.key };
     const isSeen = writeNeedsInspection(action, values) || refusePassword || isNewSite || declared;
     const target = isSeen ? await inspect(write, step) : undefined;
-    const place = `${placeOf(tab)} host=${site.host || '-'}`;
+    const place = `${describeTab(tab)} host=${site.host || '-'}`;
     const question = { action, values, target, declared, site, place };
-    return { target, reasons: reasonsFor(question, await highRisk.get(), log) };
+    return { target, reasons: highRiskReasonsFor(question, await highRisk.get(), log) };
   }
 
   /** Asks the person, and answers what they have agreed to. */
   async function confirm(
-    write: WriteInChrome,
+    write: ChromeWriteContext,
     step: ChromeWriteStep,
     target: WriteTarget,
     reasons: readonly HighRiskReason[],
@@ -153,7 +153,7 @@ export function createWriteGate(options: WriteGateOptions): AuthorizeWrite {
   }
 
   async function inspect(
-    { tab, signal }: WriteInChrome,
+    { tab, signal }: ChromeWriteContext,
     { action, element, key = 'a', refusePassword }: ChromeWriteStep,
   ): Promise<WriteTarget> {
     const target = element
@@ -166,7 +166,7 @@ export function createWriteGate(options: WriteGateOptions): AuthorizeWrite {
   function refuseSite(denial: Extract<SiteDecision, { kind: 'deny' }>, tab: ChromeTab): Error {
     const { code, rule } = denial;
     const why = `code=${code} host=${denial.host} rule=${rule.pattern}`;
-    log(`website rule refused a write; ${placeOf(tab)} ${why}`);
+    log(`website rule refused a write; ${describeTab(tab)} ${why}`);
     return new AgentBrowserError(code, describeSiteDenial(denial));
   }
 

@@ -15,7 +15,7 @@ import type { ChromeCaller } from '../caller.ts';
 import { ChromeConfirmBroker } from '../session/confirm-broker.ts';
 import { ChromeOperations } from '../session/operations.ts';
 import type { ChromeTab, ChromeTabHost } from '../tabs/chrome-tab.ts';
-import { createAskPerson } from './ask-person.ts';
+import { createAskUser } from './ask-user.ts';
 import { workspaceUploadFiles } from './file-upload.ts';
 import { coordinateArg, parseClickModifiers, parseKeySequence } from './input-arguments.ts';
 import { createChromeWriter } from './writer.ts';
@@ -111,7 +111,7 @@ test('a question takes the place of none that the person may be about to answer'
   const brought: number[] = [];
   const broker = new ChromeConfirmBroker({ locale: () => 'en', log() {} });
   const host = { focusTab: async ({ tabId }: ChromeTab) => void brought.push(tabId) };
-  const ask = createAskPerson({
+  const ask = createAskUser({
     host: host as unknown as ChromeTabHost,
     broker,
     operations: new ChromeOperations({

@@ -2,7 +2,7 @@ import { HighRiskConfirmations } from '../../browser/index.ts';
 import type { ChromeConfirmBroker } from '../session/confirm-broker.ts';
 import type { ChromeOperations } from '../session/operations.ts';
 import type { ChromeWrites } from '../tabs/chrome-tab.ts';
-import { createAskPerson } from './ask-person.ts';
+import { createAskUser } from './ask-user.ts';
 import { createComputer } from './computer.ts';
 import { createFileUpload } from './file-upload.ts';
 import { createFormInput } from './form-input.ts';
@@ -19,7 +19,7 @@ export function createChromeWriter(options: ChromeWriterOptions): ChromeWrites {
   const authorize = createWriteGate({
     ...options,
     confirmations: new HighRiskConfirmations(),
-    ask: createAskPerson(options),
+    ask: createAskUser(options),
   });
   const parts = { host, authorize, operations };
   return Object.freeze<ChromeWrites>({

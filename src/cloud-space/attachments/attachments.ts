@@ -2,13 +2,13 @@ import { chmod, lstat, realpath } from 'node:fs/promises';
 import { type AppServerAccess, askAppServer } from '../../account/index.ts';
 import { createBackgroundWork } from '../../common/background-work.ts';
 import { readFileBounded } from '../../common/files.ts';
-import { attachmentOf, failureOfStatus } from '../read-answers.ts';
+import { attachmentOf, failureOfStatus } from '../parse-responses.ts';
 import type { AttachmentPreview, CloudSpaceResult, UploadResult } from '../records.ts';
 import { contentDispositionFileName, safeAttachmentFileName } from './file-names.ts';
 import {
   type AttachmentRequest,
   DEFAULT_TRANSFER_TIMEOUT_MS,
-  leave,
+  discardBody,
   receiveAttachment,
 } from './receive.ts';
 import {
@@ -131,7 +131,7 @@ export function createCloudSpaceAttachments(options: AttachmentsOptions): CloudS
       return receiveAttachment(requestFromNow(id, false), async (response, isCurrent) => {
         const mimeType = response.headers.get('content-type')?.split(';')[0]?.trim().toLowerCase();
         if (!mimeType || !CLOUD_SPACE_PREVIEW_MIME_TYPES.includes(mimeType)) {
-          leave(response);
+          discardBody(response);
           return { kind: 'failed' };
         }
         const pieces: Uint8Array[] = [];

@@ -1,4 +1,4 @@
-import { fittingName, lastName, splitName } from '../../common/file-names.ts';
+import { baseNameOf, splitName, truncateFileName } from '../../common/file-names.ts';
 
 /** Characters that some system refuses in a name. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: those are among them.
@@ -14,11 +14,11 @@ export function safeAttachmentFileName(name: string, fallback = 'attachment'): s
   const shown = extension.length <= LONGEST_EXTENSION ? extension : '';
   const longest = Math.max(1, LONGEST_NAME - [...extension].length);
   const start = [...stem.replace(DEVICE, '_$&')].slice(0, longest).join('');
-  return fittingName(start + shown);
+  return truncateFileName(start + shown);
 }
 
 function plainName(name: string): string {
-  const trimmed = lastName(name).normalize().replace(REFUSED, '_').trim();
+  const trimmed = baseNameOf(name).normalize().replace(REFUSED, '_').trim();
   let end = trimmed.length;
   while (end > 0 && '. '.includes(trimmed.charAt(end - 1))) end -= 1;
   return trimmed.slice(0, end);

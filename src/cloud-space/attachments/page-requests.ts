@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { realpath, stat } from 'node:fs/promises';
-import { fileExtension, sharedName } from '../../common/file-names.ts';
+import { fileExtension, normalizedBaseName } from '../../common/file-names.ts';
 import type { Language } from '../../common/language.ts';
 import { mimeTypeOf } from '../../common/mime-types.ts';
 import { requiredId, requiredText } from '../../common/page-arguments.ts';
@@ -45,7 +45,7 @@ export function registerCloudSpaceAttachmentIpcHandlers(options: AttachmentPageO
       const path = await realpath(chosen);
       const stats = await stat(path);
       if (!stats.isFile()) return undefined;
-      const fileName = sharedName(chosen);
+      const fileName = normalizedBaseName(chosen);
       const mimeType = mimeTypeOf(fileName);
       const token = randomUUID();
       picks.set(token, { path, fileName, mimeType });

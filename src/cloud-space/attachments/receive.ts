@@ -1,11 +1,11 @@
 import {
   type AppServerAccess,
-  addressPath,
   authorizedScope,
+  encodePath,
   sendAuthorized,
 } from '../../account/index.ts';
 import type { NetworkFetch } from '../../platform/index.ts';
-import { failureOfStatus } from '../read-answers.ts';
+import { failureOfStatus } from '../parse-responses.ts';
 import type { CloudSpaceResult } from '../records.ts';
 
 /** For a file of any size, in either direction. */
@@ -36,7 +36,7 @@ export async function receiveAttachment<Value>(
   const { session, appOrigin, fetch } = access;
   const scope = authorizedScope(session, appOrigin, alive);
   if (!scope) return { kind: 'signed-out' };
-  const path = addressPath(['attachments', id], download ? { download: 1 } : {});
+  const path = encodePath(['attachments', id], download ? { download: 1 } : {});
   if (path === undefined) return { kind: 'not-found' };
 
   const over = new AbortController();
@@ -53,13 +53,13 @@ export async function receiveAttachment<Value>(
           headers: { authorization: `Bearer ${token}`, accept: download ? '*/*' : 'image/*' },
         }),
       unauthorized: ({ status }) => status === 401,
-      release: leave,
+      release: discardBody,
     });
     clearTimeout(responseTimer);
     if (result.kind === 'signed-out') return result;
     const { answer } = result;
     if (answer.ok) return await read(answer, scope.stillCurrent);
-    leave(answer);
+    discardBody(answer);
     return { kind: failureOfStatus(answer.status) };
   } catch {
     // No connection, no token, or no time left.
@@ -79,7 +79,7 @@ async function fetchContent(
   const answer = await fetch(address, { ...options, redirect: 'manual' });
   const location = answer.headers.get('location');
   if (answer.status < 300 || answer.status > 399 || location === null) return answer;
-  leave(answer);
+  discardBody(answer);
   const place = new URL(location, address);
   const { authorization: _, ...open } = options.headers;
   const headers = place.origin === new URL(address).origin ? options.headers : open;
@@ -87,6 +87,6 @@ async function fetchContent(
 }
 
 /** Nobody reads the rest. */
-export function leave({ body }: Response): void {
+export function discardBody({ body }: Response): void {
   void body?.cancel().catch(() => undefined);
 }

@@ -1,14 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import { type FileHandle, open, readdir, realpath, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { replace } from '../../common/atomic.ts';
+import { renameWithRetrySync } from '../../common/atomic-files.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
-import { saveBody } from '../../common/saved-body.ts';
+import { saveBody } from '../../common/save-body.ts';
 import type { CloudSpaceResult } from '../records.ts';
 import { claimFile } from './claim-file.ts';
 import type { OriginMarker } from './origin-marker.ts';
-import { DEFAULT_TRANSFER_TIMEOUT_MS, leave } from './receive.ts';
+import { DEFAULT_TRANSFER_TIMEOUT_MS, discardBody } from './receive.ts';
 
 export interface DownloadedAttachment {
   readonly path: string;
@@ -63,7 +63,7 @@ export function createAttachmentStore({ markOrigin, log }: AttachmentStoreOption
     await claimed.file.close();
     try {
       await checkPlace(folder);
-      replace(part, claimed.path);
+      renameWithRetrySync(part, claimed.path);
     } catch (error) {
       await rm(claimed.path, { force: true }).catch(notRemoved);
       throw error;
@@ -93,7 +93,7 @@ export function createAttachmentStore({ markOrigin, log }: AttachmentStoreOption
         const published = await publish(part, place);
         return { kind: 'ok', value: { ...published, size: filled.value, originMarkFailed } };
       } catch (error) {
-        leave(response);
+        discardBody(response);
         return failedAt('claim', error);
       } finally {
         await rm(part, { force: true }).catch(notRemoved);
@@ -103,7 +103,7 @@ export function createAttachmentStore({ markOrigin, log }: AttachmentStoreOption
 }
 
 /** Takes away the halves of files that a killed run has left. What is on its way now is younger. */
-export async function removeLeftParts(folder: string): Promise<void> {
+export async function removeStaleParts(folder: string): Promise<void> {
   const parts = (await readdir(folder)).filter((name) => /^\.[\da-f-]{36}\.part$/.test(name));
   for (const path of parts.map((name) => join(folder, name))) {
     const { mtimeMs } = await stat(path);

@@ -1,4 +1,4 @@
-import { attentionTotal } from '../read-answers.ts';
+import { attentionTotal } from '../parse-responses.ts';
 import type { AttentionItem, AttentionSnapshot, AttentionState } from '../records.ts';
 
 /**

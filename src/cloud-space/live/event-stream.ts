@@ -2,7 +2,7 @@ import { createParser } from 'eventsource-parser';
 import { type AppServerAccess, authorizedScope, sendAuthorized } from '../../account/index.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
-import { withLimit } from '../../common/time-limit.ts';
+import { withTimeout } from '../../common/with-timeout.ts';
 import type { NetworkFetch } from '../../platform/index.ts';
 
 /** How an attempt to follow the server's notices came to its end. */
@@ -43,7 +43,7 @@ export async function followEvents(options: EventStreamOptions): Promise<StreamE
   const connection = new AbortController();
   let opened = false;
   try {
-    return await withLimit({ milliseconds: IDLE_MS, exceeded, signal }, async (end, goesOn) => {
+    return await withTimeout({ milliseconds: IDLE_MS, exceeded, signal }, async (end, goesOn) => {
       const response = await requestEvents(options, AbortSignal.any([end, connection.signal]));
       if (!response) return 'signed-out';
       if (!isEventStream(response)) {
@@ -110,7 +110,7 @@ function readEvents(
     log(`live stream announced nothing for ${SILENCE_MS / 1000} s; reopening`);
     return exceeded();
   };
-  return withLimit({ milliseconds: SILENCE_MS, exceeded: silent }, async (_, hasNews) => {
+  return withTimeout({ milliseconds: SILENCE_MS, exceeded: silent }, async (_, hasNews) => {
     const events = createParser({
       maxBufferSize: LONGEST_EVENT,
       onEvent({ event, data }) {

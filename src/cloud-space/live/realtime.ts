@@ -6,8 +6,13 @@ import type { AttentionTracker } from '../attention/tracker.ts';
 import type { CloudSpaceFocus, CloudSpaceUpdate } from '../records.ts';
 import type { CloudSpaceService } from '../service.ts';
 import { type EventStreamOptions, followEvents, type StreamEnd } from './event-stream.ts';
-import { keyOf, type RefreshTarget, refreshTargetOf, targetsOnScreen } from './refresh-target.ts';
-import { createRereads } from './rereads.ts';
+import { createRefreshQueue } from './refresh-queue.ts';
+import {
+  type RefreshTarget,
+  refreshTargetKey,
+  refreshTargetOf,
+  targetsOnScreen,
+} from './refresh-target.ts';
 
 /** Keeps what the page shows of the cloud space as it is at the server. */
 export interface CloudSpaceRealtime {
@@ -55,7 +60,7 @@ export function createCloudSpaceRealtime(options: CloudSpaceRealtimeOptions): Cl
   const updated = createSignal<[CloudSpaceUpdate]>((error) =>
     log(`update listener failed: ${errorClassOf(error)}`),
   );
-  const rereads = createRereads({ isWanted, read, log });
+  const rereads = createRefreshQueue({ isWanted, read, log });
   let link: Link | undefined;
   /** The last workspace that was followed, also when nothing follows it now. */
   let shown: string | undefined;
@@ -63,8 +68,8 @@ export function createCloudSpaceRealtime(options: CloudSpaceRealtimeOptions): Cl
   let state: 'live' | 'offline' | null = null;
 
   function isWanted(target: RefreshTarget): boolean {
-    const onScreen = targetsOnScreen(focus).map(keyOf);
-    return link !== undefined && onScreen.includes(keyOf(target));
+    const onScreen = targetsOnScreen(focus).map(refreshTargetKey);
+    return link !== undefined && onScreen.includes(refreshTargetKey(target));
   }
 
   async function read(target: RefreshTarget, signal: AbortSignal): Promise<void> {

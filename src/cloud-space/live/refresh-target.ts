@@ -44,4 +44,5 @@ export function targetsOnScreen(focus: CloudSpaceFocus): readonly RefreshTarget[
   ];
 }
 
-export const keyOf = (target: RefreshTarget): string => JSON.stringify(Object.values(target));
+export const refreshTargetKey = (target: RefreshTarget): string =>
+  JSON.stringify(Object.values(target));

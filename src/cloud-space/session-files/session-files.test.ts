@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { folderWith } from '../../../tests/support/folder.ts';
 import { claimFile } from '../attachments/claim-file.ts';
-import { createCloudSpaceLocalHandoff } from './local-handoff.ts';
+import { createCloudSpaceLocalHandoff } from '../attachments/local-handoff.ts';
 import { createSessionFiles } from './session-files.ts';
 
 test('an answer shares only files from where its agent works', async (t) => {

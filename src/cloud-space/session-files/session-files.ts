@@ -1,7 +1,7 @@
 import { realpath, stat } from 'node:fs/promises';
 import { isAbsolute, join, posix, relative, sep, win32 } from 'node:path';
 import { describeError } from '../../common/errors.ts';
-import { sharedName } from '../../common/file-names.ts';
+import { normalizedBaseName } from '../../common/file-names.ts';
 import { isWithin } from '../../common/files.ts';
 import { mimeTypeOf } from '../../common/mime-types.ts';
 import type { LocalAttachmentFile } from '../attachments/attachments.ts';
@@ -59,7 +59,7 @@ export function createSessionFiles(cwdOf: SessionCwd): SessionFiles {
 }
 
 function describe(path: string) {
-  const fileName = sharedName(path);
+  const fileName = normalizedBaseName(path);
   return { fileName, mimeType: mimeTypeOf(fileName) };
 }
 

@@ -16,7 +16,7 @@ import {
   type ProbeOutcome,
   resourceMetadataFromChallenge,
 } from './initialize.ts';
-import { answersRequest } from './messages.ts';
+import { answersRequest } from './json-rpc.ts';
 import { UNSUPPORTED_PROTOCOL_MESSAGE } from './texts.ts';
 
 /**

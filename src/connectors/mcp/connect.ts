@@ -1,8 +1,9 @@
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { isEncryptionUnavailableError, SECRET_STORE_NAME } from '../encrypted-records.ts';
-import type { Access } from './access.ts';
 import type { McpClient } from './client.ts';
+import type { ConnectorAccess } from './connector-access.ts';
+import type { ConnectorState } from './connector-state.ts';
 import type {
   ConnectorController,
   ConnectorControllerOptions,
@@ -11,7 +12,6 @@ import type {
 } from './controller.ts';
 import type { McpSession, ProbeOutcome } from './initialize.ts';
 import { connectFailureOf, isTerminalAuthOutcome } from './outcomes.ts';
-import type { Standing } from './standing.ts';
 import { CONNECT_FAILURES } from './texts.ts';
 import type { ToolLists } from './tool-lists.ts';
 
@@ -20,8 +20,8 @@ export type ConnectFlows = Pick<ConnectorController, 'connect' | 'cancelConnect'
 
 export interface ConnectFlowsOptions {
   readonly connector: ConnectorControllerOptions;
-  readonly standing: Standing;
-  readonly access: Access;
+  readonly state: ConnectorState;
+  readonly access: ConnectorAccess;
   readonly mcp: McpClient;
   readonly lists: ToolLists;
   readonly log: Log;
@@ -38,25 +38,25 @@ interface Attempt {
 const CANCELLED: ControllerConnectResult = { kind: 'cancelled' };
 
 export function createConnectFlows(options: ConnectFlowsOptions): ConnectFlows {
-  const { connector, standing, access, mcp, lists, log } = options;
+  const { connector, state, access, mcp, lists, log } = options;
   const { storageKey, secretStore, grants, enabledConnectorsStore, managedAccess } = connector;
   let inFlight:
     | { readonly attempt: Attempt; readonly result: Promise<ControllerConnectResult> }
     | undefined;
 
   async function connect(): Promise<ControllerConnectResult> {
-    if (inFlight && standing.isCurrent(inFlight.attempt.generation)) return inFlight.result;
+    if (inFlight && state.isCurrent(inFlight.attempt.generation)) return inFlight.result;
     if (!managedAccess && !secretStore.unlock()) {
       log(`connect: refusing — ${SECRET_STORE_NAME} encryption is unavailable on this machine`);
       return CONNECT_FAILURES.encryptionUnavailable;
     }
-    const before = standing.hasConnection ? standing.status : undefined;
-    const attempt: Attempt = { generation: standing.raiseGeneration(), before };
-    standing.set({ kind: 'connecting' });
+    const before = state.hasConnection ? state.status : undefined;
+    const attempt: Attempt = { generation: state.raiseGeneration(), before };
+    state.set({ kind: 'connecting' });
     const flow = managedAccess ? runManagedConnectFlow : runOAuthConnectFlow;
     const result = flow(attempt)
       .catch((error: unknown) => {
-        if (standing.isCurrent(attempt.generation)) giveUp(attempt);
+        if (state.isCurrent(attempt.generation)) giveUp(attempt);
         throw error;
       })
       .finally(() => {
@@ -68,13 +68,13 @@ export function createConnectFlows(options: ConnectFlowsOptions): ConnectFlows {
 
   /** Somebody who connects what is connected, and thinks better of it, has lost nothing. */
   function giveUp({ before }: Attempt): void {
-    if (before) standing.set(before);
-    else standing.withdraw({ kind: 'not_connected' });
+    if (before) state.set(before);
+    else state.withdraw({ kind: 'not_connected' });
   }
 
   async function runOAuthConnectFlow(attempt: Attempt): Promise<ControllerConnectResult> {
     const probe = await mcp.probeUpstream();
-    if (!standing.isCurrent(attempt.generation)) return CANCELLED;
+    if (!state.isCurrent(attempt.generation)) return CANCELLED;
     if (probe.kind === 'auth_required') {
       access.discoverAt(probe.resourceMetadataUrl, 'connect');
     } else if (probe.kind !== 'anonymous') {
@@ -84,11 +84,11 @@ export function createConnectFlows(options: ConnectFlowsOptions): ConnectFlows {
       const result = await finishAnonymousConnect(attempt, probe.session);
       // Some servers greet everybody, and ask who it is when it comes to their tools.
       const asksWho = result.kind === 'failed' && result.code === 'needs_reconnect';
-      if (!asksWho || !standing.isCurrent(attempt.generation)) return result;
+      if (!asksWho || !state.isCurrent(attempt.generation)) return result;
     }
     if (!access.hasGrant()) attempt.before = undefined;
     access.setAnonymous(false);
-    standing.set({ kind: 'connecting', inBrowser: true });
+    state.set({ kind: 'connecting', inBrowser: true });
     return authorize(attempt);
   }
 
@@ -103,7 +103,7 @@ export function createConnectFlows(options: ConnectFlowsOptions): ConnectFlows {
     const discard = (reason: string) => {
       if (answer.kind === 'connected') grants.discard(access.holder, answer.credentials, reason);
     };
-    if (!standing.isCurrent(generation)) {
+    if (!state.isCurrent(generation)) {
       discard('superseded connect');
       return CANCELLED;
     }
@@ -156,18 +156,18 @@ export function createConnectFlows(options: ConnectFlowsOptions): ConnectFlows {
   async function runManagedConnectFlow({ generation }: Attempt): Promise<ControllerConnectResult> {
     mcp.dropSession();
     const token = await access.refreshedAccessToken();
-    if (!standing.isCurrent(generation) || token.kind === 'not_connected') return CANCELLED;
+    if (!state.isCurrent(generation) || token.kind === 'not_connected') return CANCELLED;
     if (token.kind === 'ok') return lists.listToolsAfterConnect(generation);
     if (isTerminalAuthOutcome(token)) return connectFailureOf(token);
-    standing.recordUnavailable(generation, token.message);
+    state.recordUnavailable(generation, token.message);
     return CONNECT_FAILURES.unavailable;
   }
 
   return Object.freeze<ConnectFlows>({
     connect,
     async cancelConnect() {
-      const attempt = standing.status.kind === 'connecting' ? inFlight?.attempt : undefined;
-      standing.raiseGeneration();
+      const attempt = state.status.kind === 'connecting' ? inFlight?.attempt : undefined;
+      state.raiseGeneration();
       if (attempt) {
         giveUp(attempt);
         attempt.takeBack?.();
@@ -175,14 +175,14 @@ export function createConnectFlows(options: ConnectFlowsOptions): ConnectFlows {
       await connector.oauthClient.cancelConnect(storageKey);
     },
     async retryAccess() {
-      const { kind } = standing.status;
+      const { kind } = state.status;
       const isRefused = kind === 'not_granted' || kind === 'grant_revoked';
       if (!managedAccess || managedAccess.userDisconnected() || !isRefused || inFlight) return;
-      const generation = standing.raiseGeneration();
+      const generation = state.raiseGeneration();
       mcp.dropSession();
       try {
         const token = await access.refreshedAccessToken();
-        if (token.kind !== 'ok' || !standing.isCurrent(generation)) return;
+        if (token.kind !== 'ok' || !state.isCurrent(generation)) return;
         log('exchange: access granted again; listing tools');
         await lists.listToolsAfterConnect(generation);
       } catch (error) {

@@ -10,11 +10,11 @@ import type { OAuthDiscovery } from '../oauth/discovery.ts';
 import type { ConnectorGrants } from '../oauth/grants.ts';
 import type { ManagedTokenSource } from '../oauth/managed-token-source.ts';
 import type { TokenRevoker } from '../oauth/token-revoker.ts';
-import { createAccess } from './access.ts';
 import { createMcpClient } from './client.ts';
 import { createConnectFlows } from './connect.ts';
+import { createConnectorAccess } from './connector-access.ts';
+import { createConnectorState } from './connector-state.ts';
 import { describeAuthedFailure, toolCallText } from './outcomes.ts';
-import { createStanding } from './standing.ts';
 import { createToolLists } from './tool-lists.ts';
 import { failedToolCall, toToolCallResult, upstreamName } from './tools.ts';
 
@@ -128,17 +128,17 @@ export function createConnectorController(
   const { connectorId, storageKey, grants, oauthClient, enabledConnectorsStore, managedAccess } =
     options;
   const log: Log = (line) => options.log(redact(line));
-  const standing = createStanding({ ...options, log });
+  const state = createConnectorState({ ...options, log });
   const mcp = createMcpClient({ ...options, log });
-  const access = createAccess({
+  const access = createConnectorAccess({
     connector: options,
-    standing,
+    state,
     mcp,
     onRotated: () => lists.scheduleToolsListAfterRefresh(),
     log,
   });
-  const lists = createToolLists({ connector: options, standing, access, mcp, log });
-  const flows = createConnectFlows({ connector: options, standing, access, mcp, lists, log });
+  const lists = createToolLists({ connector: options, state, access, mcp, log });
+  const flows = createConnectFlows({ connector: options, state, access, mcp, lists, log });
 
   /** Settles when the authorization server was asked once. */
   async function requestTokenRevoke(): Promise<void> {
@@ -168,7 +168,7 @@ export function createConnectorController(
   return Object.freeze<ConnectorController>({
     connectorId,
     retire() {
-      standing.retire();
+      state.retire();
       managedAccess?.tokens.clear();
       void oauthClient.cancelConnect(storageKey);
     },
@@ -177,11 +177,11 @@ export function createConnectorController(
     pollTools: lists.pollTools,
     renewTokenAndRelist: lists.renewTokenAndRelist,
     async disconnect({ awaitServerRevoke = false } = {}) {
-      standing.raiseGeneration();
+      state.raiseGeneration();
       if (managedAccess) {
         managedAccess.tokens.clear();
         mcp.dropSession();
-        standing.withdraw({ kind: 'not_connected' });
+        state.withdraw({ kind: 'not_connected' });
         log('disconnected (the exchanged token is dropped; nothing to revoke)');
         return;
       }
@@ -193,7 +193,7 @@ export function createConnectorController(
         // Whatever is left in a file, the person has ended the connection.
         access.setAnonymous(false);
         mcp.dropSession();
-        standing.withdraw({ kind: 'not_connected' });
+        state.withdraw({ kind: 'not_connected' });
         log('disconnected');
       }
       await cancelled;
@@ -203,15 +203,15 @@ export function createConnectorController(
       return access.holder.discovery;
     },
     get status() {
-      return standing.status;
+      return state.status;
     },
     get tools() {
-      return standing.tools;
+      return state.tools;
     },
     async coldStart() {
       if (managedAccess?.userDisconnected()) {
         log('cold start: disconnected by the user on this device; not exchanging');
-        return standing.set({ kind: 'not_connected' });
+        return state.set({ kind: 'not_connected' });
       }
       if (managedAccess) {
         await flows.connect();
@@ -219,10 +219,10 @@ export function createConnectorController(
       }
       const hasGrant = access.hasGrant();
       if (!hasGrant && !enabledConnectorsStore.isEnabled(storageKey)) {
-        return standing.set({ kind: 'not_connected' });
+        return state.set({ kind: 'not_connected' });
       }
-      const generation = standing.raiseGeneration();
-      standing.set({ kind: 'connected' });
+      const generation = state.raiseGeneration();
+      state.set({ kind: 'connected' });
       log('cold start: optimistic connected; refreshing in the background');
       if (!hasGrant) {
         access.setAnonymous(true);
@@ -231,22 +231,22 @@ export function createConnectorController(
       const token = await access.refreshedAccessToken();
       if (token.kind === 'ok') return lists.coldStartToolsList(generation);
       if (token.kind === 'unavailable') {
-        standing.recordUnavailable(generation, `cold start refresh: ${token.message}`);
+        state.recordUnavailable(generation, `cold start refresh: ${token.message}`);
       }
     },
     async handleToolCall(name, values) {
-      const { generation } = standing;
+      const { generation } = state;
       const params = { name: upstreamName(connectorId, name), arguments: values };
       const outcome = await access.withAuthRetry({
         generation,
         perform: (accessToken) => mcp.sessionCall('tools/call', params, accessToken),
       });
       if (outcome.kind === 'ok') {
-        standing.recordToolCallSuccess(generation);
+        state.recordToolCallSuccess(generation);
         return toToolCallResult(outcome.result);
       }
-      if (outcome.kind === 'unavailable' && standing.status.kind === 'connected') {
-        standing.recordUnavailable(generation, describeAuthedFailure(outcome));
+      if (outcome.kind === 'unavailable' && state.status.kind === 'connected') {
+        state.recordUnavailable(generation, describeAuthedFailure(outcome));
       }
       return failedToolCall(toolCallText(outcome));
     },

@@ -4,8 +4,8 @@ import { type TestContext, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import * as zlib from 'node:zlib';
 import { serveForTest } from '../../../peers/common/listen.ts';
-import { boundedMcpFetch, type Exchange } from './exchange.ts';
-import { answersRequest, createAnswerReader } from './messages.ts';
+import { boundedMcpFetch, type McpExchange } from './exchange.ts';
+import { answersRequest, createResponseReader } from './json-rpc.ts';
 import { networkErrorCodes } from './request-trace.ts';
 
 const RESULT = '{"jsonrpc":"2.0","id":7,"result":{"text":"二"}}';
@@ -15,7 +15,7 @@ const NOTICE = '{"jsonrpc":"2.0","method":"notifications/message"}';
 async function start(t: TestContext, listener: RequestListener) {
   const { origin } = await serveForTest(t, listener);
   const log: Readonly<Record<string, unknown>>[] = [];
-  const ask = (changes: Partial<Exchange> = {}) =>
+  const ask = (changes: Partial<McpExchange> = {}) =>
     boundedMcpFetch({
       url: `${origin}/secret/mcp?key=secret`,
       method: 'POST',
@@ -155,7 +155,7 @@ test('a redirect is followed on the same server alone, with the same request', a
     if (leadsTo) response.writeHead(307, { location: leadsTo }).end();
     else request.pipe(response);
   });
-  const cases: readonly (readonly [path: string, Exchange['redirects'], status: number])[] = [
+  const cases: readonly (readonly [path: string, McpExchange['redirects'], status: number])[] = [
     ['/mcp', 'same-origin', 200],
     ['/mcp', 'none', 307],
     ['/away', 'same-origin', 307],
@@ -215,7 +215,7 @@ test('the message of an answer is the one that ends the request', () => {
   for (const [body, message] of cases) {
     // However the network cuts it.
     for (const pieces of [[body], [...body], body.split(/(?<=\r)/)]) {
-      const reader = createAnswerReader(7);
+      const reader = createResponseReader(7);
       for (const piece of pieces) reader.read(piece);
       assert.deepEqual(reader.end(body), message && JSON.parse(message), body);
     }

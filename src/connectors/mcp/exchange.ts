@@ -1,21 +1,26 @@
 import type { IncomingMessage, OutgoingHttpHeaders } from 'node:http';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { BRAND_SHORT_NAME } from '../../common/brand.ts';
+import { decompressBody } from '../../common/decompress-body.ts';
 import { describeError } from '../../common/errors.ts';
 import {
-  createConnections,
+  createConnectionPools,
   type SendHttpRequest,
   sendHttpRequest,
 } from '../../common/http-request.ts';
-import { limited } from '../../common/limited.ts';
-import { unpack } from '../../common/unpack.ts';
-import { type AnswerReader, answersRequest, createAnswerReader, type Message } from './messages.ts';
+import { limitBody } from '../../common/limit-body.ts';
+import {
+  answersRequest,
+  createResponseReader,
+  type JsonRpcMessage,
+  type ResponseReader,
+} from './json-rpc.ts';
 import { createRequestTrace, networkErrorCodes, type RequestDiagnostics } from './request-trace.ts';
 
 /** For the first requests to a server, which a person waits for. */
 export const CONNECT_PHASE_TIMEOUT_MS = 15_000;
 
-export interface Exchange {
+export interface McpExchange {
   /** Absent: the app's own, without a proxy. */
   readonly request?: SendHttpRequest | undefined;
   readonly url: string;
@@ -44,7 +49,7 @@ export type McpFetchOutcome =
       readonly status: number;
       readonly body: string;
       /** Null for an answer that has none; absent unless it was looked for. */
-      readonly message?: Message | null;
+      readonly message?: JsonRpcMessage | null;
       readonly sessionId?: string | undefined;
       readonly wwwAuthenticate?: string | undefined;
     }
@@ -59,7 +64,7 @@ export function isSuccess(status: number): boolean {
  * Many servers close a connection after two idle seconds or five without a word, and a call that is on
  * its way by then is lost. Who calls again that late gets a new one.
  */
-const CONNECTIONS = createConnections({ idleMs: 1000 });
+const CONNECTIONS = createConnectionPools({ idleMs: 1000 });
 
 /** For a server to end what it has said. Some never do. */
 const LONGEST_END_MS = 250;
@@ -68,13 +73,13 @@ const MAX_REDIRECTS = 5;
 const REPEATING_REDIRECTS = [301, 302, 307, 308];
 
 /** One request and its whole answer: every one of the connectors goes through here. Never fails. */
-export async function boundedMcpFetch(exchange: Exchange): Promise<McpFetchOutcome> {
+export async function boundedMcpFetch(exchange: McpExchange): Promise<McpFetchOutcome> {
   const timeout = new AbortController();
   const end = () => timeout.abort();
   let timer = setTimeout(end, exchange.timeoutMs);
   const { rpcId } = exchange;
   const trace = createRequestTrace(exchange);
-  const reader = rpcId === undefined ? undefined : createAnswerReader(rpcId);
+  const reader = rpcId === undefined ? undefined : createResponseReader(rpcId);
   let answered = false;
   try {
     const answer = await ask(exchange, timeout.signal);
@@ -85,7 +90,7 @@ export async function boundedMcpFetch(exchange: Exchange): Promise<McpFetchOutco
     const pieces: string[] = [];
     const parts = wholeBody(exchange, answer, reader, timeout.signal);
     try {
-      for await (const chunk of limited(parts, exchange.maxBytes)) {
+      for await (const chunk of limitBody(parts, exchange.maxBytes)) {
         const piece = decoder.decode(chunk, { stream: true });
         pieces.push(piece);
         trace.chunk(chunk.length);
@@ -129,19 +134,19 @@ export async function boundedMcpFetch(exchange: Exchange): Promise<McpFetchOutco
  * whoever names the last event that they have.
  */
 async function* wholeBody(
-  exchange: Exchange,
+  exchange: McpExchange,
   begun: IncomingMessage,
-  reader: AnswerReader | undefined,
+  reader: ResponseReader | undefined,
   signal: AbortSignal,
 ): AsyncGenerator<Uint8Array> {
   for (let answer = begun; ; ) {
     let failure: unknown;
     try {
-      yield* unpack(answer);
+      yield* decompressBody(answer);
     } catch (error) {
       failure = error;
     }
-    const gap = reader?.gap();
+    const gap = reader?.resumePoint();
     if (!gap || signal.aborted) {
       if (failure) throw failure;
       return;
@@ -154,7 +159,7 @@ async function* wholeBody(
   }
 }
 
-async function ask(exchange: Exchange, signal: AbortSignal): Promise<IncomingMessage> {
+async function ask(exchange: McpExchange, signal: AbortSignal): Promise<IncomingMessage> {
   const { request = sendHttpRequest, method, redirects } = exchange;
   const body = exchange.body === undefined ? [] : [Buffer.from(exchange.body)];
   const headers = {

@@ -1,7 +1,7 @@
 import { isOneOf, isRecord } from '../../common/records.ts';
-import { outsideText } from '../outside-text.ts';
+import { externalText } from '../external-text.ts';
 import { isSuccess, type McpFetchOutcome } from './exchange.ts';
-import { isJsonRpcMessage } from './messages.ts';
+import { isJsonRpcMessage } from './json-rpc.ts';
 
 /** What a server and the app have agreed on. */
 export interface McpSession {
@@ -69,12 +69,12 @@ export function classifyInitializeProbe(outcome: McpFetchOutcome): ProbeOutcome 
   if (!isSuccess(status)) return unavailable(`MCP server answered ${status}`);
   if (!message) return unavailable('MCP server returned a non-JSON 2xx body');
   if (isRecord(error)) {
-    const reason = outsideText(error.message) ?? 'MCP server reported an error';
+    const reason = externalText(error.message) ?? 'MCP server reported an error';
     return unavailable(`initialize failed: ${reason}`);
   }
   const protocolVersion = negotiatedProtocolVersion(result);
   if (protocolVersion) return { kind: 'anonymous', session: { id: sessionId, protocolVersion } };
-  const offered = isRecord(result) ? outsideText(result.protocolVersion) : undefined;
+  const offered = isRecord(result) ? externalText(result.protocolVersion) : undefined;
   return unsupported(`server negotiated protocol version ${offered ?? 'none'}`);
 }
 

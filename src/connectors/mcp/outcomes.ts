@@ -1,4 +1,4 @@
-import { outsideText } from '../outside-text.ts';
+import { externalText } from '../external-text.ts';
 import type { ControllerConnectResult } from './controller.ts';
 import {
   CONNECT_FAILED_TOOL_TEXT,
@@ -53,7 +53,7 @@ export function connectFailureOf({ kind }: TerminalOutcome): ControllerConnectRe
 export function describeAuthedFailure(failure: AuthedFailure): string {
   if (failure.kind === 'not_connected') return 'No stored credentials';
   if (isTerminalAuthOutcome(failure)) return failure.kind;
-  return outsideText(failure.message) ?? failure.kind;
+  return externalText(failure.message) ?? failure.kind;
 }
 
 const TOOL_CALL_TEXTS = {

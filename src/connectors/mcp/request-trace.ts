@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { IncomingHttpHeaders } from 'node:http';
 import type { Log } from '../../common/log.ts';
-import type { Exchange } from './exchange.ts';
+import type { McpExchange } from './exchange.ts';
 
 /** What the log may know of a request: never a header, a token or a text. */
 export interface RequestDiagnostics {
@@ -32,7 +32,7 @@ export function createRequestTrace({
   url,
   rpcId,
   diagnostics,
-}: Pick<Exchange, 'url' | 'rpcId' | 'diagnostics'>): RequestTrace {
+}: Pick<McpExchange, 'url' | 'rpcId' | 'diagnostics'>): RequestTrace {
   if (!diagnostics) return SILENT;
   const { log, operation, connectorId, flowId, resource } = diagnostics;
   const request = {

@@ -2,8 +2,9 @@ import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { isRecord } from '../../common/records.ts';
 import type { BridgeTool } from '../../harness/index.ts';
-import type { Access } from './access.ts';
 import type { McpClient } from './client.ts';
+import type { ConnectorAccess } from './connector-access.ts';
+import type { ConnectorState } from './connector-state.ts';
 import type {
   ConnectorController,
   ConnectorControllerOptions,
@@ -15,7 +16,6 @@ import {
   describeAuthedFailure,
   isTerminalAuthOutcome,
 } from './outcomes.ts';
-import type { Standing } from './standing.ts';
 import { bridgeTools } from './tools.ts';
 
 /** Asks the server for its tools, and publishes what has changed. */
@@ -30,8 +30,8 @@ export interface ToolLists
 
 export interface ToolListsOptions {
   readonly connector: ConnectorControllerOptions;
-  readonly standing: Standing;
-  readonly access: Access;
+  readonly state: ConnectorState;
+  readonly access: ConnectorAccess;
   readonly mcp: McpClient;
   readonly log: Log;
 }
@@ -39,7 +39,7 @@ export interface ToolListsOptions {
 type ListOutcome = { readonly kind: 'ok'; readonly tools: readonly BridgeTool[] } | AuthedFailure;
 
 export function createToolLists(options: ToolListsOptions): ToolLists {
-  const { connector, standing, access, mcp, log } = options;
+  const { connector, state, access, mcp, log } = options;
   const { connectorId, managedAccess } = connector;
   let running = 0;
   /** The grant was renewed, and no list has ended since. */
@@ -76,23 +76,23 @@ export function createToolLists(options: ToolListsOptions): ToolLists {
     minimumValidityMs?: number,
   ): Promise<ListOutcome> {
     const outcome = await fetchToolsList(generation, minimumValidityMs);
-    if (outcome.kind === 'ok') standing.publish(generation, outcome.tools);
+    if (outcome.kind === 'ok') state.publish(generation, outcome.tools);
     else if (!isTerminalAuthOutcome(outcome)) {
-      standing.recordUnavailable(generation, purpose + describeAuthedFailure(outcome));
+      state.recordUnavailable(generation, purpose + describeAuthedFailure(outcome));
     }
     return outcome;
   }
 
   async function poll(): Promise<void> {
     try {
-      await list(standing.generation, 'tool poll: ', managedAccess?.pollIntervalMs);
+      await list(state.generation, 'tool poll: ', managedAccess?.pollIntervalMs);
     } catch (error) {
       log(`tool poll: stage=tools-list code=unexpected_error (${describeError(error)})`);
     }
   }
 
   async function pollTools(): Promise<void> {
-    if (!standing.hasConnection) return;
+    if (!state.hasConnection) return;
     polling ??= poll().finally(() => {
       polling = undefined;
     });
@@ -101,11 +101,11 @@ export function createToolLists(options: ToolListsOptions): ToolLists {
 
   /** Lists with a token of the new scopes. */
   async function renewAndList(): Promise<boolean> {
-    const { generation } = standing;
+    const { generation } = state;
     log('scopes changed in the catalog: exchanging again');
     const token = await access.refreshedAccessToken();
     if (token.kind === 'unavailable') {
-      standing.recordUnavailable(generation, `scope change: ${token.message}`);
+      state.recordUnavailable(generation, `scope change: ${token.message}`);
       return false;
     }
     if (token.kind !== 'ok') return true;
@@ -131,17 +131,17 @@ export function createToolLists(options: ToolListsOptions): ToolLists {
       });
     },
     async refreshTools() {
-      if (!standing.hasConnection) return true;
-      const generation = standing.raiseGeneration();
+      if (!state.hasConnection) return true;
+      const generation = state.raiseGeneration();
       mcp.dropSession();
       return (await list(generation, 'tool refresh: ')).kind === 'ok';
     },
     pollTools,
     async renewTokenAndRelist() {
-      if (!standing.hasConnection) return true;
+      if (!state.hasConnection) return true;
       if (!managedAccess) {
         await pollTools();
-        return standing.status.kind !== 'unavailable';
+        return state.status.kind !== 'unavailable';
       }
       try {
         return await renewAndList();

@@ -1,7 +1,7 @@
 import { type Environment, withoutTrailingSlashes } from '../../common/environment.ts';
 import { nonEmptyText } from '../../common/records.ts';
 import type { DiscoveredAuthorization } from './discovery.ts';
-import { expectJsonObject, type Flow, OAuthFlowError } from './flow.ts';
+import { expectJsonObject, type OAuthFlow, OAuthFlowError } from './flow.ts';
 
 /** The auth server that the person has signed in at, and what the app is called there. */
 export interface EnvironmentAuthorizationServer {
@@ -74,7 +74,7 @@ export function selectClientIdentity(
 
 /** Answers a new client id, for this one grant. */
 export async function registerClient(
-  { send }: Flow,
+  { send }: OAuthFlow,
   registrationEndpoint: string,
   client: { readonly name: string; readonly redirectUri: string },
 ): Promise<string> {

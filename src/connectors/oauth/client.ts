@@ -7,7 +7,7 @@ import type { ConnectorCredentials } from '../credentials.ts';
 import type { OAuthIdentity } from './client-identity.ts';
 import { type ConnectAttempt, runConnect } from './connect.ts';
 import type { OAuthDiscovery } from './discovery.ts';
-import { createFlow } from './flow.ts';
+import { createOAuthFlow } from './flow.ts';
 import { runLoginTokenExchange } from './login-token-exchange.ts';
 import { runRefresh } from './refresh.ts';
 import { runRevoke } from './revoke.ts';
@@ -123,7 +123,8 @@ export function createConnectorOAuthClient(
 ): ConnectorOAuthClient {
   const { request, requestTimeoutMs: timeoutMs = DEFAULT_REQUEST_TIMEOUT_MS, identity } = options;
   const log: Log = (line) => options.log(redact(line));
-  const begin = (discovery: OAuthDiscovery) => createFlow({ request, timeoutMs, log }, discovery);
+  const begin = (discovery: OAuthDiscovery) =>
+    createOAuthFlow({ request, timeoutMs, log }, discovery);
   /** By storage key. */
   const attempts = new Map<string, RunningAttempt>();
 

@@ -6,7 +6,7 @@ import {
   verifyState,
 } from '../../common/pkce.ts';
 import { redact } from '../../common/redact.ts';
-import { outsideText } from '../outside-text.ts';
+import { externalText } from '../external-text.ts';
 import type { ConnectOptions, ConnectResult } from './client.ts';
 import { type OAuthIdentity, registerClient, selectClientIdentity } from './client-identity.ts';
 import {
@@ -14,7 +14,7 @@ import {
   type DiscoveredAuthorization,
   discoverAuthorizationServer,
 } from './discovery.ts';
-import { describeFlowError, type Flow, OAuthFlowError } from './flow.ts';
+import { describeFlowError, type OAuthFlow, OAuthFlowError } from './flow.ts';
 import {
   type CallbackListener,
   type CallbackResult,
@@ -46,7 +46,7 @@ const RETRYABLE_CALLBACK_ERRORS = ['temporarily_unavailable', 'server_error'];
 
 /** From the connector's address to its credentials, through the person's browser. Leaves no port open. */
 export async function runConnect(
-  flow: Flow,
+  flow: OAuthFlow,
   options: ConnectFlowOptions,
   { clientName, locale }: Pick<ConnectOptions, 'clientName' | 'locale'>,
   attempt: ConnectAttempt,
@@ -157,7 +157,7 @@ function buildAuthorizeUrl(
 function askForLess(
   attempt: ConnectAttempt,
   { resourceScopes, metadata: { scopesSupported } }: DiscoveredAuthorization,
-  log: Flow['log'],
+  log: OAuthFlow['log'],
 ): string | undefined {
   const url = URL.parse(attempt.authorizeUrl ?? '');
   const refused = url?.searchParams.get('scope');
@@ -185,7 +185,7 @@ function isFromIssuer(
 }
 
 function withoutCode(
-  { log }: Flow,
+  { log }: OAuthFlow,
   callback: Exclude<CallbackResult, { readonly kind: 'code' }>,
 ): ConnectResult {
   switch (callback.kind) {
@@ -206,12 +206,12 @@ function withoutCode(
 }
 
 function refusedInBrowser(
-  log: Flow['log'],
+  log: OAuthFlow['log'],
   callback: Extract<CallbackResult, { readonly kind: 'error' }>,
 ): ConnectResult {
-  const error = outsideText(callback.error) ?? '';
-  const description = outsideText(callback.description);
-  const orvaneError = outsideText(callback.orvaneError);
+  const error = externalText(callback.error) ?? '';
+  const description = externalText(callback.description);
+  const orvaneError = externalText(callback.orvaneError);
   const message = (otherwise: string) => redact(description ?? otherwise);
   if (orvaneError === 'scope_not_granted') {
     log('connect: scope_not_granted');
@@ -230,7 +230,7 @@ function refusedInBrowser(
 }
 
 async function redeemCode(
-  flow: Flow,
+  flow: OAuthFlow,
   discovered: DiscoveredAuthorization,
   { clientId, redirectUri, verifier }: AuthorizationRequest,
   code: string,

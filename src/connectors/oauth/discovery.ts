@@ -2,7 +2,7 @@ import { withoutTrailingSlashes } from '../../common/environment.ts';
 import { isSecureAddress } from '../../common/page-address.ts';
 import { isText, nonEmptyText } from '../../common/records.ts';
 import type { RevocationTarget } from '../credentials.ts';
-import { expectJsonObject, type Flow, OAuthFlowError } from './flow.ts';
+import { expectJsonObject, type OAuthFlow, OAuthFlowError } from './flow.ts';
 
 /** Where the way to a connector's authorization server begins. */
 export interface OAuthDiscovery {
@@ -56,7 +56,9 @@ const AS_METADATA = 'the authorization-server metadata';
  * Asks the MCP server who protects it, and that one what it offers. Nothing of it is kept: servers change
  * hands. Throws an `OAuthFlowError`.
  */
-export async function discoverAuthorizationServer(flow: Flow): Promise<DiscoveredAuthorization> {
+export async function discoverAuthorizationServer(
+  flow: OAuthFlow,
+): Promise<DiscoveredAuthorization> {
   const { authorizationServers, ...protectedResource } = await fetchProtectedResourceMetadata(flow);
   const authorizationServer = pickAuthorizationServer(flow.discovery, authorizationServers);
   assertSecureEndpoint(authorizationServer, 'authorization server');
@@ -64,7 +66,7 @@ export async function discoverAuthorizationServer(flow: Flow): Promise<Discovere
   return { ...protectedResource, authorizationServer, metadata };
 }
 
-async function fetchProtectedResourceMetadata({ send, discovery }: Flow) {
+async function fetchProtectedResourceMetadata({ send, discovery }: OAuthFlow) {
   const { resource: endpoint, resourceMetadataUrl } = discovery;
   if (!haveSameOrigin(resourceMetadataUrl, endpoint)) {
     throw new OAuthFlowError(
@@ -107,7 +109,7 @@ function pickAuthorizationServer(
 }
 
 async function fetchAuthorizationServerMetadata(
-  { send }: Flow,
+  { send }: OAuthFlow,
   server: string,
 ): Promise<AuthorizationServerMetadata> {
   const url = `${withoutTrailingSlashes(server)}/.well-known/oauth-authorization-server`;

@@ -4,27 +4,27 @@ import type { SendHttpRequest } from '../../common/http-request.ts';
 import type { Log } from '../../common/log.ts';
 import { isRecord, parseJsonObject } from '../../common/records.ts';
 import { redact } from '../../common/redact.ts';
+import { externalText } from '../external-text.ts';
 import {
   boundedMcpFetch,
-  type Exchange,
   isSuccess,
+  type McpExchange,
   type McpFetchOutcome,
 } from '../mcp/exchange.ts';
-import { outsideText } from '../outside-text.ts';
 import type { OAuthDiscovery } from './discovery.ts';
 
 /** What the requests of one connect, refresh, revocation or exchange have in common. */
-export interface Flow {
+export interface OAuthFlow {
   /** One step's request. None takes longer than the flow's limit. */
   send(
     operation: string,
-    exchange: Pick<Exchange, 'url' | 'method' | 'headers' | 'body' | 'redirects'>,
+    exchange: Pick<McpExchange, 'url' | 'method' | 'headers' | 'body' | 'redirects'>,
   ): Promise<McpFetchOutcome>;
   readonly discovery: OAuthDiscovery;
   readonly log: Log;
 }
 
-export interface FlowOptions {
+export interface OAuthFlowOptions {
   readonly request: SendHttpRequest | undefined;
   readonly timeoutMs: number;
   readonly log: Log;
@@ -36,7 +36,7 @@ export interface FlowOptions {
  */
 const LONGEST_DOCUMENT = 1024 * 1024;
 
-export function createFlow(options: FlowOptions, discovery: OAuthDiscovery): Flow {
+export function createOAuthFlow(options: OAuthFlowOptions, discovery: OAuthDiscovery): OAuthFlow {
   const { request, timeoutMs, log } = options;
   const diagnostics = { log, flowId: randomUUID(), resource: discovery.resource };
   return {
@@ -67,13 +67,13 @@ export class OAuthFlowError extends Error {
   }
 }
 
-export interface FlowFailure {
+export interface OAuthFlowFailure {
   readonly code: string;
   readonly message: string;
   readonly retryable: boolean;
 }
 
-export function describeFlowError(error: unknown): FlowFailure {
+export function describeFlowError(error: unknown): OAuthFlowFailure {
   const message = redact(describeError(error));
   return error instanceof OAuthFlowError
     ? { code: error.code, message, retryable: error.retryable }
@@ -113,11 +113,11 @@ export function readErrorFields(body: string): ErrorFields {
   if (!fields) return {};
   const nested = isRecord(fields.error) ? fields.error : {};
   return {
-    error: outsideText(fields.error) ?? outsideText(nested.code),
+    error: externalText(fields.error) ?? externalText(nested.code),
     description:
-      outsideText(fields.error_description) ??
-      outsideText(nested.message) ??
-      outsideText(nested.description),
-    orvaneError: outsideText(fields.orvane_error) ?? outsideText(nested.orvane_error),
+      externalText(fields.error_description) ??
+      externalText(nested.message) ??
+      externalText(nested.description),
+    orvaneError: externalText(fields.orvane_error) ?? externalText(nested.orvane_error),
   };
 }

@@ -4,7 +4,7 @@ import {
   isEnvironmentAuthorizationServer,
 } from './client-identity.ts';
 import { type DiscoveredAuthorization, discoverAuthorizationServer } from './discovery.ts';
-import { describeFlowError, type Flow } from './flow.ts';
+import { describeFlowError, type OAuthFlow } from './flow.ts';
 import { expiryOf, postToken } from './token-endpoint.ts';
 
 const TOKEN_EXCHANGE_GRANT_TYPE = 'urn:ietf:params:oauth:grant-type:token-exchange';
@@ -21,7 +21,7 @@ const NOT_GRANTED_ORVANE_ERRORS = [
  * has signed in, and nowhere else.
  */
 export async function runLoginTokenExchange(
-  flow: Flow,
+  flow: OAuthFlow,
   environment: EnvironmentAuthorizationServer | undefined,
   loginToken: string,
 ): Promise<ExchangeResult> {

@@ -5,7 +5,7 @@ import {
   discoverAuthorizationServer,
   mayRenewGrantOf,
 } from './discovery.ts';
-import { describeFlowError, type Flow } from './flow.ts';
+import { describeFlowError, type OAuthFlow } from './flow.ts';
 import { postToken, toCredentials } from './token-endpoint.ts';
 
 /** Of an answer that is no plain refusal of the refresh token. */
@@ -13,7 +13,7 @@ const CLIENT_REFUSALS = ['invalid_client', 'unauthorized_client', 'invalid_grant
 
 /** Renews a grant. The server that is asked must still be the one that gave it. */
 export async function runRefresh(
-  flow: Flow,
+  flow: OAuthFlow,
   { clientId, refreshToken, revocation }: ConnectorCredentials,
 ): Promise<RefreshResult> {
   const { log } = flow;

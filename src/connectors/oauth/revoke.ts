@@ -1,14 +1,14 @@
 import { isSecureAddress } from '../../common/page-address.ts';
 import { redact } from '../../common/redact.ts';
+import { externalText } from '../external-text.ts';
 import { isSuccess } from '../mcp/exchange.ts';
-import { outsideText } from '../outside-text.ts';
 import type { RevocableGrant, RevokeResult } from './client.ts';
 import { discoverAuthorizationServer, revocationTarget } from './discovery.ts';
-import { describeFlowError, type Flow, readErrorFields } from './flow.ts';
+import { describeFlowError, type OAuthFlow, readErrorFields } from './flow.ts';
 import { formRequest } from './token-endpoint.ts';
 
 /** Has the authorization server forget a refresh token, and with it the grant. */
-export async function runRevoke(flow: Flow, grant: RevocableGrant): Promise<RevokeResult> {
+export async function runRevoke(flow: OAuthFlow, grant: RevocableGrant): Promise<RevokeResult> {
   const { send, log } = flow;
   const target = await findEndpoint(flow, grant);
   if ('kind' in target) return target;
@@ -48,13 +48,13 @@ export async function runRevoke(flow: Flow, grant: RevocableGrant): Promise<Revo
 
 /** As recorded with the grant, else as the servers tell today; or why there is none. */
 async function findEndpoint(
-  flow: Flow,
+  flow: OAuthFlow,
   { revocation }: RevocableGrant,
 ): Promise<{ readonly endpoint: string } | RevokeResult> {
   const { log } = flow;
   if (revocation) {
     const { revocationEndpoint: endpoint } = revocation;
-    const issuer = outsideText(revocation.issuer);
+    const issuer = externalText(revocation.issuer);
     if (endpoint === null) {
       log(`revoke: the authorization server (${issuer}) offers no revocation_endpoint`);
       return { kind: 'unsupported' };

@@ -3,7 +3,7 @@ import { redact } from '../../common/redact.ts';
 import type { ConnectorCredentials } from '../credentials.ts';
 import { isSuccess } from '../mcp/exchange.ts';
 import { type DiscoveredAuthorization, revocationTarget } from './discovery.ts';
-import { type Flow, readErrorFields } from './flow.ts';
+import { type OAuthFlow, readErrorFields } from './flow.ts';
 
 export type TokenEndpointAnswer =
   | TokenGrant
@@ -30,7 +30,7 @@ export interface TokenGrant {
 }
 
 export async function postToken(
-  { send }: Flow,
+  { send }: OAuthFlow,
   tokenEndpoint: string,
   parameters: Readonly<Record<string, string>>,
 ): Promise<TokenEndpointAnswer> {

@@ -86,13 +86,13 @@ export function createConnectorDirectory(options: ConnectorDirectoryOptions): Co
 
     const { services } = catalog;
     const internal = services.filter(({ kind }) => kind === 'internal').map(({ url }) => url);
-    const origins = new Set(internal.map(originOf));
+    const origins = new Set(internal.map(urlOrigin));
     return {
       kind: 'ok',
       connectors: [
         ...services.map((service) => connectorFromCatalog(service, owner)),
         // The workspace reaches its own services by the person's sign-in, and by nothing else.
-        ...personalOf(owner).filter(({ mcpUrl }) => !origins.has(originOf(mcpUrl))),
+        ...personalOf(owner).filter(({ mcpUrl }) => !origins.has(urlOrigin(mcpUrl))),
       ],
     };
   }
@@ -112,7 +112,7 @@ export function createConnectorDirectory(options: ConnectorDirectoryOptions): Co
   });
 }
 
-export function originOf(url: string): string {
+export function urlOrigin(url: string): string {
   return new URL(url).origin;
 }
 

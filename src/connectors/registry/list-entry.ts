@@ -1,5 +1,5 @@
 import type { ConnectorListEntry } from '../channels.ts';
-import type { ConnectorEntry, ConnectorHistory } from './roster.ts';
+import type { ConnectorEntry, ConnectorHistory } from './active-connectors.ts';
 
 export interface ListEntryContext {
   readonly history: ConnectorHistory;

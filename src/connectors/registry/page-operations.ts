@@ -4,15 +4,15 @@ import type { Log } from '../../common/log.ts';
 import type { ConnectFailure, ConnectorListEntry } from '../channels.ts';
 import type { ConnectorController } from '../mcp/controller.ts';
 import { type PersonalConnectorStore, parsePersonalConnector } from '../personal-connectors.ts';
+import type { ActiveConnectors } from './active-connectors.ts';
 import { connectResultFailureOf } from './connect-failure.ts';
 import {
   type ConnectorDescriptor,
   connectorFromPersonal,
   usesManagedAccess,
 } from './descriptor.ts';
-import { type ConnectorDirectory, originOf, type PersonalOwner } from './directory.ts';
+import { type ConnectorDirectory, type PersonalOwner, urlOrigin } from './directory.ts';
 import type { DisconnectChoices } from './disconnect-choices.ts';
-import type { Roster } from './roster.ts';
 
 type List = readonly ConnectorListEntry[];
 
@@ -20,7 +20,7 @@ type List = readonly ConnectorListEntry[];
  * What the person does with one connector, or with those of their own. Each answers the list as it is at
  * its end, and rejects with what the person should read.
  */
-export interface PageOperations {
+export interface ConnectorPageOperations {
   /** A second call while the first runs answers that one's result, and shows its sign-in page again. */
   connect(id: string): Promise<List>;
   /** Gives the old grant back first. */
@@ -34,8 +34,8 @@ export interface PageOperations {
   removePersonal(id: string): Promise<List>;
 }
 
-export interface PageOperationsOptions {
-  readonly roster: Roster;
+export interface ConnectorPageOperationsOptions {
+  readonly activeConnectors: ActiveConnectors;
   readonly directory: ConnectorDirectory;
   readonly disconnectChoices: DisconnectChoices;
   readonly personalConnectors: PersonalConnectorStore;
@@ -51,8 +51,11 @@ export interface PageOperationsOptions {
 
 const UNKNOWN_PERSONAL = 'Unknown personal connector.';
 
-export function createPageOperations(options: PageOperationsOptions): PageOperations {
-  const { roster, directory, disconnectChoices, personalConnectors, environment } = options;
+export function createConnectorPageOperations(
+  options: ConnectorPageOperationsOptions,
+): ConnectorPageOperations {
+  const { activeConnectors, directory, disconnectChoices, personalConnectors, environment } =
+    options;
   const { showSignIn, track, list, merge, emit, log } = options;
   /** Connects and reconnects. One that was cancelled is not here any more, and its result counts for nothing. */
   const connecting = new Map<ConnectorController, Promise<List>>();
@@ -73,15 +76,17 @@ export function createPageOperations(options: PageOperationsOptions): PageOperat
   /** What the sign-in opens is never reached by a connector of the person's own. */
   function assertExternalUrl(url: string): void {
     const { authOrigin, appOrigin } = environment.auth;
-    const services = roster.entries.filter(({ connector }) => connector.kind === 'internal');
+    const services = activeConnectors.entries.filter(
+      ({ connector }) => connector.kind === 'internal',
+    );
     const ours = [authOrigin, appOrigin, ...services.map(({ connector }) => connector.mcpUrl)];
-    if (ours.map(originOf).includes(originOf(url))) {
+    if (ours.map(urlOrigin).includes(urlOrigin(url))) {
       throw new Error('Use the workspace directory for internal services.');
     }
   }
 
   async function connectOnce(id: string, reconnect: boolean): Promise<List> {
-    const { connector, controller } = roster.find(id);
+    const { connector, controller } = activeConnectors.find(id);
     if (connector.personal) {
       requireStored(id);
       assertExternalUrl(connector.mcpUrl);
@@ -95,18 +100,18 @@ export function createPageOperations(options: PageOperationsOptions): PageOperat
     // A second click may come when the first has done its work. It must not open the browser again.
     if (!isManaged && !reconnect && controller.status.kind === 'connected') return list();
 
-    const isLive = () => connecting.get(controller) === promise && roster.has(controller);
+    const isLive = () => connecting.get(controller) === promise && activeConnectors.has(controller);
     async function run(): Promise<List> {
       if (reconnect) await controller.disconnect({ awaitServerRevoke: true });
       if (!isLive()) return list();
       if (isManaged) disconnectChoices.save(connector, false);
-      roster.setConnectFailure(id, undefined);
+      activeConnectors.setConnectFailure(id, undefined);
       let failure: ConnectFailure | undefined = 'failed';
       try {
         failure = connectResultFailureOf(await controller.connect());
       } finally {
         if (isLive()) {
-          roster.setConnectFailure(id, failure);
+          activeConnectors.setConnectFailure(id, failure);
           emit();
         }
       }
@@ -123,12 +128,12 @@ export function createPageOperations(options: PageOperationsOptions): PageOperat
   }
 
   async function disconnect(id: string): Promise<List> {
-    const { connector, controller } = roster.find(id);
+    const { connector, controller } = activeConnectors.find(id);
     if (usesManagedAccess(connector)) disconnectChoices.save(connector, true);
     connecting.delete(controller);
     await controller.disconnect();
-    if (roster.has(controller)) {
-      roster.setConnectFailure(id, undefined);
+    if (activeConnectors.has(controller)) {
+      activeConnectors.setConnectFailure(id, undefined);
       emit();
     }
     return list();
@@ -141,23 +146,23 @@ export function createPageOperations(options: PageOperationsOptions): PageOperat
     return list();
   }
 
-  return Object.freeze<PageOperations>({
+  return Object.freeze<ConnectorPageOperations>({
     connect: (id) => connectOnce(id, false),
     reconnect: (id) => connectOnce(id, true),
     async cancelConnect(id) {
-      const { controller } = roster.find(id);
+      const { controller } = activeConnectors.find(id);
       const wasConnecting = controller.status.kind === 'connecting' || connecting.has(controller);
       connecting.delete(controller);
       await controller.cancelConnect();
-      if (wasConnecting && roster.has(controller)) {
-        roster.setConnectFailure(id, 'cancelled');
+      if (wasConnecting && activeConnectors.has(controller)) {
+        activeConnectors.setConnectFailure(id, 'cancelled');
         emit();
       }
       return list();
     },
     disconnect,
     async retry(id) {
-      const { controller } = roster.find(id);
+      const { controller } = activeConnectors.find(id);
       const running = retries.get(controller);
       if (running) return running;
       if (connecting.has(controller) || controller.status.kind !== 'unavailable') return list();
@@ -169,7 +174,7 @@ export function createPageOperations(options: PageOperationsOptions): PageOperat
       const owner = requireOwner();
       assertExternalUrl(parsePersonalConnector(input).mcpUrl);
       const row = personalConnectors.add(owner.key, input);
-      const connectors = roster.entries.map(({ connector }) => connector);
+      const connectors = activeConnectors.entries.map(({ connector }) => connector);
       merge([...connectors, connectorFromPersonal(row, owner)]);
       return list();
     },
@@ -177,7 +182,7 @@ export function createPageOperations(options: PageOperationsOptions): PageOperat
       const owner = requireStored(id);
       await disconnect(id);
       personalConnectors.remove(owner.key, id);
-      const connectors = roster.entries.map(({ connector }) => connector);
+      const connectors = activeConnectors.entries.map(({ connector }) => connector);
       merge(connectors.filter((connector) => connector.id !== id));
       return list();
     },

@@ -6,7 +6,7 @@ import { approveSignIn } from '../../../peers/mcp-server/approve-sign-in.ts';
 import type { ConnectorListEntry } from '../channels.ts';
 import { connectorStorageKey } from '../storage-key.ts';
 import type { ConnectorRegistry } from './registry.ts';
-import { startWorkspace } from './test-workspace.ts';
+import { startTestWorkspace } from './test-workspace.ts';
 
 type List = readonly ConnectorListEntry[];
 
@@ -41,7 +41,7 @@ async function toolNames(registry: ConnectorRegistry): Promise<string> {
 }
 
 test('what the workspace offers is there at once, is connected with a click, and comes back', async (t) => {
-  const { startRegistry, external, internal, count, grantsOf } = await startWorkspace(t);
+  const { startRegistry, external, internal, count, grantsOf } = await startTestWorkspace(t);
   const registry = await startRegistry();
   await seesStatuses(t, registry, 'handbook connected, notes not_connected, clock not_connected');
   assert.equal(registry.directoryKnown(), true);
@@ -75,7 +75,7 @@ test('what the workspace offers is there at once, is connected with a click, and
 });
 
 test('a tool is called at the connector that has published it', async (t) => {
-  const { startRegistry, appServer, external } = await startWorkspace(t);
+  const { startRegistry, appServer, external } = await startTestWorkspace(t);
   const url = (service: string) => `${external.origin}/${service}/mcp`;
   const kind = 'external';
   appServer.catalog.offer([
@@ -91,7 +91,8 @@ test('a tool is called at the connector that has published it', async (t) => {
 });
 
 test('nobody uses the connectors of whoever was signed in before', async (t) => {
-  const { world, startRegistry, external, count, credentials, grantsOf } = await startWorkspace(t);
+  const { world, startRegistry, external, count, credentials, grantsOf } =
+    await startTestWorkspace(t);
   const registry = await startRegistry();
   const fresh = 'handbook connected, notes not_connected, clock not_connected';
   await seesStatuses(t, registry, fresh);
@@ -129,7 +130,7 @@ test('nobody uses the connectors of whoever was signed in before', async (t) => 
 });
 
 test('the list follows the catalog, and leaves alone what has not changed', async (t) => {
-  const workspace = await startWorkspace(t);
+  const workspace = await startTestWorkspace(t);
   const { world, startRegistry, appServer, authServer, external, internal } = workspace;
   const { services, count, grantsOf } = workspace;
   authServer.play('service-not-granted');
@@ -169,7 +170,7 @@ test('the list follows the catalog, and leaves alone what has not changed', asyn
 });
 
 test('a person adds servers of their own, but none that their sign-in opens', async (t) => {
-  const { startRegistry, appServer, external, internal } = await startWorkspace(t);
+  const { startRegistry, appServer, external, internal } = await startTestWorkspace(t);
   const registry = await startRegistry();
   await t.waitFor(() => assert.equal(registry.list().length, 3), PATIENCE);
   const input = { name: 'Mine', url: `${external.origin}/clock/mcp`, timeoutSeconds: 5 };
@@ -185,7 +186,7 @@ test('a person adds servers of their own, but none that their sign-in opens', as
 });
 
 test('a sign-in page that was closed comes back with another click, and a cancelled attempt says so', async (t) => {
-  const { world, startRegistry } = await startWorkspace(t);
+  const { world, startRegistry } = await startTestWorkspace(t);
   const registry = await startRegistry();
   await t.waitFor(() => assert.equal(registry.list().length, 3), PATIENCE);
   const notes = () => registry.list().find(({ id }) => id === 'notes');
@@ -203,7 +204,7 @@ test('a sign-in page that was closed comes back with another click, and a cancel
 });
 
 test('a grant that comes when nobody can keep it is given back', async (t) => {
-  const { world, folder, startRegistry, external, count } = await startWorkspace(t);
+  const { world, folder, startRegistry, external, count } = await startTestWorkspace(t);
   const registry = await startRegistry();
   await t.waitFor(() => assert.equal(registry.list().length, 3), PATIENCE);
   // Out of reach: root reads every file, but no folder.
@@ -228,7 +229,7 @@ test('a grant that comes when nobody can keep it is given back', async (t) => {
 });
 
 test('a quit waits for no server that hangs', async (t) => {
-  const { startRegistry, external, internal, appServer } = await startWorkspace(t);
+  const { startRegistry, external, internal, appServer } = await startTestWorkspace(t);
   const registry = await startRegistry();
   await t.waitFor(() => assert.equal(registry.list().length, 3), PATIENCE);
   await registry.connect('notes');

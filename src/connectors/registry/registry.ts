@@ -17,12 +17,12 @@ import type { ConnectorController } from '../mcp/controller.ts';
 import { failedToolCall } from '../mcp/tools.ts';
 import { defaultDiscovery } from '../oauth/discovery.ts';
 import { createPersonalConnectorStore } from '../personal-connectors.ts';
+import { type ConnectorEntry, createActiveConnectors } from './active-connectors.ts';
 import { type ConnectorDescriptor, usesManagedAccess } from './descriptor.ts';
 import { type CatalogLoad, createConnectorDirectory } from './directory.ts';
 import { connectorListEntry } from './list-entry.ts';
-import { createPageOperations, type PageOperations } from './page-operations.ts';
-import { createPolls, TOOL_POLL_INTERVAL_MS } from './polls.ts';
-import { type ConnectorEntry, createRoster } from './roster.ts';
+import { type ConnectorPageOperations, createConnectorPageOperations } from './page-operations.ts';
+import { createConnectorPolling, TOOL_POLL_INTERVAL_MS } from './polling.ts';
 import { createScopeChanges } from './scope-changes.ts';
 import { createConnectorServices } from './services.ts';
 import { clearConnectorCredentials } from './sign-out.ts';
@@ -33,7 +33,7 @@ type List = readonly ConnectorListEntry[];
  * The connectors of whoever is signed in: their list, kept fresh, and the one server through which the
  * harness reaches the tools of them all.
  */
-export interface ConnectorRegistry extends PageOperations {
+export interface ConnectorRegistry extends ConnectorPageOperations {
   readonly bridge: ConnectorsBridge;
   /** Settles when the harness can be told of the bridge; the list follows. Rejects when it cannot listen. */
   start(): Promise<void>;
@@ -94,7 +94,7 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
   let stopped = false;
 
   const callTool: ToolCallHandler = async (name, values) => {
-    const controller = roster.ownerOf(name);
+    const controller = activeConnectors.ownerOf(name);
     if (!controller) return failedToolCall('Connector tool is unavailable.');
     return track(controller.handleToolCall(name, values));
   };
@@ -114,7 +114,7 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
     request: services.request,
     log,
   });
-  const roster = createRoster({
+  const activeConnectors = createActiveConnectors({
     build: services.createController,
     setTools: bridge.setTools,
     onStatus(controller, before) {
@@ -123,16 +123,16 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
       emit();
     },
   });
-  const polls = createPolls({
+  const polls = createConnectorPolling({
     intervalMs: toolPollIntervalMs,
-    controllers: () => roster.entries.map(({ controller }) => controller),
+    controllers: () => activeConnectors.entries.map(({ controller }) => controller),
     pollCatalog,
     lacksCatalog: () => !directoryKnown && directory.owner !== undefined,
     track,
     log,
   });
-  const operations = createPageOperations({
-    roster,
+  const operations = createConnectorPageOperations({
+    activeConnectors,
     directory,
     disconnectChoices: services.disconnectChoices,
     personalConnectors,
@@ -146,9 +146,9 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
   });
 
   function list(): List {
-    return roster.entries.map((entry) =>
+    return activeConnectors.entries.map((entry) =>
       connectorListEntry(entry, {
-        history: roster.historyOf(entry.connector.id),
+        history: activeConnectors.historyOf(entry.connector.id),
         bridgeHealthWarning: bridge.healthWarning,
         isRevokePending: services.tokenRevoker.isPending,
         preferenceNotSaved: services.disconnectChoices.notSaved(entry.connector.storageKey),
@@ -163,14 +163,14 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
   function replaceEntries(connectors: readonly ConnectorDescriptor[], known: boolean): void {
     directoryKnown = known;
     scopes.reset(connectors);
-    roster.replace(connectors);
-    for (const entry of roster.entries) void coldStart(entry);
+    activeConnectors.replace(connectors);
+    for (const entry of activeConnectors.entries) void coldStart(entry);
     polls.spread();
     emit();
   }
 
   function merge(connectors: readonly ConnectorDescriptor[]): ReadonlySet<ConnectorController> {
-    const kept = roster.merge(connectors);
+    const kept = activeConnectors.merge(connectors);
     polls.spread();
     emit();
     return kept;
@@ -190,7 +190,7 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
     const key = directory.owner?.key;
     if (!key || key === listOwner) return;
     listOwner = key;
-    if (roster.entries.length > 0) replaceEntries([], false);
+    if (activeConnectors.entries.length > 0) replaceEntries([], false);
   }
 
   function refresh(): Promise<void> {
@@ -208,11 +208,11 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
     let load: CatalogLoad;
     let generation: number;
     do {
-      generation = roster.generation;
+      generation = activeConnectors.generation;
       load = await directory.load();
       if (stopped || mine !== sessions) return;
       // A personal connector was added or removed meanwhile, and the load may not know of it.
-    } while (generation !== roster.generation);
+    } while (generation !== activeConnectors.generation);
 
     if (load.kind === 'ok') {
       replaceEntries(load.connectors, true);
@@ -250,7 +250,7 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
   async function pollCatalog(): Promise<void> {
     if (manualRefresh || sessionRefresh) return;
     leaveFormerOwner();
-    const { generation } = roster;
+    const { generation } = activeConnectors;
     const load = await directory.load();
     if (load.kind !== 'ok') {
       if (!catalogPollFailing) {
@@ -261,21 +261,21 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
     }
     if (catalogPollFailing) log('connector catalog poll: the catalog answers again');
     catalogPollFailing = false;
-    if (stopped || manualRefresh || generation !== roster.generation) return;
+    if (stopped || manualRefresh || generation !== activeConnectors.generation) return;
 
     const { connectors } = load;
     const wasKnown = directoryKnown;
     const rescoped = learnCatalog(connectors);
     let kept: ReadonlySet<ConnectorController> | undefined;
-    if (isSameList(roster.entries, connectors)) {
-      roster.describe(connectors);
+    if (isSameList(activeConnectors.entries, connectors)) {
+      activeConnectors.describe(connectors);
       if (!wasKnown) emit();
     } else {
       kept = merge(connectors);
-      const { length } = roster.entries;
+      const { length } = activeConnectors.entries;
       log(`connector catalog poll: the catalog changed; ${length} service(s) listed`);
     }
-    for (const entry of roster.entries) {
+    for (const entry of activeConnectors.entries) {
       const { connector, controller } = entry;
       if (kept && !kept.has(controller)) {
         void coldStart(entry);
@@ -294,17 +294,17 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
     // Somebody who is quicker than the list after a start has done nothing wrong.
     await sessionRefresh;
     leaveFormerOwner();
-    const { generation } = roster;
+    const { generation } = activeConnectors;
     const load = await directory.load();
     if (load.kind !== 'ok') {
       throw new Error(`Could not refresh the connector catalog: ${load.message}`);
     }
-    if (stopped || generation !== roster.generation) {
+    if (stopped || generation !== activeConnectors.generation) {
       throw new Error('Connector catalog changed during refresh. Please retry.');
     }
     const rescoped = learnCatalog(load.connectors);
     const kept = merge(load.connectors);
-    const checks = roster.entries.map((entry) =>
+    const checks = activeConnectors.entries.map((entry) =>
       recheck(entry, kept.has(entry.controller), rescoped.has(entry.connector.id)),
     );
     const done = await Promise.all(checks);
@@ -354,7 +354,7 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
     async stop() {
       stopped = true;
       polls.stop();
-      roster.retire();
+      activeConnectors.retire();
       services.tokenRevoker.stop();
       services.endRequests();
       await background.settled(TOKEN_GRACE_MS);
@@ -368,7 +368,7 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
     list,
     async clearForSignOut() {
       sessions += 1;
-      const { entries } = roster;
+      const { entries } = activeConnectors;
       replaceEntries([], false);
       await clearConnectorCredentials({ entries, services, log });
     },

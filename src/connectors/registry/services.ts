@@ -14,10 +14,10 @@ import { createConnectorGrants } from '../oauth/grants.ts';
 import { createInternalCredentialMigration } from '../oauth/internal-credential-migration.ts';
 import { createManagedTokenSource } from '../oauth/managed-token-source.ts';
 import { createTokenRevoker } from '../oauth/token-revoker.ts';
+import type { ControllerEvents } from './active-connectors.ts';
 import { type ConnectorDescriptor, usesManagedAccess } from './descriptor.ts';
 import { createDisconnectChoices } from './disconnect-choices.ts';
 import type { ConnectorRegistryOptions } from './registry.ts';
-import type { ControllerReports } from './roster.ts';
 
 export type ConnectorServices = ReturnType<typeof createConnectorServices>;
 
@@ -77,7 +77,7 @@ export function createConnectorServices(
 
   function createController(
     connector: ConnectorDescriptor,
-    { setTools, onChanged }: ControllerReports,
+    { setTools, onChanged }: ControllerEvents,
   ): ConnectorController {
     const { id, mcpUrl, storageKey, requestTimeoutMs } = connector;
     const connectorLog: Log = (line) => log(`[connector=${JSON.stringify(id)}] ${line}`);

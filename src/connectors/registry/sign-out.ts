@@ -2,7 +2,7 @@ import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { defaultDiscovery } from '../oauth/discovery.ts';
 import { CONNECTOR_STORAGE_KEY_PREFIX, parseConnectorStorageKey } from '../storage-key.ts';
-import type { ConnectorEntry } from './roster.ts';
+import type { ConnectorEntry } from './active-connectors.ts';
 import type { ConnectorServices } from './services.ts';
 
 /**

@@ -18,7 +18,7 @@ import { createConnectorRegistry } from './registry.ts';
  * For tests and measurements: a workspace with its services, and Mei signed in. Each `startRegistry` is as
  * after a restart.
  */
-export async function startWorkspace(owner: { after(end: () => Promise<void>): void }) {
+export async function startTestWorkspace(owner: { after(end: () => Promise<void>): void }) {
   const authServer = await startAuthServer();
   const [external, internal, appServer] = await Promise.all([
     startMcpServer({ kind: 'external', authOrigin: authServer.origin }),

@@ -1,8 +1,8 @@
 import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
-import { signalOfLeaving } from '../../common/loopback-server.ts';
-import { withLimit } from '../../common/time-limit.ts';
+import { clientDisconnectSignal } from '../../common/loopback-server.ts';
+import { withTimeout } from '../../common/with-timeout.ts';
 import type { FetchOptions, NetworkFetch } from '../../platform/index.ts';
 import { FeishuRelayError, feishuNetworkTarget } from './target.ts';
 
@@ -45,11 +45,11 @@ export function createSystemFeishuHttp(fetch: NetworkFetch): FeishuHttp {
   }
 
   return (request, response, url) =>
-    withLimit(
+    withTimeout(
       {
         milliseconds: timeoutOf(request.headers),
         exceeded: () => new DOMException('Feishu takes too long.', 'TimeoutError'),
-        signal: signalOfLeaving(response),
+        signal: clientDisconnectSignal(response),
       },
       async (signal) => {
         const { method = 'POST' } = request;

@@ -1,5 +1,5 @@
 import { isOneOf, isText } from '../../common/records.ts';
-import { checked, isFeishuAppId, record } from './checks.ts';
+import { isFeishuAppId, record, requireValid } from './validation.ts';
 
 const FEISHU_AUDIT_CHAT_TYPES = ['p2p', 'group', 'topic'] as const;
 const FEISHU_AUDIT_ACTIONS = [
@@ -40,20 +40,20 @@ export interface FeishuAuditEvent {
 export function parseAuditEvent(value: unknown): FeishuAuditEvent {
   const event = record(value);
   const required = {
-    event_id: checked(event.event_id, isUuid, 'event_id must be a UUID'),
-    occurred_at: checked(event.occurred_at, isTime, 'occurred_at must be epoch milliseconds'),
-    platform: checked(event.platform, isFeishu, 'platform must be feishu'),
-    bot_app_id: checked(event.bot_app_id, isFeishuAppId, 'bot_app_id is not a Feishu app id'),
-    chat_type: checked(event.chat_type, isChatType, 'chat_type is not p2p, group or topic'),
-    action: checked(event.action, isAction, 'action is not an audit action'),
-    speaker_is_owner: checked(
+    event_id: requireValid(event.event_id, isUuid, 'event_id must be a UUID'),
+    occurred_at: requireValid(event.occurred_at, isTime, 'occurred_at must be epoch milliseconds'),
+    platform: requireValid(event.platform, isFeishu, 'platform must be feishu'),
+    bot_app_id: requireValid(event.bot_app_id, isFeishuAppId, 'bot_app_id is not a Feishu app id'),
+    chat_type: requireValid(event.chat_type, isChatType, 'chat_type is not p2p, group or topic'),
+    action: requireValid(event.action, isAction, 'action is not an audit action'),
+    speaker_is_owner: requireValid(
       event.speaker_is_owner,
       (flag) => typeof flag === 'boolean',
       'speaker_is_owner must be a boolean',
     ),
   };
   const text = (name: keyof FeishuAuditEvent, longest: number) =>
-    checked(
+    requireValid(
       event[name] ?? null,
       (words): words is string | null =>
         words === null || (isText(words) && words.length <= longest),

@@ -1,6 +1,6 @@
 import { isCount, isText } from '../../common/records.ts';
 import { type FeishuAuditEvent, parseAuditEvent } from './audit-event.ts';
-import { checked, isFeishuAppId, record } from './checks.ts';
+import { isFeishuAppId, record, requireValid } from './validation.ts';
 
 /** Printable, and without blanks. */
 const FEISHU_APP_SECRET_PATTERN = /^[!-~]{8,256}$/;
@@ -11,11 +11,11 @@ export function parseSessionWait(body: unknown): number | undefined {
   const { since } = record(body);
   return since === undefined
     ? undefined
-    : checked(since, isCount, 'since must be a non-negative integer');
+    : requireValid(since, isCount, 'since must be a non-negative integer');
 }
 
 export function appIdOf(body: unknown): string {
-  return checked(record(body).appId, isFeishuAppId, 'appId is not a Feishu app id');
+  return requireValid(record(body).appId, isFeishuAppId, 'appId is not a Feishu app id');
 }
 
 export function parseCredentialWrite(body: unknown) {
@@ -23,7 +23,7 @@ export function parseCredentialWrite(body: unknown) {
   const { appSecret } = record(body);
   return {
     appId,
-    appSecret: checked(appSecret, isFeishuAppSecret, 'appSecret is not a Feishu App Secret'),
+    appSecret: requireValid(appSecret, isFeishuAppSecret, 'appSecret is not a Feishu App Secret'),
   };
 }
 
@@ -32,7 +32,7 @@ export function parseAuditUpload(body: unknown): readonly FeishuAuditEvent[] {
   const isCallful = (events: unknown): events is readonly unknown[] =>
     Array.isArray(events) && events.length >= 1 && events.length <= most;
   const problem = `events must be an array of 1 to ${most} audit events`;
-  return checked(record(body).events, isCallful, problem).map(parseAuditEvent);
+  return requireValid(record(body).events, isCallful, problem).map(parseAuditEvent);
 }
 
 function isFeishuAppSecret(value: unknown): value is string {

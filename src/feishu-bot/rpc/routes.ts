@@ -2,15 +2,15 @@ import type { ServerResponse } from 'node:http';
 import type { IdentityWatch } from '../../account/index.ts';
 import { BRAND_SHORT_NAME } from '../../common/brand.ts';
 import type { Language } from '../../common/language.ts';
-import { signalOfLeaving } from '../../common/loopback-server.ts';
+import { clientDisconnectSignal } from '../../common/loopback-server.ts';
 import { type MaterialSync, materialSyncItemsOf } from '../../skills/index.ts';
 import type { FeishuAuditOutbox } from '../audit-outbox.ts';
 import type { FeishuCredentialStore } from '../credentials.ts';
 import { appIdOf, parseAuditUpload, parseCredentialWrite, parseSessionWait } from './bodies.ts';
-import { record } from './checks.ts';
 import { FeishuBotRpcError } from './refusal.ts';
+import { record } from './validation.ts';
 
-export interface Route {
+export interface FeishuRoute {
   /** Of the body, when it may be longer than others. */
   readonly maxBytes?: number;
   /** Throws a `FeishuBotRpcError` for what cannot be had. */
@@ -33,7 +33,7 @@ const MAX_AUDIT_BYTES = 64 * 1024;
 export function createRoutes(
   { credentials, audit, locale, materials }: RouteOptions,
   person: IdentityWatch,
-): Readonly<Record<string, Route>> {
+): Readonly<Record<string, FeishuRoute>> {
   function requirePerson(there = person.state.identity !== null): void {
     if (there) return;
     throw new FeishuBotRpcError('signed-out', `sign in to ${BRAND_SHORT_NAME} first`);
@@ -43,7 +43,7 @@ export function createRoutes(
     session: {
       async answer(body, response) {
         if (parseSessionWait(body) === person.state.version) {
-          await person.untilChanged(SESSION_WAIT_MS, signalOfLeaving(response));
+          await person.untilChanged(SESSION_WAIT_MS, clientDisconnectSignal(response));
         }
         return { signedIn: person.state.identity !== null, version: person.state.version };
       },

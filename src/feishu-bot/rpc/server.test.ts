@@ -4,7 +4,7 @@ import { syncBuiltinESMExports } from 'node:module';
 import { connect } from 'node:net';
 import { type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
-import { auditEvent, createTestSession } from '../test-session.ts';
+import { createAuditEvent, createTestSession } from '../test-session.ts';
 import type { FeishuAuditEvent } from './audit-event.ts';
 import { createFeishuBotRpcServer, type FeishuBotRpcOptions } from './server.ts';
 
@@ -54,7 +54,7 @@ async function start(t: TestContext, options: Partial<FeishuBotRpcOptions> = {})
 test('the bot alone is heard, and told what is wrong with its call', async (t) => {
   const { ask, token, change, queued } = await start(t);
   const twenty = (last: object) => ({
-    events: [...Array.from({ length: 19 }, () => auditEvent()), auditEvent(last)],
+    events: [...Array.from({ length: 19 }, () => createAuditEvent()), createAuditEvent(last)],
   });
   const secret = (appSecret: unknown) => ({ ...APP, appSecret });
   const asks: readonly (readonly [outcome: unknown, ...Parameters<typeof ask>])[] = [
@@ -80,7 +80,7 @@ test('the bot alone is heard, and told what is wrong with its call', async (t) =
     [{ signedIn: true, version: 1 }, 'session', { since: 7 }],
     [/^400 .*1 to 20/, 'audit', { events: [] }],
     [/^400 .*detail must be a string of at most 64 /, 'audit', twenty({ detail: 'x'.repeat(65) })],
-    [/^400 .*event_id/, 'audit', { events: [auditEvent({ event_id: '1', platform: 'x' })] }],
+    [/^400 .*event_id/, 'audit', { events: [createAuditEvent({ event_id: '1', platform: 'x' })] }],
     [/^400 .*items must be/, 'material-sync', { items: {} }],
     [{ entries: [{ ...FILE, state: 'signed-out' }] }, 'material-sync', { items: [FILE] }],
   ];

@@ -8,17 +8,17 @@ import type { Log } from '../../common/log.ts';
 import type { LoopbackConnection } from '../../common/loopback.ts';
 import {
   type CallerRefusal,
-  type CallRefusal,
   createLoopbackServer,
   type LoopbackServer,
-  readCall,
+  type RequestRefusal,
+  readJsonRequest,
   refusalOfCaller,
   sendJson,
 } from '../../common/loopback-server.ts';
 import { networkErrorName } from '../network/error-names.ts';
 import type { FeishuNetwork } from '../network/network.ts';
 import { FeishuBotRpcError, REFUSAL_STATUS, type RefusalCode } from './refusal.ts';
-import { createRoutes, type Route, type RouteOptions } from './routes.ts';
+import { createRoutes, type FeishuRoute, type RouteOptions } from './routes.ts';
 
 export interface FeishuBotRpcOptions extends RouteOptions {
   readonly session: Pick<SessionManager, 'getState' | 'subscribe'>;
@@ -34,7 +34,10 @@ const NETWORK_ERROR_HEADER = 'x-ravk-feishu-network-error';
 
 /** What a call is answered that reaches no route. */
 const REFUSALS: Readonly<
-  Record<CallerRefusal | CallRefusal, readonly [status: number, code: RefusalCode, message: string]>
+  Record<
+    CallerRefusal | RequestRefusal,
+    readonly [status: number, code: RefusalCode, message: string]
+  >
 > = {
   'not-local': [403, 'unauthorized', 'loopback clients only'],
   unauthorized: [401, 'unauthorized', `the request was not authorized by ${BRAND_SHORT_NAME}`],
@@ -54,7 +57,7 @@ export function createFeishuBotRpcServer(
   const person = createIdentityWatch({ session, identityOf, onChange: network.close });
   const isSignedIn = () => person.state.identity !== null;
 
-  const routes: ReadonlyMap<string, Route> = new Map(
+  const routes: ReadonlyMap<string, FeishuRoute> = new Map(
     Object.entries(createRoutes(options, person)).map(([name, route]) => [
       `${ROOT}/${name}`,
       route,
@@ -89,11 +92,11 @@ export function createFeishuBotRpcServer(
       if (!stranger && request.url?.split('?', 1)[0] === NETWORK_HTTP) {
         return relay(request, response);
       }
-      const limitsOf = ({ maxBytes = MAX_BODY_BYTES }: Route) => ({
+      const limitsOf = ({ maxBytes = MAX_BODY_BYTES }: FeishuRoute) => ({
         maxBytes,
         timeoutMs: BODY_TIMEOUT_MS,
       });
-      const call = stranger ?? (await readCall(request, routes, limitsOf));
+      const call = stranger ?? (await readJsonRequest(request, routes, limitsOf));
       if (typeof call === 'string') {
         if (call === 'not-post') response.setHeader('allow', 'POST');
         return refuse(response, ...REFUSALS[call]);

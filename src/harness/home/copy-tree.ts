@@ -3,7 +3,7 @@ import { mkdir, readdir, readlink, stat, symlink } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { finished } from 'node:stream/promises';
 import { setImmediate } from 'node:timers/promises';
-import { codeOf, errorCode } from '../../common/errors.ts';
+import { errorCode, errorCodeOrUnknown } from '../../common/errors.ts';
 import { exists } from '../../common/files.ts';
 import { inParallel } from '../../common/in-parallel.ts';
 import { kindOf, stageError } from './backup/backup-error.ts';
@@ -157,7 +157,7 @@ async function copyLink(
     else await symlink(target, destination, 'file');
     return undefined;
   } catch (error) {
-    if (!['EPERM', 'EACCES'].includes(codeOf(error))) throw error;
+    if (!['EPERM', 'EACCES'].includes(errorCodeOrUnknown(error))) throw error;
     return target;
   }
 }

@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { flushFolder } from '../../common/atomic.ts';
+import { flushFolder } from '../../common/atomic-files.ts';
 import { removeTree } from '../../common/files.ts';
 import { WEB_IMPORT_DECISION_FILE } from './import/import-decision.ts';
 import { OWN_SETTINGS } from './paths.ts';

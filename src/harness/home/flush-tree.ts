@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process';
 import { open } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { flushFolder } from '../../common/atomic.ts';
+import { flushFolder } from '../../common/atomic-files.ts';
 import { errorCode } from '../../common/errors.ts';
 import { unlessMissing } from '../../common/files.ts';
 import { inParallel } from '../../common/in-parallel.ts';

@@ -1,7 +1,7 @@
 import { existsSync, readlinkSync } from 'node:fs';
 import { rename } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
-import { replace } from '../../common/atomic.ts';
+import { renameWithRetrySync } from '../../common/atomic-files.ts';
 import { describeError } from '../../common/errors.ts';
 import { exists } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
@@ -13,7 +13,7 @@ const IMPORT_TMP_SUFFIX = '.import-tmp';
 const IMPORT_DISCARD_SUFFIX = '.import-discarded';
 
 /** Where a new home is made, for the place of the old one. It is whole once it holds the decision. */
-export function stagingOf(home: string): string {
+export function stagingPathOf(home: string): string {
   return home + IMPORT_TMP_SUFFIX;
 }
 
@@ -25,12 +25,12 @@ export function discardedPathOf(home: string): string {
 /** Puts the new home there, unless somebody works in the old one by now. */
 export async function swapHome(home: string, onProgress: (line: string) => void): Promise<void> {
   if (!(await desktopHomeIsUnused(home))) throw new Error('desktop home became used while copying');
-  if (!(await exists(home))) return replace(stagingOf(home), home);
+  if (!(await exists(home))) return renameWithRetrySync(stagingPathOf(home), home);
   const discarded = discardedPathOf(home);
   // At once: whatever else of the app writes into its home would make it anew in between.
-  replace(home, discarded);
+  renameWithRetrySync(home, discarded);
   try {
-    replace(stagingOf(home), home);
+    renameWithRetrySync(stagingPathOf(home), home);
   } catch (error) {
     await rename(discarded, home).catch(() => undefined);
     throw error;
@@ -46,9 +46,9 @@ export async function swapHome(home: string, onProgress: (line: string) => void)
 export function finishSwap(home: string, note: Log): void {
   if (existsSync(home)) return;
   const place = targetOf(home);
-  if (!existsSync(join(stagingOf(place), WEB_IMPORT_DECISION_FILE))) return;
+  if (!existsSync(join(stagingPathOf(place), WEB_IMPORT_DECISION_FILE))) return;
   try {
-    replace(stagingOf(place), place);
+    renameWithRetrySync(stagingPathOf(place), place);
     note('[desktop] finished the import that an earlier run was killed in');
   } catch (error) {
     note(`[desktop] an interrupted import could not be finished: ${describeError(error)}`);

@@ -1,5 +1,5 @@
+import type { QuarantineFolder } from './quarantine-folder.ts';
 import { type LaunchAgentRecord, pluginOwnerOf, repairedLaunchAgent } from './record.ts';
-import type { Recovery } from './recovery.ts';
 import type { LaunchAgentTools } from './tools.ts';
 
 /** What was done to an agent. */
@@ -29,7 +29,7 @@ export function createLaunchAgent(
     readonly record: LaunchAgentRecord;
   },
   tools: LaunchAgentTools,
-  recovery: Recovery,
+  recovery: QuarantineFolder,
 ) {
   const owner = pluginOwnerOf(record);
   const finding = (found: Pick<LaunchAgentFinding, 'action' | 'backupPath' | 'repairs'>) => ({

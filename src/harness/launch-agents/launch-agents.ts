@@ -5,13 +5,13 @@ import { describeError } from '../../common/errors.ts';
 import { unlessMissing } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
 import { createLaunchAgent, type LaunchAgent, type LaunchAgentFinding } from './agent.ts';
+import { openQuarantineFolder } from './quarantine-folder.ts';
 import {
   type LaunchAgentRecord,
   referencesAppBundleExecutable,
   safeLabelOf,
   startsTheApp,
 } from './record.ts';
-import { openRecovery } from './recovery.ts';
 import { type RunCommand, runCommand } from './run-command.ts';
 import { createLaunchAgentTools } from './tools.ts';
 
@@ -72,7 +72,7 @@ async function findAgents(
   const { ravkHome, appBundlePath, log, platform = process.platform } = options;
   const { uid = process.getuid?.(), now = () => new Date() } = options;
   const tools = createLaunchAgentTools(options.runCommand ?? runCommand, uid);
-  const recovery = openRecovery(ravkHome, now);
+  const recovery = openQuarantineFolder(ravkHome, now);
   const folder = join(options.homeDirectory ?? homedir(), 'Library', 'LaunchAgents');
   const findings: LaunchAgentFinding[] = [];
   const failures: string[] = [];

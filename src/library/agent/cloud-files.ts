@@ -11,9 +11,9 @@ import type {
   MyFilesService,
 } from '../contracts.ts';
 import { DEFAULT_MAX_FILE_BYTES } from '../limits.ts';
-import { MyFilesFileError, readFailure, retold } from '../local/file-error.ts';
-import type { AgentRequest, LocalFile } from '../local/workspace.ts';
 import type { MyFileNode, MyFilesListing } from '../records.ts';
+import { MyFilesFileError, mapFileError, readFailure } from './file-error.ts';
+import type { AgentRequest, LocalFile } from './workspace.ts';
 
 export interface CloudFilesOptions {
   readonly service: Pick<MyFilesService, 'list' | 'acceptFile'>;
@@ -127,7 +127,7 @@ export function createCloudFiles(options: CloudFilesOptions) {
         const reused = result.kind === 'skipped';
         return { ...(await confirm(node, content, request)), reused };
       };
-      return retold(work, (failure) => {
+      return mapFileError(work, (failure) => {
         if (definiteRejections.has(failure.kind)) return failure;
         log(`[library] my-files a save is in doubt (${failure.kind})`);
         return new MyFilesFileError('save-unverified', failure.details);

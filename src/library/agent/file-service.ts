@@ -1,21 +1,21 @@
 import { join } from 'node:path';
-import { MyFilesFileError, myFilesFileFailure, retold, withDetails } from '../local/file-error.ts';
-import { type AgentDesk, createTokens } from '../local/tokens.ts';
-import {
-  type AgentRequest,
-  type Copies,
-  createMyFilesWorkspace,
-  type LocalFile,
-} from '../local/workspace.ts';
 import type { MyFileNode } from '../records.ts';
 import { type CloudFilesOptions, createCloudFiles, nodeOf } from './cloud-files.ts';
+import { addDetails, MyFilesFileError, mapFileError, myFilesFileFailure } from './file-error.ts';
 import type { FileRequest, MyFilesAiResult } from './requests.ts';
 import type { AgentCall } from './scope.ts';
 import { isEditableLibraryTextName } from './text.ts';
+import { type AgentContext, createTokenStore } from './token-store.ts';
 import { uploadBatch } from './upload-batch.ts';
+import {
+  type AgentRequest,
+  createMyFilesWorkspace,
+  type LocalFile,
+  type WorkingCopyPaths,
+} from './workspace.ts';
 
 /** A confirmed save, and the copy that was saved. */
-interface Receipt extends AgentDesk, Pick<LocalFile, 'path' | 'sha256'> {
+interface Receipt extends AgentContext, Pick<LocalFile, 'path' | 'sha256'> {
   readonly id: string;
 }
 
@@ -40,7 +40,7 @@ export function createMyFilesFileService(
     protectedWriteRoots: [library, join(userData, 'harness', 'attachments')],
   });
   const cloud = createCloudFiles(options);
-  const receipts = createTokens<Receipt>();
+  const receipts = createTokenStore<Receipt>();
 
   /** Any failure as an answer, with a line in the log. */
   function failureOf(action: string, error: unknown): MyFilesAiResult {
@@ -58,7 +58,7 @@ export function createMyFilesFileService(
     return request;
   }
 
-  function receiptOf(saved: MyFileNode, copies: Copies, request: AgentRequest): string {
+  function receiptOf(saved: MyFileNode, copies: WorkingCopyPaths, request: AgentRequest): string {
     const { scope, workspace } = request;
     const { id, sha256 } = saved;
     return receipts.add({ scope, workspace, id, sha256: sha256 ?? '', path: copies.workingPath });
@@ -84,7 +84,7 @@ export function createMyFilesFileService(
       request.checkCurrent();
       return cloud.save(content, parentId, { name, replace: { id, sha256 } }, request);
     };
-    const { reused: _, ...saved } = await retold(save, withDetails(copies));
+    const { reused: _, ...saved } = await mapFileError(save, addDetails(copies));
     return { ...saved, ...copies, saveToken: receiptOf(saved.value, copies, request) };
   }
 
@@ -98,10 +98,10 @@ export function createMyFilesFileService(
     const cloudSaved = true;
     const file = nodeOf(await cloud.list(request), cloudId);
     if (file.sha256 !== sha256) throw new MyFilesFileError('replace-conflict', { cloudSaved });
-    const written = await retold(
+    const written = await mapFileError(
       () => files.writeLocal(localToken, receipt, request),
       (failure) =>
-        withDetails(
+        addDetails(
           failure.kind === 'local-save-unverified'
             ? { cloudSaved, localSaveUnverified: true }
             : { cloudSaved, localOriginalChanged: false },
@@ -149,7 +149,7 @@ export function createMyFilesFileService(
         readonly workspace: unknown;
       },
       call: AgentCall,
-    ): Promise<Copies> {
+    ): Promise<WorkingCopyPaths> {
       const request = await at(wanted.workspace, call);
       const file = nodeOf(await cloud.list(request), wanted.id);
       if (!isEditableLibraryTextName(file.name)) throw new MyFilesFileError('unsupported');
@@ -161,7 +161,7 @@ export function createMyFilesFileService(
     async preserveNewText(
       wanted: { readonly name: string; readonly text: string; readonly workspace: unknown },
       call: AgentCall,
-    ): Promise<Copies> {
+    ): Promise<WorkingCopyPaths> {
       const request = await at(wanted.workspace, call);
       return files.preserve(wanted.name, { working: Buffer.from(wanted.text) }, request);
     },

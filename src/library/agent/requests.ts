@@ -1,7 +1,7 @@
 import { isCount, isOneOf, isRecord, isText } from '../../common/records.ts';
 import { isSha256 } from '../../common/sha256.ts';
-import { isLocalPath } from '../local/names.ts';
-import type { FindRequest } from './find.ts';
+import type { FindRequest } from './find-by-path.ts';
+import { isLocalPath } from './names.ts';
 import type { TextEdit } from './text.ts';
 
 const MAX_ID_LENGTH = 512;

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { Unsubscribe } from '../../common/signal.ts';
-import { MyFilesFileError } from '../local/file-error.ts';
+import { MyFilesFileError } from './file-error.ts';
 
 /** Stands for who is signed in now, and never again for anybody. Nothing for nobody. */
 export type AgentScope = () => string | undefined;

@@ -1,11 +1,11 @@
-import type { Copies } from '../local/workspace.ts';
 import type { MyFilesFileService } from './file-service.ts';
 import type { MyFilesAiResult, TextRequest } from './requests.ts';
 import type { AgentCall } from './scope.ts';
 import { applyEdits, createNameOf, textProblem } from './text.ts';
 import type { MyFilesTextService, SavedText } from './text-service.ts';
+import type { WorkingCopyPaths } from './workspace.ts';
 
-export interface TextActionParts {
+export interface TextActionServices {
   readonly text: MyFilesTextService;
   readonly files: Pick<MyFilesFileService, 'preserveText' | 'preserveNewText' | 'failureOf'>;
   /** Has the assistants' copies follow what was saved; answers whether all of them do. */
@@ -26,8 +26,8 @@ const NOT_CONFIRMED =
   'Cloud save completed, but read-back could not confirm the requested content. Read again before retrying.';
 
 /** Reads a text file of the person's space, or saves one and makes sure of it. */
-export async function actOnText(
-  parts: TextActionParts,
+export async function runTextAction(
+  parts: TextActionServices,
   request: TextRequest,
   call: AgentCall,
 ): Promise<MyFilesAiResult> {
@@ -73,18 +73,18 @@ async function targetOf(
 }
 
 async function save(
-  { text: service, files, refreshCopies }: TextActionParts,
+  { text: service, files, refreshCopies }: TextActionServices,
   call: AgentCall,
   text: string,
   steps: {
     readonly wantsCopies: boolean;
-    readonly copy: () => Promise<Copies>;
+    readonly copy: () => Promise<WorkingCopyPaths>;
     readonly save: () => Promise<SavedText>;
   },
 ): Promise<MyFilesAiResult> {
   const problem = textProblem(text);
   if (problem) return { kind: problem };
-  let copies: Partial<Copies> = {};
+  let copies: Partial<WorkingCopyPaths> = {};
   try {
     if (steps.wantsCopies) copies = await steps.copy();
   } catch (error) {

@@ -8,7 +8,7 @@ import type {
 } from '../contracts.ts';
 import type { MyFileNode, MyFilesReadResult, UploadFailure } from '../records.ts';
 import type { AgentCall } from './scope.ts';
-import { decodeText, isEditableLibraryTextName, MAX_MY_FILES_EDIT_BYTES } from './text.ts';
+import { decodeEditableText, isEditableLibraryTextName, MAX_MY_FILES_EDIT_BYTES } from './text.ts';
 
 /** These happen to files of this computer, and say nothing to whoever saves a text. */
 const OF_LOCAL_FILES = [
@@ -84,7 +84,7 @@ export function createMyFilesTextService(options: {
       const content = await fetch.read(id, MAX_MY_FILES_EDIT_BYTES, 'whole');
       if (!call.isCurrent()) return { kind: 'signed-out' };
       if (content.kind !== 'ok') return { kind: content.kind };
-      const text = decodeText(content.bytes);
+      const text = decodeEditableText(content.bytes);
       return text === undefined
         ? { kind: 'not-text' }
         : { kind: 'ok', text, sha256: sha256Of(content.bytes) };

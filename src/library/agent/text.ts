@@ -1,4 +1,4 @@
-import { isFileName } from '../local/names.ts';
+import { isFileName } from './names.ts';
 
 /** In UTF-8. */
 export const MAX_MY_FILES_EDIT_BYTES = 4 * 1024 * 1024;
@@ -32,7 +32,7 @@ export function createNameOf(value: unknown): string | undefined {
 }
 
 /** Nothing for bytes that are no text. A mark at the start stays, and is written back with the rest. */
-export function decodeText(bytes: Uint8Array): string | undefined {
+export function decodeEditableText(bytes: Uint8Array): string | undefined {
   try {
     const text = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes);
     return text.includes('\0') ? undefined : text;

@@ -1,11 +1,11 @@
-import { foldedName, sharedName } from '../../common/file-names.ts';
+import { foldedName, normalizedBaseName } from '../../common/file-names.ts';
 import { maxFileBytesOf } from '../limits.ts';
-import { MyFilesFileError, retold, withDetails } from '../local/file-error.ts';
-import { absoluteFilePath } from '../local/names.ts';
-import type { AgentRequest, Copies, LocalFile, MyFilesWorkspace } from '../local/workspace.ts';
 import type { MyFileNode, MyFilesListing } from '../records.ts';
 import type { CloudFiles, SavedFile } from './cloud-files.ts';
+import { addDetails, MyFilesFileError, mapFileError } from './file-error.ts';
+import { absoluteFilePath } from './names.ts';
 import type { MyFilesAiResult, UploadRequest } from './requests.ts';
+import type { AgentRequest, LocalFile, MyFilesWorkspace, WorkingCopyPaths } from './workspace.ts';
 
 /** After these the next file would fail as well, or nobody knows what was saved. */
 const batchStops: ReadonlySet<string> = new Set([
@@ -22,17 +22,21 @@ const batchStops: ReadonlySet<string> = new Set([
   'cancelled',
 ]);
 
-export interface UploadBatchParts {
+export interface UploadBatchServices {
   readonly cloud: CloudFiles;
   readonly files: MyFilesWorkspace;
   /** By which the agent can save the same bytes on this computer. */
-  readonly receiptOf: (saved: MyFileNode, copies: Copies, request: AgentRequest) => string;
+  readonly receiptOf: (
+    saved: MyFileNode,
+    copies: WorkingCopyPaths,
+    request: AgentRequest,
+  ) => string;
   readonly failureOf: (error: unknown) => MyFilesAiResult;
 }
 
 /** Saves local files as new cloud files, one after the other, and answers for each of them. */
 export async function uploadBatch(
-  parts: UploadBatchParts,
+  parts: UploadBatchServices,
   { paths, ...target }: UploadRequest,
   request: AgentRequest,
 ): Promise<MyFilesAiResult> {
@@ -52,7 +56,7 @@ export async function uploadBatch(
 }
 
 async function upload(
-  { cloud, files, receiptOf }: UploadBatchParts,
+  { cloud, files, receiptOf }: UploadBatchServices,
   path: string,
   { parentId, nameConflict }: Omit<UploadRequest, 'paths'>,
   request: AgentRequest,
@@ -60,7 +64,7 @@ async function upload(
   const listing = await cloud.list(request);
   const inFolder = contentsOf(listing, parentId);
   const content = await files.read(path, request, maxFileBytesOf(listing.usage));
-  const name = sharedName(absoluteFilePath(path, request.workspace));
+  const name = normalizedBaseName(absoluteFilePath(path, request.workspace));
   const copies = await files.preserve(name, { working: content.bytes }, request);
   const existing = inFolder.find((node) => node.kind === 'file' && hasContent(node, content));
   const namesakes = inFolder.filter((node) => foldedName(node.name) === foldedName(name));
@@ -74,7 +78,7 @@ async function upload(
       ? { ...(await cloud.confirm(existing, content, request)), reused: true }
       : cloud.save(content, parentId, { name, namePolicy: nameConflict }, request);
   };
-  const saved = await retold(save, withDetails(copies));
+  const saved = await mapFileError(save, addDetails(copies));
   const saveToken = receiptOf(saved.value, copies, request);
   return { kind: 'ok', ...copies, ...saved, saveToken, localOriginalChanged: false };
 }

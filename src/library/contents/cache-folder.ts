@@ -18,7 +18,7 @@ export function cacheName({ id, sha256 }: Pick<FileVersion, 'id' | 'sha256'>): s
 }
 
 /** Those that an earlier run has left. Settles before this run begins one, and never fails. */
-export async function removeParts(directory: string): Promise<void> {
+export async function removePartialDownloads(directory: string): Promise<void> {
   const parts = (await filesIn(directory)).filter((path) => path.endsWith(PART));
   await Promise.allSettled(parts.map((path) => rm(path, { force: true })));
 }

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { putInPlace } from '../../common/atomic.ts';
+import { renameWithRetry } from '../../common/atomic-files.ts';
 import { createBackgroundWork } from '../../common/background-work.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
@@ -9,8 +9,8 @@ import { isText } from '../../common/records.ts';
 import type { NetworkFetch } from '../../platform/index.ts';
 import type { CachedCopy, FileVersion, MyFilesCache, MyFilesClient } from '../contracts.ts';
 import type { MyFilesAnswer } from '../records.ts';
-import { ownerFolder, watchOwner } from '../spaces/owner.ts';
-import { cacheName, evict, PART, removeCopies, removeParts } from './cache-folder.ts';
+import { createOwnerCheck, ownerFolder } from '../spaces/owner.ts';
+import { cacheName, evict, PART, removeCopies, removePartialDownloads } from './cache-folder.ts';
 import { createCopyCheck } from './copy-check.ts';
 import { receive } from './receive.ts';
 
@@ -45,7 +45,7 @@ export function createMyFilesCache(options: MyFilesCacheOptions): MyFilesCache {
   const { client, fetch, directory, space } = options;
   const log: Log = (line) => options.log(`[library] ${space} ${line}`);
   const check = createCopyCheck();
-  const partsRemoved = removeParts(directory);
+  const partsRemoved = removePartialDownloads(directory);
   /** So much surely fits before somebody has to look at all copies again. */
   let room = 0;
   const writing = createBackgroundWork();
@@ -79,7 +79,7 @@ export function createMyFilesCache(options: MyFilesCacheOptions): MyFilesCache {
       const result = await receive({ fetch, address, file, path: part, signal, log });
       if (!asker.isSame()) return 'signed-out';
       if (result !== 'ok') return result;
-      await putInPlace(part, path);
+      await renameWithRetry(part, path);
       await check.accept(path);
       room -= file.byteSize;
       if (room < 0) room = await evict(directory, path, log);
@@ -98,7 +98,7 @@ export function createMyFilesCache(options: MyFilesCacheOptions): MyFilesCache {
       if (!owner) return { kind: 'signed-out' };
       const { end, copies } = stay;
       const path = join(directory, ownerFolder(owner, space), cacheName(file));
-      const isOwner = watchOwner(client);
+      const isOwner = createOwnerCheck(client);
       const asker = { signal: end.signal, isSame: () => !end.signal.aborted && isOwner() };
       const copy =
         copies.get(path) ?? provide(file, path, asker).finally(() => copies.delete(path));

@@ -1,6 +1,6 @@
 import { open } from 'node:fs/promises';
 import { basename } from 'node:path';
-import { atomicCopy } from '../../common/atomic.ts';
+import { copyFileAtomic } from '../../common/atomic-files.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import { readFileBounded, readInto } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
@@ -61,7 +61,7 @@ export function createMyFilesFetch(options: MyFilesFetchOptions): MyFilesFetch {
       const copy = await bring(latest.value);
       if (copy.kind !== 'ok') return copy;
       try {
-        await atomicCopy(copy.path, target);
+        await copyFileAtomic(copy.path, target);
         return { kind: 'ok', name: basename(target) };
       } catch (error) {
         log(`download could not be saved (${errorClassOf(error)})`);

@@ -3,7 +3,7 @@ import type { PageRequestRegistry } from '../../common/page-channel.ts';
 import { isOneOf } from '../../common/records.ts';
 import type { FileSpaceChannels } from '../channels.ts';
 import type { MyFilesFetch } from '../contracts.ts';
-import { readLimitOf } from '../limits.ts';
+import { parseReadLimit } from '../limits.ts';
 
 const READ_MODES = ['whole', 'head'] as const;
 type ReadMode = (typeof READ_MODES)[number];
@@ -20,7 +20,7 @@ export function registerMyFilesFetchIpcHandlers(
   requests.handle(channels.read, ([id, maxBytes, mode, offset]) => {
     if (!isOneOf(READ_MODES, mode)) throw new Error('Read mode must be whole or head.');
     const file = requiredId(id, 'File id');
-    return fetch.read(file, readLimitOf(maxBytes), mode, readOffsetOf(offset, mode));
+    return fetch.read(file, parseReadLimit(maxBytes), mode, readOffsetOf(offset, mode));
   });
   requests.handle(channels.workspace, scope);
 }

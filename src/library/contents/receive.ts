@@ -2,9 +2,9 @@ import { type FileHandle, mkdir, open } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { errorClassOf } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
-import { saveBody } from '../../common/saved-body.ts';
+import { saveBody } from '../../common/save-body.ts';
 import { hasContentHash } from '../../common/sha256.ts';
-import { withLimit } from '../../common/time-limit.ts';
+import { withTimeout } from '../../common/with-timeout.ts';
 import type { NetworkFetch } from '../../platform/index.ts';
 import type { FileVersion } from '../contracts.ts';
 import type { ContentFailure } from '../records.ts';
@@ -31,8 +31,8 @@ export async function receive(arrival: Arrival): Promise<'ok' | ContentFailure> 
   const exceeded = () => new DOMException('Nothing came for too long.', 'TimeoutError');
   const limit = { milliseconds: STALL_MS, exceeded, signal };
   let transferred: Promise<'ok' | ContentFailure> = Promise.resolve('offline');
-  await withLimit(limit, (end, goesOn) => {
-    transferred = transfer({ ...arrival, signal: end }, goesOn);
+  await withTimeout(limit, (end, restartTimeout) => {
+    transferred = transfer({ ...arrival, signal: end }, restartTimeout);
     return transferred;
   }).catch(() => undefined);
   const result = await transferred;
@@ -43,7 +43,7 @@ export async function receive(arrival: Arrival): Promise<'ok' | ContentFailure> 
 
 async function transfer(
   { fetch, address, file: { byteSize }, path, signal, log }: Arrival,
-  goesOn: () => void,
+  restartTimeout: () => void,
 ): Promise<'ok' | ContentFailure> {
   let response: Response;
   try {
@@ -72,7 +72,7 @@ async function transfer(
     await leave();
     return 'write-failed';
   }
-  const body = await saveBody(response, copy, byteSize, goesOn).finally(() => copy.close());
+  const body = await saveBody(response, copy, byteSize, restartTimeout).finally(() => copy.close());
   switch (body.kind) {
     case 'network-failed':
       log(`download broke off (${errorClassOf(body.error)})`);

@@ -8,7 +8,7 @@ import type { PageRequestRegistry } from '../../common/page-channel.ts';
 import { isRecord } from '../../common/records.ts';
 import type { Platform } from '../../platform/index.ts';
 import { libraryRequests } from '../channels.ts';
-import { readLimitOf } from '../limits.ts';
+import { parseReadLimit } from '../limits.ts';
 import type { LibraryFailureReason, LibraryPathResult, ReadFile } from '../records.ts';
 import { libraryFailureReasonOf, readFailureOf } from './failures.ts';
 import type { LibraryIndex } from './harness-index.ts';
@@ -73,7 +73,7 @@ export function registerLibraryIpcHandlers(options: LocalLibraryOptions): void {
 
   requests.handle(libraryRequests.readFile, ([value]) => {
     if (!isRecord(value)) throw new Error('A read request { path, maxBytes } is required.');
-    return read(libraryPathOf(value.path), readLimitOf(value.maxBytes));
+    return read(libraryPathOf(value.path), parseReadLimit(value.maxBytes));
   });
 
   requests.handle(libraryRequests.copyPaths, async ([value]) => {

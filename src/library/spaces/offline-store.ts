@@ -1,12 +1,12 @@
 import { mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { writeFileDurably } from '../../common/atomic.ts';
-import { codeOf } from '../../common/errors.ts';
+import { writeFileDurably } from '../../common/atomic-files.ts';
+import { errorCodeOrUnknown } from '../../common/errors.ts';
 import { readIfPresent, removeTree, unlessMissing } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
 import { createQueue } from '../../common/queue.ts';
 import { isRecord, isText, parseJson } from '../../common/records.ts';
-import { finishAll } from '../../common/wait.ts';
+import { settleAll } from '../../common/wait.ts';
 import type { MyFilesListing, MyFilesOwner } from '../records.ts';
 import { myFilesListingOf } from './parse-listing.ts';
 
@@ -52,7 +52,7 @@ export function createMyFilesOfflineStore(options: {
     try {
       text = await readIfPresent(path);
     } catch (error) {
-      log(`[library] ${label} offline list unreadable (${codeOf(error)})`);
+      log(`[library] ${label} offline list unreadable (${errorCodeOrUnknown(error)})`);
       return 'unreadable';
     }
     if (text === undefined) return 'absent';
@@ -66,11 +66,11 @@ export function createMyFilesOfflineStore(options: {
       // The list goes last: it tells the next start whose the rest is.
       const names = (await unlessMissing(readdir(directory))) ?? [];
       const others = names.filter((name) => name !== LIST_FILE);
-      await finishAll(others.map((name) => removeTree(join(directory, name))));
+      await settleAll(others.map((name) => removeTree(join(directory, name))));
       await removeTree(directory);
       leftBehind = false;
     } catch (error) {
-      log(`[library] could not clear ${label} local data (${codeOf(error)})`);
+      log(`[library] could not clear ${label} local data (${errorCodeOrUnknown(error)})`);
       leftBehind = true;
     }
   }
@@ -97,7 +97,7 @@ export function createMyFilesOfflineStore(options: {
           await mkdir(directory, { recursive: true, mode: 0o700 });
           await writeFileDurably(path, inPieces({ slug, userId }, listing));
         } catch (error) {
-          log(`[library] could not save the ${label} offline list (${codeOf(error)})`);
+          log(`[library] could not save the ${label} offline list (${errorCodeOrUnknown(error)})`);
         }
       });
     },

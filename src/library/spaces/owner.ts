@@ -28,7 +28,7 @@ export function teamSpaceRecentScope(owner: MyFilesOwner | null): string | null 
 }
 
 /** Whether the same person is there as now: to be asked after every wait. */
-export function watchOwner({ owner }: Pick<MyFilesClient, 'owner'>): () => boolean {
+export function createOwnerCheck({ owner }: Pick<MyFilesClient, 'owner'>): () => boolean {
   const key = ownerKey(owner());
   return () => ownerKey(owner()) === key;
 }

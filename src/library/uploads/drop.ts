@@ -2,12 +2,12 @@ import type { Dirent } from 'node:fs';
 import { lstat, readdir, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorClassOf } from '../../common/errors.ts';
-import { sharedName } from '../../common/file-names.ts';
+import { normalizedBaseName } from '../../common/file-names.ts';
 import { isWithin } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
 import type { MyFilesClient, MyFilesService } from '../contracts.ts';
 import type { UploadQueuedAnswer } from '../records.ts';
-import { watchOwner } from '../spaces/owner.ts';
+import { createOwnerCheck } from '../spaces/owner.ts';
 import type { MyFilesUploadQueue } from './queue.ts';
 
 export interface DropOptions {
@@ -32,7 +32,7 @@ export async function queueDropped(
   parentId: string | null,
   { client, createFolder, queue, log }: DropOptions,
 ): Promise<UploadQueuedAnswer> {
-  const isWanted = watchOwner(client);
+  const isWanted = createOwnerCheck(client);
   let queued = 0;
   let skipped = 0;
   let capped = false;
@@ -43,7 +43,7 @@ export async function queueDropped(
     parentId: string | null,
     level: number,
   ): Promise<void> {
-    const name = sharedName(folder);
+    const name = normalizedBaseName(folder);
     if (level > MAX_DROP_DEPTH) return queue.reject([name], parentId, 'too-many-files');
     const made = await createFolder(parentId, name);
     if (!isWanted()) return;

@@ -10,7 +10,7 @@ import type { DirectUploads, MyFilesClient } from '../contracts.ts';
 import type { LibraryIndex } from '../local/harness-index.ts';
 import { libraryPathsOf } from '../local/paths.ts';
 import type { MyFileNode, MyFilesAnswer, UploadQueuedAnswer } from '../records.ts';
-import { watchOwner } from '../spaces/owner.ts';
+import { createOwnerCheck } from '../spaces/owner.ts';
 import { parentIdOf } from '../spaces/page-requests.ts';
 import type { MyFilesUploadQueue } from './queue.ts';
 
@@ -40,7 +40,7 @@ export function registerMyFilesUploadIpcHandlers(options: UploadRequestsOptions)
 
   requests.handle(channels.uploadPick, async ([parent]) => {
     const parentId = parentIdOf(parent);
-    const isWanted = watchOwner(client);
+    const isWanted = createOwnerCheck(client);
     const paths = await options.pickFiles();
     if (!isWanted()) return { queued: 0 };
     const queued = queue.add(paths.slice(0, MAX_MY_FILES_UPLOAD_BATCH), parentId);
@@ -51,7 +51,7 @@ export function registerMyFilesUploadIpcHandlers(options: UploadRequestsOptions)
   requests.handle(channels.replacePick, async ([file, expectedSha256]) => {
     const id = requiredId(file, 'File id');
     if (!isSha256(expectedSha256)) throw new Error('Invalid file version');
-    const isWanted = watchOwner(client);
+    const isWanted = createOwnerCheck(client);
     const path = await options.pickReplaceFile();
     if (path === undefined) return { queued: 0 };
     // Only now: the dialog may have stood there for long.
@@ -73,7 +73,7 @@ export function registerMyFilesUploadIpcHandlers(options: UploadRequestsOptions)
   requests.handle(channels.uploadLocal, async ([batch, parent]) => {
     const paths = batchOf(batch);
     const parentId = parentIdOf(parent);
-    const isWanted = watchOwner(client);
+    const isWanted = createOwnerCheck(client);
     const listed = await options.indexedPaths(paths).catch((error: unknown) => {
       log(`[library] my-files save: index lookup failed (${errorClassOf(error)})`);
     });

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { errorClassOf } from '../../common/errors.ts';
-import { sharedName } from '../../common/file-names.ts';
-import { oneForEach } from '../../common/one-for-each.ts';
-import { paced } from '../../common/paced.ts';
+import { normalizedBaseName } from '../../common/file-names.ts';
+import { onePerKey } from '../../common/one-per-key.ts';
 import { createQueue } from '../../common/queue.ts';
+import { throttle } from '../../common/throttle.ts';
 import type { DirectUploadResult, DirectUploads } from '../contracts.ts';
 import type {
   MyFileNode,
@@ -14,9 +14,9 @@ import type {
   UploadsSnapshot,
 } from '../records.ts';
 import { ownerKey } from '../spaces/owner.ts';
-import type { UploadOutcome } from './answers.ts';
+import { type FileUpload, type FileUploadServices, runFileUpload } from './file-upload.ts';
 import { createQuota } from './quota.ts';
-import { runUpload, type Upload, type UploadServices } from './run.ts';
+import type { UploadOutcome } from './upload-responses.ts';
 
 /** All uploads into one file space. The person sees rows; others wait for what becomes of theirs. */
 export interface MyFilesUploadQueue extends DirectUploads {
@@ -37,7 +37,7 @@ export interface MyFilesUploadQueue extends DirectUploads {
   discard(): void;
 }
 
-export interface UploadQueueOptions extends UploadServices {
+export interface UploadQueueOptions extends FileUploadServices {
   readonly push: (snapshot: UploadsSnapshot) => void;
   /** The space holds something new. */
   readonly uploaded: () => void;
@@ -59,7 +59,7 @@ const ENDED: readonly UploadStatus[] = ['done', 'skipped', 'failed'];
 interface Entry {
   readonly owner: string | null;
   /** Its source is empty for what was refused before anybody looked at it. */
-  upload: Upload;
+  upload: FileUpload;
   /** Replaced whole on every change, so that a snapshot keeps what it has. */
   view: UploadEntryView;
 }
@@ -68,20 +68,20 @@ type Change = Partial<UploadEntryView> & Pick<UploadEntryView, 'status'>;
 
 export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUploadQueue {
   const { client, log, uploaded, refused, interactiveNames = false } = options;
-  const changed = paced(PUSH_PAUSE_MS, () => options.push(snapshot()));
+  const changed = throttle(PUSH_PAUSE_MS, () => options.push(snapshot()));
   const quota = createQuota();
   /** Those that the person sees, in their order. */
   let entries: readonly Entry[] = [];
   const direct = new Set<Entry>();
   /** By the file that gets a new version. The server knows of one at a time, under the file's own id. */
-  let turnOf = oneForEach(createQueue);
+  let turnOf = onePerKey(createQueue);
   let discarded = new AbortController();
 
   const snapshot = (): UploadsSnapshot => ({ uploads: entries.map(({ view }) => view) });
   const isRunning = ({ view }: Entry) => RUNNING.includes(view.status);
   const find = (id: string) => entries.find(({ view }) => view.id === id);
 
-  function createEntry(upload: Upload, state: Change = { status: 'queued' }): Entry {
+  function createEntry(upload: FileUpload, state: Change = { status: 'queued' }): Entry {
     const { name, parentId } = upload;
     const row = { id: randomUUID(), name, localName: name, parentId, byteSize: null, sentBytes: 0 };
     return { owner: ownerKey(client.owner()), upload, view: { ...row, ...state } };
@@ -106,7 +106,7 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
     changed();
   }
 
-  function queueAgain(entry: Entry, upload: Upload): true {
+  function queueAgain(entry: Entry, upload: FileUpload): true {
     entry.upload = upload;
     show(entry, { status: 'queued', sentBytes: 0 });
     pump();
@@ -129,7 +129,10 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
     pump();
   }
 
-  async function uploadDirect(upload: Upload, signal?: AbortSignal): Promise<DirectUploadResult> {
+  async function uploadDirect(
+    upload: FileUpload,
+    signal?: AbortSignal,
+  ): Promise<DirectUploadResult> {
     const entry = createEntry(upload);
     direct.add(entry);
     const signals = [discarded.signal, signal].filter((one) => one !== undefined);
@@ -146,7 +149,7 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
     const { owner, upload, view } = entry;
     show(entry, { status: 'preparing', name: view.localName, sentBytes: 0 });
     const begin = () =>
-      runUpload(options, {
+      runFileUpload(options, {
         upload,
         owner,
         maxFileBytes: quota.maxFileBytes(),
@@ -198,7 +201,7 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
       const namePolicy = interactiveNames ? 'ask' : undefined;
       return list(
         paths.map((source) =>
-          createEntry({ source, name: sharedName(source), parentId, namePolicy }),
+          createEntry({ source, name: normalizedBaseName(source), parentId, namePolicy }),
         ),
       );
     },
@@ -243,14 +246,18 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
 
     snapshot,
     noteUsage: quota.note,
-    uploadFile: (source, parentId, signal, { name = sharedName(source), ...wishes } = {}) =>
-      uploadDirect({ source, name, parentId, ...wishes }, signal),
-    uploadBytes: (source, parentId, wishes, signal) =>
-      uploadDirect({ source, parentId, ...wishes }, signal),
+    uploadFile: (
+      source,
+      parentId,
+      signal,
+      { name = normalizedBaseName(source), ...options } = {},
+    ) => uploadDirect({ source, name, parentId, ...options }, signal),
+    uploadBytes: (source, parentId, options, signal) =>
+      uploadDirect({ source, parentId, ...options }, signal),
 
     discard() {
       quota.forget();
-      turnOf = oneForEach(createQueue);
+      turnOf = onePerKey(createQueue);
       discarded.abort();
       discarded = new AbortController();
       if (entries.length === 0) return;

@@ -1,6 +1,6 @@
 import { maxFileBytesOf } from '../limits.ts';
 import type { MyFilesUsage, UploadEntryView } from '../records.ts';
-import type { UploadOutcome } from './answers.ts';
+import type { UploadOutcome } from './upload-responses.ts';
 
 type Refusal = Extract<UploadOutcome, { readonly kind: 'failed' }>;
 type Limits = Pick<UploadEntryView, 'remainingBytes' | 'usedBytes' | 'quotaBytes' | 'maxFileBytes'>;

@@ -1,4 +1,4 @@
-import { withLimit } from '../../common/time-limit.ts';
+import { withTimeout } from '../../common/with-timeout.ts';
 import type { NetworkFetch } from '../../platform/index.ts';
 
 /** So much of the answer is kept: the start of a failure names it. */
@@ -66,14 +66,14 @@ export async function store(put: StoragePut, request: StoragePutRequest): Promis
   const { body, signal, onProgress } = request;
   const limit = { milliseconds: STALL_MS, exceeded: () => new Error('It stalls.'), signal };
   let most = 0;
-  const answer = await withLimit(limit, (end, goesOn) =>
+  const answer = await withTimeout(limit, (end, restartTimeout) =>
     put({
       ...request,
       signal: end,
       onProgress(sent) {
         if (sent <= most) return;
         most = sent;
-        goesOn();
+        restartTimeout();
         onProgress(Math.min(sent, body.length));
       },
     }),

@@ -1,4 +1,4 @@
-import { type PageChannel, requestsOf } from '../../common/page-channel.ts';
+import { createRequestMethods, type PageChannel } from '../../common/page-channel.ts';
 import { type UpdateStatus, updateRequests, updateStatusChanged } from '../../updates/channels.ts';
 import { UPDATE_CARD_COPY, updateCardView } from './card-view.ts';
 import type { OpenDialog, UpdateDialogRoute } from './dialog-route.ts';
@@ -15,7 +15,7 @@ export function createUpdatesBridge(
 ) {
   let claims = 0;
   return Object.freeze({
-    ...requestsOf(channel, updateRequests),
+    ...createRequestMethods(channel, updateRequests),
     async openDownloadPage(): Promise<boolean> {
       const answer: unknown = await channel.request(updateRequests.openDownloadPage);
       return answer === true;

@@ -2,7 +2,7 @@ import type { Language } from '../../common/language.ts';
 import { isOneOf, isRecord, isText } from '../../common/records.ts';
 import { UPDATE_ATTENTION_CODES, type UpdateAttentionCode } from '../../updates/channels.ts';
 import { updateCardTexts } from '../../updates/texts.ts';
-import { copyOf, fillIn, type TextLine } from './text-line.ts';
+import { formatText, type TextWithValues, toTextTable } from './text-with-values.ts';
 
 export type CardKey = keyof typeof updateCardTexts;
 
@@ -10,8 +10,8 @@ export type CardKey = keyof typeof updateCardTexts;
 export interface UpdateCardView {
   readonly kind: 'ready' | 'installing' | 'failed';
   readonly tone: 'ready' | 'busy' | 'error';
-  readonly title: TextLine<CardKey>;
-  readonly description?: TextLine<CardKey>;
+  readonly title: TextWithValues<CardKey>;
+  readonly description?: TextWithValues<CardKey>;
   readonly action?: { readonly id: 'install' | 'retry'; readonly label: CardKey };
   readonly closable: boolean;
 }
@@ -24,7 +24,7 @@ const CODE_KEY = {
   'install-not-writable': 'code_install_not_writable',
 } as const satisfies Readonly<Record<UpdateAttentionCode, CardKey>>;
 
-export const UPDATE_CARD_COPY = copyOf(updateCardTexts);
+export const UPDATE_CARD_COPY = toTextTable(updateCardTexts);
 
 /** Nothing when there is no card. Pages call it too, so the status may be any value. */
 export function updateCardView(status: unknown, installing: boolean): UpdateCardView | undefined {
@@ -56,10 +56,16 @@ export function updateCardView(status: unknown, installing: boolean): UpdateCard
   return undefined;
 }
 
-export function updateCardText(text: TextLine<CardKey> | CardKey, language: Language): string {
-  return fillIn(UPDATE_CARD_COPY, isText(text) ? line(text) : text, language);
+export function updateCardText(
+  text: TextWithValues<CardKey> | CardKey,
+  language: Language,
+): string {
+  return formatText(UPDATE_CARD_COPY, isText(text) ? line(text) : text, language);
 }
 
-function line(key: CardKey, params: TextLine<CardKey>['params'] = {}): TextLine<CardKey> {
+function line(
+  key: CardKey,
+  params: TextWithValues<CardKey>['params'] = {},
+): TextWithValues<CardKey> {
   return { key, params };
 }

@@ -1,6 +1,13 @@
 import type { Language } from '../../common/language.ts';
 import type { UpdateStatus } from '../../updates/channels.ts';
-import { closedTree, create, createIcon, mark, say, show } from '../closed-tree.ts';
+import {
+  createClosedShadowTree,
+  createElement,
+  createIcon,
+  setText,
+  setVisible,
+  toggleAttribute,
+} from '../closed-shadow-tree.ts';
 import css from './card.css' with { type: 'text' };
 import { type CardKey, updateCardText, updateCardView } from './card-view.ts';
 
@@ -29,11 +36,11 @@ export function createUpdateCard(options: {
   let installing = false;
   let displayClaims = 0;
 
-  const title = create('p', { className: 'title' });
-  const close = create('button', { className: 'close', type: 'button', textContent: '×' });
-  const description = create('p', { className: 'description' });
-  const action = create('button', { className: 'action', type: 'button' });
-  const card = create(
+  const title = createElement('p', { className: 'title' });
+  const close = createElement('button', { className: 'close', type: 'button', textContent: '×' });
+  const description = createElement('p', { className: 'description' });
+  const action = createElement('button', { className: 'action', type: 'button' });
+  const card = createElement(
     'aside',
     { className: 'overlay card', ariaLive: 'polite' },
     createIcon(),
@@ -42,32 +49,35 @@ export function createUpdateCard(options: {
     description,
     action,
   );
-  const { host } = closedTree('ravk-desktop-update-root', css, card);
+  const { host } = createClosedShadowTree('ravk-desktop-update-root', css, card);
 
   function render(): void {
     if (!status) return;
-    mark(host, 'data-update-phase', status.phase);
-    mark(host, 'data-update-manual', String(status.manual));
+    toggleAttribute(host, 'data-update-phase', status.phase);
+    toggleAttribute(host, 'data-update-manual', String(status.manual));
     const view = displayClaims === 0 ? updateCardView(status, installing) : undefined;
     if (view) {
       const language = locale();
       const text = (key: CardKey) => updateCardText(key, language);
       const heading = updateCardText(view.title, language);
       const update = language === 'zh' ? '更新' : 'update';
-      mark(card, 'lang', language);
-      mark(card, 'data-kind', view.kind);
-      mark(card, 'role', view.kind === 'failed' ? 'alert' : undefined);
-      mark(card, 'aria-label', `${productName} ${update}`);
-      say(title, heading);
-      mark(title, 'title', heading);
-      mark(close, 'aria-label', text('close'));
-      mark(close, 'title', text('close'));
-      show(close, view.closable && status.phase === 'downloaded' && status.availableVersion !== '');
-      say(description, view.description && updateCardText(view.description, language));
-      say(action, view.action && text(view.action.label));
-      mark(action, 'data-update-action', view.action?.id);
+      toggleAttribute(card, 'lang', language);
+      toggleAttribute(card, 'data-kind', view.kind);
+      toggleAttribute(card, 'role', view.kind === 'failed' ? 'alert' : undefined);
+      toggleAttribute(card, 'aria-label', `${productName} ${update}`);
+      setText(title, heading);
+      toggleAttribute(title, 'title', heading);
+      toggleAttribute(close, 'aria-label', text('close'));
+      toggleAttribute(close, 'title', text('close'));
+      setVisible(
+        close,
+        view.closable && status.phase === 'downloaded' && status.availableVersion !== '',
+      );
+      setText(description, view.description && updateCardText(view.description, language));
+      setText(action, view.action && text(view.action.label));
+      toggleAttribute(action, 'data-update-action', view.action?.id);
     }
-    show(host, view !== undefined);
+    setVisible(host, view !== undefined);
   }
 
   async function install(): Promise<void> {

@@ -2,15 +2,15 @@ import type { Language } from '../../common/language.ts';
 import { isFiniteNumber, isRecord, isText } from '../../common/records.ts';
 import type { UpdateCode } from '../../updates/channels.ts';
 import { updateDialogTexts } from '../../updates/texts.ts';
-import { copyOf, fillIn, type TextLine } from './text-line.ts';
+import { formatText, type TextWithValues, toTextTable } from './text-with-values.ts';
 
 export type DialogKey = keyof typeof updateDialogTexts;
 
 /** What the dialog shows. The harness's page may draw its own from the same. */
 export interface UpdateDialogView {
   readonly tone: 'busy' | 'done' | 'progress' | 'ready' | 'error';
-  readonly message: TextLine<DialogKey>;
-  readonly hint?: TextLine<DialogKey>;
+  readonly message: TextWithValues<DialogKey>;
+  readonly hint?: TextWithValues<DialogKey>;
   /** Whole, from 0 to 100. Without it there is no bar. */
   readonly percent?: number;
   readonly actions: readonly UpdateDialogAction[];
@@ -44,7 +44,7 @@ const ERROR_KEY: ReadonlyMap<unknown, DialogKey> = new Map<UpdateCode, DialogKey
   ['install-not-writable', 'error_not_writable'],
 ]);
 
-export const UPDATE_DIALOG_COPY = copyOf(updateDialogTexts);
+export const UPDATE_DIALOG_COPY = toTextTable(updateDialogTexts);
 
 const CHECKING: UpdateDialogView = {
   tone: 'busy',
@@ -129,10 +129,13 @@ function wholePercent(value: unknown): number {
   return isFiniteNumber(value) ? Math.min(Math.max(Math.round(value), 0), 100) : 0;
 }
 
-export function updateDialogText(text: TextLine<DialogKey>, language: Language): string {
-  return fillIn(UPDATE_DIALOG_COPY, text, language);
+export function updateDialogText(text: TextWithValues<DialogKey>, language: Language): string {
+  return formatText(UPDATE_DIALOG_COPY, text, language);
 }
 
-function line(key: DialogKey, params: TextLine<DialogKey>['params'] = {}): TextLine<DialogKey> {
+function line(
+  key: DialogKey,
+  params: TextWithValues<DialogKey>['params'] = {},
+): TextWithValues<DialogKey> {
   return { key, params };
 }

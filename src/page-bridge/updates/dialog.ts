@@ -1,6 +1,12 @@
 import type { Language } from '../../common/language.ts';
 import type { UpdateStatus } from '../../updates/channels.ts';
-import { create, focus, mark, say, show } from '../closed-tree.ts';
+import {
+  createElement,
+  focus,
+  setText,
+  setVisible,
+  toggleAttribute,
+} from '../closed-shadow-tree.ts';
 import { createModal } from '../modal.ts';
 import css from './dialog.css' with { type: 'text' };
 import type { OpenDialogRequest } from './dialog-route.ts';
@@ -39,14 +45,14 @@ export function createUpdateDialog(options: {
   let iconAddress: string | undefined;
   let iconFailed = false;
 
-  const icon = create('img', { className: 'icon', alt: '' });
-  const message = create('p', { className: 'message' });
-  const progress = create('progress', { max: 100 });
-  const hint = create('p', { className: 'hint' });
-  const downloadPage = create('button', { className: 'link', type: 'button' });
-  const action = create('button', { className: 'action', type: 'button' });
-  const foot = create('div', { className: 'foot' }, downloadPage, action);
-  const text = create('div', { className: 'text' }, message, progress, hint);
+  const icon = createElement('img', { className: 'icon', alt: '' });
+  const message = createElement('p', { className: 'message' });
+  const progress = createElement('progress', { max: 100 });
+  const hint = createElement('p', { className: 'hint' });
+  const downloadPage = createElement('button', { className: 'link', type: 'button' });
+  const action = createElement('button', { className: 'action', type: 'button' });
+  const foot = createElement('div', { className: 'foot' }, downloadPage, action);
+  const text = createElement('div', { className: 'text' }, message, progress, hint);
   const modal = createModal({
     id: 'ravk-desktop-update-dialog-root',
     css,
@@ -65,21 +71,21 @@ export function createUpdateDialog(options: {
     const view = currentView();
     const button = view.actions[0];
 
-    mark(dialog, 'lang', language);
-    mark(dialog, 'aria-label', copy.title);
-    mark(dialog, 'data-tone', view.tone);
-    mark(message, 'role', view.tone === 'error' ? 'alert' : 'status');
-    mark(message, 'aria-busy', String(view.tone === 'busy'));
-    say(message, updateDialogText(view.message, language));
-    mark(progress, 'value', String(view.percent ?? 0));
-    show(progress, view.percent !== undefined);
-    say(hint, view.hint && updateDialogText(view.hint, language));
-    say(downloadPage, view.downloadPage ? copy.download_page : undefined);
-    say(action, button && copy[button.label]);
-    mark(action, 'data-action', button?.id);
-    mark(action, 'data-variant', button?.variant);
-    mark(action, 'disabled', button?.disabled ? '' : undefined);
-    show(foot, button !== undefined);
+    toggleAttribute(dialog, 'lang', language);
+    toggleAttribute(dialog, 'aria-label', copy.title);
+    toggleAttribute(dialog, 'data-tone', view.tone);
+    toggleAttribute(message, 'role', view.tone === 'error' ? 'alert' : 'status');
+    toggleAttribute(message, 'aria-busy', String(view.tone === 'busy'));
+    setText(message, updateDialogText(view.message, language));
+    toggleAttribute(progress, 'value', String(view.percent ?? 0));
+    setVisible(progress, view.percent !== undefined);
+    setText(hint, view.hint && updateDialogText(view.hint, language));
+    setText(downloadPage, view.downloadPage ? copy.download_page : undefined);
+    setText(action, button && copy[button.label]);
+    toggleAttribute(action, 'data-action', button?.id);
+    toggleAttribute(action, 'data-variant', button?.variant);
+    toggleAttribute(action, 'disabled', button?.disabled ? '' : undefined);
+    setVisible(foot, button !== undefined);
     drawIcon();
 
     const last = button && !button.disabled ? action : undefined;
@@ -91,9 +97,9 @@ export function createUpdateDialog(options: {
 
   function drawIcon(): void {
     const address = iconFailed ? undefined : iconUrl();
-    if (address !== iconAddress) mark(icon, 'src', address);
+    if (address !== iconAddress) toggleAttribute(icon, 'src', address);
     iconAddress = address;
-    show(icon, address !== undefined);
+    setVisible(icon, address !== undefined);
   }
 
   async function check(): Promise<void> {

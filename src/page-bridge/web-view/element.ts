@@ -1,14 +1,14 @@
 import {
   DESKTOP_BROWSER_IPC,
+  type WebViewCommand,
   type WebViewState,
-  type WebViewStep,
   webViewChanged,
   webViewRequests,
 } from '../../browser/guests/channels.ts';
 import type { PageChannel } from '../../common/page-channel.ts';
-import type { GuestPlace } from '../../platform/platform.ts';
-import { followLayout } from './layout.ts';
-import { measurePlace } from './place.ts';
+import type { GuestPosition } from '../../platform/platform.ts';
+import { measureGuestPosition } from './guest-position.ts';
+import { watchLayout } from './layout.ts';
 
 /**
  * The page's `<webview>`: a web page of its own in the page. It joins the document with the partition
@@ -39,7 +39,7 @@ interface ShownView {
   readonly attached: Promise<void>;
   ready: boolean;
   state: WebViewState;
-  place: GuestPlace | null;
+  place: GuestPosition | null;
 }
 
 const TAG = 'webview';
@@ -61,7 +61,7 @@ export function installWebViews(channel: PageChannel): void {
     await view.attached;
     return view.lease;
   }
-  async function take(element: Element, step: WebViewStep): Promise<void> {
+  async function take(element: Element, step: WebViewCommand): Promise<void> {
     await channel.request(webViewRequests.step, await leaseOf(element), step);
   }
 
@@ -139,7 +139,7 @@ export function installWebViews(channel: PageChannel): void {
     const partition = element.getAttribute('partition') ?? '';
     const [, lease] = source.split('#');
     if (!lease || partition === '') return;
-    if (!following) followLayout(place);
+    if (!following) watchLayout(place);
     following = true;
     const attached = channel.request(webViewRequests.attach, source, partition);
     const view: ShownView = { lease, attached, ready: false, state: EMPTY, place: null };
@@ -158,7 +158,7 @@ export function installWebViews(channel: PageChannel): void {
     let moved = false;
     for (const [element, view] of shown) {
       if (!view.ready) continue;
-      const measured = measurePlace(element, view.place);
+      const measured = measureGuestPosition(element, view.place);
       // The browser has nothing to show then but a sign of its own.
       const place = measured && view.state.crashed ? { ...measured, seen: [] } : measured;
       if (JSON.stringify(place) === JSON.stringify(view.place)) continue;

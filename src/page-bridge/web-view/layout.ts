@@ -8,7 +8,7 @@ const STIRRING =
  * Looks at each frame for as long as the page moves, and not at all while it is still. The look
  * answers whether it found anything changed.
  */
-export function followLayout(look: () => boolean): void {
+export function watchLayout(look: () => boolean): void {
   let calm = CALM;
   const frame = () => {
     calm = look() ? 0 : calm + 1;

@@ -7,11 +7,11 @@ import {
   windowsMenuRequests,
   windowsMenuThemeChanged,
 } from '../../shell/channels.ts';
-import { create, createIcon } from '../closed-tree.ts';
+import { createElement, createIcon } from '../closed-shadow-tree.ts';
 import { createPageChannel } from '../page-channel.ts';
 import { menuEntries } from './entries.ts';
 import css from './menu.css' with { type: 'text' };
-import { menuButton, renderMenu } from './panel.ts';
+import { createMenuItemButton, renderMenu } from './panel.ts';
 
 /** Given by the platform: this script runs as the body of a function, and builds the whole page. */
 declare const host: PageBridgeHost;
@@ -37,7 +37,7 @@ function mountWindowsMenu(): void {
   });
   applyTheme(query.get('theme') === 'dark');
 
-  const button = menuButton({
+  const button = createMenuItemButton({
     id: MENU_BUTTON_ID,
     title: say.menu,
     ariaLabel: say.open,
@@ -45,7 +45,7 @@ function mountWindowsMenu(): void {
     ariaExpanded: 'false',
   });
   button.append(createIcon());
-  const menu = create('div', { role: 'menu', ariaLabel: say.menu, hidden: true });
+  const menu = createElement('div', { role: 'menu', ariaLabel: say.menu, hidden: true });
   const panel = renderMenu(menu, menuEntries(locale, productNameFromArgv(host.arguments)), {
     channel,
     close: () => close(),

@@ -1,7 +1,7 @@
 import type { PageChannel } from '../../common/page-channel.ts';
 import { isFiniteNumber, isRecord } from '../../common/records.ts';
 import { type DesktopMenuCommand, desktopMenuRequests } from '../../shell/channels.ts';
-import { create } from '../closed-tree.ts';
+import { createElement } from '../closed-shadow-tree.ts';
 import type { MenuEntry } from './entries.ts';
 
 /** Its names are English in both languages. */
@@ -26,7 +26,7 @@ export function renderMenu(
 ): MenuPanel {
   const items = new Map<DesktopMenuCommand, HTMLElement>();
   const zoomButtons = ZOOM_BUTTONS.map(({ command, text, name }) => {
-    const button = menuButton({ textContent: text, title: name, ariaLabel: name });
+    const button = createMenuItemButton({ textContent: text, title: name, ariaLabel: name });
     button.addEventListener('click', async () => showZoom(await run(command)));
     return button;
   });
@@ -47,16 +47,20 @@ export function renderMenu(
   }
 
   function render(entry: MenuEntry): HTMLElement {
-    if (entry === 'separator') return create('hr');
-    const label = create('span', { textContent: entry.label });
-    if (entry.kind === 'section') return create('h2', {}, label);
+    if (entry === 'separator') return createElement('hr');
+    const label = createElement('span', { textContent: entry.label });
+    if (entry.kind === 'section') return createElement('h2', {}, label);
     if (entry.kind === 'zoom') {
-      return create('div', { className: 'zoom', role: 'group' }, label, ...zoomButtons);
+      return createElement('div', { className: 'zoom', role: 'group' }, label, ...zoomButtons);
     }
     const { command, hint } = entry;
     // Its name is without the key.
-    const item = menuButton({ role: 'menuitem', className: command, ariaLabel: entry.label });
-    item.append(label, ...(hint ? [create('kbd', { textContent: hint })] : []));
+    const item = createMenuItemButton({
+      role: 'menuitem',
+      className: command,
+      ariaLabel: entry.label,
+    });
+    item.append(label, ...(hint ? [createElement('kbd', { textContent: hint })] : []));
     items.set(command, item);
     item.addEventListener('click', () => {
       if (item.ariaDisabled === 'true') return;
@@ -77,8 +81,8 @@ export function renderMenu(
 }
 
 /** Pressed with the mouse, it leaves the keyboard where it is. */
-export function menuButton(properties: Partial<HTMLButtonElement>): HTMLButtonElement {
-  const button = create('button', { type: 'button', ...properties });
+export function createMenuItemButton(properties: Partial<HTMLButtonElement>): HTMLButtonElement {
+  const button = createElement('button', { type: 'button', ...properties });
   button.addEventListener('mousedown', (event) => event.preventDefault());
   return button;
 }

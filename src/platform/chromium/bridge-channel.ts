@@ -22,7 +22,7 @@ export type PageMessage =
   | { readonly type: 'press' }
   /** Somebody types here, and should not be interrupted. */
   | { readonly type: 'typing'; readonly typing: boolean }
-  | ({ readonly type: 'stray-key' } & StrayKey)
+  | ({ readonly type: 'stray-key' } & InterceptedKey)
   /** By a program that works with the page. */
   | { readonly type: 'copied'; readonly text: string }
   /** The page wanted to open what needs another program, or to send a form to a new window. */
@@ -39,7 +39,7 @@ export type PageMessage =
   | { readonly type: 'context-menu'; readonly target: ContextTarget };
 
 /** Pressed by a person while the program had the keyboard for an input of its own. */
-export interface StrayKey {
+export interface InterceptedKey {
   readonly key: KeyPress;
   /** In milliseconds since 1970, by which keys from several pages get their order. */
   readonly at: number;
@@ -70,7 +70,7 @@ export interface MessagePart extends PlainPart {
 }
 
 /** The answer to the one request for which a page waits, before any script of its own. */
-export interface PageBeginning {
+export interface PageStartData {
   readonly address: string;
   readonly arguments: readonly string[];
   readonly initialData: unknown;
@@ -79,9 +79,9 @@ export interface PageBeginning {
 /** Given to the private world's script. */
 export interface PrivateWorldOptions {
   /** Absent in a page that is none of the app's, and in every frame with a process of its own. */
-  readonly bridge: PageBridgeWords | undefined;
+  readonly bridge: PageBridgeSecrets | undefined;
   /** What the person presses and clicks in a page of the app, or in a frame there, may be for the app. */
-  readonly ofApp: boolean;
+  readonly isAppPage: boolean;
   /** The window has no title bar, and is moved by the top of this page. */
   readonly movesWindow: boolean;
   readonly shortcuts: Shortcuts | undefined;
@@ -95,7 +95,7 @@ export interface Shortcuts {
 }
 
 /** Words that only our two scripts know, and the page's own world only until the page begins. */
-export interface PageBridgeWords {
+export interface PageBridgeSecrets {
   /** By which the process knows the one synchronous request. */
   readonly beginning: string;
   /** The name of the event that hands over the message port. */

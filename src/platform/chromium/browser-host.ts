@@ -21,22 +21,22 @@ import type {
   Platform,
   SystemName,
   Theme,
-  WindowLook,
+  WindowColors,
   WindowOptions,
 } from '../platform.ts';
 import { type BrowserProcess, startBrowserProcess } from './browser-process.ts';
 import { type BrowserRun, beginRun } from './browser-run.ts';
 import type { BrowserWindow } from './browser-window.ts';
-import { evaluate } from './evaluate.ts';
+import { evaluateInPage } from './evaluate.ts';
 import { createHiddenPage } from './hidden-page.ts';
-import { showMessage } from './messages.ts';
 import { showNotification } from './notifications.ts';
 import { type OuterServer, startOuterServer } from './outer-server.ts';
 import { createPartitionFolders } from './partition-folders.ts';
 import { createPartition } from './partitions.ts';
+import { showMessage } from './show-message.ts';
 import { createTheme } from './theme.ts';
-import { openUnseenPage, type UnseenPage } from './unseen-page.ts';
 import { createWindow, type OwnedWindow } from './window.ts';
+import { openWindowlessPage, type WindowlessPage } from './windowless-page.ts';
 
 export interface BrowserHostOptions {
   readonly executable: string;
@@ -96,7 +96,7 @@ const START_LIMIT = 90_000;
 const STATUS_LIMIT = 1000;
 
 /** The look of the app's own pages, so that nothing flashes before the first of them. */
-function ownLook(dark: boolean): WindowLook {
+function ownLook(dark: boolean): WindowColors {
   return { dark, background: windowBackground(dark) };
 }
 
@@ -179,8 +179,8 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   /** While a page is there, the server is. */
   const files = {
     port: () => server?.port ?? 0,
-    lend(...loan: Parameters<OuterServer['lend']>) {
-      if (server) return server.lend(...loan);
+    createTemporaryUrl(...values: Parameters<OuterServer['createTemporaryUrl']>) {
+      if (server) return server.createTemporaryUrl(...values);
       throw new Error('The browser is not running.');
     },
   };
@@ -197,9 +197,9 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   }
 
   /** The browser has no page without a window before it has a window. */
-  async function openUnseen(url: string): Promise<UnseenPage> {
+  async function openUnseen(url: string): Promise<WindowlessPage> {
     await anyWindow();
-    return openUnseenPage(requireRun().process.connection, url);
+    return openWindowlessPage(requireRun().process.connection, url);
   }
 
   const partition = (name: string) =>
@@ -288,7 +288,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     },
     async setBadgeCount(count: number) {
       const { outerPage } = await anyWindow();
-      await evaluate(outerPage, `navigator.setAppBadge(${count})`);
+      await evaluateInPage(outerPage, `navigator.setAppBadge(${count})`);
     },
     partition,
     showMessage: (message: MessageOptions, owner?: DesktopWindow) =>

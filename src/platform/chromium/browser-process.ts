@@ -12,7 +12,7 @@ import { createSignal, type Unsubscribe } from '../../common/signal.ts';
 import type { GraphicsLevel, ProcessLoss } from '../platform.ts';
 import { browserFailed, dataFolderUnusable, StartProblem } from '../start-problem.ts';
 import { prepareFirstWindow } from './first-window.ts';
-import { endBrowserLeftBehind, noteBrowser } from './left-behind.ts';
+import { endOrphanedBrowser, recordBrowserProcess } from './orphaned-browser.ts';
 import { OUTER_HOST, OWN_PAGE_HOST } from './outer-server.ts';
 import { isNetworkLoss, parseGraphicsLoss } from './process-loss.ts';
 import { removeForeignLock } from './profile-lock.ts';
@@ -61,7 +61,7 @@ export async function startBrowserProcess<Result>(
   options: BrowserProcessOptions,
   begin: (process: BrowserProcess) => Promise<Result>,
 ): Promise<Result> {
-  await endBrowserLeftBehind(options.profileDirectory);
+  await endOrphanedBrowser(options.profileDirectory);
   const giveUpAt = Date.now() + HAND_OVER_LIMIT;
   for (;;) {
     removeForeignLock(options.profileDirectory);
@@ -89,7 +89,7 @@ function launch(options: BrowserProcessOptions) {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     env,
   });
-  if (child.pid !== undefined) noteBrowser(options.profileDirectory, child.pid);
+  if (child.pid !== undefined) recordBrowserProcess(options.profileDirectory, child.pid);
   const [, , errors, output, input] = child.stdio as unknown as [
     null,
     null,

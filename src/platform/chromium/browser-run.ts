@@ -1,3 +1,4 @@
+import { blockUnownedRequests } from './block-unowned-requests.ts';
 import type { BrowserProcess } from './browser-process.ts';
 import {
   type BrowserWindow,
@@ -8,7 +9,6 @@ import { type Downloads, followDownloads } from './downloads.ts';
 import type { OuterEvent } from './outer-channel.ts';
 import { OUTER_ORIGIN, OUTER_PERMISSIONS } from './outer-server.ts';
 import { createServicePage } from './service-page.ts';
-import { refuseStrays } from './strays.ts';
 import { followTargets } from './targets.ts';
 import type { View } from './view.ts';
 
@@ -48,7 +48,7 @@ export async function beginRun(
     });
   }
   const targets = followTargets(browser);
-  refuseStrays(browser, targets, options.isAppOrigin);
+  blockUnownedRequests(browser, targets, options.isAppOrigin);
   const browserWindows = createBrowserWindows({ ...options, process, targets });
   const open = async () => {
     const window = await browserWindows.open();

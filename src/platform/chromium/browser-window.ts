@@ -5,7 +5,7 @@ import { createSignal, type Unsubscribe } from '../../common/signal.ts';
 import { awakeTimeout } from '../../common/wait.ts';
 import { APP_PARTITION } from '../platform.ts';
 import type { BrowserProcess } from './browser-process.ts';
-import { evaluate } from './evaluate.ts';
+import { evaluateInPage } from './evaluate.ts';
 import {
   type NewView,
   type OuterEvent,
@@ -18,7 +18,7 @@ import type { PartitionFolders } from './partition-folders.ts';
 import type { ProtocolSession } from './protocol.ts';
 import type { Targets } from './targets.ts';
 import type { View } from './view.ts';
-import { OUT_OF_SIGHT } from './window-place.ts';
+import { OFFSCREEN_POSITION } from './window-geometry.ts';
 
 /** A window of the browser with the outer page in it, and the views that the outer page holds. */
 export interface BrowserWindow {
@@ -64,7 +64,7 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
       browser.send('Browser.getWindowForTarget', { targetId }),
     ]);
     // It is there long before it has anything to show.
-    browser.tell('Browser.setWindowBounds', { windowId, bounds: OUT_OF_SIGHT });
+    browser.tell('Browser.setWindowBounds', { windowId, bounds: OFFSCREEN_POSITION });
 
     const events = createSignal<[OuterEvent]>(() => {});
     const stands = Promise.withResolvers<void>();
@@ -86,7 +86,7 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
     });
 
     const call: BrowserWindow['call'] = (operation, ...values) =>
-      evaluate(outerPage, `outer.${operation}(${written(values)})`);
+      evaluateInPage(outerPage, `outer.${operation}(${written(values)})`);
 
     async function openView(wanted: Omit<NewView, 'id'>): Promise<View> {
       const { partition } = wanted;
@@ -102,7 +102,7 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
       if (!target) throw new Error('The window was closed while a view opened.');
       const session = await connection.attach(target.targetId);
       const onElement = (expression: string) =>
-        evaluate<never>(outerPage, `view(${JSON.stringify(id)}).${expression}`);
+        evaluateInPage<never>(outerPage, `view(${JSON.stringify(id)}).${expression}`);
       const view: View = {
         partition,
         session,

@@ -130,9 +130,9 @@ export async function connectPrivateWorld(
 }
 
 /** A stranger's page, or frame, has none of the app's powers. */
-export const OF_STRANGER: PrivateWorldOptions = {
+export const UNTRUSTED_PAGE_OPTIONS: PrivateWorldOptions = {
   bridge: undefined,
-  ofApp: false,
+  isAppPage: false,
   movesWindow: false,
   shortcuts: undefined,
 };

@@ -1,6 +1,6 @@
 import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { atomicCopy, putInPlace } from '../../common/atomic.ts';
+import { copyFileAtomic, renameWithRetry } from '../../common/atomic-files.ts';
 import { errorCode } from '../../common/errors.ts';
 import type { Unsubscribe } from '../../common/signal.ts';
 import type { Download } from '../platform.ts';
@@ -73,11 +73,11 @@ export function followDownloads(browser: ProtocolSession, folder: string): Downl
 /** Puts the whole file in its place, also on another disk. */
 async function move(from: string, to: string): Promise<void> {
   try {
-    await putInPlace(from, to);
+    await renameWithRetry(from, to);
   } catch (error) {
     if (errorCode(error) !== 'EXDEV') throw error;
     try {
-      await atomicCopy(from, to);
+      await copyFileAtomic(from, to);
     } finally {
       await rm(from, { force: true });
     }

@@ -1,7 +1,10 @@
 import type { ProtocolSession } from './protocol.ts';
 
 /** In a page that is ours alone: the type is that of our own script's answer. */
-export async function evaluate<Result>(page: ProtocolSession, expression: string): Promise<Result> {
+export async function evaluateInPage<Result>(
+  page: ProtocolSession,
+  expression: string,
+): Promise<Result> {
   const { result, exceptionDetails } = await page.send('Runtime.evaluate', {
     expression,
     awaitPromise: true,

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { folderWith } from '../../../tests/support/folder.ts';
-import { readJsonObject } from '../../common/atomic.ts';
+import { readJsonObject } from '../../common/atomic-files.ts';
 import { prepareFirstWindow } from './first-window.ts';
 
 test('a browser forgets where its window was and how far it was zoomed, and nothing else', (t) => {

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { atomic, readJsonObject } from '../../common/atomic.ts';
+import { readJsonObject, writeJsonAtomic } from '../../common/atomic-files.ts';
 import { isRecord } from '../../common/records.ts';
 import { OUTER_ORIGIN } from './outer-server.ts';
 
@@ -33,7 +33,7 @@ export function prepareFirstWindow(profileDirectory: string): void {
     work_area_bottom: 0,
   };
   mkdirSync(directory, { recursive: true });
-  atomic(path, {
+  writeJsonAtomic(path, {
     ...preferences,
     // Else any frame opens the person's mail program over whatever they do, also while the agent browses.
     policy: { ...policy, url_blocklist: ['mailto:*'] },

@@ -1,6 +1,6 @@
 import type { PageMessage } from './bridge-channel.ts';
 import { connectPrivateWorld, parsePageMessage } from './documents.ts';
-import { evaluate } from './evaluate.ts';
+import { evaluateInPage } from './evaluate.ts';
 import type { ProtocolSession } from './protocol.ts';
 
 /** The frames of a page that share a process. */
@@ -12,7 +12,10 @@ export interface FrameProcess {
 }
 
 /** What a person wants of the app in a frame is told by our script there, just as by that of the page. */
-export function hearFrames(frames: FrameProcess, hear: (message: PageMessage) => void): void {
+export function handleFrameMessages(
+  frames: FrameProcess,
+  hear: (message: PageMessage) => void,
+): void {
   const { session } = frames;
   const worlds = new Map<string, number>();
   session.on('Page.frameNavigated', async ({ frame: { id } }) => {
@@ -49,7 +52,7 @@ async function placeOf(
   const { backendNodeId } = await session.send('DOM.getFrameOwner', { frameId });
   const { model } = await session.send('DOM.getBoxModel', { backendNodeId });
   const [left = 0, top = 0] = model.content;
-  const scale = await evaluate<number>(session, 'devicePixelRatio');
+  const scale = await evaluateInPage<number>(session, 'devicePixelRatio');
   const { x, y } = around ? await placeOf(around, outermost) : { x: 0, y: 0 };
   return { x: x + left * scale, y: y + top * scale };
 }

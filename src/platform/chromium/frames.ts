@@ -1,6 +1,6 @@
 import type { PageMessage, Shortcuts } from './bridge-channel.ts';
-import { addPrivateScript, OF_STRANGER, runInPrivateWorlds } from './documents.ts';
-import { type FrameProcess, hearFrames } from './frame-commands.ts';
+import { addPrivateScript, runInPrivateWorlds, UNTRUSTED_PAGE_OPTIONS } from './documents.ts';
+import { type FrameProcess, handleFrameMessages } from './frame-commands.ts';
 import type { ProtocolConnection, ProtocolSession } from './protocol.ts';
 import type { View } from './view.ts';
 
@@ -31,12 +31,14 @@ export function followFrames(
   { session: page, frameId }: View,
   privateWorld: string,
   /** For a page of the app: what the person wants of the app in one of its frames. */
-  ofApp?: {
+  appPage?: {
     readonly shortcuts: Shortcuts | undefined;
     readonly hear: (message: PageMessage) => void;
   },
 ): Frames {
-  const options = ofApp ? { ...OF_STRANGER, ofApp: true, shortcuts: ofApp.shortcuts } : OF_STRANGER;
+  const options = appPage
+    ? { ...UNTRUSTED_PAGE_OPTIONS, isAppPage: true, shortcuts: appPage.shortcuts }
+    : UNTRUSTED_PAGE_OPTIONS;
   const inPage = new Set<string>();
   page.on('Page.frameAttached', ({ frameId }) => inPage.add(frameId));
   // Also when it passes to a process of its own.
@@ -62,7 +64,7 @@ export function followFrames(
   /** Of the page, or of a frame with a process of its own; that one waits for it. */
   function follow(frames: FrameProcess): Promise<unknown> {
     const { session } = frames;
-    if (ofApp) hearFrames(frames, ofApp.hear);
+    if (appPage) handleFrameMessages(frames, appPage.hear);
     session.on('Page.windowOpen', ({ url, userGesture }) => {
       opened.push({ url, allowed: session === page || userGesture });
       if (opened.length > REMEMBERED) opened.shift();

@@ -150,7 +150,7 @@ test('a guest asks for new windows, unless a form would send something there', a
   const asked: string[] = [];
   const unmet: unknown[] = [];
   guest.onNewWindow((address) => asked.push(address));
-  guest.onUnmetWish((wish) => unmet.push(wish));
+  guest.onBlockedAction((wish) => unmet.push(wish));
   const devTools = await guest.openDevTools();
   await evaluate(
     devTools,

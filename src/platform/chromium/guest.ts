@@ -3,31 +3,31 @@ import { describeError } from '../../common/errors.ts';
 import type { KeyPress } from '../../common/keys.ts';
 import type { Log } from '../../common/log.ts';
 import { createSignal } from '../../common/signal.ts';
-import { withLimit } from '../../common/time-limit.ts';
+import { withTimeout } from '../../common/with-timeout.ts';
 import {
+  type BlockedPageAction,
   type Bounds,
   type CaptureOptions,
   type DevTools,
   type Guest,
-  type GuestPlace,
+  type GuestPosition,
   type GuestRequest,
   type LostProcess,
   NavigationError,
   type Page,
   type RequestFilter,
-  type UnmetWish,
 } from '../platform.ts';
 import type { PageMessage } from './bridge-channel.ts';
-import { followDocuments, OF_STRANGER, type PageDocument } from './documents.ts';
+import { followDocuments, type PageDocument, UNTRUSTED_PAGE_OPTIONS } from './documents.ts';
 import { endEndlessScript } from './endless-script.ts';
 import { followFrames } from './frames.ts';
 import { createNavigation } from './navigation.ts';
-import type { ViewPlace } from './outer-channel.ts';
+import type { ViewPosition } from './outer-channel.ts';
 import { VIEW_ADDRESS } from './outer-server.ts';
 import { createPageDialogs } from './page-dialogs.ts';
-import { pressKey } from './press-key.ts';
 import type { ProtocolConnection } from './protocol.ts';
-import { tellKeyboard, type View } from './view.ts';
+import { sendKeyPress } from './send-key-press.ts';
+import { reportKeyboardFocus, type View } from './view.ts';
 import type { WindowInput } from './window-input.ts';
 
 /** What is hidden or hangs is never drawn, and its picture would never come. */
@@ -41,7 +41,7 @@ const LOOK_LIMIT = {
 };
 const ADDRESSES = /^(https?:\/\/|about:blank)/i;
 
-export interface GuestParts {
+export interface GuestDependencies {
   readonly view: View;
   readonly connection: ProtocolConnection;
   readonly input: WindowInput;
@@ -58,7 +58,7 @@ export interface GuestParts {
 }
 
 /** A stranger's page in a view. */
-export async function createGuest(parts: GuestParts): Promise<Guest> {
+export async function createGuest(parts: GuestDependencies): Promise<Guest> {
   const { view, connection, input, log } = parts;
   const { session, frameId } = view;
   const onListenerError = (error: unknown) =>
@@ -67,13 +67,13 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
   const navigated = createSignal<[]>(onListenerError);
   const refused = createSignal<[GuestRequest & { readonly reason: string }]>(onListenerError);
   const newWindows = createSignal<[string]>(onListenerError);
-  const unmetWishes = createSignal<[UnmetWish]>(onListenerError);
+  const blockedActions = createSignal<[BlockedPageAction]>(onListenerError);
   const crashed = createSignal<[]>(onListenerError);
   const closed = createSignal<[]>(onListenerError);
   let title = '';
   let loading = false;
   let destroyed = false;
-  let place: GuestPlace | undefined;
+  let place: GuestPosition | undefined;
 
   const navigation = createNavigation({
     withView: (work) => work(view),
@@ -98,7 +98,7 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     // Who writes to the agent must not answer it by mistake.
     takesKeyboard: () => !parts.pageHasKeyboard(),
     onUnanswered({ type, message }) {
-      if (type !== 'beforeunload') unmetWishes.emit({ type, text: message });
+      if (type !== 'beforeunload') blockedActions.emit({ type, text: message });
     },
     onChanged() {
       // Nobody who waits for the page must wait for the person.
@@ -146,7 +146,7 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
       if (event.type === 'permission') {
         view.tell('answerPermission', event.question, false);
         const { permission, address } = event;
-        if (permission === 'download') unmetWishes.emit({ type: permission, address });
+        if (permission === 'download') blockedActions.emit({ type: permission, address });
       } else if (event.type === 'new-window') newWindows.emit(event.address);
       else if (event.type === 'refusal') refused.emit(event);
     });
@@ -197,7 +197,7 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     atOnce = false,
   ): Promise<Result> {
     const sendNow = async () => {
-      if (lastLook) await withLimit(LOOK_LIMIT, lastLook);
+      if (lastLook) await withTimeout(LOOK_LIMIT, lastLook);
       return send();
     };
     const options = { document: documents.current(), key, atOnce };
@@ -259,17 +259,18 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
   const documents = followDocuments({
     view,
     script: parts.privateWorld,
-    options: OF_STRANGER,
+    options: UNTRUSTED_PAGE_OPTIONS,
     onMessage(message, document) {
       if (message.type === 'title') {
         title = message.title;
         changed.emit();
-      } else if (message.type === 'program' || message.type === 'form') unmetWishes.emit(message);
+      } else if (message.type === 'program' || message.type === 'form')
+        blockedActions.emit(message);
       else if (message.type === 'copied') {
         copied = message.text;
         if (driven) separateClipboard();
       } else {
-        if (!driven) tellKeyboard(view, message);
+        if (!driven) reportKeyboardFocus(view, message);
         parts.onMessage(message, document);
       }
     },
@@ -311,7 +312,7 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     reload: () => void leave().then(() => view.tell('reload')),
     back: () => go(-1),
     forward: () => go(1),
-    place(wanted: GuestPlace | undefined) {
+    place(wanted: GuestPosition | undefined) {
       place = wanted;
       takePlace();
     },
@@ -322,7 +323,7 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
       await sendInput(() => session.send('Input.insertText', { text }), lastLook);
     },
     press: (key: KeyPress, lastLook?: () => Promise<void>) =>
-      sendInput(() => pressKey(session, key), lastLook, key.key),
+      sendInput(() => sendKeyPress(session, key), lastLook, key.key),
     setDriven(now: boolean) {
       driven = now;
       // Else a page that closes its menus when it loses the focus would close them between two clicks.
@@ -336,13 +337,13 @@ export async function createGuest(parts: GuestParts): Promise<Guest> {
     onNavigated: navigated.subscribe,
     onRefused: refused.subscribe,
     onNewWindow: newWindows.subscribe,
-    onUnmetWish: unmetWishes.subscribe,
+    onBlockedAction: blockedActions.subscribe,
     onCrashed: crashed.subscribe,
     onClosed: closed.subscribe,
   });
 }
 
-function viewPlace({ bounds, seen, untouched = false }: GuestPlace, zoom: number): ViewPlace {
+function viewPlace({ bounds, seen, untouched = false }: GuestPosition, zoom: number): ViewPosition {
   const inWindow = ({ x, y, width, height }: Bounds): Bounds => ({
     x: x * zoom,
     y: y * zoom,

@@ -2,9 +2,9 @@ import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { createSignal } from '../../common/signal.ts';
 import type { HiddenPage } from '../platform.ts';
-import { evaluate } from './evaluate.ts';
+import { evaluateInPage } from './evaluate.ts';
 import { decodePlainData, encodePlainData } from './plain-data.ts';
-import type { UnseenPage } from './unseen-page.ts';
+import type { WindowlessPage } from './windowless-page.ts';
 
 /** Talks with a script of the app's own, in a page that holds nothing else. */
 export function createHiddenPage({
@@ -12,7 +12,7 @@ export function createHiddenPage({
   script,
   log,
 }: {
-  readonly opening: Promise<UnseenPage>;
+  readonly opening: Promise<WindowlessPage>;
   readonly script: string;
   readonly log: Log;
 }): HiddenPage {
@@ -28,7 +28,7 @@ export function createHiddenPage({
       if (!over) messages.emit(decodePlainData(payload));
     });
     await session.send('Runtime.addBinding', { name: 'tellProcess' });
-    await evaluate(session, script);
+    await evaluateInPage(session, script);
     return session;
   });
   standing.catch((error) => {

@@ -1,7 +1,7 @@
 import type { PressedKey } from '../menu/keys.ts';
 import type { MenuRow } from '../menu/menus.ts';
-import type { Bounds, GuestPlace, MessageOptions, Size, WindowLook } from '../platform.ts';
-import type { StrayKey } from './bridge-channel.ts';
+import type { Bounds, GuestPosition, MessageOptions, Size, WindowColors } from '../platform.ts';
+import type { InterceptedKey } from './bridge-channel.ts';
 
 /**
  * What the process and the outer page say to each other. The outer page fills the window: it holds
@@ -28,17 +28,17 @@ export interface NewView {
   /** The address under which it first appears, by which it is found. */
   readonly id: string;
   readonly partition: string;
-  readonly place: ViewPlace;
+  readonly place: ViewPosition;
   /** A stranger's page has the browser's own ground, where it draws none. */
-  readonly ofStranger?: boolean;
+  readonly isUntrusted?: boolean;
 }
 
 /** The page fills the window below its title bar, and bounds are measured from its top left. */
-export type ViewPlace =
+export type ViewPosition =
   | { readonly layer: 'page' }
   | { readonly layer: 'over'; readonly bounds: Bounds }
   /** Below whatever lies over the page, and seen in these parts of its bounds alone. */
-  | ({ readonly layer: 'in' } & GuestPlace)
+  | ({ readonly layer: 'in' } & GuestPosition)
   /** Unseen, yet as large as the page or as before: only so it is drawn, and can be pictured. */
   | { readonly layer: 'behind'; readonly bounds?: Bounds };
 
@@ -57,24 +57,24 @@ export interface OuterOperations {
   appear(): Promise<void>;
   /** Has the window's state told once more. */
   tellWindow(): void;
-  setLook(look: WindowLook): void;
+  setColors(look: WindowColors): void;
   openView(view: NewView): void;
   /** Where the page has controls, which the window is not moved by; in device pixels. */
   setPageControls(boxes: readonly Bounds[]): void;
   showMessage(options: MessageOptions): Promise<number>;
   /** Answers the row that was chosen, and null when the menu was closed. */
-  showMenu(rows: readonly MenuRow[], place: MenuPlace): Promise<number | null>;
+  showMenu(rows: readonly MenuRow[], place: MenuPosition): Promise<number | null>;
   /** In a window that is there for the message and nothing else. */
-  showMessageAlone(options: MessageOptions, look: WindowLook): Promise<number>;
+  showMessageAlone(options: MessageOptions, look: WindowColors): Promise<number>;
   workAreas(): Promise<readonly Bounds[]>;
 }
 
 /** Below the menu's button, or at a place of the page in device pixels. */
-export type MenuPlace = 'button' | { readonly x: number; readonly y: number };
+export type MenuPosition = 'button' | { readonly x: number; readonly y: number };
 
 /** What the outer page does with one of its views. */
 export interface ViewOperations {
-  place(place: ViewPlace): void;
+  place(place: ViewPosition): void;
   /** Of all views in the partition that show the same host. */
   setZoom(factor: number): Promise<void>;
   /** Keeps the cookies of a server on this computer from all others there: a cookie knows no port. */
@@ -99,12 +99,12 @@ export interface ViewOperations {
   close(): void;
 }
 
-export type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
+export type OuterWindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
 export type OuterEvent =
   | {
       readonly type: 'window';
-      readonly state: WindowState;
+      readonly state: OuterWindowState;
       /** Absent before the window has appeared, and while it is minimised. */
       readonly bounds: Bounds | undefined;
       /** Of the page in it. */
@@ -117,7 +117,7 @@ export type OuterEvent =
   /** Somebody types in the outer page, or has paused. */
   | { readonly type: 'typing'; readonly typing: boolean }
   /** Pressed while none of the views had the keyboard. */
-  | ({ readonly type: 'stray-key' } & StrayKey)
+  | ({ readonly type: 'stray-key' } & InterceptedKey)
   /** A command by the keyboard, from the dialog of a page. */
   | { readonly type: 'key'; readonly pressed: PressedKey }
   /** The person wants the application's menu. */

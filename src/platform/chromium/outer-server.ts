@@ -2,8 +2,8 @@ import { createHash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import type { WindowLook } from '../platform.ts';
-import { createLentFiles, type LentFiles } from './lent-files.ts';
+import type { WindowColors } from '../platform.ts';
+import { createTemporaryUrls, type TemporaryUrls } from './temporary-urls.ts';
 
 /**
  * The browser resolves these names to the server's port of this run, so the addresses stay. Profiles
@@ -35,7 +35,7 @@ export const OUTER_PERMISSIONS = ['window-management', 'clipboard-write', 'micro
 
 export interface OuterServer {
   readonly port: number;
-  readonly lend: LentFiles['lend'];
+  readonly createTemporaryUrl: TemporaryUrls['create'];
   close(): void;
 }
 
@@ -43,7 +43,7 @@ export interface OuterServerOptions {
   readonly name: string;
   readonly iconPath: string;
   /** How a new window looks before its script has run. */
-  readonly firstLook: () => WindowLook;
+  readonly firstLook: () => WindowColors;
 }
 
 /** Serves the outer page's empty document and the views'. Their scripts come from the process. */
@@ -72,7 +72,7 @@ export async function startOuterServer(options: OuterServerOptions): Promise<Out
     ],
     '/icon.png': ['image/png', () => icon],
   };
-  const lentFiles = createLentFiles();
+  const lentFiles = createTemporaryUrls();
   const server = createServer((request, response) => {
     const { host } = request.headers;
     if (lentFiles.answer(request.url ?? '', response)) return;
@@ -100,7 +100,7 @@ export async function startOuterServer(options: OuterServerOptions): Promise<Out
   });
   return {
     port: (server.address() as AddressInfo).port,
-    lend: lentFiles.lend,
+    createTemporaryUrl: lentFiles.create,
     close() {
       server.close();
       server.closeAllConnections();
@@ -108,7 +108,7 @@ export async function startOuterServer(options: OuterServerOptions): Promise<Out
   };
 }
 
-function emptyDocument({ dark, background }: WindowLook): string {
+function emptyDocument({ dark, background }: WindowColors): string {
   return `<!doctype html>
 <html style="color-scheme: ${dark ? 'dark' : 'light'}; background: ${background}">
 <meta name="theme-color" content="${background}"><body>`;

@@ -4,18 +4,18 @@ import type { Log } from '../../common/log.ts';
 import type { PagePush } from '../../common/page-channel.ts';
 import type { Page, PageBridgeOptions, PageRequestHandler, PageSender } from '../platform.ts';
 import type {
-  PageBeginning,
-  PageBridgeWords,
+  PageBridgeSecrets,
   PageMessage,
+  PageStartData,
   ProcessMessage,
   Shortcuts,
 } from './bridge-channel.ts';
 import { type Documents, followDocuments, type PageDocument } from './documents.ts';
-import type { LentFiles } from './lent-files.ts';
-import { encodePlainData, joinParts, packParts, writePlainData } from './plain-data.ts';
+import { encodePlainData, joinParts, packParts, serializePlainData } from './plain-data.ts';
+import type { TemporaryUrls } from './temporary-urls.ts';
 import type { View } from './view.ts';
 
-export interface PageBridgeParts {
+export interface PageBridgeDependencies {
   readonly view: View;
   readonly page: Page;
   readonly options: PageBridgeOptions;
@@ -29,7 +29,7 @@ export interface PageBridgeParts {
     message: Exclude<PageMessage, { readonly type: 'request' }>,
     document?: PageDocument,
   ) => void;
-  readonly lend: LentFiles['lend'];
+  readonly createTemporaryUrl: TemporaryUrls['create'];
   readonly log: Log;
 }
 
@@ -43,10 +43,10 @@ export interface PageBridge {
 }
 
 /** Connects every page that the view will show with the process, before the page's own scripts. */
-export function installPageBridge(parts: PageBridgeParts): PageBridge {
+export function installPageBridge(parts: PageBridgeDependencies): PageBridge {
   const { view, page, options, scripts, log } = parts;
   const { session, frameId } = view;
-  const words: PageBridgeWords = { beginning: randomUUID(), handOver: randomUUID() };
+  const words: PageBridgeSecrets = { beginning: randomUUID(), handOver: randomUUID() };
   const senders = new WeakMap<PageDocument, PageSender>();
 
   const documents: Documents = followDocuments({
@@ -54,7 +54,7 @@ export function installPageBridge(parts: PageBridgeParts): PageBridge {
     script: scripts.privateWorld,
     options: {
       bridge: words,
-      ofApp: true,
+      isAppPage: true,
       movesWindow: parts.movesWindow,
       shortcuts: parts.shortcuts,
     },
@@ -89,7 +89,7 @@ export function installPageBridge(parts: PageBridgeParts): PageBridge {
         tell(document, { type: 'push', channel, values });
       },
       onGone: document.onGone,
-      lendFile: (path: string) => parts.lend(path, document),
+      lendFile: (path: string) => parts.createTemporaryUrl(path, document),
     });
     senders.set(document, sender);
     return sender;
@@ -108,11 +108,11 @@ export function installPageBridge(parts: PageBridgeParts): PageBridge {
   }
 
   function tell(document: PageDocument, message: ProcessMessage): void {
-    const { large, parts: written } = writePlainData(message);
+    const { large, parts: written } = serializePlainData(message);
     const answered = 'id' in message ? message.id : undefined;
     if (large) {
-      const address = parts.lend(packParts(written), document);
-      document.run(`fetchLent('${address}', ${answered})`);
+      const address = parts.createTemporaryUrl(packParts(written), document);
+      document.run(`fetchContent('${address}', ${answered})`);
     } else document.run(`receive(${JSON.stringify(joinParts(written))}, ${answered})`);
   }
 
@@ -133,7 +133,7 @@ export function installPageBridge(parts: PageBridgeParts): PageBridge {
     },
     begin(dialog) {
       if (dialog.message !== words.beginning || dialog.frameId !== frameId) return false;
-      const answer: PageBeginning = {
+      const answer: PageStartData = {
         address: page.address,
         arguments: options.arguments,
         initialData: initialData(),

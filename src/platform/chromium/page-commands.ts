@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { EditAction, Page } from '../platform.ts';
-import { evaluate } from './evaluate.ts';
+import { evaluateInPage } from './evaluate.ts';
 import type { PageDialogs } from './page-dialogs.ts';
 import type { ProtocolConnection } from './protocol.ts';
 import type { View } from './view.ts';
@@ -45,7 +45,7 @@ export function createPageCommands(
       await during(async () => {
         await call('focus');
         // The key would go to whatever has the keyboard, and that takes a moment to pass from a menu.
-        await evaluate(session, UNTIL_FOCUSED);
+        await evaluateInPage(session, UNTIL_FOCUSED);
         // The page sees a key without a name, and what the key does is all that counts.
         const key = { commands: [action] };
         await session.send('Input.dispatchKeyEvent', { ...key, type: 'rawKeyDown' });
@@ -62,7 +62,7 @@ export function createPageCommands(
       const limit = sleep(ANSWER_LIMIT, undefined, { ref: false }).then(() => {
         throw new Error('The page does not answer.');
       });
-      return Promise.race([during(() => evaluate<unknown>(session, script)), limit]);
+      return Promise.race([during(() => evaluateInPage<unknown>(session, script)), limit]);
     },
   };
 }

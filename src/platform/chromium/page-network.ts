@@ -1,9 +1,9 @@
 import type { Protocol } from 'devtools-protocol';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
 import type { Cancellable } from '../platform.ts';
-import { LENT_FILES } from './lent-files.ts';
 import { OUTER_HOST } from './outer-server.ts';
 import { OWN_PAGE_ORIGIN, type OwnPages } from './own-pages.ts';
+import { TEMPORARY_URL_PATH } from './temporary-urls.ts';
 import type { View } from './view.ts';
 
 /** Origins that no page may reach, in no frame. */
@@ -39,7 +39,7 @@ export function createPageNetwork(
   ): Promise<void> {
     const { requestId, request, redirectedRequestId } = paused;
     const { pathname = '', origin } = URL.parse(request.url) ?? {};
-    if (pathname.startsWith(LENT_FILES)) {
+    if (pathname.startsWith(TEMPORARY_URL_PATH)) {
       const url = `http://127.0.0.1:${filesPort()}${pathname}`;
       session.tell('Fetch.continueRequest', { requestId, url });
       return;
@@ -105,7 +105,7 @@ export function createPageNetwork(
         patterns: [
           { urlPattern: '*', resourceType: 'Document' },
           { urlPattern: '*', resourceType: 'Document', requestStage: 'Response' },
-          { urlPattern: `*${LENT_FILES}*` },
+          { urlPattern: `*${TEMPORARY_URL_PATH}*` },
           ...CLOSED_ORIGINS.map((origin) => ({ urlPattern: `${origin}/*` })),
         ],
       });

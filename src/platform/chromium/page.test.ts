@@ -15,7 +15,7 @@ import {
   type ContextMenuRequest,
   type LostProcess,
   NavigationError,
-  type PermissionQuestion,
+  type PermissionRequest,
   type ProcessLoss,
 } from '../platform.ts';
 import { createTestBrowser, openSite, type Site } from './test-browser.ts';
@@ -533,7 +533,7 @@ test('a page may do what the policy allows, and a camera never', async (t) => {
   await page.load(site.origin);
   assert.equal(await request('{ audio: true }'), 'NotAllowedError');
 
-  const questions: PermissionQuestion[] = [];
+  const questions: PermissionRequest[] = [];
   page.setPermissionPolicy((question) => {
     questions.push(question);
     return question.permission !== 'other';

@@ -10,7 +10,7 @@ import {
   type Page,
   type PageBridgeOptions,
   type PageRequestHandler,
-  type PermissionQuestion,
+  type PermissionRequest,
   type ProcessLoss,
 } from '../platform.ts';
 import type { Shortcuts } from './bridge-channel.ts';
@@ -18,16 +18,16 @@ import type { BrowserProcess } from './browser-process.ts';
 import type { Downloads } from './downloads.ts';
 import { endEndlessScript } from './endless-script.ts';
 import { followFrames } from './frames.ts';
-import type { LentFiles } from './lent-files.ts';
 import { createNavigation } from './navigation.ts';
 import { VIEW_ADDRESS } from './outer-server.ts';
 import { createOwnPages } from './own-pages.ts';
-import { installPageBridge, type PageBridge, type PageBridgeParts } from './page-bridge.ts';
+import { installPageBridge, type PageBridge, type PageBridgeDependencies } from './page-bridge.ts';
 import { createPageCommands } from './page-commands.ts';
 import { createPageDialogs } from './page-dialogs.ts';
 import { createPageNetwork } from './page-network.ts';
 import type { ProtocolConnection, ProtocolSession } from './protocol.ts';
 import { keepSessionCookies } from './session-cookies.ts';
+import type { TemporaryUrls } from './temporary-urls.ts';
 import type { View } from './view.ts';
 
 const ZOOM_STEP = 1.2;
@@ -35,26 +35,29 @@ const ZOOM_STEP = 1.2;
 const ZOOM = { levels: 0.5, limit: 3 };
 
 /** What all pages of the app have in common. */
-export interface PageSurroundings {
+export interface PageContext {
   readonly connection: ProtocolConnection;
   readonly onNetworkLost: BrowserProcess['onNetworkLost'];
-  readonly scripts: PageBridgeParts['scripts'];
+  readonly scripts: PageBridgeDependencies['scripts'];
   readonly ownPagesDirectory: string;
   readonly handlerOf: (channel: string) => PageRequestHandler | undefined;
-  readonly files: { readonly port: () => number; readonly lend: LentFiles['lend'] };
+  readonly files: {
+    readonly port: () => number;
+    readonly createTemporaryUrl: TemporaryUrls['create'];
+  };
   readonly downloads: Downloads;
   readonly onProcessLost: (loss: LostProcess) => void;
   readonly log: Log;
 }
 
-export interface PageOptions extends PageSurroundings {
+export interface PageOptions extends PageContext {
   readonly view: Promise<View>;
   readonly bridge: PageBridgeOptions;
   /** Of what the app itself says over the page. */
   readonly language: string | undefined;
   readonly movesWindow: boolean;
   readonly shortcuts: Shortcuts | undefined;
-  readonly onMessage: PageBridgeParts['onMessage'];
+  readonly onMessage: PageBridgeDependencies['onMessage'];
 }
 
 export interface OwnedPage {
@@ -78,7 +81,7 @@ export function createPage(options: PageOptions): OwnedPage {
   let destroyed = false;
   let bridge: PageBridge | undefined;
   let zoomLevel = 0;
-  let allows: (question: PermissionQuestion) => boolean = () => false;
+  let allows: (question: PermissionRequest) => boolean = () => false;
 
   const navigation = createNavigation({
     withView: (work) => withView(prepared, work),
@@ -168,7 +171,7 @@ export function createPage(options: PageOptions): OwnedPage {
     onDownload: downloads.subscribe,
     onNavigation: network.onPageMove,
     onNewWindow: newWindows.subscribe,
-    setPermissionPolicy(policy: (question: PermissionQuestion) => boolean) {
+    setPermissionPolicy(policy: (question: PermissionRequest) => boolean) {
       allows = policy;
     },
   });
@@ -230,7 +233,7 @@ export function createPage(options: PageOptions): OwnedPage {
       view,
       page,
       options: options.bridge,
-      lend: options.files.lend,
+      createTemporaryUrl: options.files.createTemporaryUrl,
       onMessage(message, document) {
         if (message.type === 'error') hearError('error', message.text, message.source);
         else options.onMessage(message, document);
@@ -275,7 +278,7 @@ export function createPage(options: PageOptions): OwnedPage {
   }
 
   /** The browser names the asking origin, not the frame. */
-  function permissionQuestion(permission: string, asking: string): PermissionQuestion {
+  function permissionQuestion(permission: string, asking: string): PermissionRequest {
     const { address } = page;
     const mainFrame = URL.canParse(address) && new URL(address).origin === new URL(asking).origin;
     const question = { address: mainFrame ? address : asking, mainFrame, mediaTypes: undefined };

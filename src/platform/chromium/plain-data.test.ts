@@ -4,8 +4,8 @@ import {
   decodePlainData,
   encodePlainData,
   packParts,
+  serializePlainData,
   unpackParts,
-  writePlainData,
 } from './plain-data.ts';
 import { createPlainDataReader } from './plain-data-reader.ts';
 
@@ -14,7 +14,7 @@ const longText = '长'.repeat(200_000);
 
 /** As a page fetches it. */
 async function throughBytes(value: unknown): Promise<unknown> {
-  const written = Buffer.concat([...packParts(writePlainData(value).parts)]);
+  const written = Buffer.concat([...packParts(serializePlainData(value).parts)]);
   const read = createPlainDataReader();
   let end = 0;
   let data: unknown;

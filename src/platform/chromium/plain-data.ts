@@ -12,13 +12,13 @@ const LARGE = 256 * 1024;
 /** In characters. Many megabytes of text cost several times as much as the same in pieces. */
 const PIECE = 32 * 1024;
 
-export interface WrittenData {
+export interface SerializedData {
   readonly large: boolean;
   /** Written one by one, as they are asked for: until then the data must not change. */
   readonly parts: Iterable<PlainPart>;
 }
 
-export function writePlainData(data: unknown): WrittenData {
+export function serializePlainData(data: unknown): SerializedData {
   const bytes: Uint8Array[] = [];
   const lists: unknown[][] = [];
   let size = 0;
@@ -75,7 +75,7 @@ function* inPieces(list: readonly unknown[]): Generator<string> {
 }
 
 export function encodePlainData(data: unknown): string {
-  return joinParts(writePlainData(data).parts);
+  return joinParts(serializePlainData(data).parts);
 }
 
 export function decodePlainData(text: string): unknown {

@@ -1,8 +1,8 @@
-import { evaluate } from './evaluate.ts';
+import { evaluateInPage } from './evaluate.ts';
 import { VIEW_ADDRESS } from './outer-server.ts';
 import { OWN_PAGE_ORIGIN } from './own-pages.ts';
 import type { ProtocolConnection, ProtocolSession } from './protocol.ts';
-import { openUnseenPage } from './unseen-page.ts';
+import { openWindowlessPage } from './windowless-page.ts';
 
 const PERMISSIONS = ['clipboard-write', 'notifications'];
 
@@ -20,7 +20,7 @@ export function createServicePage(connection: ProtocolConnection) {
       } as const;
       await browser.send('Browser.setPermission', question);
     }
-    const { session } = await openUnseenPage(connection, `${VIEW_ADDRESS}service`);
+    const { session } = await openWindowlessPage(connection, `${VIEW_ADDRESS}service`);
     // The clipboard is for who has the keyboard.
     await session.send('Emulation.setFocusEmulationEnabled', { enabled: true });
     void session.ended.then(forget);
@@ -35,7 +35,7 @@ export function createServicePage(connection: ProtocolConnection) {
     async run(expression: string): Promise<unknown> {
       opening ??= open();
       opening.catch(forget);
-      return evaluate(await opening, expression);
+      return evaluateInPage(await opening, expression);
     },
   };
 }

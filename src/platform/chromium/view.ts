@@ -28,7 +28,7 @@ export interface View {
 }
 
 /** Has the outer page know, by what the view's page tells, that the view has the keyboard. */
-export function tellKeyboard(view: View, message: PageMessage): void {
+export function reportKeyboardFocus(view: View, message: PageMessage): void {
   if (message.type === 'press') view.tell('tookKeyboard', true);
   else if (message.type === 'focus' && message.focused) view.tell('tookKeyboard', false);
 }

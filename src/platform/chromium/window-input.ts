@@ -1,8 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createQueue } from '../../common/queue.ts';
-import type { StrayKey } from './bridge-channel.ts';
+import type { InterceptedKey } from './bridge-channel.ts';
 import type { PageDocument } from './documents.ts';
-import { pressKey } from './press-key.ts';
+import { sendKeyPress } from './send-key-press.ts';
 import type { View } from './view.ts';
 
 /** How long a person who types on and on is waited for. */
@@ -27,11 +27,11 @@ const PASSING_MS = 500;
 export interface WindowInput {
   send<Result>(view: View, input: () => Promise<Result>, options: InputOptions): Promise<Result>;
   /** One of the window's views shows it from now on. */
-  join(document: PageDocument): void;
+  addDocument(document: PageDocument): void;
   /** Somebody has pressed a key in that view, or has paused. */
-  tellTyping(view: object, typing: boolean, document: PageDocument | undefined): void;
+  setTyping(view: object, typing: boolean, document: PageDocument | undefined): void;
   /** A person's key that no page has heard of. One like the program's own stays where it is. */
-  giveBack(stray: StrayKey): void;
+  returnKey(stray: InterceptedKey): void;
 }
 
 export interface InputOptions {
@@ -56,7 +56,7 @@ export function createWindowInput(): WindowInput {
   let borrowed = false;
   let returnedAt = Number.NEGATIVE_INFINITY;
   let ownKey: string | undefined;
-  const strays: StrayKey[] = [];
+  const interceptedKeys: InterceptedKey[] = [];
 
   const typedElsewhere = (view: View) => [...typing].some((place) => place !== view);
 
@@ -71,13 +71,13 @@ export function createWindowInput(): WindowInput {
   /** What is typed in the document meanwhile waits in the same line. */
   async function returnStrays(keeper?: PageDocument): Promise<void> {
     const end = performance.now() + INPUT_LIMIT;
-    while (borrower && strays.length > 0 && performance.now() < end) {
+    while (borrower && interceptedKeys.length > 0 && performance.now() < end) {
       const { session } = borrower;
-      const line = strays.splice(0).sort((one, other) => one.at - other.at);
+      const line = interceptedKeys.splice(0).sort((one, other) => one.at - other.at);
       const keys = line.map(({ key }) => key);
       const names = keys.map(({ key }) => key);
       await within(KEEPING_LIMIT, keepKeys(keeper, names));
-      await within(INPUT_LIMIT, Promise.all(keys.map((key) => pressKey(session, key))));
+      await within(INPUT_LIMIT, Promise.all(keys.map((key) => sendKeyPress(session, key))));
     }
   }
 
@@ -116,12 +116,12 @@ export function createWindowInput(): WindowInput {
       });
       return answer;
     },
-    join(document) {
+    addDocument(document) {
       if (shown.has(document)) return;
       shown.add(document);
       document.onGone(() => void shown.delete(document));
     },
-    tellTyping(view, types, document) {
+    setTyping(view, types, document) {
       if (types) {
         typing.add(view);
         typist = { view, document };
@@ -129,11 +129,11 @@ export function createWindowInput(): WindowInput {
       news.resolve();
       news = Promise.withResolvers();
     },
-    giveBack(stray) {
+    returnKey(stray) {
       // Else it would come back for as long as no page of a person has the keyboard.
       const passes = borrowed || performance.now() - returnedAt < PASSING_MS;
       if (!passes || stray.key.key === ownKey) return;
-      strays.push(stray);
+      interceptedKeys.push(stray);
       if (!borrowed) void returnStrays();
     },
   };
@@ -141,16 +141,16 @@ export function createWindowInput(): WindowInput {
 
 /** Has the page leave alone, and tell, all keys but those that the program sends. */
 async function keepKeys(document: PageDocument | undefined, own: readonly string[]): Promise<void> {
-  await document?.run(`keepStrayKeys(true, ${JSON.stringify(own)})`);
+  await document?.run(`interceptUserKeys(true, ${JSON.stringify(own)})`);
 }
 
 /** The input is for another page. A frame that has the keyboard is told of, and gets it back. */
 async function standAside(document: PageDocument): Promise<void> {
-  await document.run('tellFrameFocus(); keepStrayKeys(true)');
+  await document.run('tellFrameFocus(); interceptUserKeys(true)');
 }
 
 async function releaseKeys(document: PageDocument | undefined): Promise<void> {
-  await document?.run('keepStrayKeys(false)');
+  await document?.run('interceptUserKeys(false)');
 }
 
 /** However it ends. */

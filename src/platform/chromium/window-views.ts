@@ -2,11 +2,11 @@ import type { Bounds, Guest, GuestOptions, Overlay, OverlayOptions } from '../pl
 import type { PageMessage } from './bridge-channel.ts';
 import type { BrowserWindow } from './browser-window.ts';
 import type { PageDocument } from './documents.ts';
-import { createGuest, type GuestParts } from './guest.ts';
-import type { ViewPlace } from './outer-channel.ts';
-import { createPage, type PageSurroundings } from './page.ts';
+import { createGuest, type GuestDependencies } from './guest.ts';
+import type { ViewPosition } from './outer-channel.ts';
+import { createPage, type PageContext } from './page.ts';
+import { applyThemeAndLanguage, type ThemeAndLanguage } from './theme-and-language.ts';
 import type { View } from './view.ts';
-import { type AppLook, dressView } from './view-look.ts';
 import type { WindowInput } from './window-input.ts';
 
 /** Apart from the window's page, whose zoom would else be theirs too. */
@@ -20,14 +20,14 @@ export interface WindowViews {
   end(): void;
 }
 
-export interface WindowViewsOptions extends PageSurroundings, AppLook {
+export interface WindowViewsOptions extends PageContext, ThemeAndLanguage {
   readonly opening: Promise<BrowserWindow>;
   readonly input: WindowInput;
   /** What the page in a view tells of the person in front of it. */
   readonly hear: (view: object, message: PageMessage, document?: PageDocument) => void;
   /** The window's own. */
-  readonly page: GuestParts['page'];
-  readonly pageHasKeyboard: GuestParts['pageHasKeyboard'];
+  readonly page: GuestDependencies['page'];
+  readonly pageHasKeyboard: GuestDependencies['pageHasKeyboard'];
 }
 
 export function createWindowViews(options: WindowViewsOptions): WindowViews {
@@ -42,13 +42,13 @@ export function createWindowViews(options: WindowViewsOptions): WindowViews {
     openOverlay({ bridge, bounds: first }) {
       let bounds: Bounds = first;
       let shown = true;
-      const place = (): ViewPlace => (shown ? { layer: 'over', bounds } : { layer: 'behind' });
+      const place = (): ViewPosition => (shown ? { layer: 'over', bounds } : { layer: 'behind' });
       const view = opening.then(async ({ openView }) => {
         const opened = await openView({ partition: OVERLAYS, place: place() });
         forget(opened);
         overlays.add(opened);
         void opened.session.ended.then(() => overlays.delete(opened));
-        return dressView(opened, options, 'clear');
+        return applyThemeAndLanguage(opened, options, 'clear');
       });
       const change = (work: (view: View) => void) => void view.then(work, () => {});
       const { page, end } = createPage({
@@ -84,10 +84,10 @@ export function createWindowViews(options: WindowViewsOptions): WindowViews {
 
     async openGuest({ partition, filter }) {
       const { openView } = await opening;
-      const view = await openView({ partition, place: { layer: 'behind' }, ofStranger: true });
+      const view = await openView({ partition, place: { layer: 'behind' }, isUntrusted: true });
       forget(view);
       return createGuest({
-        view: dressView(view, options),
+        view: applyThemeAndLanguage(view, options),
         filter,
         connection: options.connection,
         input,

@@ -7,24 +7,24 @@ import type {
   ContextMenuRequest,
   DesktopWindow,
   SystemName,
-  WindowLook,
+  WindowColors,
   WindowOptions,
 } from '../platform.ts';
 import type { ContextTarget, PageMessage } from './bridge-channel.ts';
 import type { BrowserWindow } from './browser-window.ts';
+import { copyPictureAt } from './copy-picture.ts';
 import type { PageDocument } from './documents.ts';
-import { evaluate } from './evaluate.ts';
-import type { MenuPlace } from './outer-channel.ts';
-import { createPage, type PageSurroundings } from './page.ts';
-import { copyPictureAt } from './pictures.ts';
-import { tellKeyboard } from './view.ts';
-import { type AppLook, dressView } from './view-look.ts';
+import { evaluateInPage } from './evaluate.ts';
+import type { MenuPosition } from './outer-channel.ts';
+import { createPage, type PageContext } from './page.ts';
+import { applyThemeAndLanguage, type ThemeAndLanguage } from './theme-and-language.ts';
+import { reportKeyboardFocus } from './view.ts';
 import { createWindowFocus } from './window-focus.ts';
+import { createWindowGeometry } from './window-geometry.ts';
 import { createWindowInput } from './window-input.ts';
-import { createWindowPlace } from './window-place.ts';
 import { createWindowViews } from './window-views.ts';
 
-export interface WindowParts extends PageSurroundings, AppLook {
+export interface WindowDependencies extends PageContext, ThemeAndLanguage {
   readonly opening: Promise<BrowserWindow>;
   readonly options: WindowOptions;
   /** There is no title bar, and the window is moved by the top of its page. */
@@ -50,7 +50,7 @@ export interface OwnedWindow {
 const MENU_KEY = 'F10';
 
 /** A window with its page, and whatever else is opened in it. */
-export function createWindow(parts: WindowParts): OwnedWindow {
+export function createWindow(parts: WindowDependencies): OwnedWindow {
   const { opening, connection, theme, menus, options, log } = parts;
   const { browser } = connection;
   const onListenerError = (error: unknown) =>
@@ -58,7 +58,7 @@ export function createWindow(parts: WindowParts): OwnedWindow {
   const closeRequests = createSignal<[Cancellable]>(onListenerError);
   const closed = createSignal<[]>(onListenerError);
   const contextMenus = createSignal<[ContextMenuRequest]>(onListenerError);
-  const place = createWindowPlace({ opening, browser, options, onListenerError });
+  const place = createWindowGeometry({ opening, browser, options, onListenerError });
   const focus = createWindowFocus({ askParts: askForKeyboard, onListenerError });
   const input = createWindowInput();
   let destroyed = false;
@@ -71,11 +71,13 @@ export function createWindow(parts: WindowParts): OwnedWindow {
       },
       () => {},
     );
-  setLook({ dark: theme.dark, background: options.backgroundColor });
+  setColors({ dark: theme.dark, background: options.backgroundColor });
 
   const { page, end: endPage } = createPage({
     ...parts,
-    view: opening.then(({ mainView }) => dressView(mainView, parts, options.backgroundColor)),
+    view: opening.then(({ mainView }) =>
+      applyThemeAndLanguage(mainView, parts, options.backgroundColor),
+    ),
     bridge: options.bridge,
     movesWindow: parts.movedByPage,
     shortcuts: { system: parts.system, keys: Object.keys(options.shortcuts ?? {}) },
@@ -114,8 +116,8 @@ export function createWindow(parts: WindowParts): OwnedWindow {
     window.onEvent((event) => {
       if (event.type === 'focus') focus.tell(window, event.focused);
       else if (event.type === 'window') place.hear(event);
-      else if (event.type === 'typing') input.tellTyping(window, event.typing, undefined);
-      else if (event.type === 'stray-key') input.giveBack(event);
+      else if (event.type === 'typing') input.setTyping(window, event.typing, undefined);
+      else if (event.type === 'stray-key') input.returnKey(event);
       else if (event.type === 'key') press(event.pressed);
       else if (event.type === 'menu') openMenu(menus.applicationMenu(), 'button');
     });
@@ -129,8 +131,8 @@ export function createWindow(parts: WindowParts): OwnedWindow {
     finish(true);
   });
 
-  function setLook(look: WindowLook): void {
-    withWindow(({ call }) => void call('setLook', look).catch(() => {}));
+  function setColors(look: WindowColors): void {
+    withWindow(({ call }) => void call('setColors', look).catch(() => {}));
   }
 
   /** Of all that is the app's own here; strangers' pages can be made to believe that they have it. */
@@ -138,7 +140,8 @@ export function createWindow(parts: WindowParts): OwnedWindow {
     const { outerPage, mainView } = await opening;
     const parts = [outerPage, ...[mainView, ...views.overlays].map(({ session }) => session)];
     const answers = parts.map(async (part) => {
-      if (!(await evaluate<boolean>(part, 'document.hasFocus()'))) throw new Error('Without it.');
+      if (!(await evaluateInPage<boolean>(part, 'document.hasFocus()')))
+        throw new Error('Without it.');
     });
     return Promise.any(answers).then(
       () => true,
@@ -148,11 +151,11 @@ export function createWindow(parts: WindowParts): OwnedWindow {
 
   /** What the page in any of the window's views tells of the person in front of it. */
   function hear(sender: object, message: PageMessage, document?: PageDocument): void {
-    if (document) input.join(document);
-    if (sender === page) withWindow(({ mainView }) => tellKeyboard(mainView, message));
+    if (document) input.addDocument(document);
+    if (sender === page) withWindow(({ mainView }) => reportKeyboardFocus(mainView, message));
     if (message.type === 'focus') focus.tell(sender, message.focused);
-    else if (message.type === 'typing') input.tellTyping(sender, message.typing, document);
-    else if (message.type === 'stray-key') input.giveBack(message);
+    else if (message.type === 'typing') input.setTyping(sender, message.typing, document);
+    else if (message.type === 'stray-key') input.returnKey(message);
     else if (message.type === 'controls') {
       withWindow(({ call }) => void call('setPageControls', message.boxes).catch(() => {}));
     } else if (message.type === 'shortcut') options.shortcuts?.[message.key]?.();
@@ -168,7 +171,7 @@ export function createWindow(parts: WindowParts): OwnedWindow {
     else menus.press(pressed, window);
   }
 
-  function openMenu({ rows, choose }: OpenMenu, place: MenuPlace): void {
+  function openMenu({ rows, choose }: OpenMenu, place: MenuPosition): void {
     // The app has none yet.
     if (rows.length === 0) return;
     withWindow(({ call }) => {
@@ -257,7 +260,7 @@ export function createWindow(parts: WindowParts): OwnedWindow {
     restore: place.restore,
     maximize: place.maximize,
     setFullScreen: place.setFullScreen,
-    setLook,
+    setColors,
     close: requestClose,
     openOverlay: views.openOverlay,
     openGuest: views.openGuest,

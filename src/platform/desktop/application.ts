@@ -1,16 +1,16 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { describeError, describeFully } from '../../common/errors.ts';
+import { describeError, describeWithStack } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { createSignal } from '../../common/signal.ts';
-import { standStill } from '../../common/wait.ts';
+import { sleepSync } from '../../common/wait.ts';
 import type { BrowserHost } from '../chromium/index.ts';
 import type { Application, Cancellable, Dialogs, LostProcess } from '../platform.ts';
 import { dataFolderUnusable, StartProblem } from '../start-problem.ts';
 import { trustSystemCertificates } from './certificates.ts';
 import type { Identity } from './identity.ts';
+import { relaunchProcess } from './relaunch.ts';
 import { createSingleInstance } from './single-instance.ts';
-import { watchSleep } from './sleep.ts';
-import { startAgain } from './start-again.ts';
+import { watchForWakeUp } from './wake-up.ts';
 
 /** More than the browser gets: one that hangs is killed within this, and nothing keeps the process. */
 const ENDING_LIMIT = 12_000;
@@ -54,14 +54,14 @@ export function createApplication(options: {
 
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, quit);
   process.on('uncaughtException', endOnError);
-  watchSleep(resumed.emit);
+  watchForWakeUp(resumed.emit);
 
   /** Else the old code would go on over the new files. */
   function givesWayToUpdate(): boolean {
     if (!options.beingReplaced()) return false;
     // Who waited there would keep the installer from those files. It starts the app when it is done.
     if (process.platform === 'win32') return true;
-    while (options.beingReplaced()) standStill(REPLACEMENT_PAUSE);
+    while (options.beingReplaced()) sleepSync(REPLACEMENT_PAUSE);
     relaunch();
     return true;
   }
@@ -108,10 +108,10 @@ export function createApplication(options: {
 
   /** What nobody caught leaves the app in no state to go on, but it does not vanish without a word. */
   function endOnError(error: unknown): void {
-    log(`[platform] nobody caught: ${describeFully(error)}`);
+    log(`[platform] nobody caught: ${describeWithStack(error)}`);
     // One more on the way out needs no box of its own.
     if (ending || exitCode !== 0) return;
-    void fail(`${identity.name} encountered an error`, describeFully(error));
+    void fail(`${identity.name} encountered an error`, describeWithStack(error));
   }
 
   async function endBrowser(): Promise<void> {
@@ -125,8 +125,8 @@ export function createApplication(options: {
   }
 
   function relaunch(): void {
-    process.off('exit', startAgain);
-    process.once('exit', startAgain);
+    process.off('exit', relaunchProcess);
+    process.once('exit', relaunchProcess);
   }
 
   return Object.freeze({

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { folderWith } from '../../../tests/support/folder.ts';
 import { compiledCodeFolder } from './compiled-code.ts';
-import type { ThisRun } from './this-run.ts';
+import type { RunInfo } from './run-info.ts';
 
 test('an installed build keeps nothing in its own folder, and compiled code of one version only', (t) => {
   const folder = folderWith(t);
@@ -15,7 +15,7 @@ test('an installed build keeps nothing in its own folder, and compiled code of o
   const start = (version: string) => {
     const description = { version, zavroEnvironment: 'staging' };
     writeFileSync(join(directory, 'package.json'), JSON.stringify(description));
-    const run = { system: 'linux', directory, resources } as ThisRun;
+    const run = { system: 'linux', directory, resources } as RunInfo;
     const chosen = compiledCodeFolder(run, { XDG_CACHE_HOME: caches });
     mkdirSync(chosen, { recursive: true });
     writeFileSync(join(chosen, version), '');

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
-import { readJsonObject } from '../../common/atomic.ts';
+import { readJsonObject } from '../../common/atomic-files.ts';
 import type { Application, GraphicsLevel, SystemName } from '../platform.ts';
 
 /** What the app is called, where it lies, and where its data belongs. */

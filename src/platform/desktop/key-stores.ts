@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { dirname } from 'node:path';
-import { atomicText } from '../../common/atomic.ts';
+import { writeTextAtomic } from '../../common/atomic-files.ts';
 import { errorCode } from '../../common/errors.ts';
 
 /** Keeps one key. Both operations throw while the store is locked or absent. */
@@ -25,7 +25,7 @@ export function systemKeyringEntry(service: string, account: string): Entry {
   return new keyring.Entry(service, account, { linux: { store: 'secret-service' } });
 }
 
-export function createKeyringKeys(entry: (suffix: string) => Entry): KeyStore {
+export function createKeyringKeyStore(entry: (suffix: string) => Entry): KeyStore {
   return Object.freeze({
     read() {
       const key = entry('').getPassword();
@@ -41,7 +41,7 @@ export function createKeyringKeys(entry: (suffix: string) => Entry): KeyStore {
 }
 
 /** A file beside the data that it protects, so it protects nothing: for development and tests. */
-export function createFileKeys(path: () => string): KeyStore {
+export function createFileKeyStore(path: () => string): KeyStore {
   return Object.freeze({
     read() {
       try {
@@ -53,7 +53,7 @@ export function createFileKeys(path: () => string): KeyStore {
     },
     write(key: string) {
       mkdirSync(dirname(path()), { recursive: true, mode: 0o700 });
-      atomicText(path(), key);
+      writeTextAtomic(path(), key);
     },
   });
 }

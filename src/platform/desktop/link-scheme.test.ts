@@ -3,7 +3,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import type { SystemName, Tool } from '../platform.ts';
+import type { SystemName, SystemTool } from '../platform.ts';
 import { registerLinkScheme } from './link-scheme.ts';
 
 /** What is asked of the system, and the refusal. */
@@ -15,7 +15,7 @@ async function register(system: SystemName, directory: string) {
     windowClass: 'crx_abc',
     identity: { name: 'Orvane AI', icon: '/icon.png', directory },
     tools: {
-      async run(tool: Tool) {
+      async run(tool: SystemTool) {
         asked.push([tool.program, ...tool.arguments].join(' '));
         return '';
       },

@@ -1,9 +1,9 @@
 import { mkdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { atomicText } from '../../common/atomic.ts';
+import { writeTextAtomic } from '../../common/atomic-files.ts';
 import { describeError } from '../../common/errors.ts';
-import type { SystemName, Tool } from '../platform.ts';
+import type { SystemName, SystemTool } from '../platform.ts';
 import { appBundlePath } from '../updater/macos.ts';
 import type { Identity } from './identity.ts';
 import { REGISTRY_TOOL, type SystemTools } from './system-tools.ts';
@@ -33,13 +33,13 @@ export async function registerLinkScheme({
 }
 
 /** The program is Node, so the app's own directory stands before the link. */
-const STEPS: Readonly<Record<SystemName, (link: LinkScheme) => Promise<readonly Tool[]>>> = {
+const STEPS: Readonly<Record<SystemName, (link: LinkScheme) => Promise<readonly SystemTool[]>>> = {
   async linux({ scheme, identity, windowClass }) {
     const entry = desktopEntryOf(scheme);
     const data = process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share');
     const folder = join(data, 'applications');
     await mkdir(folder, { recursive: true });
-    atomicText(join(folder, entry), describeApp({ scheme, identity, windowClass }));
+    writeTextAtomic(join(folder, entry), describeApp({ scheme, identity, windowClass }));
     return [{ program: 'xdg-mime', arguments: ['default', entry, `x-scheme-handler/${scheme}`] }];
   },
   /** The bundle's own description names the schemes; the system is told to read it. */
@@ -62,7 +62,7 @@ const STEPS: Readonly<Record<SystemName, (link: LinkScheme) => Promise<readonly 
 const LAUNCH_SERVICES =
   '/System/Library/Frameworks/CoreServices.framework/Frameworks/LaunchServices.framework/Support/lsregister';
 
-function addToRegistry(key: string, value: readonly string[], data: string): Tool {
+function addToRegistry(key: string, value: readonly string[], data: string): SystemTool {
   return { program: REGISTRY_TOOL, arguments: ['add', key, ...value, '/d', data, '/f'] };
 }
 

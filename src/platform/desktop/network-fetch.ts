@@ -2,7 +2,7 @@ import * as http from 'node:http';
 import * as https from 'node:https';
 import { pipeline, Readable } from 'node:stream';
 import { setImmediate } from 'node:timers/promises';
-import { unpack } from '../../common/unpack.ts';
+import { decompressBody } from '../../common/decompress-body.ts';
 import type { FetchOptions, NetworkFetch } from '../platform.ts';
 import { type ProxySettings, proxyFor } from './system-proxy.ts';
 
@@ -63,7 +63,7 @@ export function createNetworkFetch(
       });
       request.on('response', (message) => {
         const empty = method === 'HEAD' || WITHOUT_BODY.includes(message.statusCode ?? 0);
-        content = (empty ? message : unpack(message)).once('close', end);
+        content = (empty ? message : decompressBody(message)).once('close', end);
         try {
           resolve(createResponse(message, empty ? undefined : content));
         } catch (error) {

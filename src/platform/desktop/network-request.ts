@@ -1,4 +1,4 @@
-import { readText } from '../../common/limited.ts';
+import { readText } from '../../common/limit-body.ts';
 import type { NetworkFetch, NetworkRequest } from '../platform.ts';
 
 /** Reads every answer at once: the caller may ask for it later, or never. */

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { createKeyringKeys } from './key-stores.ts';
+import { createKeyringKeyStore } from './key-stores.ts';
 import { createSecretStore } from './secret-store.ts';
 
 /** A keyring as the system's behaves: while locked it may read as empty, and refuses to write. */
@@ -16,7 +16,7 @@ function createKeyring() {
     setPassword: (value: string) => void (keyring.locked ? refuse() : entries.set(suffix, value)),
     deletePassword: () => entries.delete(suffix),
   });
-  return { keyring, keys: createKeyringKeys(entry) };
+  return { keyring, keys: createKeyringKeyStore(entry) };
 }
 
 test('sealed texts open at the next start, and nowhere else', () => {

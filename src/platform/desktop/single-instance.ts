@@ -3,13 +3,13 @@ import { mkdirSync, rmSync, statSync, truncateSync } from 'node:fs';
 import { connect, createServer, type Server } from 'node:net';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import { atomic, readJsonObject } from '../../common/atomic.ts';
+import { readJsonObject, writeJsonAtomic } from '../../common/atomic-files.ts';
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { isPort, type LoopbackConnection } from '../../common/loopback.ts';
 import { verifyState } from '../../common/pkce.ts';
 import { isRecord, isText, parseJsonObject } from '../../common/records.ts';
-import { standStill } from '../../common/wait.ts';
+import { sleepSync } from '../../common/wait.ts';
 
 /** One running app for each user-data directory. */
 export interface SingleInstance {
@@ -59,7 +59,7 @@ export function createSingleInstance(options: {
         const address = readAddress(addressFile);
         if (address) told = tell(address, options.commandLine);
         if (address || performance.now() > end) return false;
-        standStill(PAUSE);
+        sleepSync(PAUSE);
       }
     },
     toldOther: () => told,
@@ -113,7 +113,7 @@ function listen(
   server.listen(0, '127.0.0.1', () => {
     const address = server.address();
     try {
-      if (isRecord(address)) atomic(addressFile, { port: address.port, token });
+      if (isRecord(address)) writeJsonAtomic(addressFile, { port: address.port, token });
     } catch (error) {
       failed(error);
     }

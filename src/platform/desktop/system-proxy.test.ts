@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import {
-  parseGnome,
-  parseRegistry,
-  parseScutil,
-  parseVariables,
+  parseGnomeProxy,
+  parseProxyVariables,
+  parseRegistryProxy,
+  parseScutilProxy,
   proxyFor,
 } from './system-proxy.ts';
 
@@ -43,10 +43,10 @@ org.gnome.system.proxy.https port 7890
     NO_PROXY: '.corp.test, 169.254.0.0/16',
   };
   for (const settings of [
-    parseScutil(mac),
-    parseRegistry(windows),
-    parseGnome(gnome),
-    parseVariables(variables),
+    parseScutilProxy(mac),
+    parseRegistryProxy(windows),
+    parseGnomeProxy(gnome),
+    parseProxyVariables(variables),
   ]) {
     const through = (address: string) => proxyFor(new URL(address), settings);
     assert.deepEqual(
@@ -68,14 +68,18 @@ org.gnome.system.proxy.https port 7890
 test('a proxy that is switched off, or speaks no HTTP, is none', () => {
   const none = { http: undefined, https: undefined };
   const cases = [
-    parseScutil('HTTPSEnable : 0\n  HTTPSProxy : proxy.test\n  HTTPSPort : 1'),
-    parseScutil(''),
-    parseRegistry('    ProxyEnable    REG_DWORD    0x0\n    ProxyServer    REG_SZ    proxy.test:1'),
-    parseRegistry(
+    parseScutilProxy('HTTPSEnable : 0\n  HTTPSProxy : proxy.test\n  HTTPSPort : 1'),
+    parseScutilProxy(''),
+    parseRegistryProxy(
+      '    ProxyEnable    REG_DWORD    0x0\n    ProxyServer    REG_SZ    proxy.test:1',
+    ),
+    parseRegistryProxy(
       '    ProxyEnable    REG_DWORD    0x1\n    ProxyServer    REG_SZ    socks=proxy.test:1',
     ),
-    parseGnome("org.gnome.system.proxy mode 'none'\norg.gnome.system.proxy.http host 'old.test'"),
-    parseVariables({ ALL_PROXY: 'socks5://proxy.test:1' }),
+    parseGnomeProxy(
+      "org.gnome.system.proxy mode 'none'\norg.gnome.system.proxy.http host 'old.test'",
+    ),
+    parseProxyVariables({ ALL_PROXY: 'socks5://proxy.test:1' }),
   ];
   for (const { http, https } of cases) assert.deepEqual({ http, https }, none);
 });

@@ -56,20 +56,20 @@ export function createSystemProxy(
 }
 
 const SOURCES = {
-  darwin: ['scutil', ['--proxy'], parseScutil],
+  darwin: ['scutil', ['--proxy'], parseScutilProxy],
   win32: [
     'reg.exe',
     ['query', 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings'],
-    parseRegistry,
+    parseRegistryProxy,
   ],
-  linux: ['gsettings', ['list-recursively', 'org.gnome.system.proxy'], parseGnome],
+  linux: ['gsettings', ['list-recursively', 'org.gnome.system.proxy'], parseGnomeProxy],
 } as const;
 
 async function readSystemProxy(
   system: SystemName,
   environment: NodeJS.ProcessEnv,
 ): Promise<ProxySettings> {
-  const named = parseVariables(environment);
+  const named = parseProxyVariables(environment);
   if (named.http || named.https) return named;
   const [program, args, parse] = SOURCES[system];
   return parse(await outputOf(program, args));
@@ -84,7 +84,7 @@ function outputOf(program: string, args: readonly string[]): Promise<string> {
   });
 }
 
-export function parseVariables(environment: NodeJS.ProcessEnv): ProxySettings {
+export function parseProxyVariables(environment: NodeJS.ProcessEnv): ProxySettings {
   const variable = (name: string) => environment[name] || environment[name.toUpperCase()];
   const hosts = (variable('no_proxy') ?? '').split(/[\s,]+/).filter(Boolean);
   return {
@@ -98,7 +98,7 @@ export function parseVariables(environment: NodeJS.ProcessEnv): ProxySettings {
   };
 }
 
-export function parseScutil(output: string): ProxySettings {
+export function parseScutilProxy(output: string): ProxySettings {
   const value = (name: string) => new RegExp(`^\\s*${name} : (.+)$`, 'm').exec(output)?.[1];
   const proxy = (scheme: 'HTTP' | 'HTTPS') =>
     value(`${scheme}Enable`) === '1'
@@ -115,7 +115,7 @@ export function parseScutil(output: string): ProxySettings {
   };
 }
 
-export function parseRegistry(output: string): ProxySettings {
+export function parseRegistryProxy(output: string): ProxySettings {
   const value = (name: string) =>
     new RegExp(`^\\s*${name}\\s+REG_\\w+\\s+(.+?)\\s*$`, 'm').exec(output)?.[1];
   const server = value('ProxyEnable') === '0x1' ? (value('ProxyServer') ?? '') : '';
@@ -131,7 +131,7 @@ export function parseRegistry(output: string): ProxySettings {
   };
 }
 
-export function parseGnome(output: string): ProxySettings {
+export function parseGnomeProxy(output: string): ProxySettings {
   const value = (key: string) =>
     new RegExp(`^org\\.gnome\\.system\\.proxy${key} (.+)$`, 'm').exec(output)?.[1] ?? '';
   const text = (key: string) => value(key).replace(/^'|'$/g, '');

@@ -2,14 +2,14 @@ import { execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { win32 } from 'node:path';
 import { promisify } from 'node:util';
-import type { Tool } from '../platform.ts';
+import type { SystemTool } from '../platform.ts';
 
 /** The system's own programs, and installers. */
 export interface SystemTools {
   /** Answers what it writes; rejects when it fails. */
-  run(tool: Tool, signal?: AbortSignal): Promise<string>;
+  run(tool: SystemTool, signal?: AbortSignal): Promise<string>;
   /** Starts what outlives the app. */
-  start(tool: Tool): Promise<StartedTool>;
+  start(tool: SystemTool): Promise<StartedTool>;
 }
 
 export interface StartedTool {
@@ -28,7 +28,7 @@ const LONGEST_OUTPUT = 4 * 1024 * 1024;
 
 /** `standIn` is a program asked in place of all others: "OPERATION PROGRAM ARGUMENT…". */
 export function createSystemTools(standIn: string | undefined): SystemTools {
-  const resolve = (operation: string, tool: Tool): Tool =>
+  const resolve = (operation: string, tool: SystemTool): SystemTool =>
     standIn
       ? { ...tool, program: standIn, arguments: [operation, tool.program, ...tool.arguments] }
       : tool;

@@ -3,21 +3,21 @@ import { pathToFileURL } from 'node:url';
 import type { SystemName } from '../platform.ts';
 
 /** Each system's own small programs, for what the app cannot do itself. */
-export interface Command {
+export interface ToolCommand {
   readonly program: string;
   readonly arguments: readonly string[];
   readonly environment?: Readonly<Record<string, string>>;
   /** How the program ends when its dialog is closed without an answer. */
   readonly closedCode?: number;
   /** Tried when this one fails, or is not there. */
-  readonly otherwise?: Command;
+  readonly otherwise?: ToolCommand;
 }
 
 /** Several answers are written one after the other, with the separator between them. */
 type Pick = readonly [title: string, separator: string, filter: string, ending: string];
 
 /** Each dialog writes what was chosen, or nothing. */
-export interface Operations {
+export interface ToolOperations {
   'open-external': readonly [address: string];
   'open-path': readonly [path: string];
   'reveal-path': readonly [path: string];
@@ -32,7 +32,9 @@ export interface Operations {
 }
 
 type Commands = {
-  readonly [Operation in keyof Operations]: (...values: Operations[Operation]) => Command;
+  readonly [Operation in keyof ToolOperations]: (
+    ...values: ToolOperations[Operation]
+  ) => ToolCommand;
 };
 
 /** Values are arguments or variables of the programs, never a part of their scripts. */
@@ -146,11 +148,11 @@ export const systemCommands: Readonly<Record<SystemName, Commands>> = {
   },
 };
 
-function run(program: string, ...values: readonly string[]): Command {
+function run(program: string, ...values: readonly string[]): ToolCommand {
   return { program, arguments: values };
 }
 
-function zenity(...values: readonly string[]): Command {
+function zenity(...values: readonly string[]): ToolCommand {
   return { ...run('zenity', ...values), closedCode: 1 };
 }
 
@@ -176,13 +178,13 @@ function asMarkup(text: string): string {
 }
 
 /** The first argument is a fixed word, so that no value can be taken for an option. */
-function appleScript(lines: readonly string[], ...values: readonly string[]): Command {
+function appleScript(lines: readonly string[], ...values: readonly string[]): ToolCommand {
   const script = ['on run values', ...lines, 'end run'];
   return run('osascript', ...script.flatMap((line) => ['-e', line]), 'values', ...values);
 }
 
 /** A closed dialog is an error there. */
-function appleQuestion(lines: readonly string[], ...values: readonly string[]): Command {
+function appleQuestion(lines: readonly string[], ...values: readonly string[]): ToolCommand {
   return appleScript(['try', ...lines, 'on error number -128', 'return ""', 'end try'], ...values);
 }
 
@@ -213,7 +215,7 @@ const IN_FRONT = '(New-Object Windows.Forms.Form -Property @{ TopMost = $true })
 const OPEN =
   '[void][Diagnostics.Process]::Start((New-Object Diagnostics.ProcessStartInfo $env:VALUE_1))';
 
-export function powerShell(script: string, ...values: readonly string[]): Command {
+export function powerShell(script: string, ...values: readonly string[]): ToolCommand {
   return {
     program: 'powershell.exe',
     arguments: [
@@ -227,7 +229,11 @@ export function powerShell(script: string, ...values: readonly string[]): Comman
 }
 
 /** Shows the `$dialog` that the script makes, and writes a member of it. */
-function windowsQuestion(script: string, answer: string, ...values: readonly string[]): Command {
+function windowsQuestion(
+  script: string,
+  answer: string,
+  ...values: readonly string[]
+): ToolCommand {
   return powerShell(
     `Add-Type -AssemblyName System.Windows.Forms
     [Console]::OutputEncoding = [Text.Encoding]::UTF8
@@ -249,7 +255,7 @@ function windowsPick(several: boolean): Commands['pick-file'] {
     );
 }
 
-function windowsFolder(title: string): Command {
+function windowsFolder(title: string): ToolCommand {
   return windowsQuestion(
     `$dialog = New-Object Windows.Forms.FolderBrowserDialog
     $dialog.Description = $env:VALUE_1`,

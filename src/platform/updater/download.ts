@@ -3,7 +3,7 @@ import { createReadStream, createWriteStream } from 'node:fs';
 import { lstat, readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { putInPlace } from '../../common/atomic.ts';
+import { renameWithRetry } from '../../common/atomic-files.ts';
 import { FREE_SPACE_MARGIN_BYTES, freeBytesAt } from '../../common/disk-space.ts';
 import { removeTree } from '../../common/files.ts';
 import type { DownloadReport, UpdateRelease } from '../platform.ts';
@@ -30,7 +30,7 @@ export async function downloadFile(
   const { directory, signal } = options;
   const name = fileNameOf(file.address);
   const path = join(directory, name);
-  const whole = await isFile(file, path, signal);
+  const whole = await matchesReleaseFile(file, path, signal);
   for (const entry of await readdir(directory)) {
     if (!whole || entry !== name) await removeTree(join(directory, entry));
   }
@@ -68,7 +68,7 @@ export async function downloadFile(
     if (size !== file.size || hash.digest('base64') !== file.sha512) {
       throw new Error('The download is not the file that its feed names');
     }
-    await putInPlace(unfinished, path);
+    await renameWithRetry(unfinished, path);
     return path;
   } catch (error) {
     await removeTree(unfinished);
@@ -77,7 +77,7 @@ export async function downloadFile(
 }
 
 /** Whether the path holds, byte for byte, the release's file. A link leads to somebody else's. */
-export async function isFile(
+export async function matchesReleaseFile(
   file: ReleaseFile,
   path: string,
   signal: AbortSignal,

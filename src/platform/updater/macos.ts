@@ -3,7 +3,7 @@ import { basename, dirname, join } from 'node:path';
 import { removeTree } from '../../common/files.ts';
 import { parseJsonObject } from '../../common/records.ts';
 import type { SystemTools } from '../desktop/system-tools.ts';
-import type { Tool } from '../platform.ts';
+import type { SystemTool } from '../platform.ts';
 
 /** A new bundle that lies beside the running one, checked. */
 export interface StagedBundle {
@@ -90,7 +90,7 @@ export function swapBundles(
   { folder, path, requirement, description }: StagedBundle,
   running: string,
   processId: number,
-): Tool {
+): SystemTool {
   const script = `
 turns=0
 while kill -0 "$1" 2>/dev/null; do

@@ -1,6 +1,6 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { atomic, readJsonObject } from '../../common/atomic.ts';
+import { readJsonObject, writeJsonAtomic } from '../../common/atomic-files.ts';
 import { isProcessAlive } from '../../common/process.ts';
 import { isFiniteNumber, isText } from '../../common/records.ts';
 import { compareSemver } from '../../common/version.ts';
@@ -13,7 +13,7 @@ const notePath = (cacheDirectory: string) => join(cacheDirectory, 'swap.json');
 /** For starts that come meanwhile: the process replaces the app by this version. */
 export function noteSwap(cacheDirectory: string, processId: number, version: string): void {
   try {
-    atomic(notePath(cacheDirectory), { processId, version, since: Date.now() });
+    writeJsonAtomic(notePath(cacheDirectory), { processId, version, since: Date.now() });
   } catch {
     // The swap goes on, and needs no note.
   }

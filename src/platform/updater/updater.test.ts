@@ -20,7 +20,7 @@ import { startDownloadSite } from '../../../peers/download-site/main.ts';
 import { folderWith } from '../../../tests/support/folder.ts';
 import { createNetworkFetch } from '../desktop/network-fetch.ts';
 import type { SystemTools } from '../desktop/system-tools.ts';
-import type { DownloadReport, SystemName, Tool } from '../platform.ts';
+import type { DownloadReport, SystemName, SystemTool } from '../platform.ts';
 import { swapBundles } from './macos.ts';
 import { isBeingReplaced } from './swap.ts';
 import { createUpdater } from './updater.ts';
@@ -31,7 +31,7 @@ const never = new AbortController().signal;
 async function prepare(
   t: TestContext,
   system: SystemName,
-  answer: (tool: Tool) => string | Promise<string> = () => '',
+  answer: (tool: SystemTool) => string | Promise<string> = () => '',
 ) {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-updater-'));
   const site = await startDownloadSite();
@@ -45,8 +45,8 @@ async function prepare(
   mkdirSync(resourcesDirectory, { recursive: true });
   mkdirSync(directory);
 
-  const called: Tool[] = [];
-  const started: Tool[] = [];
+  const called: SystemTool[] = [];
+  const started: SystemTool[] = [];
   let quits = 0;
   const tools: SystemTools = {
     async run(tool) {

@@ -1,10 +1,16 @@
 import { removeTreeIfPossible } from '../../common/files.ts';
-import { readText } from '../../common/limited.ts';
+import { readText } from '../../common/limit-body.ts';
 import { isSecureAddress } from '../../common/page-address.ts';
 import { compareSemver } from '../../common/version.ts';
 import type { SystemTools } from '../desktop/system-tools.ts';
-import type { DownloadedUpdate, NetworkFetch, SystemName, Tool, Updater } from '../platform.ts';
-import { downloadFile, isFile } from './download.ts';
+import type {
+  DownloadedUpdate,
+  NetworkFetch,
+  SystemName,
+  SystemTool,
+  Updater,
+} from '../platform.ts';
+import { downloadFile, matchesReleaseFile } from './download.ts';
 import { FEEDS, parseFeed } from './feed.ts';
 import { appBundlePath, stageBundle, stagingFolder, swapBundles } from './macos.ts';
 import { forgetSwap, noteSwap } from './swap.ts';
@@ -51,7 +57,7 @@ export function createUpdater(options: {
     { release, path }: DownloadedUpdate,
     signal: AbortSignal,
   ): Promise<void> {
-    if (await isFile(release.file, path, signal)) return;
+    if (await matchesReleaseFile(release.file, path, signal)) return;
     throw new Error('The downloaded file has changed since');
   }
 
@@ -69,7 +75,7 @@ export function createUpdater(options: {
   }
 
   /** Answers what ends the tool again. */
-  async function handOver(tool: Tool, { release }: DownloadedUpdate): Promise<() => void> {
+  async function handOver(tool: SystemTool, { release }: DownloadedUpdate): Promise<() => void> {
     const { processId, end } = await tools.start(tool);
     noteSwap(options.cacheDirectory(), processId, release.version);
     quit();

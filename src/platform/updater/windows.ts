@@ -3,7 +3,7 @@ import { win32 } from 'node:path';
 import { isWithin, unlessMissing } from '../../common/files.ts';
 import { isText, parseJson } from '../../common/records.ts';
 import type { SystemTools } from '../desktop/system-tools.ts';
-import type { Tool } from '../platform.ts';
+import type { SystemTool } from '../platform.ts';
 
 const QUERY_LIMIT_MS = 10_000;
 
@@ -75,11 +75,11 @@ export async function requireSamePublisher(
 }
 
 /** Silent, and starts the app when it is done. */
-export function silentInstaller(path: string): Tool {
+export function silentInstaller(path: string): SystemTool {
   return { program: path, arguments: ['--updated', '/S', '--force-run'] };
 }
 
-function powerShell(script: string): Tool {
+function powerShell(script: string): SystemTool {
   const system = process.env.SystemRoot ?? 'C:\\Windows';
   const whole = `$ErrorActionPreference = 'Stop'\n$ProgressPreference = 'SilentlyContinue'\n${script}`;
   return {

@@ -1,4 +1,4 @@
-import { describeFully, errorClassOf } from '../../common/errors.ts';
+import { describeWithStack, errorClassOf } from '../../common/errors.ts';
 import { describePageUrl } from '../../common/page-address.ts';
 import type { HarnessSnapshot } from '../../harness/index.ts';
 import type { Application, LostProcess, Platform } from '../../platform/index.ts';
@@ -104,7 +104,7 @@ export function attachDiagnostics({
         .then(() => guarded(capture));
     },
     startupFailed: (error) =>
-      guarded(() => service.capture('startup-failure', describeFully(error))),
+      guarded(() => service.capture('startup-failure', describeWithStack(error))),
     markCleanExit,
   });
 }

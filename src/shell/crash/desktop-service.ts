@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { atomic, readJsonObject } from '../../common/atomic.ts';
-import { describeFully } from '../../common/errors.ts';
+import { readJsonObject, writeJsonAtomic } from '../../common/atomic-files.ts';
+import { describeWithStack } from '../../common/errors.ts';
 import { TAIL_BYTES, tailFile } from '../../common/file-tail.ts';
 import { redact } from '../../common/redact.ts';
 import { isSemver } from '../../common/version.ts';
@@ -49,7 +49,7 @@ export class DesktopService {
     this.#marker = join(options.stateDir, 'session.json');
     mkdirSync(this.#outbox, { recursive: true, mode: 0o700 });
     const installation = join(options.stateDir, 'installation.json');
-    if (!existsSync(installation)) atomic(installation, { id: randomUUID() });
+    if (!existsSync(installation)) writeJsonAtomic(installation, { id: randomUUID() });
     const id = readJsonObject(installation)?.id;
     if (!isUuid(id)) throw new Error('Invalid installation ID');
     this.#installationId = id;
@@ -57,7 +57,7 @@ export class DesktopService {
 
   beginSession(): void {
     this.#sessionId = randomUUID();
-    atomic(this.#marker, { eventId: this.#sessionId, version: this.#options.version });
+    writeJsonAtomic(this.#marker, { eventId: this.#sessionId, version: this.#options.version });
   }
 
   markCleanExit(): void {
@@ -66,7 +66,7 @@ export class DesktopService {
 
   /** The app's own end, of which there is one in a session. */
   captureFatal(error: unknown): void {
-    this.capture('main-crash', describeFully(error), this.#sessionId);
+    this.capture('main-crash', describeWithStack(error), this.#sessionId);
   }
 
   capture(kind: CrashKind, message: string, eventId: string = randomUUID()): void {
@@ -76,7 +76,7 @@ export class DesktopService {
     for (const { name } of reports.slice(0, Math.max(0, reports.length - MOST_REPORTS + 1))) {
       rmSync(join(this.#outbox, name), { force: true });
     }
-    atomic(path, {
+    writeJsonAtomic(path, {
       eventId,
       installationId: this.#installationId,
       version: this.#options.version,

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { putInPlace } from '../../common/atomic.ts';
+import { renameWithRetry } from '../../common/atomic-files.ts';
 
 /** Why the archive is not where the person wanted it. */
 export type DiagnosticsProblem =
@@ -34,7 +34,7 @@ export async function writeAtomically(path: string, bytes: Uint8Array): Promise<
   const partial = join(dirname(path), `.${basename(path)}.${randomUUID()}.partial`);
   try {
     await writeFile(partial, bytes, { mode: 0o600, flag: 'wx' });
-    await putInPlace(partial, path);
+    await renameWithRetry(partial, path);
   } catch (error) {
     await rm(partial, { force: true }).catch(() => undefined);
     throw error;

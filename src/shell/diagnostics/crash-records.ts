@@ -1,6 +1,6 @@
 import { lstat, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { reasonOf } from '../../common/errors.ts';
+import { codeOrMessageOf } from '../../common/errors.ts';
 import { isText, parseJsonObject, serialize } from '../../common/records.ts';
 import { isCrashReportFileName } from '../crash/crash-report.ts';
 import { newestEntries, newestFirst } from './newest-entries.ts';
@@ -56,7 +56,7 @@ async function readSmallFile(path: string, mostBytes: number): Promise<SmallFile
     if (found.size > mostBytes) return { status: 'too-large' };
     return { status: 'ok', text: await readFile(path, 'utf8') };
   } catch (error) {
-    return { status: 'unreadable', error: reasonOf(error) };
+    return { status: 'unreadable', error: codeOrMessageOf(error) };
   }
 }
 

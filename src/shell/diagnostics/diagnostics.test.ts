@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { folderWith } from '../../../tests/support/folder.ts';
 import type { MessageOptions } from '../../platform/index.ts';
-import type { House } from '../house.ts';
-import { groundWith } from '../test-ground.ts';
+import type { AppServices } from '../app-services.ts';
+import { createTestCoreServices } from '../test-core-services.ts';
 import { createDiagnostics } from './diagnostics.ts';
 
 test('who chooses the export twice is shown one archive, or told of it, and can ask for the next', async (t) => {
@@ -24,13 +24,13 @@ test('who chooses the export twice is shown one archive, or told of it, and can 
       return fileManager;
     },
   };
-  const house = {
-    ...groundWith(platform, directory),
+  const services = {
+    ...createTestCoreServices(platform, directory),
     harness: { snapshot: () => ({ phase: 'ready', message: '' }), secrets: () => [] },
     account: { secrets: () => [] },
     window: { current: undefined },
-  } as unknown as House;
-  const { exportDiagnosticsFromMenu } = createDiagnostics(house);
+  } as unknown as AppServices;
+  const { exportDiagnosticsFromMenu } = createDiagnostics(services);
 
   await Promise.all([exportDiagnosticsFromMenu(), exportDiagnosticsFromMenu()]);
   assert.ok(existsSync(archive));

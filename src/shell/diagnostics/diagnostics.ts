@@ -1,10 +1,10 @@
 import { homedir, release, type } from 'node:os';
 import { join } from 'node:path';
 import { BRAND_SHORT_NAME } from '../../common/brand.ts';
+import type { AppServices } from '../app-services.ts';
 import type { ActionOutcome } from '../channels.ts';
 import { crashReportDirectory } from '../crash/crash-report.ts';
 import { showProblem } from '../errors.ts';
-import type { House } from '../house.ts';
 import { deskLogFilePath, ravkHomePath } from '../paths.ts';
 import { bundledHarnessVersion } from '../process/installation.ts';
 import type { StartupFailureCause } from '../startup-failure/failure-model.ts';
@@ -21,31 +21,31 @@ export interface Diagnostics {
   exportDiagnosticsFromMenu(): Promise<void>;
 }
 
-export function createDiagnostics(house: House): Diagnostics {
-  const { platform } = house;
+export function createDiagnostics(services: AppServices): Diagnostics {
+  const { platform } = services;
   const exporter = createDiagnosticsExporter({
     productName: BRAND_SHORT_NAME,
-    sources: () => diagnosticsSources(house),
+    sources: () => diagnosticsSources(services),
     chooseSavePath: (fileName) => {
-      const title = failureTexts.exportDiagnostics[house.locale()];
+      const title = failureTexts.exportDiagnostics[services.locale()];
       const suggestion = join(platform.application.path('downloads'), fileName);
       const filter = { name: 'Zip', ending: 'zip' };
-      return platform.dialogs.pickSavePath({ title, suggestion, filter }, house.window.current);
+      return platform.dialogs.pickSavePath({ title, suggestion, filter }, services.window.current);
     },
-    log: house.log,
+    log: services.log,
   });
 
   let exportingFromMenu = false;
 
   const describe = (result: DiagnosticsExportResult) =>
-    describeDiagnosticsExport(result, house.locale());
+    describeDiagnosticsExport(result, services.locale());
 
   return Object.freeze<Diagnostics>({
     async exportFromFailurePage({ kind, message }) {
       const result = await exporter.export({
         entryPoint: 'startup-failure-page',
         failure: { kind, message },
-        runtimePhase: house.harness.snapshot().phase,
+        runtimePhase: services.harness.snapshot().phase,
       });
       return describe(result);
     },
@@ -53,7 +53,7 @@ export function createDiagnostics(house: House): Diagnostics {
       // Who chooses it twice is told once.
       if (exportingFromMenu) return;
       exportingFromMenu = true;
-      const { phase, message } = house.harness.snapshot();
+      const { phase, message } = services.harness.snapshot();
       const result = await exporter.export({
         entryPoint: 'help-menu',
         runtimePhase: phase,
@@ -63,17 +63,17 @@ export function createDiagnostics(house: House): Diagnostics {
       // Where no file manager can show it, the person is told where it lies.
       if (result.status === 'saved' && !(await platform.revealPath(result.path))) return;
       const told = describe(result).message;
-      if (told) await showProblem(house, told, { owner: house.window.current });
+      if (told) await showProblem(services, told, { owner: services.window.current });
     },
   });
 }
 
-function diagnosticsSources(house: House): DiagnosticsSources {
-  const { platform, environment, harness, account, userData } = house;
+function diagnosticsSources(services: AppServices): DiagnosticsSources {
+  const { platform, environment, harness, account, userData } = services;
   const { application } = platform;
   return {
-    deskLogPath: deskLogFilePath(house),
-    harnessLogDir: join(ravkHomePath(house), 'logs'),
+    deskLogPath: deskLogFilePath(services),
+    harnessLogDir: join(ravkHomePath(services), 'logs'),
     crashReportDir: crashReportDirectory(userData),
     versions: {
       desk: application.version,

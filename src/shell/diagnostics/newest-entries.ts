@@ -1,6 +1,6 @@
 import { lstat, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { errorCode, reasonOf } from '../../common/errors.ts';
+import { codeOrMessageOf, errorCode } from '../../common/errors.ts';
 
 export interface FolderEntry {
   readonly name: string;
@@ -24,7 +24,7 @@ export async function newestEntries(
     names = await readdir(folder);
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return { status: 'missing', entries: [] };
-    return { status: 'unreadable', error: reasonOf(error), entries: [] };
+    return { status: 'unreadable', error: codeOrMessageOf(error), entries: [] };
   }
   const entries: FolderEntry[] = [];
   for (const name of names.filter(wanted)) {

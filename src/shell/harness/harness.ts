@@ -15,14 +15,14 @@ import {
   webProfilePath,
 } from '../../harness/index.ts';
 import type { AutomationMigrationNotice } from '../channels.ts';
-import type { Ground } from '../ground.ts';
+import type { CoreServices } from '../core-services.ts';
 import { launchRootPath, ravkHomePath } from '../paths.ts';
 import { locateInstallation } from '../process/installation.ts';
 import { classifyRuntimeFailure } from '../startup-failure/failure-model.ts';
 import type { StartupFailure } from '../startup-failure/startup-failure.ts';
 import type { WebImport } from '../web-import/web-import.ts';
-import { splashPage } from '../window/stage.ts';
-import { maintainHome } from './home-upkeep.ts';
+import { splashPage } from '../window/window-content.ts';
+import { maintainHarnessHome } from './home-maintenance.ts';
 import { smokeLaunchUrlFile, writeSmokeLaunchUrl } from './smoke-file.ts';
 
 export interface LaunchOptions {
@@ -45,8 +45,8 @@ export interface Harness {
   onPhase(listener: (phase: HarnessSnapshot['phase']) => void): Unsubscribe;
   onAutomation(listener: (notification: AutomationNotification) => void): Unsubscribe;
   onQuestion(listener: (notification: QuestionNotification) => void): Unsubscribe;
-  /** Asked at every start for what the harness is told of the ground. */
-  provide(services: () => HarnessServices): void;
+  /** Adds a function that is called at every start of the harness, and returns the servers that it may use. */
+  addServices(services: () => HarnessServices): void;
   /** The harness and the app's own servers, as far as they run: nothing that a web page may reach. */
   serviceUrls(): readonly string[];
 
@@ -69,10 +69,10 @@ export interface Harness {
 }
 
 export function createHarness(
-  ground: Ground,
+  core: CoreServices,
   { webImport, failure }: { readonly webImport: WebImport; readonly failure: StartupFailure },
 ): Harness {
-  const { wall, stage, log } = ground;
+  const { wall, windowContent, log } = core;
   const providers: (() => HarnessServices)[] = [];
   const services = (): HarnessServices =>
     Object.assign({}, ...providers.map((provided) => provided()));
@@ -81,7 +81,7 @@ export function createHarness(
   const phaseChanged = createSignal<[HarnessSnapshot['phase']]>(listenerFailed);
   const automation = createSignal<[AutomationNotification]>(listenerFailed);
   const question = createSignal<[QuestionNotification]>(listenerFailed);
-  const runtime = createRuntime(ground, {
+  const runtime = createRuntime(core, {
     services,
     onChanged,
     onAutomationNotification: automation.emit,
@@ -95,18 +95,18 @@ export function createHarness(
   let abandoned = new AbortController();
   let automationMigration: AutomationMigrationNotice = { retryPending: false };
   // A launch that is on its way may have a question open.
-  ground.quitSteps.together.push(webImport.stop, stop);
+  core.quitSteps.parallel.push(webImport.stop, stop);
 
   function onChanged(snapshot: HarnessSnapshot): void {
     const { phase, url, authToken } = snapshot;
     const { launchAttemptId } = runtime;
-    ground.crashCapture?.runtimeChanged(snapshot, () => runtime.flushLog(), launchAttemptId);
+    core.crashCapture?.runtimeChanged(snapshot, () => runtime.flushLog(), launchAttemptId);
     phaseChanged.emit(phase);
     if (phase === 'failed') failure.show(classifyRuntimeFailure(snapshot));
     if (phase !== 'ready' || !url) return;
-    const smokeFile = smokeLaunchUrlFile(process.env, ground.environment.name);
+    const smokeFile = smokeLaunchUrlFile(process.env, core.environment.name);
     if (smokeFile && authToken) writeSmokeLaunchUrl(smokeFile, url, authToken, log);
-    stage.clear('launch');
+    windowContent.clear('launch');
   }
 
   function launch({ background = false }: LaunchOptions = {}): Promise<void> {
@@ -115,11 +115,11 @@ export function createHarness(
       abandoned = new AbortController();
       current = runLaunch(background).finally(() => {
         current = undefined;
-        stage.clear('launch');
+        windowContent.clear('launch');
       });
     }
     // Until the new harness is ready, the old one may still look so.
-    if (!background) stage.put('launch', splashPage(ground, 'starting'));
+    if (!background) windowContent.put('launch', splashPage(core, 'starting'));
     return current;
   }
 
@@ -129,7 +129,7 @@ export function createHarness(
     if (mustStandDown(background)) return;
 
     log('[desktop] previous Harness stopped; starting profile maintenance');
-    const home = await maintainHome(ground, webImport, {
+    const home = await maintainHarnessHome(core, webImport, {
       background,
       signal: abandoned.signal,
     });
@@ -140,13 +140,13 @@ export function createHarness(
       return;
     }
     log('[desktop] profile maintenance done');
-    ground.desktopStorageManager.switchProfile(webProfilePath(ravkHomePath(ground)));
-    await runtime.start(launchRootPath(ground));
+    core.desktopStorageManager.switchProfile(webProfilePath(ravkHomePath(core)));
+    await runtime.start(launchRootPath(core));
   }
 
   /** Whether a launch has to end before it starts a harness that nobody wants any more. */
   function mustStandDown(background: boolean): boolean {
-    return ground.quitting() || abandoned.signal.aborted || (!background && !wall.admitted);
+    return core.quitting() || abandoned.signal.aborted || (!background && !wall.admitted);
   }
 
   function prewarm(): Promise<void> {
@@ -182,7 +182,7 @@ export function createHarness(
       return runningUrl();
     },
     access: {
-      fetch: ground.platform.fetch,
+      fetch: core.platform.fetch,
       harnessUrl: runningUrl,
       authToken: () => runtime.snapshot().authToken,
     },
@@ -193,14 +193,14 @@ export function createHarness(
     onPhase: phaseChanged.subscribe,
     onAutomation: automation.subscribe,
     onQuestion: question.subscribe,
-    provide: (services) => void providers.push(services),
+    addServices: (services) => void providers.push(services),
     serviceUrls() {
       const { url } = runtime.snapshot();
       return [...(url ? [url] : []), ...serverUrls(services())];
     },
     launch,
     async restart() {
-      await ground.servicesStand.promise;
+      await core.servicesReady.promise;
       try {
         const launched = launch();
         // Only now, or the window would go back to the old harness.
@@ -229,13 +229,13 @@ export function createHarness(
 }
 
 function createRuntime(
-  ground: Ground,
+  core: CoreServices,
   options: Pick<
     HarnessRuntimeOptions,
     'services' | 'onChanged' | 'onAutomationNotification' | 'onQuestionNotification'
   >,
 ): HarnessRuntime {
-  const { platform, environment, logFile, quitting } = ground;
+  const { platform, environment, logFile, quitting } = core;
   const { application, realSystem } = platform;
   const { nodeExecutablePath, ...installation } = locateInstallation(platform);
   return new HarnessRuntime({
@@ -246,7 +246,7 @@ function createRuntime(
       nodeExecutablePath,
       application.executablePath,
     ),
-    ravkHome: ravkHomePath(ground),
+    ravkHome: ravkHomePath(core),
     log: logFile,
     preferredPort: environment.identity.ports.harness,
     shellEnvironment: prewarmShellEnvironment,

@@ -5,39 +5,39 @@ import {
   type LaunchAgentOptions,
   quarantineAppBundleLaunchAgents,
 } from '../../harness/index.ts';
-import type { Ground } from '../ground.ts';
+import type { CoreServices } from '../core-services.ts';
 import { ravkHomePath } from '../paths.ts';
 
 /** Only an app that is installed on macOS has any. */
-export async function auditInstalledLaunchAgents(ground: Ground): Promise<void> {
-  const options = installedAgents(ground);
+export async function auditInstalledLaunchAgents(core: CoreServices): Promise<void> {
+  const options = installedAgents(core);
   if (!options) return;
   const { findings, failures } = await auditLaunchAgents(options);
   for (const finding of findings) {
-    ground.log(`[desktop] ${finding.action} the background service ${nameOf(finding)}`);
+    core.log(`[desktop] ${finding.action} the background service ${nameOf(finding)}`);
   }
-  for (const failure of failures) ground.log(`[desktop] launch agent audit: ${failure}`);
+  for (const failure of failures) core.log(`[desktop] launch agent audit: ${failure}`);
 }
 
 /** Rejects when one still runs a program that the update would replace. */
-export async function quarantineInstalledLaunchAgentsForUpdate(ground: Ground): Promise<void> {
-  const options = installedAgents(ground);
+export async function quarantineInstalledLaunchAgentsForUpdate(core: CoreServices): Promise<void> {
+  const options = installedAgents(core);
   if (!options) return;
   const { findings, failures } = await quarantineAppBundleLaunchAgents(options);
   for (const finding of findings) {
-    ground.log(`[desktop] quarantined the background service ${nameOf(finding)} before update`);
+    core.log(`[desktop] quarantined the background service ${nameOf(finding)} before update`);
   }
-  for (const failure of failures) ground.log(`[desktop] pre-update launch agent: ${failure}`);
+  for (const failure of failures) core.log(`[desktop] pre-update launch agent: ${failure}`);
   if (failures.length === 0) return;
-  const product = ground.environment.identity.productName;
+  const product = core.environment.identity.productName;
   throw new Error(`Unable to stop background services before replacing ${product}.`);
 }
 
-function installedAgents(ground: Ground): LaunchAgentOptions | undefined {
-  const appBundlePath = appBundlePathFromExecutable(ground.platform.application.executablePath);
+function installedAgents(core: CoreServices): LaunchAgentOptions | undefined {
+  const appBundlePath = appBundlePathFromExecutable(core.platform.application.executablePath);
   return appBundlePath === undefined
     ? undefined
-    : { ravkHome: ravkHomePath(ground), appBundlePath, log: ground.log };
+    : { ravkHome: ravkHomePath(core), appBundlePath, log: core.log };
 }
 
 function nameOf({ label, owner }: LaunchAgentFinding): string {

@@ -1,4 +1,4 @@
-import { atomicText } from '../../common/atomic.ts';
+import { writeTextAtomic } from '../../common/atomic-files.ts';
 import type { EnvironmentName } from '../../common/brand.ts';
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
@@ -19,7 +19,7 @@ export function writeSmokeLaunchUrl(file: string, url: string, token: string, lo
   const address = new URL(url);
   address.searchParams.set('token', token);
   try {
-    atomicText(file, `${address.href}\n`);
+    writeTextAtomic(file, `${address.href}\n`);
     log(`[desktop] wrote the authenticated Harness URL for ${SMOKE_LAUNCH_URL_FILE_VARIABLE}`);
   } catch (error) {
     log(`[desktop] could not write ${SMOKE_LAUNCH_URL_FILE_VARIABLE}: ${describeError(error)}`);

@@ -1,9 +1,9 @@
 import { isOneOf } from '../../common/records.ts';
 import type { DesktopWindow } from '../../platform/index.ts';
+import type { AppServices } from '../app-services.ts';
 import { type DesktopMenuCommand, desktopMenuCommands, settingsToggled } from '../channels.ts';
 import type { Diagnostics } from '../diagnostics/diagnostics.ts';
 import { showUnexpectedError } from '../errors.ts';
-import type { House } from '../house.ts';
 import { deskLogFilePath } from '../paths.ts';
 import type { Updates } from '../subsystems/updates.ts';
 import { showAbout } from '../versions/about.ts';
@@ -38,7 +38,7 @@ const FOR_SIGNED_IN: readonly DesktopMenuCommand[] = [
   'sign-out',
 ];
 
-/** What only menus need, beside the house. */
+/** Services that only menus need, in addition to `AppServices`. */
 export interface MenuServices {
   readonly updates: Updates;
   readonly diagnostics: Diagnostics;
@@ -69,28 +69,28 @@ function isWindowCommand(command: DesktopMenuCommand): command is WindowCommand 
 }
 
 export function createMenuCommands(
-  house: House,
+  services: AppServices,
   { updates, diagnostics }: MenuServices,
 ): MenuCommands {
-  const { platform, harness, window: mainWindow, account, servicesStand } = house;
+  const { platform, harness, window: mainWindow, account, servicesReady } = services;
   const appCommands: Readonly<Record<AppCommand, () => unknown>> = {
     'restart-harness': () => harness.restart(),
-    'show-harness-log': () => showDeskLog(house),
+    'show-harness-log': () => showDeskLog(services),
     'check-for-updates': () => updates.checkForUpdatesFromMenu(),
     'toggle-settings': () => mainWindow.push(settingsToggled),
-    'export-session': () => openSessionExport(house),
+    'export-session': () => openSessionExport(services),
     // They ask the person something, who may take their time.
-    'sign-out': () => void servicesStand.promise.then(account.signOutAndReturnToGate),
+    'sign-out': () => void servicesReady.promise.then(account.signOutAndReturnToGate),
     'export-diagnostics': () =>
       void diagnostics
         .exportDiagnosticsFromMenu()
-        .catch((error) => showUnexpectedError(house, error)),
-    about: () => showAbout(house, updates),
+        .catch((error) => showUnexpectedError(services, error)),
+    about: () => showAbout(services, updates),
     quit: () => platform.application.quit(),
   };
 
   return Object.freeze<MenuCommands>({
-    unavailable: () => (house.wall.admitted ? [] : FOR_SIGNED_IN),
+    unavailable: () => (services.wall.admitted ? [] : FOR_SIGNED_IN),
     async run(command) {
       await appCommands[command]();
     },
@@ -104,7 +104,7 @@ export function createMenuCommands(
   });
 }
 
-export async function showDeskLog(house: House): Promise<void> {
-  const failure = await house.platform.revealPath(deskLogFilePath(house));
+export async function showDeskLog(services: AppServices): Promise<void> {
+  const failure = await services.platform.revealPath(deskLogFilePath(services));
   if (failure) throw new Error(failure);
 }

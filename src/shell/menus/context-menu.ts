@@ -7,7 +7,7 @@ import type {
   EditAction,
   MenuItem,
 } from '../../platform/index.ts';
-import type { Ground } from '../ground.ts';
+import type { CoreServices } from '../core-services.ts';
 import { contextMenuTexts } from './texts.ts';
 
 export type ContextMenuTarget = Omit<ContextMenuRequest, 'copyImage' | 'popUp'>;
@@ -18,12 +18,12 @@ export interface ContextMenuActions {
   readonly copyImage: () => void;
 }
 
-export function installContextMenu(ground: Ground, window: DesktopWindow): void {
-  const { platform, log } = ground;
+export function installContextMenu(core: CoreServices, window: DesktopWindow): void {
+  const { platform, log } = core;
   const failed = (what: string) => (error: unknown) =>
     log(`[desktop] context menu: ${what} failed: ${describeError(error)}`);
   window.onContextMenu((request) => {
-    const template = buildContextMenuTemplate(request, ground.locale(), {
+    const template = buildContextMenuTemplate(request, core.locale(), {
       openLink: (address) => void platform.openExternal(address).catch(failed('open link')),
       copyLink: (address) => void platform.clipboard.writeText(address).catch(failed('copy link')),
       copyImage: () => void request.copyImage().catch(failed('copy image')),

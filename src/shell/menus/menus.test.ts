@@ -2,9 +2,9 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { PageRequestRegistry, RequestSender } from '../../common/page-channel.ts';
 import type { Menu, MenuItem } from '../../platform/index.ts';
+import type { AppServices } from '../app-services.ts';
 import { desktopRequests } from '../channels.ts';
-import type { House } from '../house.ts';
-import { groundWith } from '../test-ground.ts';
+import { createTestCoreServices } from '../test-core-services.ts';
 import { applicationMenus } from './application-menu.ts';
 import type { MenuServices } from './commands.ts';
 import { buildContextMenuTemplate, type ContextMenuTarget as Target } from './context-menu.ts';
@@ -60,8 +60,12 @@ test('the menu follows the page into the languages that the app speaks', () => {
       tell = (language) => handler([language], { address: '' } as RequestSender);
     },
   };
-  const house = { ...groundWith(platform), window: { shortcuts: {} }, requests } as House;
-  startMenus(house, {} as MenuServices);
+  const services = {
+    ...createTestCoreServices(platform),
+    window: { shortcuts: {} },
+    requests,
+  } as AppServices;
+  startMenus(services, {} as MenuServices);
   for (const language of ['en-US', 'fr', 'zh-Hant-TW', 'zh', null, ' EN_gb ']) tell(language);
   assert.deepEqual(menus, ['Agent', '智能体', 'Agent']);
 });
@@ -75,11 +79,15 @@ test('what needs somebody who is signed in is grey without them', () => {
     },
   };
   const requests: PageRequestRegistry = { handle() {} };
-  const house = { ...groundWith(platform), window: { shortcuts: {} }, requests } as House;
-  startMenus(house, {} as MenuServices);
+  const services = {
+    ...createTestCoreServices(platform),
+    window: { shortcuts: {} },
+    requests,
+  } as AppServices;
+  startMenus(services, {} as MenuServices);
   const commands = () => read(agent?.items ?? []);
   assert.doesNotMatch(commands(), /\(/);
-  house.wall.raise();
+  services.wall.raise();
   assert.equal(
     commands(),
     '(Restart Agent) Show Agent Log Export Session Log… | (Sign Out…) | Check for Updates… (Settings…) | quit',

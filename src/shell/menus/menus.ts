@@ -1,7 +1,7 @@
 import { type Language, menuLocaleOf } from '../../common/language.ts';
+import type { AppServices } from '../app-services.ts';
 import { desktopMenuRequests, desktopRequests } from '../channels.ts';
 import { showUnexpectedError } from '../errors.ts';
-import type { House } from '../house.ts';
 import { applicationMenus } from './application-menu.ts';
 import {
   type AppCommand,
@@ -13,15 +13,18 @@ import {
 import { registerWindowsMenuRequests } from './windows-menu.ts';
 
 /** The ways to the app's own commands, which speak the language of the agent's page. */
-export function startMenus(house: House, services: MenuServices): void {
-  const { platform, environment, window, requests, locale } = house;
+export function startMenus(services: AppServices, menuServices: MenuServices): void {
+  const { platform, environment, window, requests, locale } = services;
   const { productName } = environment.identity;
-  const { run, unavailable, executeDesktopMenuCommand } = createMenuCommands(house, services);
+  const { run, unavailable, executeDesktopMenuCommand } = createMenuCommands(
+    services,
+    menuServices,
+  );
   /** Kept until the page says otherwise, whatever other texts speak by now. */
   let menuLocale: Language;
 
   const runAndReport = (command: AppCommand) =>
-    void run(command).catch((error) => showUnexpectedError(house, error));
+    void run(command).catch((error) => showUnexpectedError(services, error));
 
   function installMenu(language: Language): void {
     menuLocale = language;
@@ -50,7 +53,7 @@ export function startMenus(house: House, services: MenuServices): void {
     const zoomFactor = await executeDesktopMenuCommand(command);
     return zoomFactor === undefined ? { ok: true } : { ok: true, zoomFactor };
   });
-  registerWindowsMenuRequests(house);
+  registerWindowsMenuRequests(services);
   requests.handle(desktopMenuRequests.readUnavailable, unavailable);
   requests.handle(desktopMenuRequests.readZoom, () => ({
     zoomFactor: window.current?.page.zoomFactor ?? 1,

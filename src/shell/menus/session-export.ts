@@ -1,5 +1,5 @@
+import type { AppServices } from '../app-services.ts';
 import { showProblem, showUnexpectedError } from '../errors.ts';
-import type { House } from '../house.ts';
 import { sessionExportNotReady } from '../texts.ts';
 
 /** The agent's page has it, once it stands. */
@@ -11,13 +11,13 @@ const OPEN = `(() => {
 })()`;
 
 /** Has the agent's page open what it keeps a session's log with. */
-export async function openSessionExport(house: House): Promise<void> {
-  const owner = house.window.current;
+export async function openSessionExport(services: AppServices): Promise<void> {
+  const owner = services.window.current;
   try {
     if (await owner?.page.evaluate(OPEN)) return;
   } catch (error) {
-    showUnexpectedError(house, error);
+    showUnexpectedError(services, error);
     return;
   }
-  await showProblem(house, sessionExportNotReady[house.locale()], { owner });
+  await showProblem(services, sessionExportNotReady[services.locale()], { owner });
 }

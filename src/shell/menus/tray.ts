@@ -1,19 +1,19 @@
 import { join } from 'node:path';
+import type { AppServices } from '../app-services.ts';
 import { showUnexpectedError } from '../errors.ts';
-import type { House } from '../house.ts';
 import { iconName } from '../process/installation.ts';
 import { menuCommandTexts } from '../texts.ts';
 import { showApp } from './texts.ts';
 
 /** On Windows a closed window is only hidden. This is the way back to it, and the way to quit. */
-export function ensureTray(house: House): void {
-  const { platform, environment } = house;
+export function ensureTray(services: AppServices): void {
+  const { platform, environment } = services;
   if (platform.presentedSystem !== 'win32') return;
   const { productName } = environment.identity;
-  const locale = house.locale();
+  const locale = services.locale();
   const restoreMainWindow = () => {
-    if (!house.quitting())
-      house.window.showAgain().catch((error) => showUnexpectedError(house, error));
+    if (!services.quitting())
+      services.window.showAgain().catch((error) => showUnexpectedError(services, error));
   };
   const hide = platform.showTray({
     iconPath: join(platform.application.resourcesDirectory, iconName(platform)),
@@ -25,5 +25,5 @@ export function ensureTray(house: House): void {
     ],
     onClick: restoreMainWindow,
   });
-  house.quitSteps.atOnce.push(hide);
+  services.quitSteps.synchronous.push(hide);
 }

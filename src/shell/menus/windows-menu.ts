@@ -2,15 +2,15 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { environmentArguments } from '../../common/brand.ts';
 import type { Bounds, DesktopWindow, Size } from '../../platform/index.ts';
+import type { AppServices } from '../app-services.ts';
 import {
   closeWindowsMenu,
   titlebarRequests,
   windowsMenuRequests,
   windowsMenuThemeChanged,
 } from '../channels.ts';
+import type { CoreServices } from '../core-services.ts';
 import { showUnexpectedError } from '../errors.ts';
-import type { Ground } from '../ground.ts';
-import type { House } from '../house.ts';
 import { ownPageAddress } from '../process/installation.ts';
 import { COOLDOWN_MS, createRendererReloadBudget } from '../recovery/reload-budget.ts';
 import { WINDOWS_TITLEBAR_HEIGHT } from '../window/harness-page.ts';
@@ -29,8 +29,8 @@ export interface WindowsMenu {
 }
 
 /** It goes with the window. */
-export function attachWindowsMenuView(ground: Ground, window: DesktopWindow): WindowsMenu {
-  const { application, theme } = ground.platform;
+export function attachWindowsMenuView(core: CoreServices, window: DesktopWindow): WindowsMenu {
+  const { application, theme } = core.platform;
   let windowsMenuOpen = false;
   let windowsMenuDark = theme.dark;
 
@@ -40,7 +40,7 @@ export function attachWindowsMenuView(ground: Ground, window: DesktopWindow): Wi
     bounds: bounds(),
     bridge: {
       script: readFileSync(join(application.resourcesDirectory, 'windows-menu.js'), 'utf8'),
-      arguments: environmentArguments(ground.environment.name),
+      arguments: environmentArguments(core.environment.name),
       initialData: () => undefined,
     },
   });
@@ -57,10 +57,10 @@ export function attachWindowsMenuView(ground: Ground, window: DesktopWindow): Wi
   window.onBlur(() => setWindowsMenuOpen(false, { notifyRenderer: true }));
 
   function load(): void {
-    const query = { locale: ground.locale(), theme: windowsMenuDark ? 'dark' : 'light' };
+    const query = { locale: core.locale(), theme: windowsMenuDark ? 'dark' : 'light' };
     view.page.load(ownPageAddress(application, 'windows-menu', query)).catch((error) => {
       // The window can be closed before its menu is there.
-      if (!window.destroyed) showUnexpectedError(ground, error);
+      if (!window.destroyed) showUnexpectedError(core, error);
     });
   }
   const budget = createRendererReloadBudget();
@@ -72,7 +72,7 @@ export function attachWindowsMenuView(ground: Ground, window: DesktopWindow): Wi
   }
   view.page.onCrashed(({ reason, exitCode }) => {
     if (['clean-exit', 'killed'].includes(reason)) return;
-    ground.log(
+    core.log(
       `[desktop] windows menu view render-process-gone: reason=${reason} exitCode=${exitCode}`,
     );
     // Its panel is closed in the page that comes back.
@@ -108,7 +108,7 @@ export function windowsMenuViewBounds(
 }
 
 /** What the menu's own page asks for, and the page below it. */
-export function registerWindowsMenuRequests({ window, requests }: House): void {
+export function registerWindowsMenuRequests({ window, requests }: AppServices): void {
   requests.handle(windowsMenuRequests.setOpen, ([open]) => {
     if (typeof open !== 'boolean') {
       throw new Error('The application menu state must be a boolean.');

@@ -1,7 +1,7 @@
 import type { Language } from '../../common/language.ts';
 import type { Log } from '../../common/log.ts';
 import { type AutomationNotification, isTaskSession } from '../../harness/index.ts';
-import type { NotificationPresenter } from './presenter.ts';
+import type { ShowNotification } from '../../platform/index.ts';
 import { automationNotificationText } from './texts.ts';
 
 /** Tells a person how their automations went. */
@@ -12,7 +12,7 @@ export interface AutomationNotifier {
 }
 
 export interface NotifierOptions {
-  readonly show: NotificationPresenter;
+  readonly show: ShowNotification;
   readonly locale: () => Language;
   /** Brings the agent's page forward, which then asks for what it is to open. */
   readonly reveal: () => void;

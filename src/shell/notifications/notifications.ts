@@ -1,25 +1,27 @@
 import type { PagePush } from '../../common/page-channel.ts';
+import type { AppServices } from '../app-services.ts';
 import {
   automationRequests,
   openAutomationSession,
   openQuestionSession,
   questionRequests,
 } from '../channels.ts';
-import type { House } from '../house.ts';
 import { createAutomationNotifier } from './automation-notifier.ts';
 import { createNotificationPresenter } from './presenter.ts';
 import { createQuestionNotifier, type QuestionNotifier } from './question-notifier.ts';
 import { revealAgentPage } from './reveal.ts';
 
 /** What the agent has to tell a person who may look elsewhere. Answers how a session is opened for them. */
-export function startAgentNotifications(house: House): Pick<QuestionNotifier, 'openSession'> {
-  const { harness, window, requests, locale, log } = house;
+export function startAgentNotifications(
+  services: AppServices,
+): Pick<QuestionNotifier, 'openSession'> {
+  const { harness, window, requests, locale, log } = services;
 
   const reveal = (notice: PagePush<[]>, kind: string) =>
-    revealAgentPage(house, notice, kind, (line) => log(`[desktop] ${line}`));
+    revealAgentPage(services, notice, kind, (line) => log(`[desktop] ${line}`));
 
   const common = {
-    show: createNotificationPresenter(house),
+    show: createNotificationPresenter(services),
     locale,
     log,
   };

@@ -1,14 +1,14 @@
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import type { PagePush } from '../../common/page-channel.ts';
-import type { House } from '../house.ts';
+import type { AppServices } from '../app-services.ts';
 
 /**
  * Brings the agent's page forward for a person who has clicked on a notification of this kind, and
  * tells it so. Before the agent is ready nothing happens; its page asks by itself once it is there.
  */
 export async function revealAgentPage(
-  { harness, window }: Pick<House, 'harness' | 'window'>,
+  { harness, window }: Pick<AppServices, 'harness' | 'window'>,
   notice: PagePush<[]>,
   kind: string,
   log: Log,

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { readJsonObject } from '../../common/atomic.ts';
+import { readJsonObject } from '../../common/atomic-files.ts';
 import { isRecord, isText, nonEmptyText } from '../../common/records.ts';
 import type { Platform } from '../../platform/index.ts';
 

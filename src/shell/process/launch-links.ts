@@ -1,6 +1,6 @@
 import type { SystemName } from '../../platform/index.ts';
+import type { AppServices } from '../app-services.ts';
 import { showUnexpectedError } from '../errors.ts';
-import type { House } from '../house.ts';
 
 /** Whether macOS has started the process as a background service, and nobody asked for the app. */
 export function isDaemonLaunch(
@@ -14,7 +14,7 @@ export function isDaemonLaunch(
  * Has links of the environment's scheme start the app. They carry no command: whatever one says, it
  * only brings the window forward.
  */
-export async function installLaunchProtocol({ platform, environment, log }: House) {
+export async function installLaunchProtocol({ platform, environment, log }: AppServices) {
   const { launchProtocol: scheme } = environment.identity;
   const say = (line: string) => log(`[launch-protocol] ${line}`);
   if (findLaunchProtocolLink(process.argv, scheme)) say(`started by a ${scheme}:// link`);
@@ -24,10 +24,10 @@ export async function installLaunchProtocol({ platform, environment, log }: Hous
 }
 
 /** The app was started while it runs: by a link, by a person, or by a program that meant another. */
-export function followSecondInstances(house: House): void {
-  const { platform, environment, window, log } = house;
+export function followSecondInstances(services: AppServices): void {
+  const { platform, environment, window, log } = services;
   const { launchProtocol: scheme } = environment.identity;
-  const reportError = (error: unknown) => showUnexpectedError(house, error);
+  const reportError = (error: unknown) => showUnexpectedError(services, error);
 
   platform.application.onSecondInstance((commandLine) => {
     if (findLaunchProtocolLink(commandLine, scheme)) {

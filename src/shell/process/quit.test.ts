@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Application, Cancellable } from '../../platform/index.ts';
-import type { House } from '../house.ts';
-import { groundWith } from '../test-ground.ts';
+import type { AppServices } from '../app-services.ts';
+import { createTestCoreServices } from '../test-core-services.ts';
 import { installQuitSequence } from './quit.ts';
 
 test('a quit takes the window at once, and the app when everything has stopped', async () => {
@@ -18,13 +18,13 @@ test('a quit takes the window at once, and the app when everything has stopped',
     quit: gone.resolve,
   };
   const window = { current: { close: () => happened.push('window closed') } };
-  const ground = groundWith({ application });
-  ground.quitSteps.together.push(() => agent.promise);
+  const core = createTestCoreServices({ application });
+  core.quitSteps.parallel.push(() => agent.promise);
   installQuitSequence({
-    ...ground,
+    ...core,
     logFile: { flush: async () => {} },
     window,
-  } as unknown as House);
+  } as unknown as AppServices);
 
   const preventDefault = () => happened.push('held back');
   request({ preventDefault });

@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { describeError } from '../../common/errors.ts';
-import type { Ground } from '../ground.ts';
-import type { House } from '../house.ts';
+import type { AppServices } from '../app-services.ts';
+import type { CoreServices } from '../core-services.ts';
 
 /** More than the harness gets, which is the slowest: 4 s to leave, and 2 s after the kill. */
 const STOP_LIMIT_MS = 10_000;
@@ -9,16 +9,16 @@ const STOP_LIMIT_MS = 10_000;
 /** What quitting ends, in the order in which it was started. */
 export interface QuitSteps {
   /** Ended first, at once, one after the other. */
-  readonly atOnce: (() => void)[];
+  readonly synchronous: (() => void)[];
   /** Ended together; the quit waits until the last has settled. */
-  readonly together: (() => Promise<unknown>)[];
+  readonly parallel: (() => Promise<unknown>)[];
   begun: boolean;
   /** Nothing is left to stop, and a quit passes at once. */
   done: boolean;
 }
 
 export function createQuitSteps(): QuitSteps {
-  return { atOnce: [], together: [], begun: false, done: false };
+  return { synchronous: [], parallel: [], begun: false, done: false };
 }
 
 /**
@@ -26,13 +26,13 @@ export function createQuitSteps(): QuitSteps {
  * quit that went ahead would leave the harness behind. The window goes at once, since whoever went on
  * working in it would lose that.
  */
-export function installQuitSequence(house: House): void {
-  const { platform, quitSteps, window } = house;
+export function installQuitSequence(services: AppServices): void {
+  const { platform, quitSteps, window } = services;
   platform.application.onQuitRequested((event) => {
     if (quitSteps.done) return;
     event.preventDefault();
     if (quitSteps.begun) return;
-    void stopEverything(house).then(() => {
+    void stopEverything(services).then(() => {
       quitSteps.done = true;
       platform.application.quit();
     });
@@ -41,31 +41,31 @@ export function installQuitSequence(house: House): void {
 }
 
 /** Ends all that was started, within a limit. Never rejects. */
-export async function stopEverything({ quitSteps, logFile, log }: Ground): Promise<void> {
+export async function stopEverything({ quitSteps, logFile, log }: CoreServices): Promise<void> {
   quitSteps.begun = true;
   const failed = (error: unknown) =>
     log(`[desktop] a service did not stop cleanly: ${describeError(error)}`);
-  for (const stop of quitSteps.atOnce) {
+  for (const stop of quitSteps.synchronous) {
     try {
       stop();
     } catch (error) {
       failed(error);
     }
   }
-  const allStopped = Promise.all(quitSteps.together.map((stop) => stop().catch(failed)));
+  const allStopped = Promise.all(quitSteps.parallel.map((stop) => stop().catch(failed)));
   await Promise.race([allStopped, delay(STOP_LIMIT_MS, undefined, { ref: false })]);
   await logFile.flush().catch(() => {});
 }
 
 /** Stops everything first: the harness would live on, beside the next start's, in the same home. */
-export async function startAgain(ground: Ground): Promise<void> {
-  const { application } = ground.platform;
+export async function restartApp(core: CoreServices): Promise<void> {
+  const { application } = core.platform;
   let wanted = true;
   application.onQuitRequested(() => {
     wanted = false;
   });
-  await stopEverything(ground);
-  ground.crashCapture?.markCleanExit();
+  await stopEverything(core);
+  core.crashCapture?.markCleanExit();
   if (wanted) application.relaunch();
   application.exit(0);
 }

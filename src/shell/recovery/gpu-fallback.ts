@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { atomic } from '../../common/atomic.ts';
+import { writeJsonAtomic } from '../../common/atomic-files.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import type { Application, LostProcess } from '../../platform/index.ts';
@@ -55,7 +55,7 @@ export function createGpuFallback({
     state = next;
     application.setGraphicsLevel(next.level);
     try {
-      atomic(path(), next);
+      writeJsonAtomic(path(), next);
       return true;
     } catch (error) {
       log(`[desktop] GPU fallback state not saved: ${errorClassOf(error)}`);

@@ -20,7 +20,7 @@ export function createPageErrors(): PageErrors {
   let lines: readonly string[] = [];
   return Object.freeze<PageErrors>({
     appendRendererPluginFailureLog(message) {
-      const text = presentable(message);
+      const text = redactForDisplay(message);
       const line = `[stderr] ${text}`;
       if (text !== '' && line !== lines.at(-1)) lines = [...lines, line].slice(-MOST_LINES);
     },
@@ -36,6 +36,6 @@ export function createPageErrors(): PageErrors {
 }
 
 /** What a page has said, for a person and for the log. */
-export function presentable(text: string): string {
+export function redactForDisplay(text: string): string {
   return redact(text.slice(0, LONGEST_READ)).slice(0, LONGEST_LINE).trim();
 }

@@ -1,15 +1,15 @@
 import { describeError } from '../../common/errors.ts';
 import { describePageUrl } from '../../common/page-address.ts';
 import { type DesktopWindow, NavigationError, type ProcessLoss } from '../../platform/index.ts';
-import { failUnexpectedly } from '../errors.ts';
-import type { Ground } from '../ground.ts';
+import type { CoreServices } from '../core-services.ts';
+import { exitWithUnexpectedError } from '../errors.ts';
 import type { Harness } from '../harness/harness.ts';
-import { startAgain } from '../process/quit.ts';
+import { restartApp } from '../process/quit.ts';
 import type { StartupFailure } from '../startup-failure/startup-failure.ts';
 import { createGpuFallback, type GpuFallback } from './gpu-fallback.ts';
-import { createPageErrors, presentable } from './page-errors.ts';
+import { createPageErrors, redactForDisplay } from './page-errors.ts';
 import { createRendererReloadBudget } from './reload-budget.ts';
-import { pageEndsAgain } from './texts.ts';
+import { pageCrashedAgain } from './texts.ts';
 
 /** Keeps the main window usable whatever happens to its page, or to the graphics under it. */
 export interface Recovery {
@@ -38,21 +38,21 @@ const HARNESS_SOURCE = 'http://127.0.0.1:';
 const GPU_FALLBACK_EXIT_CODES = [0xc0000005, 0x80000003];
 
 export function createRecovery(
-  ground: Ground,
+  core: CoreServices,
   harness: Harness,
   failure: StartupFailure,
 ): Recovery {
-  const { application, realSystem } = ground.platform;
+  const { application, realSystem } = core.platform;
   const rendererReloadBudget = createRendererReloadBudget();
   const pageErrors = createPageErrors();
   const gpuFallback = createGpuFallback({
     application,
-    quitting: ground.quitting,
-    relaunch: () => void startAgain(ground),
-    log: ground.log,
+    quitting: core.quitting,
+    relaunch: () => void restartApp(core),
+    log: core.log,
   });
   const note = (source: string, details: string) =>
-    ground.log(`[desktop] main window ${source}: ${details}`);
+    core.log(`[desktop] main window ${source}: ${details}`);
 
   function recover(window: DesktopWindow, loss: ProcessLoss, openAgain: () => void): void {
     const details = `reason=${loss.reason} exitCode=${loss.exitCode}`;
@@ -74,7 +74,7 @@ export function createRecovery(
   }
 
   function reloadMainWindowAfterRendererLoss({ page }: DesktopWindow, openAgain: () => void): void {
-    if (page.destroyed || ground.quitting()) return;
+    if (page.destroyed || core.quitting()) return;
     if (mayReload()) {
       page.recover().catch((error) => {
         note('render-process-gone', `reload threw: ${describeError(error)}`);
@@ -82,12 +82,12 @@ export function createRecovery(
       });
     } else if (!isFailureView(page.address)) showCrash(STOPPED_RESPONDING);
     // The page that would explain it ends in the same way.
-    else failUnexpectedly(ground, pageEndsAgain[ground.locale()]);
+    else exitWithUnexpectedError(core, pageCrashedAgain[core.locale()]);
   }
 
   function mayOpenAgain(error: unknown): boolean {
     const code = error instanceof NavigationError ? error.code : undefined;
-    if (code === 'ERR_ABORTED' || ground.quitting()) return false;
+    if (code === 'ERR_ABORTED' || core.quitting()) return false;
     note('did-fail-load', describeError(error));
     // One that kept the person waiting for a minute would do so again.
     if (code !== 'ERR_TIMED_OUT' && mayReload()) return true;
@@ -121,9 +121,9 @@ export function createRecovery(
     forgetPageErrors: pageErrors.clear,
     showBootFailure(text) {
       pageErrors.appendRendererPluginFailureLog(text);
-      ground.log('\n[desktop] frontend boot failure');
-      for (const line of pageErrors.evidence()) ground.log(`[renderer] ${line}`);
-      const message = presentable(text) || BOOT_FAILED;
+      core.log('\n[desktop] frontend boot failure');
+      for (const line of pageErrors.evidence()) core.log(`[renderer] ${line}`);
+      const message = redactForDisplay(text) || BOOT_FAILED;
       failure.show({ kind: 'frontend-boot', message, logs: pageErrors.lines });
     },
   });

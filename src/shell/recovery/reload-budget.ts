@@ -44,7 +44,10 @@ export function createRendererReloadBudget(): RendererReloadBudget {
 }
 
 /** For a page beside the main one: loads it again after a crash, as long as that helps. */
-export function keepLoaded(page: Pick<Page, 'onCrashed' | 'recover'>, giveUp: () => void): void {
+export function reloadAfterCrash(
+  page: Pick<Page, 'onCrashed' | 'recover'>,
+  giveUp: () => void,
+): void {
   const budget = createRendererReloadBudget();
   page.onCrashed(() => {
     if (budget.take(performance.now())) page.recover().catch(giveUp);

@@ -1,13 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { HarnessSnapshot } from '../../harness/index.ts';
-import { groundWith } from '../test-ground.ts';
+import { createTestCoreServices } from '../test-core-services.ts';
 import {
   buildStartupFailureViewModel,
   classifyRuntimeFailure,
   type StartupFailureCause,
 } from './failure-model.ts';
-import { actOnFailure, createStartupFailure, type FailureActions } from './startup-failure.ts';
+import { createStartupFailure, type FailureActions, runFailureAction } from './startup-failure.ts';
 
 const cause: StartupFailureCause = { kind: 'harness-exit', message: 'gone', logs: ['a'] };
 
@@ -66,14 +66,14 @@ test('the page shows the end of the log, and what is known to help', () => {
 });
 
 function pageWith(changes: Partial<FailureActions> = {}) {
-  const ground = groundWith({});
-  const { stage, wall } = ground;
+  const core = createTestCoreServices({});
+  const { windowContent, wall } = core;
   const shown: (string | undefined)[] = [];
-  stage.onChanged(() => shown.push(stage.first?.place));
-  stage.put('sign-in', { name: 'login', query: {} });
-  const failure = createStartupFailure(ground);
+  windowContent.onChanged(() => shown.push(windowContent.top?.place));
+  windowContent.put('sign-in', { name: 'login', query: {} });
+  const failure = createStartupFailure(core);
   const act = (action: unknown) =>
-    actOnFailure(failure, wall, action, {
+    runFailureAction(failure, wall, action, {
       retry: async () => true,
       exportDiagnostics: async ({ kind }) => ({ ok: true, message: `exported ${kind}` }),
       quit() {},
@@ -85,7 +85,7 @@ function pageWith(changes: Partial<FailureActions> = {}) {
 test('a retry that works gives the window back, and the page counts as visible until then', async () => {
   const { failure, act, wall, shown } = pageWith({
     async retry() {
-      failure.stepAside();
+      failure.hide();
       assert.equal(failure.visible, true);
       return true;
     },
@@ -100,7 +100,7 @@ test('a retry that works gives the window back, and the page counts as visible u
 test('a retry that comes to nothing brings the page back', async () => {
   const { failure, act, shown } = pageWith({
     async retry() {
-      failure.stepAside();
+      failure.hide();
       return false;
     },
   });

@@ -6,8 +6,8 @@ import {
 import { describeError } from '../../common/errors.ts';
 import { isOneOf } from '../../common/records.ts';
 import type { ActionOutcome } from '../channels.ts';
-import type { Ground } from '../ground.ts';
-import { failurePage } from '../window/stage.ts';
+import type { CoreServices } from '../core-services.ts';
+import { failurePage } from '../window/window-content.ts';
 import {
   buildStartupFailureViewModel,
   type StartupFailureCause,
@@ -24,7 +24,7 @@ export interface StartupFailure {
   show(cause: StartupFailureCause): boolean;
   dismiss(): void;
   /** Leaves the window to whatever belongs there, until `retry` has its answer. */
-  stepAside(): void;
+  hide(): void;
   /** `attempt` answers whether the agent runs. False when another attempt is on its way. */
   retry(attempt: (cause: StartupFailureCause) => Promise<boolean>): Promise<boolean>;
 }
@@ -34,20 +34,20 @@ interface FailurePage {
   readonly model: StartupFailureViewModel;
 }
 
-export function createStartupFailure(ground: Ground): StartupFailure {
-  const { environment, wall, stage, log } = ground;
+export function createStartupFailure(core: CoreServices): StartupFailure {
+  const { environment, wall, windowContent, log } = core;
   let current: FailurePage | undefined;
   let retrying = false;
 
-  const draw = () => stage.put('startup failure', failurePage(ground));
-  const stepAside = () => stage.clear('startup failure');
+  const draw = () => windowContent.put('startup failure', failurePage(core));
+  const hide = () => windowContent.clear('startup failure');
 
   function show(cause: StartupFailureCause): boolean {
-    if (ground.quitting()) return false;
+    if (core.quitting()) return false;
     if (!wall.allows('show the startup failure page', STARTUP_FAILURE_PAGE)) return false;
     const model = buildStartupFailureViewModel({
       cause,
-      locale: ground.locale(),
+      locale: core.locale(),
       productName: environment.identity.productName,
       retried: retrying,
     });
@@ -59,7 +59,7 @@ export function createStartupFailure(ground: Ground): StartupFailure {
 
   function dismiss(): void {
     current = undefined;
-    stepAside();
+    hide();
   }
 
   async function retryFrom(
@@ -94,7 +94,7 @@ export function createStartupFailure(ground: Ground): StartupFailure {
     },
     show,
     dismiss,
-    stepAside,
+    hide,
     async retry(attempt) {
       if (retrying || !current) return false;
       retrying = true;
@@ -113,7 +113,7 @@ export interface FailureActions {
 }
 
 /** The page's three buttons. */
-export async function actOnFailure(
+export async function runFailureAction(
   failure: StartupFailure,
   wall: SignInWall,
   action: unknown,

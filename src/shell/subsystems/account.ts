@@ -1,21 +1,21 @@
 import {
-  type Companion,
   checkWorkspace,
   createAuthStore,
-  createCompanions,
   createCreditUsageChangeSignal,
   createCreditUsageReader,
   createGatewayStatusService,
   createModelGateway,
   createOrvaneAuthClient,
+  createSessionListeners,
   createSessionManager,
   createSignInGate,
   createSignOut,
   creditUsageChanged,
-  finishErasing,
   gatewayBaseUrl,
   registerAccountRequests,
+  resumeErasing,
   type SessionGuard,
+  type SessionListener,
   type SessionManager,
   type SignInGate,
   signedOutNotice,
@@ -26,16 +26,16 @@ import { createBackgroundWork } from '../../common/background-work.ts';
 import { describeError } from '../../common/errors.ts';
 import type { PageRequestRegistry } from '../../common/page-channel.ts';
 import { APP_PARTITION } from '../../platform/index.ts';
+import type { CoreServices } from '../core-services.ts';
 import { showUnexpectedError } from '../errors.ts';
-import type { Ground } from '../ground.ts';
 import type { Harness } from '../harness/harness.ts';
 import { launchRootPath, ravkHomePath } from '../paths.ts';
-import { startAgain } from '../process/quit.ts';
+import { restartApp } from '../process/quit.ts';
 import { classifyRuntimeFailure } from '../startup-failure/failure-model.ts';
 import type { StartupFailure } from '../startup-failure/startup-failure.ts';
 import type { WebImport } from '../web-import/web-import.ts';
 import type { MainWindow } from '../window/main-window.ts';
-import { modelPage, splashPage } from '../window/stage.ts';
+import { pageWithState, splashPage } from '../window/window-content.ts';
 
 /** Who is signed in, and the ways in and out. */
 export interface Account {
@@ -45,7 +45,7 @@ export interface Account {
   restore(): void;
   /** The tokens of the stored sign-in. */
   secrets(): readonly string[];
-  accompany(companion: Companion): void;
+  addSessionListener(listener: SessionListener): void;
   /** For a person who asks for it. Asks first, and shows what fails. */
   signOutAndReturnToGate(): Promise<void>;
   /** What the account does while the app runs. Settles when the agent's models are known. */
@@ -61,17 +61,18 @@ export interface Account {
 const LAST_ANSWER_MS = 3000;
 
 export function createAccount(
-  ground: Ground,
+  core: CoreServices,
   harness: Harness,
   window: MainWindow,
   requests: PageRequestRegistry,
   { webImport, failure }: { readonly webImport: WebImport; readonly failure: StartupFailure },
 ): Account {
-  const { platform, environment, userData, log, locale, wall, stage, quitSteps, quitting } = ground;
-  const reportError = (error: unknown) => showUnexpectedError(ground, error);
+  const { platform, environment, userData, log, locale, wall, windowContent, quitSteps, quitting } =
+    core;
+  const reportError = (error: unknown) => showUnexpectedError(core, error);
   const accountLog = (line: string) => log(`[auth] ${line}`);
   const sessionLog = (line: string) => log(`[desktop] session: ${line}`);
-  const companions = createCompanions(log);
+  const sessionListeners = createSessionListeners(log);
   const background = createBackgroundWork();
   let guard: SessionGuard | undefined;
   let endBootWatch = () => {};
@@ -111,7 +112,7 @@ export function createAccount(
 
   /** The agent's page goes at once. Its process may take seconds to follow. */
   function leave(): void {
-    stage.put('sign-in', splashPage(ground, 'leaving'));
+    windowContent.put('sign-in', splashPage(core, 'leaving'));
     raiseWall();
   }
 
@@ -119,11 +120,11 @@ export function createAccount(
     session,
     wall,
     window: {
-      showLogin: (model) => stage.put('sign-in', modelPage(ground, 'login', model)),
+      showLogin: (model) => windowContent.put('sign-in', pageWithState(core, 'login', model)),
       showSplash() {
         // The launch that began behind the sign-in page may have more to say.
-        stage.put('entry', splashPage(ground, 'starting'));
-        stage.clear('sign-in');
+        windowContent.put('entry', splashPage(core, 'starting'));
+        windowContent.clear('sign-in');
       },
       release() {
         const snapshot = harness.snapshot();
@@ -131,7 +132,7 @@ export function createAccount(
         if (snapshot.phase === 'failed' && !failure.visible) {
           failure.show(classifyRuntimeFailure(snapshot));
         }
-        stage.clear('entry');
+        windowContent.clear('entry');
       },
       summon: () => window.raise('user'),
     },
@@ -146,10 +147,10 @@ export function createAccount(
     gateway,
     locale,
     quitting,
-    onAdmitted: companions.enter,
+    onAdmitted: sessionListeners.signedIn,
     offerWebImport: () => webImport.maybeImportWebHome(),
     quit: () => platform.application.quit(),
-    startAgain: () => void startAgain(ground),
+    restartApp: () => void restartApp(core),
     reportError,
     log,
   });
@@ -158,16 +159,16 @@ export function createAccount(
     wall,
     locale,
     quitting,
-    harnessHome: ravkHomePath(ground),
-    launchRoot: launchRootPath(ground),
+    harnessHome: ravkHomePath(core),
+    launchRoot: launchRootPath(core),
     log,
     showMessage: (message) => platform.dialogs.showMessage(message, window.current),
     showUnexpectedError: reportError,
     raiseSignInWall: leave,
     stopHarnessBehindTheWall: harness.stop,
-    companions,
+    sessionListeners,
     erasePageStorage: async () => {
-      ground.desktopStorageManager.erase();
+      core.desktopStorageManager.erase();
       await platform.partition(APP_PARTITION).erase();
     },
     openSignInGate: signInGate.openSignInGate,
@@ -202,10 +203,10 @@ export function createAccount(
     log,
   });
   const { gatewayBrokerConnection } = gateway;
-  harness.provide(() => ({ gatewayBroker: gateway.server, gatewayBrokerConnection }));
-  quitSteps.atOnce.push(creditUsageSignal.dispose);
-  quitSteps.together.push(gateway.stop, async () => {
-    await signOut.finishLeaving();
+  harness.addServices(() => ({ gatewayBroker: gateway.server, gatewayBrokerConnection }));
+  quitSteps.synchronous.push(creditUsageSignal.dispose);
+  quitSteps.parallel.push(gateway.stop, async () => {
+    await signOut.waitUntilFinished();
     await background.settled(LAST_ANSWER_MS);
   });
 
@@ -220,10 +221,10 @@ export function createAccount(
       const { accessToken, refreshToken } = store.read() ?? {};
       return [accessToken, refreshToken].filter((token) => token !== undefined);
     },
-    accompany: companions.join,
+    addSessionListener: sessionListeners.add,
     signOutAndReturnToGate: () => signOut.signOutAndReturnToGate(),
     async start() {
-      finishErasing(ravkHomePath(ground)).catch((error: unknown) =>
+      resumeErasing(ravkHomePath(core)).catch((error: unknown) =>
         log(`[desktop] what was to be erased is still there: ${describeError(error)}`),
       );
       await gateway.refreshCatalog();
@@ -244,7 +245,7 @@ export function createAccount(
         },
         log: sessionLog,
       });
-      quitSteps.atOnce.unshift(guard.stop);
+      quitSteps.synchronous.unshift(guard.stop);
     },
   });
 }

@@ -26,7 +26,7 @@ import {
 import { describeError, errorClassOf } from '../../common/errors.ts';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
 import { BROWSER_SETTINGS_FOLDER } from '../../harness/index.ts';
-import type { House } from '../house.ts';
+import type { AppServices } from '../app-services.ts';
 import { createNotificationPresenter } from '../notifications/presenter.ts';
 import { ravkHomePath } from '../paths.ts';
 import { startOptionalServer } from './optional-server.ts';
@@ -44,23 +44,23 @@ export interface AgentBrowser extends BrowserSettings {
 }
 
 /** The browser that the agent uses, and what the person lets it do there. */
-export async function startAgentBrowser(house: House): Promise<AgentBrowser> {
-  const log = createAgentBrowserLog((line) => house.log(`[browser-use] ${line}`));
-  const settings = startBrowserSettings(house, log);
-  const guests = startSidebarBrowser(house);
+export async function startAgentBrowser(services: AppServices): Promise<AgentBrowser> {
+  const log = createAgentBrowserLog((line) => services.log(`[browser-use] ${line}`));
+  const settings = startBrowserSettings(services, log);
+  const guests = startSidebarBrowser(services);
   const lifecycle = createSignal<[AgentBrowserLifecycleEvent]>((error) =>
     log('a lifecycle listener failed', errorClassOf(error)),
   );
-  await startAgentTabs(house, { ...settings, guests, onLifecycle: lifecycle.emit, log });
+  await startAgentTabs(services, { ...settings, guests, onLifecycle: lifecycle.emit, log });
   return { ...settings, onLifecycle: lifecycle.subscribe };
 }
 
-function startBrowserSettings(house: House, log: AgentBrowserLog): BrowserSettings {
-  const { requests, window, account } = house;
+function startBrowserSettings(services: AppServices, log: AgentBrowserLog): BrowserSettings {
+  const { requests, window, account } = services;
   const { session } = account;
   const page = { requests, push: window.push };
   const options = {
-    directory: join(ravkHomePath(house), BROWSER_SETTINGS_FOLDER),
+    directory: join(ravkHomePath(services), BROWSER_SETTINGS_FOLDER),
     owner: () => browserRulesOwner(session),
     log,
   };
@@ -87,8 +87,8 @@ function browserRulesOwner(session: SessionManager): SettingsOwner | undefined {
 }
 
 /** The web pages that the agent's page shows. */
-function startSidebarBrowser(house: House): BrowserGuests {
-  const { platform, harness, window, requests, account, log } = house;
+function startSidebarBrowser(services: AppServices): BrowserGuests {
+  const { platform, harness, window, requests, account, log } = services;
   const { session } = account;
   const guests = createSidebarBrowser({
     platform,
@@ -100,9 +100,9 @@ function startSidebarBrowser(house: House): BrowserGuests {
     protectedUrls: harness.serviceUrls,
   });
   registerBrowserIpcHandlers({ requests, guests });
-  account.accompany({
-    parting: 'forgetting the sidebar browser data',
-    forget: () => guests.signOut(),
+  account.addSessionListener({
+    signOutStep: 'forgetting the sidebar browser data',
+    onSignedOut: () => guests.signOut(),
   });
 
   const adopt = () =>
@@ -123,7 +123,7 @@ function startSidebarBrowser(house: House): BrowserGuests {
 
 /** The tabs that the agent works in, and the server by which it does. */
 async function startAgentTabs(
-  house: House,
+  services: AppServices,
   {
     guests,
     siteRules,
@@ -137,7 +137,7 @@ async function startAgentTabs(
     readonly log: AgentBrowserLog;
   },
 ): Promise<void> {
-  const { harness, window, requests, quitSteps, locale } = house;
+  const { harness, window, requests, quitSteps, locale } = services;
   const agentTabs = createDesktopAgentTabs({
     guests,
     siteRules,
@@ -145,7 +145,7 @@ async function startAgentTabs(
     protectedUrls: harness.serviceUrls,
     window: () => window.current,
     locale,
-    showNotification: createNotificationPresenter(house),
+    showNotification: createNotificationPresenter(services),
     async openHarness() {
       if (harness.url) await window.openHarness();
     },
@@ -164,8 +164,8 @@ async function startAgentTabs(
     choice: browserChoice.get,
     log,
   });
-  harness.provide(() => ({ agentBrowser: server.info }));
-  quitSteps.together.push(async () => {
+  harness.addServices(() => ({ agentBrowser: server.info }));
+  quitSteps.parallel.push(async () => {
     await agentTabs.closeAll();
     await server.stop();
   });

@@ -13,26 +13,29 @@ import {
 } from '../../chrome/index.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import { harnessHostExecutable, RUN_AS_SCRIPT_SWITCH } from '../../harness/index.ts';
-import type { House } from '../house.ts';
+import type { AppServices } from '../app-services.ts';
 import { createNotificationPresenter } from '../notifications/presenter.ts';
 import { locateInstallation } from '../process/installation.ts';
 import type { AgentBrowser } from './agent-browser.ts';
 import { startOptionalServer } from './optional-server.ts';
 
-export interface ChromeNeighbours {
+export interface ChromeDependencies {
   readonly agentBrowser: AgentBrowser;
   /** Shows a conversation to the person. */
   readonly openSession: (sessionId: string) => void;
 }
 
 /** The agent in the person's own Chrome, where they have chosen that. */
-export async function startChrome(house: House, neighbours: ChromeNeighbours): Promise<void> {
-  const { platform, account, harness, window, requests, quitSteps, locale } = house;
+export async function startChrome(
+  services: AppServices,
+  neighbours: ChromeDependencies,
+): Promise<void> {
+  const { platform, account, harness, window, requests, quitSteps, locale } = services;
   const { agentBrowser, openSession } = neighbours;
   const { siteRules, highRisk, browserChoice, onLifecycle } = agentBrowser;
-  const log = createAgentBrowserLog((line) => house.log(`[chrome] ${line}`));
+  const log = createAgentBrowserLog((line) => services.log(`[chrome] ${line}`));
   const page = { requests, push: window.push };
-  const { bridge } = startBridge(house);
+  const { bridge } = startBridge(services);
 
   const service = createChromeBrowserService({
     bridge,
@@ -56,13 +59,13 @@ export async function startChrome(house: House, neighbours: ChromeNeighbours): P
   });
   createChromeConfirmNotifier({
     broker: confirmBroker,
-    show: createNotificationPresenter(house),
+    show: createNotificationPresenter(services),
     locale,
     inFront: () => window.current?.visible === true && window.current.focused,
     openSession,
     log,
   });
-  harness.provide(() => {
+  harness.addServices(() => {
     const { info } = service;
     return { chromeMcp: info && { port: info.port, token: info.bridgeToken } };
   });
@@ -71,17 +74,17 @@ export async function startChrome(house: House, neighbours: ChromeNeighbours): P
   harness.onPhase((phase) => {
     if (phase !== 'ready' && phase !== 'starting') service.setPluginActive(false);
   });
-  quitSteps.atOnce.push(platform.theme.onChanged(() => operations.refresh()));
-  quitSteps.together.push(service.stop);
+  quitSteps.synchronous.push(platform.theme.onChanged(() => operations.refresh()));
+  quitSteps.parallel.push(service.stop);
   await startOptionalServer(service.start, 'the Chrome MCP did not start', log);
 }
 
 /** The way from Chrome to the app. It opens behind this. */
-function startBridge(house: House): ChromeBridgeService {
-  const { platform, environment, userData, window, requests, quitSteps } = house;
+function startBridge(services: AppServices): ChromeBridgeService {
+  const { platform, environment, userData, window, requests, quitSteps } = services;
   const { application, presentedSystem, realSystem } = platform;
   const { resourcesDirectory, version, executablePath } = application;
-  const log = createAgentBrowserLog((line) => house.log(`[chrome-bridge] ${line}`));
+  const log = createAgentBrowserLog((line) => services.log(`[chrome-bridge] ${line}`));
   const { nodeExecutablePath } = locateInstallation(platform);
   const service = createChromeBridgeService({
     system: presentedSystem,
@@ -102,7 +105,7 @@ function startBridge(house: House): ChromeBridgeService {
     { requests, push: window.push },
     { bridge, reveal: platform.revealPath, log },
   );
-  quitSteps.together.push(service.stop);
+  quitSteps.parallel.push(service.stop);
   service.start().catch((error) => log('did not start', errorClassOf(error)));
   return service;
 }

@@ -7,43 +7,43 @@ import {
 } from '../../cloud-space/index.ts';
 import type { Log } from '../../common/log.ts';
 import { createHarnessWorkspaceResolver } from '../../harness/index.ts';
-import type { House } from '../house.ts';
+import type { AppServices } from '../app-services.ts';
 import { createNotificationPresenter } from '../notifications/presenter.ts';
 import { revealAgentPage } from '../notifications/reveal.ts';
 import { ravkHomePath } from '../paths.ts';
 
 /** The channels in which the person works with their team, and the files in them. */
-export function startCloudSpace(house: House): void {
-  const { platform, environment, userData, account, harness, window, quitSteps } = house;
+export function startCloudSpace(services: AppServices): void {
+  const { platform, environment, userData, account, harness, window, quitSteps } = services;
   const { productName, dataDirectory } = environment.identity;
-  const log: Log = (line) => house.log(`[cloud-space] ${line}`);
-  const ground = {
+  const log: Log = (line) => services.log(`[cloud-space] ${line}`);
+  const shared = {
     appOrigin: environment.auth.appOrigin,
     session: account.session,
     platform,
-    requests: house.requests,
+    requests: services.requests,
     window: () => window.current,
-    locale: house.locale,
+    locale: services.locale,
     log,
   };
 
   const cloudSpace = registerCloudSpace({
-    ...ground,
+    ...shared,
     push: window.push,
-    showNotification: createNotificationPresenter(house),
-    reveal: () => void revealAgentPage(house, cloudSpaceNavigate, 'a reminder', log),
+    showNotification: createNotificationPresenter(services),
+    reveal: () => void revealAgentPage(services, cloudSpaceNavigate, 'a reminder', log),
   });
   const files = registerAttachments({
-    ...ground,
+    ...shared,
     productName,
     tempDir: cloudAttachmentTempDir(tmpdir(), userData, dataDirectory),
     harness: harness.access,
-    resolveWorkspace: createHarnessWorkspaceResolver(ravkHomePath(house)),
+    resolveWorkspace: createHarnessWorkspaceResolver(ravkHomePath(services)),
   });
 
   if (window.current) cloudSpace.windowCreated(window.current);
   window.onOpened(cloudSpace.windowCreated);
   const stopListening = platform.application.onResume(cloudSpace.resumed);
-  quitSteps.atOnce.push(stopListening, cloudSpace.stop);
-  quitSteps.together.push(files.stop);
+  quitSteps.synchronous.push(stopListening, cloudSpace.stop);
+  quitSteps.parallel.push(files.stop);
 }

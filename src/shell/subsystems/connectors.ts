@@ -1,4 +1,4 @@
-import { askForWorkspace } from '../../account/index.ts';
+import { fetchWorkspace } from '../../account/index.ts';
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import {
@@ -8,7 +8,7 @@ import {
   registerConnectorIpcHandlers,
   TOOL_POLL_INTERVAL_MS,
 } from '../../connectors/index.ts';
-import type { House } from '../house.ts';
+import type { AppServices } from '../app-services.ts';
 import { startOptionalServer } from './optional-server.ts';
 
 /**
@@ -16,39 +16,39 @@ import { startOptionalServer } from './optional-server.ts';
  * What people see beside it is read anew with it when they ask for that.
  */
 export async function startConnectors(
-  house: House,
+  services: AppServices,
   { onManualRefresh }: { readonly onManualRefresh: () => void },
 ): Promise<void> {
-  const { platform, environment, account, harness, wall, window, requests, quitSteps } = house;
+  const { platform, environment, account, harness, wall, window, requests, quitSteps } = services;
   const { session } = account;
   const { appOrigin } = environment.auth;
-  const log: Log = (line) => house.log(`[connectors] ${line}`);
-  const { intervalMs, note } = connectorPollInterval(house);
+  const log: Log = (line) => services.log(`[connectors] ${line}`);
+  const { intervalMs, note } = connectorPollInterval(services);
   if (note) log(note);
 
   const registry = createConnectorRegistry({
-    userData: house.userData,
+    userData: services.userData,
     secretStore: platform.secretStore,
     toolPollIntervalMs: intervalMs,
-    locale: house.locale,
+    locale: services.locale,
     openExternal: platform.openExternal,
     session,
     environment,
-    getWorkspaceSlug: () => askForWorkspace({ appOrigin, session, request: platform.request }),
+    getWorkspaceSlug: () => fetchWorkspace({ appOrigin, session, request: platform.request }),
     logger: log,
   });
   registerConnectorIpcHandlers({ requests, push: window.push, registry, onManualRefresh });
-  harness.provide(() => {
+  harness.addServices(() => {
     const { info } = registry.bridge;
     return { connectorsBridge: info && { port: info.port, token: info.bridgeToken } };
   });
-  account.accompany({
-    parting: 'clearing connector credentials',
-    enter: () =>
+  account.addSessionListener({
+    signOutStep: 'clearing connector credentials',
+    onSignIn: () =>
       registry
         .refresh()
         .catch((error) => log(`catalog refresh after sign-in failed: ${describeError(error)}`)),
-    leave: registry.clearForSignOut,
+    onSigningOut: registry.clearForSignOut,
   });
   // Who they are, and where they work, may be learned only after they were let in.
   session.subscribe(({ status }) => {
@@ -60,13 +60,13 @@ export async function startConnectors(
       log(`resume — stage=retry code=unexpected_error (${describeError(error)})`);
     });
   });
-  quitSteps.atOnce.push(stopListening);
-  quitSteps.together.push(registry.stop);
+  quitSteps.synchronous.push(stopListening);
+  quitSteps.parallel.push(registry.stop);
   await startOptionalServer(registry.start, 'the bridge did not start', log);
 }
 
 /** How often the servers are asked what is new, and what the log should say of that. */
-export function connectorPollInterval({ platform, environment }: House) {
+export function connectorPollInterval({ platform, environment }: AppServices) {
   const { intervalMs = TOOL_POLL_INTERVAL_MS, note } = developmentToolPollInterval({
     packaged: platform.application.packaged,
     environment: environment.name,

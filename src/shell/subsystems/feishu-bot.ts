@@ -1,11 +1,14 @@
 import { createFeishuBotService } from '../../feishu-bot/index.ts';
 import type { MaterialSync } from '../../skills/index.ts';
-import type { House } from '../house.ts';
+import type { AppServices } from '../app-services.ts';
 import { startOptionalServer } from './optional-server.ts';
 
 /** What the person's Feishu bot, a part of the agent, needs of the app to answer their colleagues. */
-export async function startFeishuBot(house: House, materials: MaterialSync): Promise<void> {
-  const { platform, environment, userData, account, harness, quitSteps, locale, log } = house;
+export async function startFeishuBot(
+  services: AppServices,
+  materials: MaterialSync,
+): Promise<void> {
+  const { platform, environment, userData, account, harness, quitSteps, locale, log } = services;
   const bot = createFeishuBotService({
     platform,
     userData,
@@ -15,7 +18,7 @@ export async function startFeishuBot(house: House, materials: MaterialSync): Pro
     materials,
     log,
   });
-  harness.provide(() => ({ feishuBot: bot.info }));
-  quitSteps.together.push(bot.stop);
+  harness.addServices(() => ({ feishuBot: bot.info }));
+  quitSteps.parallel.push(bot.stop);
   await startOptionalServer(bot.start, '[feishu-bot] the Feishu bot RPC did not start', log);
 }

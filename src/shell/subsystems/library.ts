@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { fittingName } from '../../common/file-names.ts';
+import { truncateFileName } from '../../common/file-names.ts';
 import {
   createHarnessLibraryIndex,
   downloadTitle,
@@ -12,20 +12,20 @@ import {
   registerTeamSpace,
   type TeamSpace,
 } from '../../library/index.ts';
-import type { House } from '../house.ts';
+import type { AppServices } from '../app-services.ts';
 import { ravkHomePath } from '../paths.ts';
 
 export interface Library {
   readonly myFiles: MyFiles;
   readonly teamSpace: TeamSpace;
   /** Whoever keeps copies of these files starts later, and hears of changes from then on. */
-  keepCopies(copies: MaterialCopies): void;
+  registerCopies(copies: MaterialCopies): void;
 }
 
 /** The files of the person, of their team and of their agent, for all of them. */
-export function startLibrary(house: House): Library {
+export function startLibrary(services: AppServices): Library {
   const { platform, environment, userData, account, harness, window, requests, quitSteps, log } =
-    house;
+    services;
   const { dialogs, application } = platform;
   const indexedPaths = createHarnessLibraryIndex(harness.access);
   registerLibraryIpcHandlers({
@@ -33,7 +33,7 @@ export function startLibrary(house: House): Library {
     platform,
     indexedPaths,
     trashablePaths: createHarnessLibraryIndex(harness.access, 'trashable'),
-    protectedRoots: [join(ravkHomePath(house), 'attachments')],
+    protectedRoots: [join(ravkHomePath(services), 'attachments')],
     log,
   });
 
@@ -49,15 +49,15 @@ export function startLibrary(house: House): Library {
     fetch: platform.fetch,
     async pick(kind, title) {
       const owner = window.current;
-      return owner ? dialogs.pick({ kind, title: title[house.locale()] }, owner) : [];
+      return owner ? dialogs.pick({ kind, title: title[services.locale()] }, owner) : [];
     },
     async pickSaveLocation(name) {
       const owner = window.current;
       // Colleagues with another system may have used what the dialog of Windows refuses.
       const refused = platform.realSystem === 'win32' ? /[\\/\p{Cc}<>:"|?*]/gu : /[\\/\p{Cc}]/gu;
-      const fileName = fittingName(name.replaceAll(refused, '_'));
+      const fileName = truncateFileName(name.replaceAll(refused, '_'));
       const suggestion = join(application.path('downloads'), fileName);
-      const title = downloadTitle[house.locale()];
+      const title = downloadTitle[services.locale()];
       return owner && dialogs.pickSavePath({ title, suggestion }, owner);
     },
     indexedPaths,
@@ -65,21 +65,21 @@ export function startLibrary(house: House): Library {
       revoke: (...removed) => copies.revoke(...removed),
       refreshPersonal: () => copies.refreshPersonal(),
     },
-    onQuit: (end) => void quitSteps.atOnce.push(end),
+    onQuit: (end) => void quitSteps.synchronous.push(end),
     log,
   };
   const myFiles = registerMyFiles(options);
   const teamSpace = registerTeamSpace(options);
-  account.accompany({
-    parting: 'clearing cloud files',
-    async forget() {
+  account.addSessionListener({
+    signOutStep: 'clearing cloud files',
+    async onSignedOut() {
       await Promise.all([myFiles.sessionChanged(), teamSpace.sessionChanged()]);
     },
   });
   return {
     myFiles,
     teamSpace,
-    keepCopies(keeper) {
+    registerCopies(keeper) {
       copies = keeper;
     },
   };

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { join } from 'node:path';
-import { askForWorkspace, signedInUserId } from '../../account/index.ts';
+import { fetchWorkspace, signedInUserId } from '../../account/index.ts';
 import type { Log } from '../../common/log.ts';
 import { isLoopbackAddress } from '../../common/loopback.ts';
 import { createHarnessApi, createHarnessWorkspaceResolver } from '../../harness/index.ts';
@@ -33,7 +33,7 @@ import {
   type WorkspaceAssistants,
   workspaceAssistantsChanged,
 } from '../../skills/index.ts';
-import type { House } from '../house.ts';
+import type { AppServices } from '../app-services.ts';
 import { ravkHomePath } from '../paths.ts';
 import { connectorPollInterval } from './connectors.ts';
 import type { Library } from './library.ts';
@@ -48,29 +48,29 @@ export interface Skills {
 }
 
 /** What the agent can learn, and what colleagues share. */
-export function startSkills(house: House, library: Library): Skills {
-  const assistants = startWorkspaceAssistants(house);
-  startMaterialPicker(house);
-  startPersonalSkills(house);
-  startProjectView(house);
-  const market = startSkillMarket(house, assistants);
-  const materials = startMaterialSync(house, library);
-  startAssistantUpload(house, { library, assistants, market });
+export function startSkills(services: AppServices, library: Library): Skills {
+  const assistants = startWorkspaceAssistants(services);
+  startMaterialPicker(services);
+  startPersonalSkills(services);
+  startProjectView(services);
+  const market = startSkillMarket(services, assistants);
+  const materials = startMaterialSync(services, library);
+  startAssistantUpload(services, { library, assistants, market });
   return { assistants, materials };
 }
 
 const warn: Log = (line) => console.warn(line);
 
 /** What people bring themselves, beside what comes with the app. */
-function startPersonalSkills(house: House): void {
-  const { platform, harness, window, requests } = house;
+function startPersonalSkills(services: AppServices): void {
+  const { platform, harness, window, requests } = services;
   const builtinSkillsDir = join(platform.application.resourcesDirectory, 'skills');
-  harness.provide(() => ({ builtinSkillsDir }));
+  harness.addServices(() => ({ builtinSkillsDir }));
   registerLocalSkillHandlers({
     requests,
-    store: new LocalSkillStore(ravkHomePath(house), warn),
+    store: new LocalSkillStore(ravkHomePath(services), warn),
     async pickZip() {
-      const title = skillZipPickerTitle[house.locale()];
+      const title = skillZipPickerTitle[services.locale()];
       const filter = { name: 'Skill ZIP', ending: 'zip' };
       const owner = window.current;
       const chosen = owner && (await platform.dialogs.pick({ kind: 'file', title, filter }, owner));
@@ -81,9 +81,9 @@ function startPersonalSkills(house: House): void {
 }
 
 /** What the agent reads of the project that is open. */
-function startProjectView(house: House): void {
-  const { platform, requests } = house;
-  const resolveWorkspace = createHarnessWorkspaceResolver(ravkHomePath(house));
+function startProjectView(services: AppServices): void {
+  const { platform, requests } = services;
+  const resolveWorkspace = createHarnessWorkspaceResolver(ravkHomePath(services));
   registerCurrentWorkspaceIpcHandlers({ requests, platform, resolveWorkspace, log: warn });
 }
 
@@ -94,10 +94,10 @@ interface SkillMarket {
 }
 
 /** What people install, and what their colleagues' assistants bring along. */
-function startSkillMarket(house: House, assistants: WorkspaceAssistants): SkillMarket {
-  const { platform, environment, account, window, requests } = house;
+function startSkillMarket(services: AppServices, assistants: WorkspaceAssistants): SkillMarket {
+  const { platform, environment, account, window, requests } = services;
   const { appOrigin } = environment.auth;
-  const harnessHome = ravkHomePath(house);
+  const harnessHome = ravkHomePath(services);
   const market = {
     client: createSkillMarketClient({
       appOrigin,
@@ -122,8 +122,8 @@ function startSkillMarket(house: House, assistants: WorkspaceAssistants): SkillM
 }
 
 /** The list of them is fetched behind this, however slow the network. */
-function startWorkspaceAssistants(house: House): WorkspaceAssistants {
-  const { platform, environment, account, window, quitSteps, log } = house;
+function startWorkspaceAssistants(services: AppServices): WorkspaceAssistants {
+  const { platform, environment, account, window, quitSteps, log } = services;
   const { request, application } = platform;
   const { session } = account;
   const { appOrigin } = environment.auth;
@@ -131,31 +131,31 @@ function startWorkspaceAssistants(house: House): WorkspaceAssistants {
   let leaving = false;
 
   const assistants = createWorkspaceAssistants({
-    userData: house.userData,
+    userData: services.userData,
     appOrigin,
     getAccessToken: session.getAccessToken,
     getSignedInUserId: () => (leaving ? null : signedInUserId(session)),
     getOrganizationId: session.getOrganizationId,
-    getWorkspaceSlug: () => askForWorkspace({ appOrigin, session, request }),
+    getWorkspaceSlug: () => fetchWorkspace({ appOrigin, session, request }),
     request,
-    pollIntervalMs: connectorPollInterval(house).intervalMs,
+    pollIntervalMs: connectorPollInterval(services).intervalMs,
     logger: (line) => log(`[assistants] ${line}`),
     onChanged: () => window.push(workspaceAssistantsChanged, { kind: 'list' }),
   });
-  account.accompany({
-    parting: 'removing the workspace assistants',
-    async enter() {
+  account.addSessionListener({
+    signOutStep: 'removing the workspace assistants',
+    async onSignIn() {
       await assistants.refresh();
     },
-    leave() {
+    onSigningOut() {
       leaving = true;
       return assistants.clearForSignOut();
     },
-    async forget() {
+    async onSignedOut() {
       leaving = false;
     },
   });
-  quitSteps.atOnce.push(
+  quitSteps.synchronous.push(
     application.onResume(() => void assistants.refresh()),
     assistants.stop,
   );
@@ -163,37 +163,44 @@ function startWorkspaceAssistants(house: House): WorkspaceAssistants {
   return assistants;
 }
 
-function startMaterialPicker({ platform, userData, harness, window, requests, ...house }: House) {
+function startMaterialPicker({
+  platform,
+  userData,
+  harness,
+  window,
+  requests,
+  ...services
+}: AppServices) {
   const secret = randomBytes(32).toString('hex');
-  harness.provide(() => ({ assistantMaterials: { secret, userData } }));
+  harness.addServices(() => ({ assistantMaterials: { secret, userData } }));
   registerMaterialPickerIpc({
     requests,
     async showPicker(kind) {
       const owner = window.current;
-      const title = materialPickerTitles[kind][house.locale()];
+      const title = materialPickerTitles[kind][services.locale()];
       return owner ? platform.dialogs.pick({ kind: `${kind}s`, title }, owner) : [];
     },
     secret,
-    log: house.log,
+    log: services.log,
   });
 }
 
-function startMaterialSync({ requests, log }: House, library: Library): MaterialSync {
-  const { myFiles, teamSpace, keepCopies } = library;
+function startMaterialSync({ requests, log }: AppServices, library: Library): MaterialSync {
+  const { myFiles, teamSpace, registerCopies } = library;
   const spaces = { 'my-files': myFiles.materials, 'team-space': teamSpace.materials };
   const materials = createMaterialSync({ spaces, log });
   registerMaterialSyncIpc({ requests, sync: materials.sync });
-  keepCopies(materials);
+  registerCopies(materials);
   return materials;
 }
 
 function startAssistantUpload(
-  house: House,
+  services: AppServices,
   parts: Pick<Skills, 'assistants'> & { readonly library: Library; readonly market: SkillMarket },
 ): void {
   const { assistants, market } = parts;
   const { myFiles, teamSpace } = parts.library;
-  const { platform, environment, account, harness, requests, log } = house;
+  const { platform, environment, account, harness, requests, log } = services;
   const { appOrigin } = environment.auth;
   const { session } = account;
   const access = { appOrigin, session, request: platform.request };
@@ -202,11 +209,11 @@ function startAssistantUpload(
   const upload = createAssistantUpload({
     readRecord: createHarnessRecordReader(askHarness),
     skills: createSkillSources({
-      ownRoot: personalSkillsFolder(ravkHomePath(house)),
+      ownRoot: personalSkillsFolder(ravkHomePath(services)),
       store: market.store,
       log: uploadLog,
     }),
-    links: createUploadLinks(house.userData, uploadLog),
+    links: createUploadLinks(services.userData, uploadLog),
     client: createWorkspaceAssistantsWriteClient(access),
     publish: createSkillPublishClient(access),
     market: market.client,

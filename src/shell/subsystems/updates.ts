@@ -12,8 +12,8 @@ import {
   scheduleUpdateChecks,
   updateStatusChanged,
 } from '../../updates/index.ts';
+import type { AppServices } from '../app-services.ts';
 import { quarantineInstalledLaunchAgentsForUpdate } from '../harness/launch-agents.ts';
-import type { House } from '../house.ts';
 import { stopEverything } from '../process/quit.ts';
 
 /** New versions of the app itself. */
@@ -27,11 +27,11 @@ export interface Updates {
 const LOG_LIMIT_MS = 1000;
 
 /** Tells of an install that the last run began and did not finish. */
-export function startUpdates(house: House): Updates {
-  const { platform, window, requests, locale, quitSteps } = house;
+export function startUpdates(services: AppServices): Updates {
+  const { platform, window, requests, locale, quitSteps } = services;
   const { application, presentedSystem: system, updater } = platform;
-  const log = createUpdateLog(house.log);
-  const source = updateSource(house);
+  const log = createUpdateLog(services.log);
+  const source = updateSource(services);
 
   const fullInstaller = createFullInstaller({
     endpoints: typeof source === 'string' ? undefined : source,
@@ -51,13 +51,13 @@ export function startUpdates(house: House): Updates {
     currentVersion: application.version,
     updater,
     fetch: platform.fetch,
-    recordPath: join(house.userData, 'update-install-interrupted.json'),
+    recordPath: join(services.userData, 'update-install-interrupted.json'),
     publish(status) {
       window.push(updateStatusChanged, status);
       return window.current ? 1 : 0;
     },
-    prepare: () => prepareUpdateInstall(house),
-    relaunch: () => void startAgain(house),
+    prepare: () => prepareUpdateInstall(services),
+    relaunch: () => void relaunchApp(services),
     onQuitRequested: application.onQuitRequested,
     showRecovery: () => void fullInstaller.showWindowsUpdateRecovery(),
     log,
@@ -66,7 +66,7 @@ export function startUpdates(house: House): Updates {
   registerUpdateRequests({ requests, manager, fullInstaller });
   manager.restoreInterruptedInstall();
   void updater.removeStaged();
-  void removeLegacySkippedVersion(house, log);
+  void removeLegacySkippedVersion(services, log);
 
   return Object.freeze<Updates>({
     schedule() {
@@ -80,7 +80,7 @@ export function startUpdates(house: House): Updates {
         onResume: application.onResume,
         pace: updater.pace,
       });
-      quitSteps.atOnce.push(stopUpdateManager);
+      quitSteps.synchronous.push(stopUpdateManager);
     },
     async checkForUpdatesFromMenu() {
       window.raise('user');
@@ -93,7 +93,7 @@ export function startUpdates(house: House): Updates {
 }
 
 /** Where new versions come from, or why there are none for this build. */
-function updateSource({ platform, environment }: House) {
+function updateSource({ platform, environment }: AppServices) {
   const { updateOrigin } = environment;
   if (updateOrigin === null) return 'no-update-origin';
   const installed = platform.application.packaged && platform.presentedSystem !== 'linux';
@@ -104,22 +104,22 @@ function updateSource({ platform, environment }: House) {
  * Stops the app but for its process. A quit that comes meanwhile is held back, and the installer's,
  * which comes after, passes at once.
  */
-async function prepareUpdateInstall(house: House): Promise<void> {
-  house.window.hide();
-  await stopEverything(house);
-  await quarantineInstalledLaunchAgentsForUpdate(house);
-  house.crashCapture?.markCleanExit();
-  house.quitSteps.done = true;
+async function prepareUpdateInstall(services: AppServices): Promise<void> {
+  services.window.hide();
+  await stopEverything(services);
+  await quarantineInstalledLaunchAgentsForUpdate(services);
+  services.crashCapture?.markCleanExit();
+  services.quitSteps.done = true;
 }
 
-async function startAgain({ platform, logFile }: House): Promise<void> {
+async function relaunchApp({ platform, logFile }: AppServices): Promise<void> {
   await Promise.race([logFile.flush().catch(() => {}), delay(LOG_LIMIT_MS)]);
   platform.application.relaunch();
   platform.application.exit(0);
 }
 
 /** Earlier versions let people skip one. Nothing reads that any more. */
-async function removeLegacySkippedVersion({ userData }: House, log: Log): Promise<void> {
+async function removeLegacySkippedVersion({ userData }: AppServices, log: Log): Promise<void> {
   try {
     await rm(join(userData, 'update-skip.json'));
   } catch {

@@ -2,9 +2,9 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { folderWith } from '../../../tests/support/folder.ts';
 import type { MessageOptions } from '../../platform/index.ts';
-import type { House } from '../house.ts';
+import type { AppServices } from '../app-services.ts';
 import type { Updates } from '../subsystems/updates.ts';
-import { groundWith } from '../test-ground.ts';
+import { createTestCoreServices } from '../test-core-services.ts';
 import { showAbout } from './about.ts';
 
 test('without a page, About is a box of its own that can look for updates', async (t) => {
@@ -18,7 +18,10 @@ test('without a page, About is a box of its own that can look for updates', asyn
       return answers.shift();
     },
   };
-  const house = { ...groundWith({ dialogs }, directory), window: { current: undefined } } as House;
+  const services = {
+    ...createTestCoreServices({ dialogs }, directory),
+    window: { current: undefined },
+  } as AppServices;
   const updates: Updates = {
     schedule() {},
     async checkForUpdatesFromMenu() {
@@ -26,12 +29,12 @@ test('without a page, About is a box of its own that can look for updates', asyn
     },
   };
 
-  await showAbout(house, updates);
+  await showAbout(services, updates);
   assert.equal(checks, 0);
   assert.equal(
     shown[0]?.detail,
     'Orvane AI version: 1.4.0\nBundled Harness version: Unknown\n\nHarness is updated with Orvane AI.',
   );
-  await showAbout(house, updates);
+  await showAbout(services, updates);
   assert.equal(checks, 1);
 });

@@ -1,15 +1,15 @@
+import type { AppServices } from '../app-services.ts';
 import { showAboutOnPage } from '../channels.ts';
-import type { House } from '../house.ts';
 import { bundledHarnessVersion } from '../process/installation.ts';
 import type { Updates } from '../subsystems/updates.ts';
 import { aboutText, aboutTexts } from '../texts.ts';
 
 /** Tells which versions run: on the main window's page, or in a box of its own while there is none. */
-export async function showAbout(house: House, updates: Updates): Promise<void> {
-  const { platform, environment, window } = house;
+export async function showAbout(services: AppServices, updates: Updates): Promise<void> {
+  const { platform, environment, window } = services;
   const { version, directory } = platform.application;
   const { productName } = environment.identity;
-  const locale = house.locale();
+  const locale = services.locale();
   const harnessVersion = bundledHarnessVersion(directory) ?? aboutTexts.unknown[locale];
 
   if (window.current?.page.address) {

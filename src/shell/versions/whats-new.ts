@@ -1,11 +1,11 @@
 import { join } from 'node:path';
-import { atomic } from '../../common/atomic.ts';
+import { writeJsonAtomic } from '../../common/atomic-files.ts';
 import { describeError } from '../../common/errors.ts';
 import { readIfPresent } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
 import { isRecord, isText } from '../../common/records.ts';
+import type { AppServices } from '../app-services.ts';
 import { type WhatsNewNotice, whatsNewRequests } from '../channels.ts';
-import type { House } from '../house.ts';
 
 const VERSION = /^\d+\.\d+\.\d+(?:-[0-9A-Za-z][0-9A-Za-z.-]{0,63})?$/;
 const MAX_NOTE_BYTES = 64 * 1024;
@@ -30,7 +30,7 @@ export interface WhatsNewOptions {
 }
 
 export async function startWhatsNew(
-  { platform, userData, requests, log }: House,
+  { platform, userData, requests, log }: AppServices,
   freshInstall: boolean,
 ): Promise<void> {
   const { version, resourcesDirectory } = platform.application;
@@ -72,7 +72,7 @@ export function createWhatsNewService(options: WhatsNewOptions): WhatsNewService
 
   function record(version: string, what: string, done: string): boolean {
     try {
-      atomic(statePath, { acknowledgedVersion: version });
+      writeJsonAtomic(statePath, { acknowledgedVersion: version });
     } catch (error) {
       log(`could not record the ${what} version: ${describeError(error)}`);
       return false;

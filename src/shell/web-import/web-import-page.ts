@@ -1,7 +1,7 @@
 import { type Bilingual, type Language, textsIn } from '../../common/language.ts';
 import type { WebHomePreview } from '../../harness/index.ts';
 import type { WebImportViewModel } from '../channels.ts';
-import { webImportFindings, webImportLeftOut, webImportTexts } from '../texts.ts';
+import { webImportFindings, webImportSkipped, webImportTexts } from '../texts.ts';
 
 /** The model travels in the page's address, and a file may hold names without end. */
 const MOST_PLUGINS_NAMED = 100;
@@ -35,12 +35,12 @@ export function buildWebImportViewModel(options: {
 }
 
 /** For a person whose import has left these paths out. */
-export function describeLeftOut(paths: readonly string[], locale: Language) {
+export function describeSkippedPaths(paths: readonly string[], locale: Language) {
   const named = paths.slice(0, MOST_PATHS_NAMED).map((path) => path.slice(0, LONGEST_TEXT));
   const rest = paths.length > named.length ? ['…'] : [];
   return {
-    message: sayCount(webImportLeftOut.message[locale], paths.length),
-    detail: [webImportLeftOut.detail[locale], ...named, ...rest].join('\n'),
+    message: sayCount(webImportSkipped.message[locale], paths.length),
+    detail: [webImportSkipped.detail[locale], ...named, ...rest].join('\n'),
   };
 }
 

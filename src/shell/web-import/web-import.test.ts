@@ -7,23 +7,25 @@ import { type TestContext, test } from 'node:test';
 import { folderWith, readText } from '../../../tests/support/folder.ts';
 import type { Language } from '../../common/language.ts';
 import type { WebImportViewModel } from '../channels.ts';
-import { groundWith } from '../test-ground.ts';
+import { createTestCoreServices } from '../test-core-services.ts';
 import { createWebImport } from './web-import.ts';
-import { buildWebImportViewModel, describeLeftOut } from './web-import-page.ts';
+import { buildWebImportViewModel, describeSkippedPaths } from './web-import-page.ts';
 
 /** The offer to somebody who has one session in the harness's web version. */
 function openOffer(t: TestContext, signal?: AbortSignal) {
   const folder = folderWith(t, { 'web/sessions/one/x': '' });
   const pages = new EventEmitter();
   const drawn = on(pages, 'page');
-  const ground = groundWith({}, folder);
-  const { stage } = ground;
-  stage.onChanged(() => stage.first && pages.emit('page', stage.first.page.query.state));
-  const offer = createWebImport(ground, join(folder, 'web'));
+  const core = createTestCoreServices({}, folder);
+  const { windowContent } = core;
+  windowContent.onChanged(
+    () => windowContent.top && pages.emit('page', windowContent.top.page.query.state),
+  );
+  const offer = createWebImport(core, join(folder, 'web'));
   const decision = join(folder, 'harness/.web-import-decision.json');
   return {
     folder,
-    stage,
+    windowContent,
     offer,
     asked: offer.maybeImportWebHome(signal),
     nextPage: async (): Promise<WebImportViewModel> => JSON.parse((await drawn.next()).value?.[0]),
@@ -33,7 +35,7 @@ function openOffer(t: TestContext, signal?: AbortSignal) {
 }
 
 test('an import that fails is offered again, with the reason', async (t) => {
-  const { folder, stage, offer, asked, nextPage, decision } = openOffer(t);
+  const { folder, windowContent, offer, asked, nextPage, decision } = openOffer(t);
   assert.equal((await nextPage()).notice, undefined);
   renameSync(join(folder, 'web'), join(folder, 'away'));
   offer.resolveWebImportAction('import');
@@ -42,9 +44,9 @@ test('an import that fails is offered again, with the reason', async (t) => {
   offer.resolveWebImportAction('import');
   offer.resolveWebImportAction('skip');
   // What the import does is told on the same page.
-  assert.equal(stage.first?.place, 'import question');
+  assert.equal(windowContent.top?.place, 'import question');
   assert.equal(await asked, true);
-  assert.equal(stage.first, undefined);
+  assert.equal(windowContent.top, undefined);
   assert.equal(decision(), 'imported');
   assert.equal(await offer.maybeImportWebHome(), false);
 });
@@ -57,10 +59,10 @@ test('the offer stands until the person has answered, whatever ends the question
   const abandoned = openOffer(t, launch.signal);
   await abandoned.nextPage();
   launch.abort();
-  for (const { asked, decision, stage } of [quit, abandoned]) {
+  for (const { asked, decision, windowContent } of [quit, abandoned]) {
     assert.equal(await asked, true);
     assert.equal(decision(), undefined);
-    assert.equal(stage.first, undefined);
+    assert.equal(windowContent.top, undefined);
   }
 });
 
@@ -77,7 +79,7 @@ test('the page says what was found in the grammar of its language', () => {
   );
   assert.equal(say('zh', []), '1 个会话, 2 个工作区, 0 个自定义 Preset, 未检测到模型密钥, ');
   const missing = Array.from({ length: 12 }, (_, index) => `sessions/${index}`);
-  const { message, detail } = describeLeftOut(missing, 'en');
+  const { message, detail } = describeSkippedPaths(missing, 'en');
   assert.equal(message, '12 items could not be read and did not come along');
   assert.match(detail, /:\nsessions\/0\n(.*\n){9}…$/);
 });

@@ -1,16 +1,16 @@
 import { describeError } from '../../common/errors.ts';
 import {
   defaultWebHome,
-  describeMissingRoom,
+  describeMissingSpace,
   importWebHome,
   previewWebHome,
   shouldOfferWebHomeImport,
   writeSkipDecision,
 } from '../../harness/index.ts';
 import type { WebImportAnswer } from '../channels.ts';
-import type { Ground } from '../ground.ts';
+import type { CoreServices } from '../core-services.ts';
 import { ravkHomePath } from '../paths.ts';
-import { modelPage } from '../window/stage.ts';
+import { pageWithState } from '../window/window-content.ts';
 import { buildWebImportViewModel } from './web-import-page.ts';
 
 /** Offers a person who has used the harness's web version to go on with their data in the app. */
@@ -24,7 +24,7 @@ export interface WebImport {
   /** Told what the import does now, for the page that is shown. */
   onProgress(listener: (line: string) => void): void;
   /** Told what an import could not read and went on without. */
-  onLeftOut(listener: (paths: readonly string[]) => void): void;
+  onSkipped(listener: (paths: readonly string[]) => void): void;
   /** For the end of the app, which alone is no answer: the next start asks again. */
   stop(): Promise<unknown>;
 }
@@ -34,10 +34,10 @@ interface Question {
   readonly resolve: (answer: WebImportAnswer | undefined) => void;
 }
 
-export function createWebImport(ground: Ground, webHome = defaultWebHome()): WebImport {
-  const { environment, locale, stage, log } = ground;
+export function createWebImport(core: CoreServices, webHome = defaultWebHome()): WebImport {
+  const { environment, locale, windowContent, log } = core;
   const { productName } = environment.identity;
-  const ravkHome = ravkHomePath(ground);
+  const ravkHome = ravkHomePath(core);
   const progressListeners: ((line: string) => void)[] = [];
   const leftOutListeners: ((paths: readonly string[]) => void)[] = [];
   const stopped = new AbortController();
@@ -62,7 +62,7 @@ export function createWebImport(ground: Ground, webHome = defaultWebHome()): Web
       }
       return true;
     } finally {
-      stage.clear('import question');
+      windowContent.clear('import question');
     }
   }
 
@@ -78,7 +78,7 @@ export function createWebImport(ground: Ground, webHome = defaultWebHome()): Web
     if (signal.aborted) abandon();
     question = { resolve };
     try {
-      stage.put('import question', modelPage(ground, 'web-import', model));
+      windowContent.put('import question', pageWithState(core, 'web-import', model));
       return await promise;
     } finally {
       question = undefined;
@@ -103,7 +103,7 @@ export function createWebImport(ground: Ground, webHome = defaultWebHome()): Web
         log(
           `[desktop] web import needs ${requiredBytes} byte(s) free, ${availableBytes} available`,
         );
-        return describeMissingRoom(result, locale());
+        return describeMissingSpace(result, locale());
       }
       log('[desktop] imported web Harness home');
       const { leftOut } = result;
@@ -123,7 +123,7 @@ export function createWebImport(ground: Ground, webHome = defaultWebHome()): Web
     },
     resolveWebImportAction: (answer) => question?.resolve(answer),
     onProgress: (listener) => void progressListeners.push(listener),
-    onLeftOut: (listener) => void leftOutListeners.push(listener),
+    onSkipped: (listener) => void leftOutListeners.push(listener),
     async stop() {
       stopped.abort();
       await running;

@@ -1,18 +1,18 @@
 import { basename, join } from 'node:path';
 import { describeError } from '../../common/errors.ts';
 import type { DesktopWindow, Download } from '../../platform/index.ts';
+import type { CoreServices } from '../core-services.ts';
 import { showProblem } from '../errors.ts';
-import type { Ground } from '../ground.ts';
 import { downloadFailed, saveDownloadTitle } from '../texts.ts';
 
 /** A click on a link to a file: the person says where it goes. Meanwhile it is on its way. */
 export async function saveDownload(
-  ground: Ground,
+  core: CoreServices,
   download: Download,
   window: DesktopWindow,
 ): Promise<void> {
-  const { application, dialogs } = ground.platform;
-  const locale = ground.locale();
+  const { application, dialogs } = core.platform;
+  const locale = core.locale();
   try {
     const title = saveDownloadTitle[locale];
     const suggestion = join(application.path('downloads'), basename(download.suggestedName));
@@ -21,8 +21,8 @@ export async function saveDownload(
     else await download.save(path);
   } catch (error) {
     download.cancel();
-    ground.log(`[desktop] a download was not saved: ${describeError(error)}`);
+    core.log(`[desktop] a download was not saved: ${describeError(error)}`);
     const detail = describeError(error);
-    await showProblem(ground, downloadFailed[locale], { detail, owner: window });
+    await showProblem(core, downloadFailed[locale], { detail, owner: window });
   }
 }

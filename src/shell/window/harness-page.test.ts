@@ -8,7 +8,7 @@ import {
   clearStaleHarnessAuthCookies,
   clearStaleLoopbackHttpCache,
   desktopHarnessUrl,
-  loadWithinLimit,
+  loadWithTimeout,
   shouldLoadHarnessUrl,
 } from './harness-page.ts';
 
@@ -42,7 +42,7 @@ test('a harness that never answers is given up, one whose page stands already is
     // What waits for a picture gets it in the end.
     if (address === target) setTimeout(resolve, 30);
     const stop = () => reject(new NavigationError('ERR_ABORTED', target));
-    return loadWithinLimit({ address, load: () => promise, stop }, target, 10);
+    return loadWithTimeout({ address, load: () => promise, stop }, target, 10);
   };
   await assert.rejects(load('file:///app/splash.html'), { code: 'ERR_TIMED_OUT' });
   await load(target);

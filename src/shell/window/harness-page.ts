@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { describeError, errorCode } from '../../common/errors.ts';
-import { BOOT_ELEMENT, SIDEBAR_ROOT } from '../../common/harness-marks.ts';
+import { SIDEBAR_SELECTOR, START_SCREEN_SELECTOR } from '../../common/harness-selectors.ts';
 import type { Log } from '../../common/log.ts';
 import { isHarnessUrl } from '../../common/page-address.ts';
 import { awakeTimeout } from '../../common/wait.ts';
@@ -12,7 +12,7 @@ import {
   type Partition,
   type SystemName,
 } from '../../platform/index.ts';
-import type { Ground } from '../ground.ts';
+import type { CoreServices } from '../core-services.ts';
 import type { Harness } from '../harness/harness.ts';
 
 /** The strip on top of the window that the system's caption buttons share with the page. */
@@ -22,23 +22,23 @@ const HARNESS_COOKIE_PREFIX = 'ravk-auth-';
 
 /** Answers whether the page stands, and nothing newer has taken its place. */
 export async function loadHarnessPage(
-  ground: Ground,
+  core: CoreServices,
   harness: Harness,
   page: Page,
   url: string,
   overtaken: () => boolean,
 ): Promise<boolean> {
-  const { presentedSystem } = ground.platform;
+  const { presentedSystem } = core.platform;
   const token = harness.snapshot().authToken;
   const address = desktopHarnessUrl(url, presentedSystem, token);
-  const marker = join(ground.userData, 'http-cache-origin');
-  const pages = ground.platform.partition(APP_PARTITION);
-  await clearStaleLoopbackHttpCache(pages, marker, new URL(url).origin, ground.log);
+  const marker = join(core.userData, 'http-cache-origin');
+  const pages = core.platform.partition(APP_PARTITION);
+  await clearStaleLoopbackHttpCache(pages, marker, new URL(url).origin, core.log);
   if (overtaken()) return false;
-  await clearStaleCookies(ground, pages, address, token);
+  await clearStaleCookies(core, pages, address, token);
   if (overtaken()) return false;
   try {
-    await loadWithinLimit(page, address);
+    await loadWithTimeout(page, address);
   } catch (error) {
     if (overtaken() || isAbortedNavigationError(error) || harness.url !== url) return false;
     throw error;
@@ -78,7 +78,7 @@ export function shouldLoadHarnessUrl(currentUrl: string, targetUrl: string): boo
 }
 
 /** Rejects also when the harness takes the request and never answers: the splash would stay for ever. */
-export async function loadWithinLimit(
+export async function loadWithTimeout(
   page: Pick<Page, 'address' | 'load' | 'stop'>,
   address: string,
   limitMs = 60_000,
@@ -130,16 +130,16 @@ export async function clearStaleLoopbackHttpCache(
 }
 
 async function clearStaleCookies(
-  ground: Ground,
+  core: CoreServices,
   pages: Partition,
   address: string,
   token: string | undefined,
 ): Promise<void> {
   try {
     const count = await clearStaleHarnessAuthCookies(pages, address, token);
-    if (count > 0) ground.log(`[desktop] cleared ${count} stale Harness authentication cookie(s)`);
+    if (count > 0) core.log(`[desktop] cleared ${count} stale Harness authentication cookie(s)`);
   } catch (error) {
-    ground.log(`[desktop] stale Harness cookie cleanup failed: ${describeError(error)}`);
+    core.log(`[desktop] stale Harness cookie cleanup failed: ${describeError(error)}`);
   }
 }
 
@@ -157,10 +157,10 @@ export async function clearStaleHarnessAuthCookies(
   return stale.length;
 }
 
-const INTERFACE = `document.querySelector('${SIDEBAR_ROOT}, ${BOOT_ELEMENT}') !== null`;
+const INTERFACE = `document.querySelector('${SIDEBAR_SELECTOR}, ${START_SCREEN_SELECTOR}') !== null`;
 
 /** A page that does not answer is left to those who watch over it. */
-export function showsInterface(page: Page): Promise<boolean> {
+export function hasAgentInterface(page: Page): Promise<boolean> {
   return page.evaluate(INTERFACE).then(
     (found) => found !== false,
     () => true,

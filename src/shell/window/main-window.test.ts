@@ -4,7 +4,7 @@ import { folderWith } from '../../../tests/support/folder.ts';
 import type { DesktopWindow } from '../../platform/index.ts';
 import type { Harness } from '../harness/harness.ts';
 import type { Recovery } from '../recovery/recovery.ts';
-import { groundWith } from '../test-ground.ts';
+import { createTestCoreServices } from '../test-core-services.ts';
 import { createMainWindow } from './main-window.ts';
 
 const LOGIN = { name: 'login', query: {} } as const;
@@ -58,7 +58,7 @@ function openMainWindow(t: TestContext) {
   }
 
   const application = { path: () => folder, resourcesDirectory: folder };
-  const ground = groundWith(
+  const core = createTestCoreServices(
     {
       application,
       createWindow,
@@ -70,35 +70,35 @@ function openMainWindow(t: TestContext) {
     folder,
   );
   t.after(() => {
-    for (const stop of ground.quitSteps.atOnce) stop();
+    for (const stop of core.quitSteps.synchronous) stop();
   });
   const harness = { url: undefined as string | undefined, snapshot: () => ({ url: harness.url }) };
   const recovery = deaf({ gpuFallback: deaf({}) });
   const window = createMainWindow(
-    ground,
+    core,
     harness as unknown as Harness,
     recovery as unknown as Recovery,
   );
-  return { ground, harness, window, done, close: () => close() };
+  return { core, harness, window, done, close: () => close() };
 }
 
 test('an agent that gets ready behind the sign-in page leaves that page alone', async (t) => {
-  const { ground, harness, window, done } = openMainWindow(t);
-  const { stage } = ground;
-  stage.put('sign-in', LOGIN);
-  stage.put('launch', LOGIN);
+  const { core, harness, window, done } = openMainWindow(t);
+  const { windowContent } = core;
+  windowContent.put('sign-in', LOGIN);
+  windowContent.put('launch', LOGIN);
   await window.resume();
   harness.url = AGENT;
-  stage.clear('launch');
+  windowContent.clear('launch');
   assert.deepEqual(done, ['open', 'login']);
 
-  stage.clear('sign-in');
+  windowContent.clear('sign-in');
   await t.waitFor(() => assert.deepEqual(done, ['open', 'login', 'agent']));
 });
 
 test('a page that is wanted again is left alone, unless that has stopped it halfway', async (t) => {
-  const { ground, window, done } = openMainWindow(t);
-  const wantPage = () => ground.stage.put('launch', { ...LOGIN, unchanging: true });
+  const { core, window, done } = openMainWindow(t);
+  const wantPage = () => core.windowContent.put('launch', { ...LOGIN, isStatic: true });
   wantPage();
   const first = window.resume();
   wantPage();
@@ -109,16 +109,16 @@ test('a page that is wanted again is left alone, unless that has stopped it half
 });
 
 test('a window that the person has closed comes back for what is new, not for what is over', async (t) => {
-  const { ground, harness, window, done, close } = openMainWindow(t);
-  const { stage } = ground;
-  stage.put('launch', LOGIN);
+  const { core, harness, window, done, close } = openMainWindow(t);
+  const { windowContent } = core;
+  windowContent.put('launch', LOGIN);
   await window.resume();
   close();
   harness.url = AGENT;
-  stage.clear('launch');
+  windowContent.clear('launch');
   assert.equal(window.current, undefined);
 
-  stage.put('startup failure', LOGIN);
+  windowContent.put('startup failure', LOGIN);
   await t.waitFor(() => assert.equal(window.current?.visible, true));
   assert.deepEqual(done, ['open', 'login', 'open', 'login']);
 

@@ -10,29 +10,29 @@ import {
 import type { SendPush } from '../../common/page-channel.ts';
 import type { DesktopWindow } from '../../platform/index.ts';
 import { settingsToggled, sidebarToggled } from '../channels.ts';
+import type { CoreServices } from '../core-services.ts';
 import { showUnexpectedError } from '../errors.ts';
-import type { Ground } from '../ground.ts';
 import type { Harness } from '../harness/harness.ts';
 import { installContextMenu } from '../menus/context-menu.ts';
 import { attachWindowsMenuView, type WindowsMenu } from '../menus/windows-menu.ts';
 import { ownPageAddress } from '../process/installation.ts';
 import type { Recovery } from '../recovery/recovery.ts';
+import { createAgentPopupWindows } from './agent-popup-windows.ts';
 import { saveDownload } from './downloads.ts';
 import {
+  hasAgentInterface,
   isAbortedNavigationError,
   loadHarnessPage,
   shouldLoadHarnessUrl,
-  showsInterface,
 } from './harness-page.ts';
-import { createSideWindows } from './side-windows.ts';
-import { type OwnPage, whatToShow } from './stage.ts';
-import { applyWindowChromeTheme, createThemeKeeper } from './window-chrome.ts';
+import { applyWindowChromeTheme, createThemeSync } from './window-chrome.ts';
+import { currentContent, type OwnPage } from './window-content.ts';
 import { MIN_WINDOW_HEIGHT, MIN_WINDOW_WIDTH, WindowStateManager } from './window-state.ts';
 
 /** "automatic" is the app's own doing, "user" a person who asked for the window. */
 export type FocusIntent = 'automatic' | 'user';
 
-/** The one main window. `whatToShow` decides what is in it, and the latest draw owns it. */
+/** The one main window. `currentContent` decides what is in it, and the latest draw owns it. */
 export interface MainWindow {
   /** Absent while none is open. */
   readonly current: DesktopWindow | undefined;
@@ -69,12 +69,16 @@ export interface MainWindow {
   resume(): Promise<void>;
 }
 
-export function createMainWindow(ground: Ground, harness: Harness, recovery: Recovery): MainWindow {
-  const { platform } = ground;
+export function createMainWindow(
+  core: CoreServices,
+  harness: Harness,
+  recovery: Recovery,
+): MainWindow {
+  const { platform } = core;
   const { application } = platform;
-  const state = new WindowStateManager(ground.userData, platform.workAreas);
-  const sideWindows = createSideWindows(ground, secure);
-  const keepTheme = createThemeKeeper(ground);
+  const state = new WindowStateManager(core.userData, platform.workAreas);
+  const sideWindows = createAgentPopupWindows(core, secure);
+  const keepTheme = createThemeSync(core);
   const broughtUp = Promise.withResolvers<void>();
   const openedListeners: ((window: DesktopWindow) => void)[] = [];
   const push: SendPush = (declaration, ...values) => current?.page.push(declaration, ...values);
@@ -103,9 +107,7 @@ export function createMainWindow(ground: Ground, harness: Harness, recovery: Rec
 
   /** For every window that shows the agent's pages. */
   function secure(window: DesktopWindow): void {
-    window.page.onDownload(
-      (download) => void saveDownload(ground, download, window).catch(() => {}),
-    );
+    window.page.onDownload((download) => void saveDownload(core, download, window).catch(() => {}));
     secureWindow(window.page, {
       isRunningHarness: (address) => isRunningHarness(harness, address),
       openExternal: (address) => void platform.openExternal(address).catch(() => {}),
@@ -114,14 +116,14 @@ export function createMainWindow(ground: Ground, harness: Harness, recovery: Rec
   }
 
   function create(): DesktopWindow {
-    const window = openWindow(ground, state, shortcuts);
+    const window = openWindow(core, state, shortcuts);
     secure(window);
-    installContextMenu(ground, window);
+    installContextMenu(core, window);
     recovery.installMainWindowRendererRecovery(window, () => void drawHarnessPage('automatic'));
     window.onClose((event) => {
-      ground.desktopStorageManager.flushSync();
+      core.desktopStorageManager.flushSync();
       // On Windows the agent goes on working; starting the app again brings the window back.
-      if (platform.presentedSystem !== 'win32' || ground.quitting()) return;
+      if (platform.presentedSystem !== 'win32' || core.quitting()) return;
       event.preventDefault();
       putAway = true;
       window.hide();
@@ -137,7 +139,7 @@ export function createMainWindow(ground: Ground, harness: Harness, recovery: Rec
       // What a person waits for comes first.
       const stop = window.page.onLoadFinished(() => {
         stop();
-        if (current === window) windowsMenu = attachWindowsMenuView(ground, window);
+        if (current === window) windowsMenu = attachWindowsMenuView(core, window);
       });
     }
     return window;
@@ -173,14 +175,14 @@ export function createMainWindow(ground: Ground, harness: Harness, recovery: Rec
 
   /** How every page of the app's own is drawn. */
   async function drawOwnPage(
-    { name, query, unchanging = false }: OwnPage,
+    { name, query, isStatic = false }: OwnPage,
     intent: FocusIntent,
   ): Promise<void> {
     const window = current ?? create();
     const { page } = window;
     const closed = closedSinceNow(window, intent);
     const address = ownPageAddress(application, name, query);
-    const stands = unchanging && given === address && page.address === address;
+    const stands = isStatic && given === address && page.address === address;
     // One that is still loading is stopped now, and would stay empty.
     if (!stands) given = '';
     const overtaken = beginDraw(window);
@@ -191,7 +193,7 @@ export function createMainWindow(ground: Ground, harness: Harness, recovery: Rec
       try {
         await page.load(address);
         if (!overtaken()) given = address;
-        if (unchanging) ground.log('[desktop] splash shown');
+        if (isStatic) core.log('[desktop] splash shown');
       } catch (error) {
         // An overtaken load is never repeated, or it would take the window back.
         if (!overtaken() && !isAbortedNavigationError(error)) throw error;
@@ -202,13 +204,13 @@ export function createMainWindow(ground: Ground, harness: Harness, recovery: Rec
 
   async function showHarnessPage(intent: FocusIntent): Promise<void> {
     const { url } = harness;
-    if (!url || !ground.wall.allows('open the Harness window') || suspended) return;
+    if (!url || !core.wall.allows('open the Harness window') || suspended) return;
     const window = current ?? create();
     const closed = closedSinceNow(window, intent);
     if (given !== 'agent' || shouldLoadHarnessUrl(window.page.address, url)) {
       given = 'agent';
       recovery.forgetPageErrors();
-      const shown = await loadHarnessPage(ground, harness, window.page, url, beginDraw(window));
+      const shown = await loadHarnessPage(core, harness, window.page, url, beginDraw(window));
       if (!shown) return;
       recovery.harnessPageLoaded();
       keepTheme();
@@ -227,21 +229,21 @@ export function createMainWindow(ground: Ground, harness: Harness, recovery: Rec
 
   async function draw(intent: FocusIntent): Promise<void> {
     if (suspended) return;
-    const page = whatToShow(ground, harness);
+    const page = currentContent(core, harness);
     if (page === 'agent') await drawHarnessPage(intent);
     else await drawOwnPage(page, intent);
   }
 
   async function openHarness(): Promise<void> {
-    const failed = ground.stage.first?.place === 'startup failure';
-    if (failed && harness.url && ground.wall.admitted) await drawHarnessPage('user');
+    const failed = core.windowContent.top?.place === 'startup failure';
+    if (failed && harness.url && core.wall.admitted) await drawHarnessPage('user');
     else await draw('user');
   }
 
-  ground.stage.onChanged((opens) => {
+  core.windowContent.onChanged((opens) => {
     // A page that is taken away brings no window back that the person has closed.
     if (opens) putAway = false;
-    if (opens || current) draw('automatic').catch((error) => showUnexpectedError(ground, error));
+    if (opens || current) draw('automatic').catch((error) => showUnexpectedError(core, error));
   });
 
   async function restoreMainWindow(): Promise<void> {
@@ -275,9 +277,9 @@ export function createMainWindow(ground: Ground, harness: Harness, recovery: Rec
     shortcuts,
     onOpened: (listener) => void openedListeners.push(listener),
     async showAgain() {
-      if (harness.url && ground.wall.admitted) {
+      if (harness.url && core.wall.admitted) {
         // A link can have led to a place of the harness's where there is no way on.
-        if (current && !(await showsInterface(current.page))) given = '';
+        if (current && !(await hasAgentInterface(current.page))) given = '';
         await openHarness();
         // Otherwise the page stands before them already.
       } else if (!current?.visible || current.minimized) await restoreMainWindow();
@@ -296,11 +298,11 @@ export function createMainWindow(ground: Ground, harness: Harness, recovery: Rec
 
 /** With the page bridge in all of its pages, and where the person left the last one. */
 function openWindow(
-  ground: Ground,
+  core: CoreServices,
   windowState: WindowStateManager,
   shortcuts: Readonly<Record<string, () => void>>,
 ): DesktopWindow {
-  const { platform } = ground;
+  const { platform } = core;
   const { application } = platform;
   const state = windowState.getState();
   const { width, height, x, y } = windowState.validateBounds(state);
@@ -314,11 +316,11 @@ function openWindow(
     bridge: {
       script: readFileSync(join(application.resourcesDirectory, 'page-bridge.js'), 'utf8'),
       arguments: [
-        ...environmentArguments(ground.environment.name),
+        ...environmentArguments(core.environment.name),
         ...(application.packaged ? [] : [DEVELOPMENT_MODE_ARGUMENT]),
         ...(platform.presentedSystem === 'win32' ? [WINDOWS_TITLEBAR_ARGUMENT] : []),
       ],
-      initialData: () => ground.desktopStorageManager.entries(),
+      initialData: () => core.desktopStorageManager.entries(),
     },
     shortcuts,
   });

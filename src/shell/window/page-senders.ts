@@ -7,7 +7,7 @@ import {
 } from '../../common/page-address.ts';
 import type { PageRequestRegistry, PageSenderRule } from '../../common/page-channel.ts';
 import type { PageSender } from '../../platform/index.ts';
-import type { Ground } from '../ground.ts';
+import type { CoreServices } from '../core-services.ts';
 import type { Harness } from '../harness/harness.ts';
 import { isRunningHarness, type MainWindow } from './main-window.ts';
 
@@ -87,7 +87,7 @@ function isShown(context: SenderContext, { page }: PageSender): boolean {
 
 /** Refuses a wrong sender before any handler runs. */
 export function createPageRequestRegistry(
-  { platform, environment }: Pick<Ground, 'platform' | 'environment'>,
+  { platform, environment }: Pick<CoreServices, 'platform' | 'environment'>,
   context: SenderContext,
 ): PageRequestRegistry {
   return Object.freeze<PageRequestRegistry>({

@@ -13,11 +13,11 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { PageRequest } from '../../common/page-channel.ts';
 import type { DesktopWindow, PageRequestHandler, PageSender } from '../../platform/index.ts';
+import type { App } from '../app-services.ts';
 import { type DesktopStorageAction, desktopRequests } from '../channels.ts';
 import type { Diagnostics } from '../diagnostics/diagnostics.ts';
-import type { App } from '../house.ts';
 import { registerShellRequests } from '../page-requests.ts';
-import { groundWith } from '../test-ground.ts';
+import { createTestCoreServices } from '../test-core-services.ts';
 import { createPageRequestRegistry } from './page-senders.ts';
 import { DesktopStorageManager } from './page-storage.ts';
 
@@ -175,15 +175,15 @@ test('a page whose harness has just ended can still save what a person has writt
   const store = createStore(t).open();
   const page = { address: 'http://127.0.0.1:43129/' };
   const handlers = new Map<string, PageRequestHandler>();
-  const ground = groundWith({
+  const core = createTestCoreServices({
     pageRequests: {
       handle: (channel: string, handler: PageRequestHandler) => handlers.set(channel, handler),
     },
   });
   const desk = { harness: { url: undefined }, window: { current: { page } as DesktopWindow } };
-  const requests = createPageRequestRegistry(ground, desk);
-  const house = { ...ground, ...desk, requests, desktopStorageManager: store };
-  registerShellRequests({ house } as unknown as App, {} as Diagnostics);
+  const requests = createPageRequestRegistry(core, desk);
+  const services = { ...core, ...desk, requests, desktopStorageManager: store };
+  registerShellRequests({ services } as unknown as App, {} as Diagnostics);
   const ask = <Values extends readonly unknown[]>(
     { channel }: PageRequest<Values, unknown>,
     ...values: Values

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdirSync, readFileSync, renameSync } from 'node:fs';
 import { rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { atomicText, replace } from '../../common/atomic.ts';
+import { renameWithRetrySync, writeTextAtomic } from '../../common/atomic-files.ts';
 import { errorCode } from '../../common/errors.ts';
 import { isRecord } from '../../common/records.ts';
 import { PAGE_STORAGE_FILENAME } from '../../harness/index.ts';
@@ -86,7 +86,7 @@ export class DesktopStorageManager {
       await writeFile(temporary, this.#prepareFile(), { mode: 0o600, flag: 'wx' });
       // A save that began later may be on disk already.
       if (changed > this.#saved) {
-        replace(temporary, path);
+        renameWithRetrySync(temporary, path);
         this.#saved = changed;
       }
     } catch (error) {
@@ -99,7 +99,7 @@ export class DesktopStorageManager {
   flushSync(): void {
     if (!this.#beginSave()) return;
     try {
-      atomicText(this.#path, this.#prepareFile());
+      writeTextAtomic(this.#path, this.#prepareFile());
       this.#saved = this.#changed;
     } catch (error) {
       this.#onError(error, 'sync-flush');

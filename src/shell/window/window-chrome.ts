@@ -1,7 +1,7 @@
 import { windowBackground } from '../../common/brand.ts';
 import { watchHarnessPreferences } from '../../harness/index.ts';
 import type { DesktopWindow } from '../../platform/index.ts';
-import type { Ground } from '../ground.ts';
+import type { CoreServices } from '../core-services.ts';
 import type { WindowsMenu } from '../menus/windows-menu.ts';
 import { ravkHomePath } from '../paths.ts';
 import { harnessThemePreference } from '../preferences.ts';
@@ -13,7 +13,7 @@ export function applyWindowChromeTheme(
   isDark: boolean,
   background = windowBackground(isDark),
 ): void {
-  window.setLook({ dark: isDark, background });
+  window.setColors({ dark: isDark, background });
   menu?.setDark(isDark);
 }
 
@@ -21,13 +21,13 @@ export function applyWindowChromeTheme(
  * The person chooses the theme on the agent's page, which keeps it in the harness's home. Whoever calls
  * the answer has just found that home in order.
  */
-export function createThemeKeeper(ground: Ground): () => void {
+export function createThemeSync(core: CoreServices): () => void {
   let stop = () => {};
-  ground.quitSteps.atOnce.push(() => stop());
-  const take = () => ground.platform.theme.setSource(harnessThemePreference(ground));
+  core.quitSteps.synchronous.push(() => stop());
+  const take = () => core.platform.theme.setSource(harnessThemePreference(core));
   return () => {
     stop();
     take();
-    stop = watchHarnessPreferences(ravkHomePath(ground), take);
+    stop = watchHarnessPreferences(ravkHomePath(core), take);
   };
 }

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { atomicText, readJsonObject } from '../../common/atomic.ts';
+import { readJsonObject, writeTextAtomic } from '../../common/atomic-files.ts';
 import { isFiniteNumber } from '../../common/records.ts';
 import type { Bounds, DesktopWindow } from '../../platform/index.ts';
 
@@ -82,7 +82,7 @@ export class WindowStateManager {
   flushSync(): void {
     clearTimeout(this.#saveTimer);
     try {
-      atomicText(this.#path, JSON.stringify(this.#state, null, 2));
+      writeTextAtomic(this.#path, JSON.stringify(this.#state, null, 2));
     } catch (error) {
       console.warn('[window-state] failed to save window state', error);
     }

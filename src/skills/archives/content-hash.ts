@@ -1,5 +1,5 @@
 import { sha256Of } from '../../common/sha256.ts';
-import { decodeText } from './text.ts';
+import { decodeUtf8 } from './decode-utf8.ts';
 
 /** A file of a skill. The path has "/" between folders. */
 export interface SkillFile {
@@ -19,6 +19,6 @@ export function compareCodeUnits(left: string, right: string): -1 | 0 | 1 {
  */
 export function skillContentHash(files: readonly SkillFile[]): string {
   const sorted = files.toSorted((left, right) => compareCodeUnits(left.path, right.path));
-  const parts = sorted.flatMap(({ path, content }) => [path, decodeText(content)]);
+  const parts = sorted.flatMap(({ path, content }) => [path, decodeUtf8(content)]);
   return sha256Of(parts.map((part) => `${part}\0`).join(''));
 }

@@ -1,8 +1,8 @@
 import { isAlias, isMap, isScalar, LineCounter, parseDocument } from 'yaml';
 import { isText } from '../../common/records.ts';
 import { SkillArchiveError } from './archive-error.ts';
+import { decodeUtf8 } from './decode-utf8.ts';
 import { isSkillName, SKILL_UPLOAD_LIMITS } from './limits.ts';
-import { decodeText } from './text.ts';
 
 /** The facts at the top of a `SKILL.md`. */
 export type Frontmatter =
@@ -99,7 +99,7 @@ export function assertSkillFrontmatter(skillMd: Uint8Array, localUpload = false)
 
 function decodeSkillMd(bytes: Uint8Array): string {
   try {
-    return decodeText(bytes);
+    return decodeUtf8(bytes);
   } catch {
     throw new SkillArchiveError('invalid-encoding', 'SKILL.md must use UTF-8.');
   }

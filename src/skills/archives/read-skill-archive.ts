@@ -2,8 +2,8 @@ import { isAbsolute } from 'node:path';
 import { SkillArchiveError } from './archive-error.ts';
 import { assertSkillFrontmatter } from './frontmatter.ts';
 import { RESOURCE_DIRECTORIES, SKILL_FILE, SKILL_UPLOAD_LIMITS } from './limits.ts';
+import { isUnsafeSegment, normalizeLocalSkillUpload } from './normalize-files.ts';
 import { readZipEntries, type ZipEntry } from './read-zip.ts';
-import { isNoName, normalizeLocalSkillUpload } from './upload.ts';
 
 /**
  * The files of a skill from its ZIP archive; throws a `SkillArchiveError` for anything else. One that a
@@ -54,7 +54,7 @@ function readEntries(bundle: Uint8Array, untrustedLocal: boolean): readonly ZipE
 function validateArchivePath(path: string, isDirectory: boolean): string {
   const clean = isDirectory && path.endsWith('/') ? path.slice(0, -1) : path;
   const segments = clean.split('/');
-  if (/[\\\0]/.test(path) || isAbsolute(path) || segments.some(isNoName)) {
+  if (/[\\\0]/.test(path) || isAbsolute(path) || segments.some(isUnsafeSegment)) {
     const message = `Invalid Skill archive path: ${path}`;
     throw new SkillArchiveError('unsafe-path', message, path);
   }

@@ -8,8 +8,8 @@ import {
 } from '../../common/zip.ts';
 import { SkillArchiveError } from './archive-error.ts';
 import type { SkillFile } from './content-hash.ts';
+import { decodeUtf8 } from './decode-utf8.ts';
 import { SKILL_FILE, SKILL_UPLOAD_LIMITS } from './limits.ts';
-import { decodeText } from './text.ts';
 
 export interface ZipEntry extends SkillFile {
   /** Its path ends in "/". */
@@ -131,7 +131,7 @@ function readDirectoryEntry(zip: Buffer, at: number): DirectoryEntry {
 /** Windows packs Chinese names in its own encoding, and doesn't say so. */
 function decodeUploadedName(name: Buffer): string {
   try {
-    return decodeText(name);
+    return decodeUtf8(name);
   } catch {
     return new TextDecoder('gbk').decode(name);
   }

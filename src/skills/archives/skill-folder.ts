@@ -3,8 +3,8 @@ import { dirname, join, relative, resolve, sep } from 'node:path';
 import { describeError } from '../../common/errors.ts';
 import { isWithin, readFileBounded, removeTree } from '../../common/files.ts';
 import { type SkillFile, skillContentHash } from './content-hash.ts';
+import { isSystemFile } from './normalize-files.ts';
 import type { ZipEntry } from './read-zip.ts';
-import { isJunk } from './upload.ts';
 
 /** Far more than any skill: an archive of them has no greater bound. */
 const MAX_FILE_BYTES = 32 * 1024 * 1024;
@@ -38,7 +38,7 @@ export async function directoryContentHash(folder: string): Promise<string> {
   for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
     const path = join(entry.parentPath, entry.name);
     const name = relative(folder, path).replaceAll(sep, '/');
-    if (!entry.isFile() || isJunk(name)) continue;
+    if (!entry.isFile() || isSystemFile(name)) continue;
     const read = await readFileBounded(path, { maxBytes: MAX_FILE_BYTES });
     if (read.kind !== 'read') {
       throw new Error(read.kind === 'failed' ? describeError(read.error) : read.kind);

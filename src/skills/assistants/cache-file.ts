@@ -1,12 +1,12 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { atomicText } from '../../common/atomic.ts';
+import { writeTextAtomic } from '../../common/atomic-files.ts';
 import { describeError } from '../../common/errors.ts';
 import { readIfPresent } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
 import { isRecord, isText } from '../../common/records.ts';
 import { checkWorkspaceAssistant, type WorkspaceAssistant } from './records.ts';
-import type { Skipped } from './server-list.ts';
+import type { OnSkippedEntry } from './server-list.ts';
 
 /** The list as it was last fetched, and for whom. The agent reads this file: its form stays. */
 export interface WorkspaceAssistantsCache {
@@ -70,14 +70,14 @@ export function createWorkspaceAssistantsFile(
         return { kind: 'unreadable', message: `the cache is not JSON (${describeError(error)})` };
       }
     },
-    write: (cache) => atomicText(path, `${JSON.stringify(cache)}\n`),
+    write: (cache) => writeTextAtomic(path, `${JSON.stringify(cache)}\n`),
     remove: () => rmSync(path, { force: true }),
   });
 }
 
 function parseWorkspaceAssistantsCache(
   value: unknown,
-  skipped: Skipped,
+  skipped: OnSkippedEntry,
 ): WorkspaceAssistantsCache | undefined {
   if (!isRecord(value) || value.version !== CACHE_VERSION) return undefined;
   const { version, userId, organizationId, slug, fetchedAt, canUpload } = value;

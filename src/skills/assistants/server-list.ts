@@ -1,4 +1,4 @@
-import { addressPath, endpoint, sendBounded } from '../../account/index.ts';
+import { encodePath, endpoint, sendBounded } from '../../account/index.ts';
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { isRecord, isText, parseJson } from '../../common/records.ts';
@@ -25,7 +25,7 @@ export type DeskAssistantsAnswer =
   | { readonly kind: 'forbidden' | 'unavailable'; readonly message: string };
 
 /** Told of each entry that is left out: which one, and why. */
-export type Skipped = (index: number, reason: string) => void;
+export type OnSkippedEntry = (index: number, reason: string) => void;
 
 const DESK_ASSISTANTS_PATH = ['api', 'desk', 'assistants'];
 const TIMEOUT_MS = 15_000;
@@ -40,7 +40,7 @@ export async function fetchDeskAssistants(options: {
   readonly logger: Log;
 }): Promise<DeskAssistantsAnswer> {
   const { appOrigin, slug, logger, ...asked } = options;
-  const path = addressPath(['s', slug, ...DESK_ASSISTANTS_PATH]);
+  const path = encodePath(['s', slug, ...DESK_ASSISTANTS_PATH]);
   if (path === undefined) return unavailable('The workspace has a name that no address can hold');
   const url = endpoint(appOrigin, path);
   const answer = await sendBounded({ ...asked, url, method: 'GET', timeoutMs: TIMEOUT_MS });
@@ -76,7 +76,7 @@ function unavailable(message: string): DeskAssistantsAnswer {
 /** The sound entries of an answer; nothing when it holds no list. */
 function parseDeskAssistants(
   body: unknown,
-  skipped: Skipped,
+  skipped: OnSkippedEntry,
 ): readonly WorkspaceAssistant[] | undefined {
   if (!isRecord(body) || !Array.isArray(body.assistants)) return undefined;
   const kept = new Map<string, WorkspaceAssistant>();

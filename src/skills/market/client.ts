@@ -49,7 +49,7 @@ export function createSkillMarketClient(access: AppServerAccess): SkillMarketCli
     const answer = await askAppServer(access, {
       ...asked,
       path: ['skill-market', ...asked.path],
-      renews: false,
+      renewsToken: false,
     });
     if (answer.kind === 'signed-out') return { kind: 'signed-out' };
     if (answer.kind !== 'answered') return { kind: 'network-error' };

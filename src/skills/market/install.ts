@@ -4,7 +4,7 @@ import type { SkillMarketClient } from './client.ts';
 import { ManagedSkillInstallError, type PlivexManagedSkillStore } from './managed-store.ts';
 import type { SkillInstallResult } from './records.ts';
 
-export interface SkillInstallParts {
+export interface SkillInstallServices {
   readonly client: Pick<SkillMarketClient, 'detail' | 'downloadBundle'>;
   readonly store: Pick<PlivexManagedSkillStore, 'install'>;
   readonly log: Log;
@@ -12,7 +12,7 @@ export interface SkillInstallParts {
 
 /** Installs the market's present version, or none when another one is expected. */
 export async function installMarketSkill(
-  { client, store, log }: SkillInstallParts,
+  { client, store, log }: SkillInstallServices,
   skillId: string,
   expectedHash?: string,
 ): Promise<SkillInstallResult> {

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, rename } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
-import { putInPlace } from '../../common/atomic.ts';
+import { renameWithRetry } from '../../common/atomic-files.ts';
 import { describeError } from '../../common/errors.ts';
 import { exists, removeTree } from '../../common/files.ts';
-import { oneForEach } from '../../common/one-for-each.ts';
+import { onePerKey } from '../../common/one-per-key.ts';
 import { createQueue, type Queue } from '../../common/queue.ts';
 import { isSha256, sha256Of } from '../../common/sha256.ts';
 import { skillContentHash } from '../archives/content-hash.ts';
@@ -43,7 +43,7 @@ export class ManagedSkillInstallError extends Error {
 }
 
 /** Whoever changes what is installed waits for those before them, also of another store there. */
-const mutationQueueOf = oneForEach(createQueue);
+const mutationQueueOf = onePerKey(createQueue);
 
 /** The market skills on this computer, in the harness's home, where the agent finds them. */
 export class PlivexManagedSkillStore {
@@ -113,10 +113,10 @@ export class PlivexManagedSkillStore {
       undo(() => removeTree(staging));
       await writeSkillFolder(staging, entries);
       if (isReplaced) {
-        await putInPlace(folder, backup);
+        await renameWithRetry(folder, backup);
         undo(() => rename(backup, folder));
       }
-      await putInPlace(staging, folder);
+      await renameWithRetry(staging, folder);
       undo(() => removeTree(folder));
       await writeRecords(this.#recordsPath, new Map(records).set(skillId, record));
     });
@@ -134,7 +134,7 @@ export class PlivexManagedSkillStore {
     const removing = besides(folder, 'removing');
     await allOrNothing(async (undo) => {
       if (await exists(folder)) {
-        await putInPlace(folder, removing);
+        await renameWithRetry(folder, removing);
         undo(() => rename(removing, folder));
       }
       records.delete(skillId);

@@ -3,7 +3,7 @@ import type { PageRequestRegistry } from '../../common/page-channel.ts';
 import { isFiniteNumber, isRecord, isText } from '../../common/records.ts';
 import { skillMarketRequests } from './channels.ts';
 import type { SkillMarketClient } from './client.ts';
-import { installMarketSkill, type SkillInstallParts } from './install.ts';
+import { installMarketSkill, type SkillInstallServices } from './install.ts';
 import type { PlivexManagedSkillStore } from './managed-store.ts';
 import type { SkillMarketQuery } from './records.ts';
 import type { WorkspaceSkillInstaller } from './workspace-skills.ts';
@@ -12,7 +12,7 @@ const LONGEST_ASSISTANT_ID = 128;
 
 /** What a page asks of the market, and of the skills that come from there. */
 export function registerSkillMarketIpcHandlers(
-  options: SkillInstallParts & {
+  options: SkillInstallServices & {
     readonly requests: PageRequestRegistry;
     readonly client: SkillMarketClient;
     readonly store: PlivexManagedSkillStore;

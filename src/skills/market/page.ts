@@ -1,7 +1,7 @@
-import { type PageChannel, requestsOf } from '../../common/page-channel.ts';
+import { createRequestMethods, type PageChannel } from '../../common/page-channel.ts';
 import { skillMarketRequests } from './channels.ts';
 
 /** The page global `ravkSkillMarket`. */
 export function createSkillMarketBridge(channel: PageChannel) {
-  return Object.freeze(requestsOf(channel, skillMarketRequests));
+  return Object.freeze(createRequestMethods(channel, skillMarketRequests));
 }

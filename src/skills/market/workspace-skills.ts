@@ -3,7 +3,7 @@ import { exists } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
 import type { WorkspaceAssistantsRead } from '../assistants/cache-file.ts';
 import type { WorkspaceAssistantSkill } from '../assistants/records.ts';
-import { installMarketSkill, type SkillInstallParts } from './install.ts';
+import { installMarketSkill, type SkillInstallServices } from './install.ts';
 import type { PlivexManagedSkillStore } from './managed-store.ts';
 import type { EnsureSkillsResult, SkillInstallResult, WorkspaceSkillOutcome } from './records.ts';
 
@@ -12,7 +12,7 @@ export interface WorkspaceSkillInstaller {
   ensure(assistantId: string): Promise<EnsureSkillsResult>;
 }
 
-export interface WorkspaceSkillInstallerOptions extends SkillInstallParts {
+export interface WorkspaceSkillInstallerOptions extends SkillInstallServices {
   readonly readAssistants: () => Promise<WorkspaceAssistantsRead>;
   readonly store: Pick<PlivexManagedSkillStore, 'install' | 'list'>;
   readonly ownSkillNames: () => Promise<ReadonlySet<string>>;

@@ -1,4 +1,4 @@
-import { fittingName } from '../../common/file-names.ts';
+import { truncateFileName } from '../../common/file-names.ts';
 import type { MyFileNode } from '../../library/records.ts';
 import { compareCodeUnits } from '../archives/content-hash.ts';
 
@@ -16,7 +16,7 @@ export function segmentOf(name: string): string {
   const safe = name.replace(/[\0-\x1f\x7f\\/:*?"<>|]/g, '_');
   const end = safe.search(/(?<![. ])[. ]+$/);
   const cut = end < 0 ? safe : safe.slice(0, end);
-  return cut === '' ? '_' : fittingName(cut.slice(0, MAX_SEGMENT_LENGTH));
+  return cut === '' ? '_' : truncateFileName(cut.slice(0, MAX_SEGMENT_LENGTH));
 }
 
 /** The files in a folder and all folders below it, in the same order and by the same names each time. */

@@ -1,4 +1,4 @@
-import { atomicText } from '../../common/atomic.ts';
+import { writeTextAtomic } from '../../common/atomic-files.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import { readIfPresent } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
@@ -13,13 +13,13 @@ export interface SyncedCopyManifest {
   /** Of the copied file or folder. */
   readonly rootName: string;
   /** By their paths in the folder; of a file, by the root name. */
-  readonly files: ReadonlyMap<string, FileRecord>;
+  readonly files: ReadonlyMap<string, CopiedFileVersion>;
   /** How many files were left out because there are too many. */
   readonly overLimit: number;
 }
 
 /** The version of a cloud file that was copied. */
-export interface FileRecord {
+export interface CopiedFileVersion {
   readonly id: string;
   readonly byteSize: number;
   readonly updatedAt: string;
@@ -28,14 +28,17 @@ export interface FileRecord {
 
 const MANIFEST_VERSION = 1;
 
-export function recordOf(
+export function toFileVersion(
   { id, updatedAt, sha256 }: Pick<MyFileNode, 'id' | 'updatedAt' | 'sha256'>,
   byteSize: number,
-): FileRecord {
+): CopiedFileVersion {
   return { id, byteSize, updatedAt, ...(sha256 && { sha256 }) };
 }
 
-export function isSameVersion(one: FileRecord | undefined, other: FileRecord): boolean {
+export function isSameVersion(
+  one: CopiedFileVersion | undefined,
+  other: CopiedFileVersion,
+): boolean {
   return (
     one?.id === other.id &&
     one.byteSize === other.byteSize &&
@@ -56,7 +59,7 @@ export function revisionOf({
 }
 
 /** Nothing when there is none that can be read. */
-export async function readManifest(
+export async function readCopyManifest(
   path: string,
   log: Log,
 ): Promise<SyncedCopyManifest | undefined> {
@@ -72,11 +75,11 @@ export async function readManifest(
   return parseManifest(json?.value);
 }
 
-export function writeManifest(path: string, manifest: SyncedCopyManifest): void {
+export function writeCopyManifest(path: string, manifest: SyncedCopyManifest): void {
   const { kind, rootName, files, overLimit } = manifest;
   const version = MANIFEST_VERSION;
   const value = { version, kind, rootName, files: Object.fromEntries(files), overLimit };
-  atomicText(path, JSON.stringify(value));
+  writeTextAtomic(path, JSON.stringify(value));
 }
 
 function parseManifest(value: unknown): SyncedCopyManifest | undefined {
@@ -97,7 +100,7 @@ function staysInside(path: string): boolean {
   return path.split(/[\\/]/).every((part) => !['', '.', '..'].includes(part));
 }
 
-function parseRecord(value: unknown): FileRecord | undefined {
+function parseRecord(value: unknown): CopiedFileVersion | undefined {
   if (!isRecord(value)) return undefined;
   const { id, byteSize, updatedAt, sha256 } = value;
   if (!isText(id) || !isFiniteNumber(byteSize) || !isText(updatedAt)) return undefined;

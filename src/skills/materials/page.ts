@@ -1,7 +1,7 @@
-import { type PageChannel, requestsOf } from '../../common/page-channel.ts';
+import { createRequestMethods, type PageChannel } from '../../common/page-channel.ts';
 import { assistantMaterialRequests } from './channels.ts';
 
 /** The page global `ravkAssistantMaterials`. */
 export function createAssistantMaterialsBridge(channel: PageChannel) {
-  return Object.freeze(requestsOf(channel, assistantMaterialRequests));
+  return Object.freeze(createRequestMethods(channel, assistantMaterialRequests));
 }

@@ -1,6 +1,6 @@
 import { mkdir, open, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { flushFolder } from '../../common/atomic.ts';
+import { flushFolder } from '../../common/atomic-files.ts';
 import { errorCode } from '../../common/errors.ts';
 import { removeTree, unlessMissing } from '../../common/files.ts';
 import { isSha256, sha256Of } from '../../common/sha256.ts';

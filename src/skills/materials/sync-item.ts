@@ -1,6 +1,6 @@
 import { mkdir, readdir, rmdir, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { atomicCopy } from '../../common/atomic.ts';
+import { copyFileAtomic } from '../../common/atomic-files.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import { exists, removeTree } from '../../common/files.ts';
 import { inParallel } from '../../common/in-parallel.ts';
@@ -8,22 +8,22 @@ import type { Log } from '../../common/log.ts';
 import { hasContentHash } from '../../common/sha256.ts';
 import type { MaterialSpace } from '../../library/contracts.ts';
 import type { MyFileNode } from '../../library/records.ts';
-import { type CopiedItem, copyMarker, type OwnerCopies } from './copies.ts';
 import { type CopyTarget, filesUnder, segmentOf } from './copy-names.ts';
 import {
-  type FileRecord,
+  type CopiedFileVersion,
   isSameVersion,
-  readManifest,
-  recordOf,
+  readCopyManifest,
   revisionOf,
   type SyncedCopyManifest,
-  writeManifest,
+  toFileVersion,
+  writeCopyManifest,
 } from './manifest.ts';
+import { type CopiedItem, copyMarker, type OwnerCopies } from './owner-copies.ts';
 import type { CopiedFile, FailedFile, MaterialFailure, MaterialSyncState } from './records.ts';
 import { ACCESS_DENIED, materialRevocationKey } from './revocations.ts';
 
 /** One owner and their copies, for as long as the files are theirs. */
-export interface ItemSync {
+export interface MaterialSyncContext {
   readonly ensure: MaterialSpace['ensure'];
   readonly copies: OwnerCopies;
   /** To be asked after every wait. */
@@ -35,22 +35,22 @@ export interface ItemSync {
 const MAX_SYNCED_FILE_BYTES = 100 * 1024 * 1024;
 const SIGNED_OUT: MaterialSyncState = { state: 'signed-out' };
 
-export function unavailable(reason: MaterialFailure): MaterialSyncState {
+export function unavailableState(reason: MaterialFailure): MaterialSyncState {
   return { state: 'unavailable', reason };
 }
 
 /** Makes the copy of an item what the cloud has now, file by file. */
 export async function syncWithListing(
-  sync: ItemSync,
+  sync: MaterialSyncContext,
   { kind, ref }: CopiedItem,
   nodes: readonly MyFileNode[],
 ): Promise<MaterialSyncState> {
   const { copies, isOwner, maxFiles, log } = sync;
-  const place = copies.placeOf({ kind, ref });
+  const place = copies.locationOf({ kind, ref });
   const node = nodes.find((candidate) => candidate.id === ref && candidate.kind === kind);
   if (!node) {
     await copies.withdraw(place.key);
-    return unavailable('not-found');
+    return unavailableState('not-found');
   }
 
   const rootName = segmentOf(node.name);
@@ -58,11 +58,11 @@ export async function syncWithListing(
   const targets = kind === 'file' ? [{ node, path: rootName }] : filesUnder(nodes, ref);
   const wanted = targets.slice(0, maxFiles);
   const overLimit = targets.length - wanted.length;
-  let previous = await readManifest(place.manifest, log);
+  let previous = await readCopyManifest(place.manifest, log);
   if (previous?.kind !== kind || previous.rootName !== rootName) {
     previous = undefined;
     await copies.withdraw(place.key);
-    if (await exists(place.content)) return unavailable('failed');
+    if (await exists(place.content)) return unavailableState('failed');
   }
   await removeHalves(place.content);
   const pathOf = ({ path }: CopyTarget) => (kind === 'file' ? root : join(root, path));
@@ -86,9 +86,9 @@ export async function syncWithListing(
   const manifest: SyncedCopyManifest = { kind, rootName, files: records, overLimit };
   const isClean = failed.length === 0 && overLimit === 0 && !present.some(({ stale }) => stale);
   try {
-    writeManifest(place.manifest, manifest);
+    writeCopyManifest(place.manifest, manifest);
     const ids = [...records.values()].map(({ id }) => id);
-    if (isClean) await copies.lift([ref, copyMarker(place.key), ...ids]);
+    if (isClean) await copies.unrevoke([ref, copyMarker(place.key), ...ids]);
   } catch (error) {
     log(`the synced-copy record could not be written (${errorClassOf(error)})`);
   }
@@ -97,20 +97,20 @@ export async function syncWithListing(
 
 interface CopiedFiles {
   /** Of what lies there now, by the files' paths. */
-  readonly records: ReadonlyMap<string, FileRecord>;
+  readonly records: ReadonlyMap<string, CopiedFileVersion>;
   readonly present: readonly CopiedFile[];
   readonly failed: readonly FailedFile[];
 }
 
 /** Nothing when they have become somebody else's meanwhile. */
 async function copyFiles(
-  sync: ItemSync,
+  sync: MaterialSyncContext,
   targets: readonly CopyTarget[],
   previous: SyncedCopyManifest | undefined,
   pathOf: (target: CopyTarget) => string,
 ): Promise<CopiedFiles | undefined> {
   const unchanged = await findUnchanged(targets, previous, pathOf);
-  const records = new Map<string, FileRecord>();
+  const records = new Map<string, CopiedFileVersion>();
   const present: CopiedFile[] = [];
   const failed: FailedFile[] = [];
   for (const target of targets) {
@@ -131,20 +131,21 @@ async function copyFiles(
 }
 
 /** What the last sync has left, when the cloud does not say what there is now. */
-export async function answerFromLastSync(
-  { copies, log }: ItemSync,
+export async function resultOfLastSync(
+  { copies, log }: MaterialSyncContext,
   item: CopiedItem,
   reason: MaterialFailure,
 ): Promise<MaterialSyncState> {
-  const place = copies.placeOf(item);
+  const place = copies.locationOf(item);
   const markers = await copies.revocations();
   const isMarked = (value: string) => markers.has(materialRevocationKey(value));
   if (markers.has(ACCESS_DENIED) || isMarked(item.ref) || isMarked(copyMarker(place.key))) {
-    return unavailable('not-found');
+    return unavailableState('not-found');
   }
-  const manifest = await readManifest(place.manifest, log);
-  if (manifest?.kind !== item.kind) return unavailable(reason);
-  if ([...manifest.files.values()].some(({ id }) => isMarked(id))) return unavailable('not-found');
+  const manifest = await readCopyManifest(place.manifest, log);
+  if (manifest?.kind !== item.kind) return unavailableState(reason);
+  if ([...manifest.files.values()].some(({ id }) => isMarked(id)))
+    return unavailableState('not-found');
 
   const root = join(place.content, manifest.rootName);
   const present: CopiedFile[] = [];
@@ -153,13 +154,13 @@ export async function answerFromLastSync(
     if (isWhole) present.push({ path, size: record.byteSize, stale: true });
   }
   const isEmptyFolder = item.kind === 'folder' && manifest.files.size === 0;
-  if (present.length === 0 && !isEmptyFolder) return unavailable(reason);
+  if (present.length === 0 && !isEmptyFolder) return unavailableState(reason);
   const state = describe(root, manifest, present, []);
   return state.state === 'available' ? { ...state, state: 'stale' } : state;
 }
 
 type FileResult =
-  | { readonly kind: 'present' | 'older'; readonly record: FileRecord }
+  | { readonly kind: 'present' | 'older'; readonly record: CopiedFileVersion }
   | { readonly kind: 'failed'; readonly reason: MaterialFailure }
   | { readonly kind: 'signed-out' };
 
@@ -173,7 +174,7 @@ async function findUnchanged(
   await inParallel(targets, async (target) => {
     const { node, path } = target;
     const known = previous?.files.get(path);
-    if (!known || !isSameVersion(known, recordOf(node, node.byteSize ?? 0))) return;
+    if (!known || !isSameVersion(known, toFileVersion(node, node.byteSize ?? 0))) return;
     if (await holds(pathOf(target), known)) unchanged.add(target);
   });
   return unchanged;
@@ -181,15 +182,18 @@ async function findUnchanged(
 
 /** Brings one file into its place. What cannot be had leaves the version that is there. */
 async function copyFile(
-  { ensure, isOwner, log }: ItemSync,
+  { ensure, isOwner, log }: MaterialSyncContext,
   { node }: CopyTarget,
   path: string,
-  { known, isUnchanged }: { readonly known: FileRecord | undefined; readonly isUnchanged: boolean },
+  {
+    known,
+    isUnchanged,
+  }: { readonly known: CopiedFileVersion | undefined; readonly isUnchanged: boolean },
 ): Promise<FileResult> {
   const { id, byteSize, sha256 } = node;
   if (byteSize === null) return { kind: 'failed', reason: 'failed' };
   if (byteSize > MAX_SYNCED_FILE_BYTES) return { kind: 'failed', reason: 'too-large' };
-  const record = recordOf(node, byteSize);
+  const record = toFileVersion(node, byteSize);
   if (isUnchanged) return { kind: 'present', record };
   const copy = await ensure({ id, byteSize, sha256 });
   if (!isOwner() || copy.kind === 'signed-out') return { kind: 'signed-out' };
@@ -197,7 +201,7 @@ async function copyFile(
   if (copy.kind === 'ok') {
     try {
       await mkdir(dirname(path), { recursive: true });
-      await atomicCopy(copy.path, path);
+      await copyFileAtomic(copy.path, path);
       return { kind: 'present', record };
     } catch (error) {
       log(`a synced file could not be written (${errorClassOf(error)})`);
@@ -231,7 +235,7 @@ function describe(
   };
 }
 
-async function holds(path: string, { byteSize, sha256 }: FileRecord): Promise<boolean> {
+async function holds(path: string, { byteSize, sha256 }: CopiedFileVersion): Promise<boolean> {
   return (await sizeOf(path)) === byteSize && (await hasContentHash(path, sha256));
 }
 

@@ -6,7 +6,7 @@ import type { MaterialCopies, MaterialSpace } from '../../library/contracts.ts';
 import { ownerKey } from '../../library/index.ts';
 import type { MyFilesListResult } from '../../library/records.ts';
 import { assistantMaterialRequests } from './channels.ts';
-import { createOwnerCopies } from './copies.ts';
+import { createOwnerCopies } from './owner-copies.ts';
 import {
   MATERIAL_SPACES,
   type MaterialSpaceName,
@@ -15,7 +15,12 @@ import {
   type MaterialSyncState,
   materialSyncItemsOf,
 } from './records.ts';
-import { answerFromLastSync, type ItemSync, syncWithListing, unavailable } from './sync-item.ts';
+import {
+  type MaterialSyncContext,
+  resultOfLastSync,
+  syncWithListing,
+  unavailableState,
+} from './sync-item.ts';
 
 /**
  * Keeps copies of cloud files on this computer for assistants to work from, and takes them away again
@@ -36,7 +41,7 @@ export interface MaterialSyncOptions {
 const MAX_SYNCED_FILES_PER_FOLDER = 500;
 
 /** A space as one run finds it: with the owner of its beginning, and one listing for all of its items. */
-interface Visit extends ItemSync {
+interface Visit extends MaterialSyncContext {
   readonly listing: MyFilesListResult;
 }
 
@@ -51,7 +56,7 @@ export function createMaterialSync({
   const personal = new Map<string, MaterialSyncItem>();
 
   /** For whoever has the space now; nothing when nobody does. */
-  function open(source: MaterialSpaceName): ItemSync | undefined {
+  function open(source: MaterialSpaceName): MaterialSyncContext | undefined {
     const { owner, ensure, directory } = spaces[source];
     const current = owner();
     if (!current) return undefined;
@@ -62,7 +67,7 @@ export function createMaterialSync({
 
   async function tidy(source: MaterialSpaceName): Promise<void> {
     const space = open(source);
-    if (!space || !(await space.copies.any())) return;
+    if (!space || !(await space.copies.hasCopies())) return;
     const { copies, isOwner } = space;
     await copies.retryWithdrawals(isOwner);
     const answer = await spaces[source].list();
@@ -73,7 +78,7 @@ export function createMaterialSync({
 
   async function listFor(
     source: MaterialSpaceName,
-    { copies, isOwner }: ItemSync,
+    { copies, isOwner }: MaterialSyncContext,
   ): Promise<MyFilesListResult> {
     try {
       const answer = await spaces[source].list();
@@ -111,17 +116,17 @@ export function createMaterialSync({
         case 'live':
           return await syncWithListing(visit, item, listing.listing.nodes);
         case 'forbidden':
-          return unavailable('not-found');
+          return unavailableState('not-found');
         case 'unconfigured':
-          return unavailable('unconfigured');
+          return unavailableState('unconfigured');
         case 'offline':
-          return await answerFromLastSync(visit, item, 'offline');
+          return await resultOfLastSync(visit, item, 'offline');
         default:
-          return await answerFromLastSync(visit, item, 'failed');
+          return await resultOfLastSync(visit, item, 'failed');
       }
     } catch (error) {
       log(`syncing a ${source} ${kind} failed (${errorClassOf(error)})`);
-      return unavailable('failed');
+      return unavailableState('failed');
     }
   }
 
@@ -148,7 +153,7 @@ export function createMaterialSync({
         const space = open('my-files');
         if (!space) return;
         const items = [...personal.values()];
-        for (const item of items) await space.copies.withdraw(space.copies.placeOf(item).key);
+        for (const item of items) await space.copies.withdraw(space.copies.locationOf(item).key);
         const entries = await run(items);
         // A file that has gone from the cloud has no copy that could be old.
         const isGone = (entry: MaterialSyncEntry) =>

@@ -1,14 +1,14 @@
 import { type BigIntStats, constants } from 'node:fs';
 import { lstat, open, readdir, realpath } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { codeOf } from '../../common/errors.ts';
+import { errorCodeOrUnknown } from '../../common/errors.ts';
 import { fileExtension } from '../../common/file-names.ts';
 import { isWithin, readInto } from '../../common/files.ts';
 import { isText } from '../../common/records.ts';
+import { decodeUtf8 } from '../archives/decode-utf8.ts';
 import { isSkillName, SKILL_FILE, SKILL_UPLOAD_LIMITS } from '../archives/limits.ts';
-import { decodeText } from '../archives/text.ts';
 import { personalSkillsFolder } from './folder.ts';
-import { previewInTime } from './preview.ts';
+import { previewWithTimeout } from './preview.ts';
 import type {
   BinaryFormat,
   SkillPackageAnswer,
@@ -168,7 +168,7 @@ async function look(path: string): Promise<BigIntStats> {
   try {
     return await lstat(path, { bigint: true });
   } catch (error) {
-    const isMissing = ['ENOENT', 'ENOTDIR'].includes(codeOf(error));
+    const isMissing = ['ENOENT', 'ENOTDIR'].includes(errorCodeOrUnknown(error));
     throw isMissing ? new PackageError('missing') : error;
   }
 }
@@ -203,13 +203,13 @@ async function readSame({ path, stats }: Target, maxBytes: number): Promise<Uint
 function textFile(bytes: Uint8Array, isMarkdown: boolean): SkillPackageFile {
   let text: string;
   try {
-    text = decodeText(bytes);
+    text = decodeUtf8(bytes);
   } catch {
     return { kind: 'unsupported' };
   }
   if (text.includes('\0')) return { kind: 'unsupported' };
   if (!isMarkdown) return { kind: 'text', text };
-  const previewText = bytes.length > MAX_MARKDOWN_BYTES ? undefined : previewInTime(text);
+  const previewText = bytes.length > MAX_MARKDOWN_BYTES ? undefined : previewWithTimeout(text);
   if (previewText === undefined) return { kind: 'text', text, sourceOnly: true };
   return { kind: 'text', text, previewText };
 }

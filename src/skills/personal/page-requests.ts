@@ -5,7 +5,7 @@ import { SKILL_UPLOAD_LIMITS } from '../archives/limits.ts';
 import { localSkillRequests } from './channels.ts';
 import { LocalSkillPackageReader } from './package-reader.ts';
 import type { LocalSkillImportResult } from './records.ts';
-import { isRefused, type LocalSkillStore } from './store.ts';
+import { isAccessDenied, type LocalSkillStore } from './store.ts';
 
 export interface LocalSkillRequestOptions {
   readonly requests: PageRequestRegistry;
@@ -25,7 +25,7 @@ export function registerLocalSkillHandlers(options: LocalSkillRequestOptions): v
   requests.handle(localSkillRequests.read, ([name, path]) => reader.read(name, path));
 
   function failed(error: unknown): LocalSkillImportResult {
-    const reason = isRefused(error) ? 'permission-denied' : 'read-failed';
+    const reason = isAccessDenied(error) ? 'permission-denied' : 'read-failed';
     log(`[skills-local] import failed: stage=read reason=${reason}`);
     return { kind: 'failed', reason };
   }

@@ -1,7 +1,7 @@
-import { type PageChannel, requestsOf } from '../../common/page-channel.ts';
+import { createRequestMethods, type PageChannel } from '../../common/page-channel.ts';
 import { localSkillRequests } from './channels.ts';
 
 /** The page global `ravkLocalSkills`. */
 export function createLocalSkillsBridge(channel: PageChannel) {
-  return Object.freeze(requestsOf(channel, localSkillRequests));
+  return Object.freeze(createRequestMethods(channel, localSkillRequests));
 }

@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import { archiveOf, HOSTILE_ARCHIVES, skillMd } from '../../../tests/support/archives.ts';
 import { folderWith } from '../../../tests/support/folder.ts';
 import { LocalSkillPackageReader } from './package-reader.ts';
-import { previewInTime, skillMarkdownPreview } from './preview.ts';
+import { previewWithTimeout, skillMarkdownPreview } from './preview.ts';
 import { LocalSkillStore } from './store.ts';
 
 const description = 'Writes the weekly report';
@@ -151,6 +151,6 @@ test('a preview has words for images, no frontmatter, and an end', () => {
     assert.equal(skillMarkdownPreview(markdown), preview);
   }
   const startedAt = performance.now();
-  assert.equal(previewInTime('>'.repeat(32 * 1024)), undefined);
+  assert.equal(previewWithTimeout('>'.repeat(32 * 1024)), undefined);
   assert(performance.now() - startedAt < 5000);
 });

@@ -20,6 +20,6 @@ export function assertPortablePaths(paths: readonly string[]): void {
   }
 }
 
-export function isDeviceName(name: string): boolean {
+export function isWindowsDeviceName(name: string): boolean {
   return DEVICE.test(name);
 }

@@ -6,7 +6,7 @@ import { fromMarkdown } from 'mdast-util-from-markdown';
 const LONGEST_MS = 1000;
 
 /** Nothing for a text that takes too long, during which the app stands still. */
-export function previewInTime(markdown: string): string | undefined {
+export function previewWithTimeout(markdown: string): string | undefined {
   try {
     const work = () => skillMarkdownPreview(markdown);
     return runInNewContext('work()', { work }, { timeout: LONGEST_MS });

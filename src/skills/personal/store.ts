@@ -1,20 +1,20 @@
 import { randomUUID } from 'node:crypto';
 import { lstat, mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { putInPlace } from '../../common/atomic.ts';
-import { codeOf, errorCode } from '../../common/errors.ts';
+import { renameWithRetry } from '../../common/atomic-files.ts';
+import { errorCode, errorCodeOrUnknown } from '../../common/errors.ts';
 import { exists, readFileBounded, removeTree, unlessMissing } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
 import { createQueue } from '../../common/queue.ts';
 import { SkillArchiveError } from '../archives/archive-error.ts';
+import { decodeUtf8 } from '../archives/decode-utf8.ts';
 import { describedSkill, readFrontmatter } from '../archives/frontmatter.ts';
 import { isSkillName, SKILL_FILE } from '../archives/limits.ts';
 import { readSkillArchive } from '../archives/read-skill-archive.ts';
 import type { ZipEntry } from '../archives/read-zip.ts';
 import { removeUnfinished, writeSkillFolder } from '../archives/skill-folder.ts';
-import { decodeText } from '../archives/text.ts';
 import { personalSkillsFolder } from './folder.ts';
-import { assertPortablePaths, isDeviceName } from './portable-names.ts';
+import { assertPortablePaths, isWindowsDeviceName } from './portable-names.ts';
 import type { LocalSkill, LocalSkillImportResult } from './records.ts';
 
 const MAX_SKILL_MD_BYTES = 1024 * 1024;
@@ -79,7 +79,10 @@ export class LocalSkillStore {
       const code = errorCode(error) ?? '';
       const known = /^[A-Z\d_]+$/.test(code) ? code : 'filesystem-error';
       this.#log(`[skills-local] import failed: stage=publish code=${known}`);
-      return { kind: 'failed', reason: isRefused(error) ? 'permission-denied' : 'write-failed' };
+      return {
+        kind: 'failed',
+        reason: isAccessDenied(error) ? 'permission-denied' : 'write-failed',
+      };
     }
   }
 
@@ -93,7 +96,7 @@ export class LocalSkillStore {
     const staging = join(this.home, STAGING + randomUUID());
     try {
       await writeSkillFolder(staging, entries);
-      await putInPlace(staging, target);
+      await renameWithRetry(staging, target);
     } finally {
       await removeTree(staging).catch(() => {});
     }
@@ -109,17 +112,17 @@ export class LocalSkillStore {
   }
 }
 
-export function isRefused(error: unknown): boolean {
-  return ['EACCES', 'EPERM'].includes(codeOf(error));
+export function isAccessDenied(error: unknown): boolean {
+  return ['EACCES', 'EPERM'].includes(errorCodeOrUnknown(error));
 }
 
 function metadata(entries: readonly ZipEntry[]): LocalSkill {
   const skillMd = entries.find(({ path }) => path === SKILL_FILE);
-  const skill = skillMd && describedSkill(readFrontmatter(decodeText(skillMd.content)));
+  const skill = skillMd && describedSkill(readFrontmatter(decodeUtf8(skillMd.content)));
   if (!skill) {
     throw new SkillArchiveError('missing-description', 'Skill description must not be blank.');
   }
-  if (isDeviceName(skill.name)) {
+  if (isWindowsDeviceName(skill.name)) {
     throw new SkillArchiveError('invalid-name', 'Skill name is a reserved device name.');
   }
   return skill;

@@ -1,30 +1,30 @@
 import { lostCreate } from './lost-create.ts';
 import type { CopiedMaterials } from './materials-stage.ts';
 import type { StageFailure, WrittenAssistant } from './records.ts';
-import type { UploadRun, UploadRunOptions } from './run.ts';
+import type { AssistantUploadRun, UploadRunOptions } from './run.ts';
 import {
   type AssistantFields,
   type AssistantsWriteClient,
   type AssistantWriteResult,
+  type AssistantWriteTarget,
   changedFieldsOf,
-  type WriteTarget,
 } from './write-client.ts';
 
 export async function writeAssistant(
   options: UploadRunOptions,
-  run: UploadRun,
+  run: AssistantUploadRun,
   { skills, materials, nodes }: CopiedMaterials & { readonly skills: readonly string[] },
 ): Promise<WrittenAssistant | StageFailure> {
   const { client, links } = options;
-  const { plan, record, link, request, tell } = run;
+  const { plan, record, link, request, reportProgress } = run;
   const { workspace: slug, assistantId, items } = plan;
   const { name, description, instructions, connectorIds } = record;
   const fields = { name, description, instructions, connectorIds, skills, materials };
-  tell('assistant', 0, 1);
+  reportProgress('assistant', 0, 1);
 
   const isGone = items.some(({ reason }) => reason === 'recreate');
   const isNew = !link || request.recreate || isGone;
-  let target: WriteTarget | undefined;
+  let target: AssistantWriteTarget | undefined;
   if (!isNew) {
     const { workspaceAssistantId: id, contentUpdatedAt } = link;
     if (contentUpdatedAt === null && !request.force) return inferConflict(client, id, fields);
@@ -60,7 +60,7 @@ export async function writeAssistant(
   const uploaded = { workspaceAssistantId, contentUpdatedAt, materials: nodes, uploadedAt };
   await links.put(slug, assistantId, uploaded);
   if (isNew) await links.setPendingCreate(slug, assistantId);
-  tell('assistant', 1, 1);
+  reportProgress('assistant', 1, 1);
   return { workspaceAssistantId, created: isNew };
 }
 

@@ -7,7 +7,7 @@ import type {
 } from './records.ts';
 
 /** What a page says of a run that the person has agreed to. */
-export interface UploadRunWish {
+export interface UploadRunArguments {
   readonly assistantId: string;
   readonly digest: string;
   readonly force?: boolean;
@@ -27,7 +27,7 @@ export const assistantUploadRequests = {
     'main-window',
     1,
   ),
-  run: pageRequest<[wish: UploadRunWish], UploadRunResult>(
+  run: pageRequest<[wish: UploadRunArguments], UploadRunResult>(
     'assistant-upload:run',
     'main-window',
     1,

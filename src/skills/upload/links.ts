@@ -1,8 +1,8 @@
 import { rename } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { writeFileDurably } from '../../common/atomic.ts';
-import { codeOf, describeError } from '../../common/errors.ts';
+import { writeFileDurably } from '../../common/atomic-files.ts';
+import { describeError, errorCodeOrUnknown } from '../../common/errors.ts';
 import { readIfPresent } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
 import { createQueue } from '../../common/queue.ts';
@@ -186,7 +186,7 @@ async function persistently<Result>(step: () => Promise<Result>): Promise<Result
     try {
       return await step();
     } catch (error) {
-      const isHeld = ['EPERM', 'EBUSY', 'EACCES'].includes(codeOf(error));
+      const isHeld = ['EPERM', 'EBUSY', 'EACCES'].includes(errorCodeOrUnknown(error));
       if (!isHeld || attempt === ATTEMPTS) throw error;
     }
     await delay(50 * attempt);

@@ -1,9 +1,13 @@
 import { signedInUserId } from '../../account/index.ts';
-import type { UploadRun, UploadRunOptions } from './run.ts';
-import type { AssistantDetail, AssistantReadFailure, WriteTarget } from './write-client.ts';
+import type { AssistantUploadRun, UploadRunOptions } from './run.ts';
+import type {
+  AssistantDetail,
+  AssistantReadFailure,
+  AssistantWriteTarget,
+} from './write-client.ts';
 
 type LostCreate =
-  | { readonly kind: 'found'; readonly target: WriteTarget }
+  | { readonly kind: 'found'; readonly target: AssistantWriteTarget }
   | { readonly kind: 'none' }
   | { readonly kind: 'failed'; readonly reason: AssistantReadFailure };
 
@@ -13,7 +17,7 @@ const CLOCK_SKEW_MS = 5 * 60_000;
 /** Looks for the assistant that an earlier upload has created without hearing of it. */
 export async function lostCreate(
   { client, links, session }: Pick<UploadRunOptions, 'client' | 'links' | 'session'>,
-  { plan: { workspace: slug, assistantId } }: Pick<UploadRun, 'plan'>,
+  { plan: { workspace: slug, assistantId } }: Pick<AssistantUploadRun, 'plan'>,
 ): Promise<LostCreate> {
   const pending = await links.pendingCreate(slug, assistantId);
   const userId = signedInUserId(session);

@@ -1,6 +1,6 @@
 import { toWorkspaceAssistantId } from '../assistants/records.ts';
 import type { StageFailure } from './records.ts';
-import type { UploadRun, UploadRunOptions } from './run.ts';
+import type { AssistantUploadRun, UploadRunOptions } from './run.ts';
 import { type MaterialToSend, sendMaterials } from './send-materials.ts';
 import { materialKey } from './source-record.ts';
 import type { AssistantMaterial } from './write-client.ts';
@@ -14,10 +14,10 @@ export interface CopiedMaterials {
 
 export async function copyMaterials(
   options: UploadRunOptions,
-  run: UploadRun,
+  run: AssistantUploadRun,
 ): Promise<CopiedMaterials | StageFailure> {
   const { links } = options;
-  const { plan, record, facts, tell, isStillSignedIn } = run;
+  const { plan, record, facts, reportProgress, isStillSignedIn } = run;
   const nodes = new Map<string, string>();
   const { assistantId, workspace: slug } = plan;
   const toSend: MaterialToSend[] = [];
@@ -30,7 +30,7 @@ export async function copyMaterials(
 
   const total = toSend.reduce((sum, { files }) => sum + files.length, 0);
   let done = 0;
-  tell('materials', done, total);
+  reportProgress('materials', done, total);
   if (toSend.length > 0) {
     const contents = new Map<string, string>();
     const failure = await sendMaterials(toSend, {
@@ -42,7 +42,7 @@ export async function copyMaterials(
       isStillSignedIn,
       onFileSent(nodeId, hash) {
         if (hash) contents.set(nodeId, hash);
-        tell('materials', ++done, total);
+        reportProgress('materials', ++done, total);
       },
       // A later failure loses nothing of what is there already.
       async onPlaced(key, nodeId) {
@@ -64,14 +64,14 @@ export async function copyMaterials(
     if (materials.some((other) => other.nodeId === nodeId)) continue;
     materials.push({ kind, nodeId, purpose });
   }
-  tell('materials', total, total);
+  reportProgress('materials', total, total);
   return { materials, nodes };
 }
 
 /** What other assistants work from. Nothing when the list of the workspace's cannot be had now. */
 async function othersMaterials(
   { links, refreshWorkspace, readWorkspaceAssistants }: UploadRunOptions,
-  { plan: { workspace: slug, assistantId }, link }: UploadRun,
+  { plan: { workspace: slug, assistantId }, link }: AssistantUploadRun,
 ): Promise<ReadonlySet<string> | undefined> {
   const refreshed = await refreshWorkspace();
   const read = await readWorkspaceAssistants();

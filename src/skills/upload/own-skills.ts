@@ -7,10 +7,10 @@ import type { Log } from '../../common/log.ts';
 import { isText } from '../../common/records.ts';
 import { readFrontmatter } from '../archives/frontmatter.ts';
 import { SKILL_FILE } from '../archives/limits.ts';
-import { readTextHead } from '../workspace/text-head.ts';
+import { readTextExcerpt } from '../workspace/text-excerpt.ts';
 
 /** What one cannot read is passed over, or in a strict look makes it fail. */
-export interface SkillLook {
+export interface SkillReadOptions {
   readonly log: Log;
   readonly strict?: boolean;
 }
@@ -21,7 +21,7 @@ const SKILL_MD_HEAD_BYTES = 32 * 1024;
 /** The skills in the person's own folder: by the name that each gives itself, where it lies. */
 export async function listOwnSkills(
   root: string,
-  { log, strict = false }: SkillLook,
+  { log, strict = false }: SkillReadOptions,
 ): Promise<ReadonlyMap<string, string>> {
   const skills = new Map<string, string>();
   let entries: readonly Dirent[] = [];
@@ -41,7 +41,7 @@ export async function listOwnSkills(
 }
 
 export async function skillNameOf(folder: string, strict = false): Promise<string | undefined> {
-  const read = await readTextHead(join(folder, SKILL_FILE), SKILL_MD_HEAD_BYTES);
+  const read = await readTextExcerpt(join(folder, SKILL_FILE), SKILL_MD_HEAD_BYTES);
   if (read.kind === 'failed' && strict) throw read.error;
   if (read.kind !== 'read') return undefined;
   const facts = readFrontmatter(read.text);

@@ -13,17 +13,17 @@ export function registerAssistantUploadIpc(
   upload: AssistantUpload,
 ): void {
   requests.handle(assistantUploadRequests.plan, ([id]) => upload.plan(personalId(id)));
-  requests.handle(assistantUploadRequests.run, ([wish], sender) => {
-    if (!isRecord(wish) || !isShortText(wish.digest)) {
+  requests.handle(assistantUploadRequests.run, ([run], sender) => {
+    if (!isRecord(run) || !isShortText(run.digest)) {
       throw new Error('An upload run needs the assistant id and the confirmed plan digest.');
     }
-    const { digest, force, recreate } = wish;
+    const { digest, force, recreate } = run;
     const request = {
-      assistantId: personalId(wish.assistantId),
+      assistantId: personalId(run.assistantId),
       digest,
       force: force === true,
       recreate: recreate === true,
-      skillCategories: categoriesOf(wish.skillCategories),
+      skillCategories: categoriesOf(run.skillCategories),
     };
     return upload.run(request, (progress) => sender.push(assistantUploadProgress, progress));
   });

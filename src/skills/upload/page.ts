@@ -1,17 +1,17 @@
-import { type PageChannel, requestsOf } from '../../common/page-channel.ts';
+import { createRequestMethods, type PageChannel } from '../../common/page-channel.ts';
 import {
   assistantUploadProgress,
   assistantUploadRequests,
-  type UploadRunWish,
+  type UploadRunArguments,
 } from './channels.ts';
 import type { UploadProgress } from './records.ts';
 
 /** The page global `ravkAssistantUpload`. */
 export function createAssistantUploadBridge(channel: PageChannel) {
-  const ask = requestsOf(channel, assistantUploadRequests);
+  const ask = createRequestMethods(channel, assistantUploadRequests);
   return Object.freeze({
     ...ask,
-    run: ({ assistantId, digest, force, recreate, skillCategories = {} }: UploadRunWish) =>
+    run: ({ assistantId, digest, force, recreate, skillCategories = {} }: UploadRunArguments) =>
       ask.run({
         assistantId,
         digest,

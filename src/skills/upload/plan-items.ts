@@ -3,7 +3,13 @@ import { isOneOf } from '../../common/records.ts';
 import { MAX_LENGTHS, MAX_PURPOSE_LENGTH } from '../assistants/records.ts';
 import { DEFAULT_SKILL_CATEGORY, SKILL_CATEGORIES } from './categories.ts';
 import type { PublishedSkill, UploadLink } from './links.ts';
-import type { Excess, InstructionItem, MaterialItem, SkillItem, TargetItem } from './records.ts';
+import type {
+  InstructionItem,
+  LengthExcess,
+  MaterialItem,
+  SkillItem,
+  TargetItem,
+} from './records.ts';
 import type { OwnSkillPackage } from './skill-package.ts';
 import type { SkillSource } from './skill-sources.ts';
 import { materialKey, type UploadMaterial, type UploadSourceRecord } from './source-record.ts';
@@ -12,7 +18,7 @@ import { amountOf, type MaterialFacts, newBytesOf } from './survey.ts';
 const MAX_EXCERPT_LENGTH = 80;
 
 /** What the server says of the assistant that this one became. */
-export interface LinkedAssistant {
+export interface LinkedAssistantState {
   readonly gone: boolean;
   /** Where it could be read. */
   readonly name?: string | undefined;
@@ -21,7 +27,7 @@ export interface LinkedAssistant {
 export function classifyTarget(
   record: UploadSourceRecord,
   link: UploadLink | undefined,
-  linked: LinkedAssistant,
+  linked: LinkedAssistantState,
 ): TargetItem {
   const category = 'target';
   const { name } = record;
@@ -43,7 +49,7 @@ export function classifyTarget(
   };
 }
 
-function excessOf(record: UploadSourceRecord): readonly Excess[] {
+function excessOf(record: UploadSourceRecord): readonly LengthExcess[] {
   const fields = Object.keys(MAX_LENGTHS) as (keyof typeof MAX_LENGTHS)[];
   return fields
     .map((field) => ({ field, length: record[field].length, limit: MAX_LENGTHS[field] }))

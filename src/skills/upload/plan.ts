@@ -17,7 +17,7 @@ import {
   classifyMaterials,
   classifySkill,
   classifyTarget,
-  type LinkedAssistant,
+  type LinkedAssistantState,
 } from './plan-items.ts';
 import type { Amount, PlanFailure, UploadPlan, UploadPlanItem } from './records.ts';
 import type { SkillSource, SkillSources } from './skill-sources.ts';
@@ -116,7 +116,7 @@ export async function prepareUpload(
     surveyMaterials(record.materials, materials, { link, contents }, log),
     link && client.read(link.workspaceAssistantId),
   ]);
-  const build = (assistant: LinkedAssistant) =>
+  const build = (assistant: LinkedAssistantState) =>
     buildUploadPlan({ record, slug, sources, published, link, sent, facts, linked: assistant });
   const gone = linked?.kind === 'gone';
   const plan = build({ gone, name: linked?.kind === 'ok' ? linked.assistant.name : undefined });
@@ -149,7 +149,7 @@ function buildUploadPlan({
   readonly link: UploadLink | undefined;
   readonly sent: ReadonlyMap<string, string>;
   readonly facts: MaterialFacts;
-  readonly linked: LinkedAssistant;
+  readonly linked: LinkedAssistantState;
 }): UploadPlan {
   const items = [
     classifyTarget(record, link, linked),

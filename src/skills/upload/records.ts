@@ -12,10 +12,10 @@ export interface TargetItem {
   readonly workspaceAssistantId?: string;
   readonly renamedFrom?: string;
   /** What has to be shortened, or colleagues would never see the assistant. */
-  readonly excess?: readonly Excess[];
+  readonly excess?: readonly LengthExcess[];
 }
 
-export interface Excess {
+export interface LengthExcess {
   readonly field: keyof typeof MAX_LENGTHS;
   /** Both in characters or entries. */
   readonly length: number;
@@ -124,7 +124,7 @@ export interface CopyLinkAnswer {
   readonly kind: 'linked' | 'unlinked';
 }
 
-export interface ServerPerson {
+export interface NamedRecord {
   readonly id: string;
   readonly name: string;
 }
@@ -132,7 +132,7 @@ export interface ServerPerson {
 /** Somebody has changed the assistant since this computer wrote it. */
 export interface AssistantConflict {
   readonly changedFields: readonly string[];
-  readonly updatedBy: ServerPerson | null;
+  readonly updatedBy: NamedRecord | null;
   readonly updatedAt: string | null;
   /** This computer thinks so; the server was not asked. */
   readonly unverified?: true;

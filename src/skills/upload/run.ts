@@ -32,13 +32,13 @@ export interface UploadRunOptions extends UploadPlannerOptions {
 }
 
 /** What all stages of a run go by. */
-export interface UploadRun extends PreparedUpload {
+export interface AssistantUploadRun extends PreparedUpload {
   readonly request: UploadRunRequest;
-  readonly tell: (stage: UploadStage, done: number, total: number) => void;
+  readonly reportProgress: (stage: UploadStage, done: number, total: number) => void;
 }
 
 /** Does what the person has agreed to, if it still is what there is to do. */
-export async function runUpload(
+export async function runAssistantUpload(
   options: UploadRunOptions,
   request: UploadRunRequest,
   onProgress: (progress: UploadProgress) => void,
@@ -54,10 +54,10 @@ export async function runUpload(
   if (!isConfirmed) return { kind: 'failed', stage: 'plan', reason: 'stale', plan };
   if (plan.blocked) return { kind: 'failed', stage: 'plan', reason: 'blocked', plan };
 
-  const run: UploadRun = {
+  const run: AssistantUploadRun = {
     ...prepared,
     request,
-    tell(stage, done, total) {
+    reportProgress(stage, done, total) {
       try {
         onProgress({ assistantId, stage, done, total });
       } catch (error) {

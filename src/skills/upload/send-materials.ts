@@ -10,8 +10,8 @@ import type { SentContents } from './links.ts';
 import { createNodeTree, type NodeTree } from './node-tree.ts';
 import type { StageFailure, UploadFailureReason } from './records.ts';
 import { materialKey, type UploadMaterial } from './source-record.ts';
-import { hashOf, isSent, type SurveyedFile } from './survey.ts';
-import { folderSegment, freeName } from './target-names.ts';
+import { contentHashOf, isAlreadyUploaded, type SurveyedFile } from './survey.ts';
+import { findFreeName, folderSegment } from './target-names.ts';
 
 export interface UploadSpaces {
   readonly teamSpace: Pick<MyFilesService, 'list' | 'createFolder'> &
@@ -108,10 +108,10 @@ async function send(
     target: FilePlace,
     shownAs: string,
   ): Promise<MyFileNode> {
-    const there = isSent(file, target.earlier, contents) ? target.earlier : undefined;
+    const there = isAlreadyUploaded(file, target.earlier, contents) ? target.earlier : undefined;
     const node = there ?? (await sendFile(spaces, file, target, shownAs));
     tree.put(node);
-    onFileSent(node.id, there ? hashOf(file) : node.sha256);
+    onFileSent(node.id, there ? contentHashOf(file) : node.sha256);
     return node;
   }
 
@@ -215,7 +215,7 @@ function placeIn(
   mayUse: (node: MyFileNode) => boolean,
 ): { readonly name: string; readonly node: MyFileNode | undefined } {
   const standing = new Map(tree.children(parentId).map((node) => [node.name.toLowerCase(), node]));
-  const name = freeName(wanted, (candidate) => {
+  const name = findFreeName(wanted, (candidate) => {
     const node = standing.get(candidate);
     return node !== undefined && !mayUse(node);
   });

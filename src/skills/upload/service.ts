@@ -9,7 +9,7 @@ import type {
   UploadProgress,
   UploadRunResult,
 } from './records.ts';
-import { runUpload, type UploadRunOptions, type UploadRunRequest } from './run.ts';
+import { runAssistantUpload, type UploadRunOptions, type UploadRunRequest } from './run.ts';
 import { parseUploadSourceRecord } from './source-record.ts';
 
 /** Puts the person's own assistants into their workspace, with skills and materials. Never fails. */
@@ -44,7 +44,7 @@ export function createAssistantUpload(options: UploadRunOptions): AssistantUploa
   ): Promise<UploadRunResult> {
     const { assistantId } = request;
     try {
-      return await runUpload(options, request, onProgress);
+      return await runAssistantUpload(options, request, onProgress);
     } catch (error) {
       if (error instanceof UploadLinksUnreadableError) {
         return { kind: 'failed', stage: 'plan', reason: 'links-unreadable' };

@@ -3,11 +3,11 @@ import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { readFileBounded } from '../../common/files.ts';
 import { compareCodeUnits, type SkillFile, skillContentHash } from '../archives/content-hash.ts';
+import { decodeUtf8 } from '../archives/decode-utf8.ts';
 import { describedSkill, readFrontmatter } from '../archives/frontmatter.ts';
 import { RESOURCE_DIRECTORIES, SKILL_FILE, SKILL_UPLOAD_LIMITS } from '../archives/limits.ts';
+import { isSystemFile } from '../archives/normalize-files.ts';
 import { storedZipSize } from '../archives/stored-zip.ts';
-import { decodeText } from '../archives/text.ts';
-import { isJunk } from '../archives/upload.ts';
 import type { SkillPackageFault } from './records.ts';
 
 /** A skill of the person's own, as it would be published. */
@@ -69,7 +69,7 @@ async function collect(root: string): Promise<readonly SkillFile[]> {
     for (const entry of entries.toSorted((one, other) => compareCodeUnits(one.name, other.name))) {
       const path = prefix + entry.name;
       const isFolder = entry.isDirectory();
-      if (isJunk(isFolder ? `${path}/` : path)) continue;
+      if (isSystemFile(isFolder ? `${path}/` : path)) continue;
       const [top = ''] = path.split('/');
       const isResource = RESOURCE_DIRECTORIES.includes(top) && (isFolder || top !== path);
       if (isFolder && isResource) {
@@ -97,7 +97,7 @@ async function collect(root: string): Promise<readonly SkillFile[]> {
 }
 
 function isWellDescribed(skillMd: Uint8Array): boolean {
-  const skill = describedSkill(readFrontmatter(decodeText(skillMd)));
+  const skill = describedSkill(readFrontmatter(decodeUtf8(skillMd)));
   const { name, description } = SKILL_UPLOAD_LIMITS;
   return (
     skill !== undefined &&

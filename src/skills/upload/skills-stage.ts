@@ -3,20 +3,20 @@ import { isText } from '../../common/records.ts';
 import { storedZip } from '../archives/stored-zip.ts';
 import { DEFAULT_SKILL_CATEGORY } from './categories.ts';
 import type { SkillItem, StageFailure } from './records.ts';
-import type { UploadRun, UploadRunOptions } from './run.ts';
+import type { AssistantUploadRun, UploadRunOptions } from './run.ts';
 import { readSkillPackage } from './skill-package.ts';
 
 /** Answers the ids in the market of all skills that the assistant names. */
 export async function publishSkills(
   options: UploadRunOptions,
-  run: UploadRun,
+  run: AssistantUploadRun,
 ): Promise<readonly string[] | StageFailure> {
-  const { plan, tell, isStillSignedIn } = run;
+  const { plan, reportProgress, isStillSignedIn } = run;
   const items = plan.items.filter((item) => item.category === 'skill');
   const ids: string[] = [];
   const taken: string[] = [];
   const published: string[] = [];
-  tell('skills', 0, items.length);
+  reportProgress('skills', 0, items.length);
   for (const [index, item] of items.entries()) {
     if (!isStillSignedIn()) return { reason: 'signed-out' };
     const { name, reason, marketId } = item;
@@ -36,7 +36,7 @@ export async function publishSkills(
     } else {
       return { reason: 'blocked' };
     }
-    tell('skills', index + 1, items.length);
+    reportProgress('skills', index + 1, items.length);
   }
   const [first] = taken;
   if (first === undefined) return ids;
@@ -47,7 +47,7 @@ export async function publishSkills(
 /** Publishes a skill as the person has seen it in the plan. Answers its id in the market. */
 async function publishOwnSkill(
   { publish, links, log }: UploadRunOptions,
-  { plan, sources, request }: UploadRun,
+  { plan, sources, request }: AssistantUploadRun,
   { name, reason, skillCategory = DEFAULT_SKILL_CATEGORY, contentHash }: SkillItem,
 ): Promise<string | StageFailure> {
   const source = sources.get(name);

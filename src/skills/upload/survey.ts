@@ -98,7 +98,8 @@ export async function surveyMaterials(
     surveys.set(key, { ...survey, files });
     revisions.set(key, revisionOf(files));
     const earlier = link?.materials.get(key);
-    const isThere = (file: SurveyedFile) => isSent(file, tree.find(earlier, file.target), contents);
+    const isThere = (file: SurveyedFile) =>
+      isAlreadyUploaded(file, tree.find(earlier, file.target), contents);
     pending.set(key, amountOf(files.filter((file) => !isThere(file))));
   }
   const remainingBytes = Math.max(0, usage.quotaBytes - usage.usedBytes);
@@ -126,18 +127,18 @@ export function amountOf(files: readonly SurveyedFile[]): Amount {
  * Whether the file in Team Space is this one, or was when it was sent: a colleague has changed it since,
  * and keeps that until it changes here too.
  */
-export function isSent(
+export function isAlreadyUploaded(
   file: SurveyedFile,
   node: MyFileNode | undefined,
   contents: SentContents,
 ): boolean {
-  const hash = hashOf(file);
+  const hash = contentHashOf(file);
   if (hash === undefined || node?.kind !== 'file') return false;
   return hash === node.sha256 || hash === contents.get(node.id);
 }
 
 /** Of its content; nothing for a file that is too large to be sent, or cannot be read. */
-export function hashOf({ origin }: SurveyedFile): string | undefined {
+export function contentHashOf({ origin }: SurveyedFile): string | undefined {
   return origin.kind === 'local' ? origin.sha256 : (origin.node.sha256 ?? undefined);
 }
 
@@ -153,7 +154,7 @@ function revisionOf(files: readonly SurveyedFile[]): string {
   const facts = files.map((file) => ({
     path: file.segments,
     size: file.size,
-    sha256: hashOf(file) ?? null,
+    sha256: contentHashOf(file) ?? null,
   }));
   return sha256Of(JSON.stringify(facts));
 }

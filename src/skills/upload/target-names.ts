@@ -1,5 +1,5 @@
 import { extname } from 'node:path';
-import { oneForEach } from '../../common/one-for-each.ts';
+import { onePerKey } from '../../common/one-per-key.ts';
 
 const MAX_NAME_LENGTH = 255;
 
@@ -12,7 +12,7 @@ export function folderSegment(name: string): string {
 }
 
 /** The name, or with the first number that makes it another one. Letter case does not count there. */
-export function freeName(name: string, isTaken: (name: string) => boolean): string {
+export function findFreeName(name: string, isTaken: (name: string) => boolean): string {
   const ending = extname(name);
   const stem = name.slice(0, name.length - ending.length);
   let free = name;
@@ -29,14 +29,14 @@ export function freeName(name: string, isTaken: (name: string) => boolean): stri
  */
 export function createTargetNames(): (names: readonly string[]) => readonly string[] {
   /** By the place that they have here: what its entries are called there. */
-  const givenIn = oneForEach(() => new Map<string, string>());
+  const givenIn = onePerKey(() => new Map<string, string>());
 
   return (names) =>
     names.map((name, depth) => {
       const given = givenIn(names.slice(0, depth).join('\0'));
       const taken = () => [...given.values()].map((other) => other.toLowerCase());
       const target =
-        given.get(name) ?? freeName(folderSegment(name), (free) => taken().includes(free));
+        given.get(name) ?? findFreeName(folderSegment(name), (free) => taken().includes(free));
       given.set(name, target);
       return target;
     });

@@ -2,7 +2,7 @@ import { type AppServerAccess, askAppServer } from '../../account/index.ts';
 import { isOneOf, isRecord, isText, nonEmptyText } from '../../common/records.ts';
 import { MATERIAL_KINDS, type MaterialKind } from '../assistants/records.ts';
 
-import type { AssistantConflict, FaultyReference, ServerPerson } from './records.ts';
+import type { AssistantConflict, FaultyReference, NamedRecord } from './records.ts';
 
 /** What an upload writes into the workspace. */
 export interface AssistantFields {
@@ -27,9 +27,9 @@ export interface AssistantDetail extends AssistantFields {
   readonly id: string;
   /** Its version, in the server's words: kept and sent back, never read. */
   readonly contentUpdatedAt: string | null;
-  readonly contentUpdatedBy: ServerPerson | null;
+  readonly contentUpdatedBy: NamedRecord | null;
   readonly createdAt: string | null;
-  readonly lastUploadedBy: ServerPerson | null;
+  readonly lastUploadedBy: NamedRecord | null;
 }
 
 export type AssistantReadFailure = 'signed-out' | 'offline' | 'forbidden' | 'failed';
@@ -39,7 +39,7 @@ export type AssistantReadResult =
   | { readonly kind: AssistantReadFailure | 'gone' };
 
 export type AssistantListResult =
-  | { readonly kind: 'ok'; readonly assistants: readonly ServerPerson[] }
+  | { readonly kind: 'ok'; readonly assistants: readonly NamedRecord[] }
   | { readonly kind: AssistantReadFailure };
 
 export type AssistantWriteResult =
@@ -49,7 +49,7 @@ export type AssistantWriteResult =
   | { readonly kind: AssistantReadFailure | 'profile-incomplete' | 'assistant-gone' };
 
 /** An assistant to update, as long as it has that version; null takes any. */
-export interface WriteTarget {
+export interface AssistantWriteTarget {
   readonly id: string;
   readonly expectedUpdatedAt: string | null;
 }
@@ -60,7 +60,7 @@ export interface AssistantsWriteClient {
   /** All of them by name, which several may share. */
   list(): Promise<AssistantListResult>;
   /** Without a target, a new one. */
-  write(fields: AssistantFields, target?: WriteTarget): Promise<AssistantWriteResult>;
+  write(fields: AssistantFields, target?: AssistantWriteTarget): Promise<AssistantWriteResult>;
 }
 
 type Body = Readonly<Record<string, unknown>>;
@@ -203,7 +203,7 @@ function textsOf(value: unknown): readonly string[] {
   return Array.isArray(value) ? value.filter(isText) : [];
 }
 
-function personOf(value: unknown): ServerPerson | null {
+function personOf(value: unknown): NamedRecord | null {
   const id = isRecord(value) && nonEmptyText(value.id);
   return id ? { id, name: nonEmptyText(value.name) ?? '' } : null;
 }

@@ -1,7 +1,7 @@
 import type { Dirent } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { dirname, join, relative, resolve, sep } from 'node:path';
-import { codeOf } from '../../common/errors.ts';
+import { errorCodeOrUnknown } from '../../common/errors.ts';
 import { isWithin } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
 import { SKILL_FILE } from '../archives/limits.ts';
@@ -12,7 +12,7 @@ import {
   type WorkspaceSkillFile,
 } from './records.ts';
 import { findProjectRoot, parseSkillText, workspaceSkillRoots } from './skill-parse.ts';
-import { readTextHead, type TextHead } from './text-head.ts';
+import { readTextExcerpt, type TextExcerpt } from './text-excerpt.ts';
 import { readWorkspacePrompts, WORKSPACE_PROMPT_DIRECTORY } from './workspace-prompts.ts';
 
 const { textBytes, skillsPerRoot } = CURRENT_WORKSPACE_LIMITS;
@@ -25,7 +25,7 @@ export async function readCurrentWorkspace(
   const workspace = resolve(folder);
   const projectRoot = await findProjectRoot(workspace);
   const relativePath = (path: string) => relative(projectRoot, path).replaceAll(sep, '/');
-  const toFile = (path: string, { text, truncated }: TextHead): CurrentWorkspaceFile => ({
+  const toFile = (path: string, { text, truncated }: TextExcerpt): CurrentWorkspaceFile => ({
     path,
     relative: relativePath(path),
     text,
@@ -36,10 +36,10 @@ export async function readCurrentWorkspace(
     const agents: CurrentWorkspaceFile[] = [];
     for (const place of folderChain(projectRoot, workspace)) {
       const path = join(place, 'AGENTS.md');
-      const content = await readTextHead(path, textBytes);
+      const content = await readTextExcerpt(path, textBytes);
       if (content.kind === 'read') agents.push(toFile(path, content));
       if (content.kind === 'failed') {
-        log(`AGENTS.md skipped: stage=read error=${codeOf(content.error)}`);
+        log(`AGENTS.md skipped: stage=read error=${errorCodeOrUnknown(content.error)}`);
       }
     }
     return agents;
@@ -48,7 +48,7 @@ export async function readCurrentWorkspace(
   async function readSkill(root: string, entry: SkillEntry): Promise<WorkspaceSkillFile> {
     const path = entry.isDirectory ? join(root, entry.name, SKILL_FILE) : join(root, entry.name);
     const place = { entry: entry.name, root: relativePath(root) };
-    const content = await readTextHead(path, textBytes);
+    const content = await readTextExcerpt(path, textBytes);
     if (content.kind === 'read') {
       const parsed = parseSkillText(content.text);
       const facts = parsed.ok ? parsed.skill : { problems: parsed.reasons };
@@ -56,7 +56,7 @@ export async function readCurrentWorkspace(
     }
     const nothing = { ...toFile(path, { text: '', truncated: false }), ...place };
     if (content.kind === 'missing') return { ...nothing, problems: [{ code: 'missing-file' }] };
-    const detail = content.kind === 'failed' ? codeOf(content.error) : 'unknown';
+    const detail = content.kind === 'failed' ? errorCodeOrUnknown(content.error) : 'unknown';
     log(`skill unreadable: stage=read error=${detail}`);
     return { ...nothing, problems: [{ code: 'unreadable', detail }] };
   }
@@ -107,7 +107,7 @@ async function skillEntries(root: string, log: Log): Promise<readonly SkillEntry
   try {
     listed = await readdir(root, { withFileTypes: true });
   } catch (error) {
-    const code = codeOf(error);
+    const code = errorCodeOrUnknown(error);
     if (code !== 'ENOENT' && code !== 'ENOTDIR') {
       log(`skill root skipped: stage=list error=${code}`);
     }

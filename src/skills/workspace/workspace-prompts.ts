@@ -1,15 +1,15 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { reasonOf } from '../../common/errors.ts';
+import { codeOrMessageOf } from '../../common/errors.ts';
 import { unlessMissing } from '../../common/files.ts';
-import { readTextHead, type TextHead } from './text-head.ts';
+import { readTextExcerpt, type TextExcerpt } from './text-excerpt.ts';
 
 /** In the workspace: "workspace.md", and a note for each customer in "customers". */
 export const WORKSPACE_PROMPT_DIRECTORY = '.agents/prompts';
 const NOTE_ENDING = '.md';
 const MAX_CUSTOMERS = 200;
 
-export interface PromptFile extends TextHead {
+export interface PromptFile extends TextExcerpt {
   readonly file: string;
 }
 
@@ -34,14 +34,14 @@ export async function readWorkspacePrompts(
   const customersDirectory = join(directory, 'customers');
 
   async function read(file: string): Promise<PromptFile | undefined> {
-    const content = await readTextHead(file, textBytes);
-    if (content.kind === 'failed') warn(`prompt skipped: error=${reasonOf(content.error)}`);
+    const content = await readTextExcerpt(file, textBytes);
+    if (content.kind === 'failed') warn(`prompt skipped: error=${codeOrMessageOf(content.error)}`);
     if (content.kind !== 'read') return undefined;
     return { file, text: content.text, truncated: content.truncated };
   }
 
   const names = await unlessMissing(readdir(customersDirectory)).catch((error: unknown) => {
-    warn(`customers skipped: error=${reasonOf(error)}`);
+    warn(`customers skipped: error=${codeOrMessageOf(error)}`);
     return undefined;
   });
   const notes = (names ?? [])

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { writeFileDurably } from '../../../common/atomic.ts';
+import { writeFileDurably } from '../../../common/atomic-files.ts';
 import { errorClassOf } from '../../../common/errors.ts';
 import type { Log } from '../../../common/log.ts';
 import { serialize } from '../../../common/records.ts';

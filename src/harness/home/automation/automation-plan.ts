@@ -4,13 +4,13 @@ import type { Log } from '../../../common/log.ts';
 import { isRecord, isText } from '../../../common/records.ts';
 import type { ResolveWorkspace } from '../workspace-folders.ts';
 import {
+  moveToNewSessions,
+  omit,
   parseTask,
   type RunRecord,
-  retarget,
   runsWithResults,
   type ScheduledTask,
   virtualSessionOf,
-  without,
   withoutDeskFields,
 } from './automation-task.ts';
 import {
@@ -73,7 +73,10 @@ export async function planMigration(options: {
       moved.set(id, clean);
     } else {
       retargeted += 1;
-      moved.set(id, retarget(clean, session, await findFolder(id, configs.get(id), options)));
+      moved.set(
+        id,
+        moveToNewSessions(clean, session, await findFolder(id, configs.get(id), options)),
+      );
     }
   }
   const changed = [...tasks].filter(([id, task]) => !isDeepStrictEqual(task, moved.get(id))).length;
@@ -115,7 +118,7 @@ function settleJournals(configs: Table, tasks: Tasks): Table {
   const settle = (id: string, config: unknown): unknown => {
     const journal = isRecord(config) ? config.pendingEdit : undefined;
     if (!isRecord(config) || !isRecord(journal) || !isText(journal.token)) return config;
-    if (journal.token === tasks.get(id)?.editToken) return without(config, 'pendingEdit');
+    if (journal.token === tasks.get(id)?.editToken) return omit(config, 'pendingEdit');
     // What was there before may itself be an edit that was never settled.
     if (isRecord(journal.previous)) return settle(id, journal.previous);
     const why = `task ${id} has an edit journal without previous settings`;

@@ -64,18 +64,22 @@ export function virtualSessionOf({ sessionId }: ScheduledTask): string | undefin
 
 /** The task without anything of the app's. */
 export function withoutDeskFields(task: ScheduledTask): ScheduledTask {
-  return mapRuns(without(task, 'editToken'), (run) => without(run, ...RESULTS));
+  return mapRuns(omit(task, 'editToken'), (run) => omit(run, ...RESULTS));
 }
 
 /** From its virtual session to a new session for each run, in this folder if there is one. */
-export function retarget(task: ScheduledTask, session: string, cwd: string | null): ScheduledTask {
+export function moveToNewSessions(
+  task: ScheduledTask,
+  session: string,
+  cwd: string | null,
+): ScheduledTask {
   return {
-    ...mapRuns(without(task, 'sessionId'), (run) => ({ ...run, targetSessionId: session })),
+    ...mapRuns(omit(task, 'sessionId'), (run) => ({ ...run, targetSessionId: session })),
     target: { kind: 'new', create: cwd === null ? {} : { cwd } },
   };
 }
 
-export function without(fields: Fields, ...names: readonly string[]): Fields {
+export function omit(fields: Fields, ...names: readonly string[]): Fields {
   return Object.fromEntries(Object.entries(fields).filter(([name]) => !names.includes(name)));
 }
 

@@ -41,7 +41,7 @@ const KINDS: Readonly<Record<string, BackupFailureKind>> = {
 };
 
 /** Whatever fails in the step belongs to this stage, unless a step within has said better. */
-export async function during<Value>(
+export async function runStage<Value>(
   stage: BackupStage,
   step: () => Promise<Value>,
   describe: (message: string) => string = (message) => message,

@@ -1,6 +1,6 @@
 import type { DiskSpace } from '../../../common/disk-space.ts';
 import { type Bilingual, fillIn, type Language } from '../../../common/language.ts';
-import { backupTexts, noRoomForImport } from '../../texts.ts';
+import { backupTexts, notEnoughSpaceForImport } from '../../texts.ts';
 import type { PreUpgradeBackupFailure } from './upgrade-backup.ts';
 
 const UNITS = ['B', 'KB', 'MB', 'GB', 'TB'] as const;
@@ -33,12 +33,15 @@ export function describePreUpgradeBackupFailure(
 }
 
 /** Why an import has not begun. */
-export function describeMissingRoom(
+export function describeMissingSpace(
   { requiredBytes, availableBytes }: DiskSpace,
   locale: Language,
 ): string {
   const required = formatBytes(requiredBytes);
-  return fillIn(noRoomForImport[locale], { required, available: formatBytes(availableBytes) });
+  return fillIn(notEnoughSpaceForImport[locale], {
+    required,
+    available: formatBytes(availableBytes),
+  });
 }
 
 export function formatBytes(bytes: number): string {

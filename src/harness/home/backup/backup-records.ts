@@ -1,6 +1,6 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { writeFileDurably } from '../../../common/atomic.ts';
+import { writeFileDurably } from '../../../common/atomic-files.ts';
 import { readIfPresent } from '../../../common/files.ts';
 import { isRecord, isText, parseJson, serialize } from '../../../common/records.ts';
 import type { UnrecreatedLink } from '../copy-tree.ts';

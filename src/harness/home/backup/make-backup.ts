@@ -1,6 +1,6 @@
 import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { flushFolder, putInPlace } from '../../../common/atomic.ts';
+import { flushFolder, renameWithRetry } from '../../../common/atomic-files.ts';
 import { FREE_SPACE_MARGIN_BYTES } from '../../../common/disk-space.ts';
 import { describeError } from '../../../common/errors.ts';
 import { exists, removeTree, removeTreeIfPossible } from '../../../common/files.ts';
@@ -8,7 +8,7 @@ import type { Log } from '../../../common/log.ts';
 import type { CopyFile } from '../copy-file.ts';
 import { type CopyPlan, copyTree, planCopy } from '../copy-tree.ts';
 import { flushTree } from '../flush-tree.ts';
-import { BackupStageError, during, stageError } from './backup-error.ts';
+import { BackupStageError, runStage, stageError } from './backup-error.ts';
 import { writeManifest } from './backup-records.ts';
 
 const STAGING_SUFFIX = '.partial';
@@ -64,7 +64,7 @@ export async function discardUnfinished(backupPath: string, note: Log): Promise<
     note(`[desktop] pre-upgrade backup: discarding an unfinished attempt at ${staging}`);
     await removeTree(staging);
   };
-  await during('preflight', discard, (message) => `could not discard ${staging}: ${message}`);
+  await runStage('preflight', discard, (message) => `could not discard ${staging}: ${message}`);
 }
 
 async function checkSpace(
@@ -90,13 +90,13 @@ async function checkSpace(
 
 async function fill(staging: string, plan: CopyPlan, options: MakeBackupOptions): Promise<void> {
   const { home, backupPath, baseline, createdAt, note } = options;
-  await during(
+  await runStage(
     'copy',
     () => mkdir(staging, 0o700),
     (message) => `could not create ${staging}: ${message}`,
   );
   const unrecreatedLinks = await copyTree({ ...options, target: staging, plan });
-  await during('finalize', async () => {
+  await runStage('finalize', async () => {
     await flushTree(staging, plan, options);
     await writeManifest(staging, {
       baseline,
@@ -107,7 +107,7 @@ async function fill(staging: string, plan: CopyPlan, options: MakeBackupOptions)
       omitted: plan.omitted,
       unrecreatedLinks,
     });
-    await putInPlace(staging, backupPath);
+    await renameWithRetry(staging, backupPath);
     await flushFolder(dirname(backupPath));
   });
   if (unrecreatedLinks.length > 0) {

@@ -6,14 +6,14 @@ import { exists, readIfPresent, unlessMissing } from '../../../common/files.ts';
 import type { Log } from '../../../common/log.ts';
 import { type CopyFile, cloneFile } from '../copy-file.ts';
 import { WEB_IMPORT_DECISION_FILE } from '../import/import-decision.ts';
-import { placeOfHome } from '../place.ts';
+import { locateHome } from '../locate-home.ts';
 import { discardedPathOf } from '../swap-home.ts';
 import {
   type BackupFailureFacts,
   type BackupFailureKind,
   type BackupStage,
   BackupStageError,
-  during,
+  runStage,
 } from './backup-error.ts';
 import {
   isCompleteBackup,
@@ -106,10 +106,10 @@ export async function ensurePreUpgradeBackup(
   }
 
   async function backUp(): Promise<PreUpgradeBackupResult> {
-    const place = await during('inspect', () => placeOfHome(home));
+    const place = await runStage('inspect', () => locateHome(home));
     const places = new Set([home, place]);
     const backupPath = backupOf(place, baseline);
-    const found = await during('inspect', () => findBackup(places));
+    const found = await runStage('inspect', () => findBackup(places));
     if (found !== undefined) {
       note(`[desktop] pre-upgrade backup: adopting the complete backup at ${found}`);
       await settleWith(found);
@@ -151,14 +151,14 @@ export async function ensurePreUpgradeBackup(
       note(`[desktop] pre-upgrade backup: no link to ${backup}: ${describeError(error)}`);
     }
     const marker = { baseline, outcome: 'backed-up', backup, at: at() } as const;
-    await during('mark', () => writeMarker(home, marker));
+    await runStage('mark', () => writeMarker(home, marker));
   }
 
   async function settle(): Promise<PreUpgradeBackupResult> {
-    const settled = await during('inspect', () => readSettledBaseline(home));
+    const settled = await runStage('inspect', () => readSettledBaseline(home));
     if (settled === baseline) return { outcome: 'already-done', launchAllowed: true };
-    if (!(await during('inspect', () => hasContent(home)))) {
-      await during('mark', () =>
+    if (!(await runStage('inspect', () => hasContent(home)))) {
+      await runStage('mark', () =>
         writeMarker(home, { baseline, outcome: 'fresh-install', at: at() }),
       );
       note(`[desktop] pre-upgrade backup: nothing to back up for Harness ${baseline} (new home)`);

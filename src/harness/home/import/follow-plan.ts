@@ -1,7 +1,7 @@
 import type { Stats } from 'node:fs';
 import { readdir, realpath, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { codeOf } from '../../../common/errors.ts';
+import { errorCodeOrUnknown } from '../../../common/errors.ts';
 import { isWithin } from '../../../common/files.ts';
 import type { CopyPlan, PlannedFile } from '../copy-tree.ts';
 
@@ -63,7 +63,7 @@ async function statThroughLinks(path: string): Promise<Stats | undefined> {
   try {
     return await stat(path);
   } catch (error) {
-    if (['ENOENT', 'ELOOP'].includes(codeOf(error))) return undefined;
+    if (['ENOENT', 'ELOOP'].includes(errorCodeOrUnknown(error))) return undefined;
     throw error;
   }
 }

@@ -1,6 +1,6 @@
 import { chmod, mkdir, stat, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { writeFileDurably } from '../../../common/atomic.ts';
+import { writeFileDurably } from '../../../common/atomic-files.ts';
 import { describeError } from '../../../common/errors.ts';
 import { exists, isWithin, readForChange } from '../../../common/files.ts';
 import { cloneFile } from '../copy-file.ts';

@@ -1,9 +1,9 @@
 import { readdir, realpath } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
-import { readJsonObject, writeFileDurably } from '../../../common/atomic.ts';
+import { readJsonObject, writeFileDurably } from '../../../common/atomic-files.ts';
 import { errorCode } from '../../../common/errors.ts';
 import { exists } from '../../../common/files.ts';
-import { communityPlugins, defaultWebHome, kindOf, looksLikeHome } from './web-home.ts';
+import { communityPlugins, defaultWebHome, fileOrFolder, looksLikeHome } from './web-home.ts';
 
 export const WEB_IMPORT_DECISION_FILE = '.web-import-decision.json';
 
@@ -22,7 +22,7 @@ export async function shouldOfferWebHomeImport(
 /** What the app and the harness write by themselves makes no home used. */
 export async function desktopHomeIsUnused(home: string): Promise<boolean> {
   // A link to a disk that is not there now: nobody can tell what it holds.
-  if ((await exists(home)) && !(await kindOf(home))) return false;
+  if ((await exists(home)) && !(await fileOrFolder(home))) return false;
   const { decision } = readJsonObject(join(home, WEB_IMPORT_DECISION_FILE)) ?? {};
   if (DECISIONS.some((known) => known === decision)) return false;
   for (const file of ['settings.yaml', '.credentials.yaml']) {

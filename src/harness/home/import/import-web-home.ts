@@ -9,9 +9,9 @@ import { describeError } from '../../../common/errors.ts';
 import { removeTree, removeTreeIfPossible } from '../../../common/files.ts';
 import type { CopyPlan } from '../copy-tree.ts';
 import { flushTree } from '../flush-tree.ts';
+import { locateHome } from '../locate-home.ts';
 import { OWN_SETTINGS } from '../paths.ts';
-import { placeOfHome } from '../place.ts';
-import { stagingOf, swapHome } from '../swap-home.ts';
+import { stagingPathOf, swapHome } from '../swap-home.ts';
 import {
   adaptPayload,
   copyParts,
@@ -54,8 +54,8 @@ export async function importWebHome(options: WebHomeImportOptions): Promise<WebH
   if (!(await looksLikeHome(source))) throw new Error('source is not a Harness home');
   if (!(await desktopHomeIsUnused(dest))) throw new Error('desktop home already has user data');
 
-  const place = await placeOfHome(dest);
-  const staging = stagingOf(place);
+  const place = await locateHome(dest);
+  const staging = stagingPathOf(place);
   await removeTree(staging);
   try {
     await mkdir(staging, { recursive: true, mode: 0o700 });
@@ -90,7 +90,7 @@ export async function importWebHome(options: WebHomeImportOptions): Promise<WebH
 /** For a person who starts empty: an import that was killed has left no copy of their data either. */
 export async function writeSkipDecision(home: string, source = defaultWebHome()): Promise<void> {
   await mkdir(home, { recursive: true });
-  await removeTreeIfPossible(stagingOf(await placeOfHome(home)));
+  await removeTreeIfPossible(stagingPathOf(await locateHome(home)));
   await writeDecision(home, 'skipped', source);
 }
 

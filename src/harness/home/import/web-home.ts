@@ -32,9 +32,9 @@ export function defaultWebHome(): string {
 
 export async function looksLikeHome(path: string): Promise<boolean> {
   const [settings, sessions, profile] = await Promise.all([
-    kindOf(join(path, 'settings.yaml')),
-    kindOf(join(path, 'sessions')),
-    kindOf(profilePackageJsonPath(path)),
+    fileOrFolder(join(path, 'settings.yaml')),
+    fileOrFolder(join(path, 'sessions')),
+    fileOrFolder(profilePackageJsonPath(path)),
   ]);
   return settings === 'file' || sessions === 'folder' || profile === 'file';
 }
@@ -69,7 +69,7 @@ export async function communityPlugins(home: string): Promise<readonly Community
 }
 
 /** What stands there, at the end of any links. */
-export async function kindOf(path: string): Promise<'file' | 'folder' | undefined> {
+export async function fileOrFolder(path: string): Promise<'file' | 'folder' | undefined> {
   const details = await stat(path).catch(() => undefined);
   if (details?.isDirectory()) return 'folder';
   return details?.isFile() ? 'file' : undefined;

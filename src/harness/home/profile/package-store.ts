@@ -1,6 +1,6 @@
 import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { atomicText } from '../../../common/atomic.ts';
+import { writeTextAtomic } from '../../../common/atomic-files.ts';
 import { readForChange } from '../../../common/files.ts';
 import { profilePackagesPath, webProfilePath } from '../paths.ts';
 import { configuredStoreDir, pinStoreDir, updateProfileNpmrc } from './npmrc.ts';
@@ -14,7 +14,7 @@ export async function migrateProfileNpmrc(ravkHome: string): Promise<boolean> {
   const updated = updateProfileNpmrc(text);
   if (updated === text) return false;
   await mkdir(webProfilePath(ravkHome), { recursive: true });
-  atomicText(path, updated);
+  writeTextAtomic(path, updated);
   return true;
 }
 
@@ -30,7 +30,7 @@ export async function ensureStoreDirPinned(ravkHome: string): Promise<string | u
     const store = storeDirSetting(recorded);
     const pinned = pinStoreDir((await readForChange(path)) ?? '', store);
     if (pinned === undefined) return undefined;
-    atomicText(path, pinned);
+    writeTextAtomic(path, pinned);
     return store;
   } catch {
     // The inspection that follows names the mismatch.

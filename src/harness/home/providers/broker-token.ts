@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { isMap, type YAMLMap } from 'yaml';
-import { writeFileDurably } from '../../../common/atomic.ts';
+import { writeFileDurably } from '../../../common/atomic-files.ts';
 import { readForChange, readIfPresent } from '../../../common/files.ts';
 import { withFileLock } from '../../writer-locks.ts';
 import { parseYamlText, type YamlText } from './yaml-text.ts';

@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { writeFileDurably } from '../../../common/atomic.ts';
+import { writeFileDurably } from '../../../common/atomic-files.ts';
 import { describeError } from '../../../common/errors.ts';
 import { readForChange } from '../../../common/files.ts';
 import { withFileLock } from '../../writer-locks.ts';

@@ -2,7 +2,7 @@ import { type CST, isMap, isNode, isPair, type YAMLMap, type YAMLSeq } from 'yam
 
 export type Collection = YAMLMap<unknown, unknown> | YAMLSeq<unknown>;
 
-export interface Cut {
+export interface TextCut {
   readonly from: number;
   readonly to: number;
   /** Stands there instead. */
@@ -14,7 +14,7 @@ export function cutsOf(
   text: string,
   collection: Collection,
   originals: readonly unknown[],
-): readonly Cut[] {
+): readonly TextCut[] {
   const left = new Set<unknown>(collection.items);
   if (left.size === 0) return [cutToBrackets(text, collection)];
   return originals.flatMap((item, index) => {
@@ -28,7 +28,7 @@ export function cutsOf(
   });
 }
 
-export function applyCuts(text: string, cuts: readonly Cut[]): string {
+export function applyCuts(text: string, cuts: readonly TextCut[]): string {
   let rest = '';
   let position = 0;
   // A larger cut comes before those within it, which it makes pointless.
@@ -40,7 +40,7 @@ export function applyCuts(text: string, cuts: readonly Cut[]): string {
   return rest + text.slice(position);
 }
 
-function cutToBrackets(text: string, collection: Collection): Cut {
+function cutToBrackets(text: string, collection: Collection): TextCut {
   const brackets = isMap(collection) ? '{}' : '[]';
   const from = collection.srcToken?.offset ?? 0;
   const end = endOfToken(collection.srcToken);
@@ -49,7 +49,7 @@ function cutToBrackets(text: string, collection: Collection): Cut {
 }
 
 /** Comments above the item stay: they may speak of more than it. */
-function cutLines(text: string, collection: Collection, item: unknown): Cut {
+function cutLines(text: string, collection: Collection, item: unknown): TextCut {
   const from = startOf(collection, item);
   const line = text.lastIndexOf('\n', from - 1) + 1;
   const to = lineAfter(text, endOf(collection, item));

@@ -14,9 +14,7 @@ const WHEEL_NOTCH = 50;
  * Keeps the browser's own shortcuts and its context menu out of our window, and tells of what a
  * person wanted with them.
  */
-export function refuseBrowserCommands(
-  refused: (event: KeyboardEvent | PointerEvent) => void,
-): void {
+export function blockBrowserCommands(refused: (event: KeyboardEvent | PointerEvent) => void): void {
   haveTheLastWord('keydown', isBrowserShortcut, refused);
   haveTheLastWord('contextmenu', () => true, refused);
 }
@@ -26,9 +24,9 @@ export function refuseBrowserCommands(
  * nobody could undo that. A page that is asked before it scrolls may scroll late. So one of the app's is
  * asked only while the key is down, or when another page has the keyboard and would hear of the key.
  */
-export function takeWheelZoom(
+export function interceptWheelZoom(
   zoom: (larger: boolean) => void,
-  { ofApp }: { readonly ofApp: boolean },
+  { isAppPage }: { readonly isAppPage: boolean },
 ): void {
   let turned = 0;
   const turn = (event: WheelEvent) => {
@@ -46,7 +44,7 @@ export function takeWheelZoom(
   };
   listen();
   // A stranger's page is made to believe that it has the keyboard while the agent works in it.
-  if (!ofApp) return;
+  if (!isAppPage) return;
   if (document.hasFocus()) rest();
   addEventListener('focus', rest);
   addEventListener('blur', listen);

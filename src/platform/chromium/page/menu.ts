@@ -1,5 +1,5 @@
 import type { MenuRow } from '../../menu/menus.ts';
-import type { MenuPlace } from '../outer-channel.ts';
+import type { MenuPosition } from '../outer-channel.ts';
 import { pageBounds } from './views.ts';
 
 /** Between a menu and the window's edge. */
@@ -16,7 +16,10 @@ export function createMenuButton(open: () => void): HTMLElement {
 }
 
 /** Shows a menu over the window until a row is chosen, or the person turns to something else in it. */
-export async function showMenu(rows: readonly MenuRow[], place: MenuPlace): Promise<number | null> {
+export async function showMenu(
+  rows: readonly MenuRow[],
+  place: MenuPosition,
+): Promise<number | null> {
   document.querySelector<HTMLDialogElement>('dialog.menu')?.close();
   const menu = document.createElement('dialog');
   menu.className = place === 'button' ? 'application menu' : 'menu';
@@ -58,7 +61,7 @@ function textElement(name: 'h2' | 'span' | 'kbd', text: string): HTMLElement {
 }
 
 /** Every menu stays within the window, and one at the pointer begins there. */
-function position(menu: HTMLElement, place: MenuPlace): void {
+function position(menu: HTMLElement, place: MenuPosition): void {
   const { width, height } = menu.getBoundingClientRect();
   const button = document.querySelector('.menu-button')?.getBoundingClientRect();
   const page = pageBounds();

@@ -1,12 +1,12 @@
-import type { Bounds, WindowLook } from '../../platform.ts';
+import type { Bounds, WindowColors } from '../../platform.ts';
 import type { OuterOperations, OuterPageOptions } from '../outer-channel.ts';
 import { isBrowserShortcut } from './browser-commands.ts';
+import { toInterceptedKey } from './intercepted-keys.ts';
 import { createMenuButton, showMenu } from './menu.ts';
 import { createMessageDialog } from './message-dialog.ts';
+import { sendOuterEvent } from './outer-event.ts';
 import { outerStyle } from './outer-style.ts';
 import { pressedKey } from './shortcuts.ts';
-import { strayKey } from './stray-keys.ts';
-import { tell } from './tell-process.ts';
 import { followTyping } from './typing.ts';
 import { findView, focusPage, openView } from './views.ts';
 import { followWorkAreas, windowOperations } from './window-state.ts';
@@ -38,7 +38,8 @@ if (options.titleBar) {
 document.body.classList.toggle('over-page', !options.titleBar);
 document.body.classList.toggle('real-mac', navigator.platform.startsWith('Mac'));
 document.body.replaceChildren(dragStrip, pageControls);
-if (options.menuButton) document.body.append(createMenuButton(() => tell({ type: 'menu' })));
+if (options.menuButton)
+  document.body.append(createMenuButton(() => sendOuterEvent({ type: 'menu' })));
 
 // Also when the window comes forward.
 addEventListener('focus', () => {
@@ -62,16 +63,16 @@ addEventListener('keydown', (event) => {
   const typed = inPageDialog(event.target);
   // On its way between two views the keyboard is nowhere.
   if (event.target instanceof Element && event.target.matches('body, controlledframe')) {
-    tell({ type: 'stray-key', ...strayKey(event) });
+    sendOuterEvent({ type: 'stray-key', ...toInterceptedKey(event) });
   }
   if (typed ? !isBrowserShortcut(event) : ['Tab', 'Enter', 'Escape', ' '].includes(event.key)) {
     return;
   }
   // The rest are commands to the browser, which have no meaning in this window.
   event.preventDefault();
-  if (typed) tell({ type: 'key', pressed: pressedKey(event) });
+  if (typed) sendOuterEvent({ type: 'key', pressed: pressedKey(event) });
 });
-followTyping((typing) => tell({ type: 'typing', typing }));
+followTyping((typing) => sendOuterEvent({ type: 'typing', typing }));
 const refuseZoom = (event: WheelEvent) => {
   if (event.ctrlKey) event.preventDefault();
 };
@@ -90,7 +91,7 @@ function part(className: string): HTMLElement {
   return element;
 }
 
-function setLook(look: WindowLook): void {
+function setColors(look: WindowColors): void {
   background = look.background;
   document.documentElement.style.colorScheme = look.dark ? 'dark' : 'light';
   document.documentElement.style.background = background;
@@ -114,7 +115,7 @@ function dimmed(color: string): string {
 
 const operations: OuterOperations = {
   ...windowOperations,
-  setLook,
+  setColors,
   openView,
   setPageControls(boxes: readonly Bounds[]) {
     pageControls.replaceChildren(
@@ -149,7 +150,7 @@ const operations: OuterOperations = {
     return answer;
   },
   async showMessageAlone(message, look) {
-    setLook(look);
+    setColors(look);
     const dialog = createMessageDialog(message);
     document.body.className = 'alone';
     document.body.append(dialog.element);

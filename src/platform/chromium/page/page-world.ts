@@ -1,5 +1,5 @@
 import type { PageBridgeHost } from '../../platform.ts';
-import type { MessagePart, PageBeginning, PageMessage, ProcessMessage } from '../bridge-channel.ts';
+import type { MessagePart, PageMessage, PageStartData, ProcessMessage } from '../bridge-channel.ts';
 import { createPlainDataReader } from '../plain-data-reader.ts';
 
 /** Given by the process, as this script's surroundings: the event's name, and the app's script. */
@@ -33,13 +33,13 @@ function getterOf(prototype: object, name: string): () => unknown {
 
 if (window === window.top) {
   const { port1: port, port2 } = new MessageChannel();
-  let beginning: PageBeginning | undefined;
+  let beginning: PageStartData | undefined;
   // The private world takes the first event and answers with the second, before this line ends.
   addEventListener(
     handOver,
     (event) => {
       event.stopImmediatePropagation();
-      beginning = (event as MessageEvent<PageBeginning>).data;
+      beginning = (event as MessageEvent<PageStartData>).data;
     },
     { once: true },
   );
@@ -62,7 +62,7 @@ function followErrors(port: MessagePort): void {
   );
 }
 
-function createHost(port: MessagePort, beginning: PageBeginning): PageBridgeHost {
+function createHost(port: MessagePort, beginning: PageStartData): PageBridgeHost {
   const waiting: Record<number, Waiting> = create(null);
   const listeners: Record<string, Record<string, Listener>> = create(null);
   /** By the number of the message that is coming. */

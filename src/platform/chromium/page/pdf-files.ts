@@ -1,5 +1,5 @@
 import type { ControlledFrame } from './controlled-frame.ts';
-import type { HeadersEvent } from './local-cookies.ts';
+import type { HeadersEvent } from './cookie-isolation.ts';
 
 /** The browser's own viewer has no place in a view, and would leave it empty and dark. */
 export function loadPdfAsFile(element: ControlledFrame): void {

@@ -1,18 +1,22 @@
 import type {
-  PageBeginning,
-  PageBridgeWords,
+  PageBridgeSecrets,
   PageMessage,
+  PageStartData,
   PrivateWorldOptions,
 } from '../bridge-channel.ts';
 import { decodePlainData, encodePlainData } from '../plain-data.ts';
-import { refuseBrowserCommands, takeWheelZoom } from './browser-commands.ts';
+import {
+  blockExternalNavigations,
+  blockMailLinks,
+  blockNewWindowForms,
+} from './blocked-navigations.ts';
+import { blockBrowserCommands, interceptWheelZoom } from './browser-commands.ts';
 import { describeTarget } from './context-menu.ts';
-import { separateClipboard } from './own-clipboard.ts';
+import { interceptUserKeys } from './intercepted-keys.ts';
 import { followControls } from './page-controls.ts';
 import { createReceiver } from './receiver.ts';
-import { pressedKey, takeShortcuts } from './shortcuts.ts';
-import { refuseMails, refuseStrangeMoves, refuseStrayForms } from './strange-moves.ts';
-import { keepStrayKeys } from './stray-keys.ts';
+import { separateClipboard } from './separate-clipboard.ts';
+import { interceptShortcuts, pressedKey } from './shortcuts.ts';
 import { followTyping } from './typing.ts';
 
 /** Given by the process, as this script's surroundings. */
@@ -46,24 +50,24 @@ Object.assign(globalThis, {
 // A frame in the page gets no bridge.
 if (window === window.top) {
   Object.assign(globalThis, {
-    keepStrayKeys: keepStrayKeys((stray) => tell({ type: 'stray-key', ...stray })),
+    interceptUserKeys: interceptUserKeys((stray) => tell({ type: 'stray-key', ...stray })),
   });
   if (!options.bridge) {
     followTitle();
-    refuseStrayForms((address) => tell({ type: 'form', address }));
+    blockNewWindowForms((address) => tell({ type: 'form', address }));
   } else if (location.protocol.startsWith('http')) {
     // Not in the browser's page for a failed load, nor in the empty one after it: both are left at
     // once, and a question still open there can end the browser.
     connectPageWorld(options.bridge);
   }
-  refuseStrangeMoves((address) => tell({ type: 'program', address }));
+  blockExternalNavigations((address) => tell({ type: 'program', address }));
   Object.assign(globalThis, { tellFrameFocus: followFocus() });
   followTyping((typing) => tell({ type: 'typing', typing }));
   if (options.movesWindow) followControls((boxes) => tell({ type: 'controls', boxes }));
-} else refuseMails();
+} else blockMailLinks();
 keepFocus();
 if (options.shortcuts) {
-  takeShortcuts(options.shortcuts, (key) => tell({ type: 'shortcut', key }));
+  interceptShortcuts(options.shortcuts, (key) => tell({ type: 'shortcut', key }));
 }
 if (!options.bridge) {
   Object.assign(globalThis, {
@@ -75,20 +79,20 @@ if (!options.bridge) {
 }
 const zoom = (larger: boolean) => {
   // In a stranger's page, a frame has no way to the process.
-  if (options.ofApp || window === window.top) tell({ type: 'wheel-zoom', larger });
+  if (options.isAppPage || window === window.top) tell({ type: 'wheel-zoom', larger });
 };
-takeWheelZoom(zoom, options);
-refuseBrowserCommands((event) => {
+interceptWheelZoom(zoom, options);
+blockBrowserCommands((event) => {
   // In a stranger's page the program presses keys too, and must not command the app.
-  if (!options.ofApp) return;
+  if (!options.isAppPage) return;
   if (event instanceof KeyboardEvent) tell({ type: 'key', pressed: pressedKey(event) });
   else tell({ type: 'context-menu', target: describeTarget(event) });
 });
 
-function connectPageWorld(words: PageBridgeWords): void {
+function connectPageWorld(words: PageBridgeSecrets): void {
   const answer = prompt(words.beginning);
   if (answer === null) return;
-  const beginning = decodePlainData(answer) as PageBeginning;
+  const beginning = decodePlainData(answer) as PageStartData;
   const handOver = (event: Event) => {
     event.stopImmediatePropagation();
     const port = (event as MessageEvent).ports[0];

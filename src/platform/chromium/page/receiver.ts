@@ -6,7 +6,7 @@ import type { PlainPart } from '../plain-data-reader.ts';
 export interface Receiver {
   receive(text: string, answered?: number): void;
   /** What is too large to be told. */
-  fetchLent(address: string, answered?: number): void;
+  fetchContent(address: string, answered?: number): void;
   refuse(request: number, reason: string): void;
 }
 
@@ -39,7 +39,7 @@ export function createReceiver(port: MessagePort): Receiver {
   return {
     receive,
     refuse,
-    fetchLent(address, answered) {
+    fetchContent(address, answered) {
       const before = lent;
       const pass = createPass();
       async function fetchAll(): Promise<void> {

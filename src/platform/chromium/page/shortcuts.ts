@@ -2,7 +2,7 @@ import { isPrimaryKeyShortcut, type PressedKey } from '../../menu/keys.ts';
 import type { Shortcuts } from '../bridge-channel.ts';
 
 /** Keeps them from the page. One that is held down counts once. */
-export function takeShortcuts({ system, keys }: Shortcuts, tell: (key: string) => void): void {
+export function interceptShortcuts({ system, keys }: Shortcuts, tell: (key: string) => void): void {
   const take = (event: KeyboardEvent) => {
     const shortcut = keys.find((key) => isPrimaryKeyShortcut(event, system, key));
     if (shortcut === undefined || !event.isTrusted) return;

@@ -35,11 +35,11 @@ export function createViewDialogs(
   /** Where it lies in the window. */
   box: HTMLElement,
   options: {
-    readonly ofStranger: boolean;
+    readonly isUntrusted: boolean;
     readonly report: (event: ViewEvent) => void;
   },
 ): ViewDialogs {
-  const { ofStranger, report } = options;
+  const { isUntrusted, report } = options;
   let shown: ShownDialog | undefined;
   let moving = false;
   let leavingUntil = 0;
@@ -53,7 +53,7 @@ export function createViewDialogs(
   // browser; so only what a person is shown is held back, and the element answers the rest as we would.
   view.addEventListener('dialog', (event) => {
     const leaving = moving || performance.now() < leavingUntil;
-    if (ofStranger && (leaving || !isSeen())) return;
+    if (isUntrusted && (leaving || !isSeen())) return;
     event.preventDefault();
     // The element answers as well once nobody has this any more.
     heldBack.set(view, (event as DialogEvent).dialog);

@@ -1,10 +1,10 @@
-import type { GuestPlace, RequestRule } from '../../platform.ts';
-import type { NewView, ViewEvent, ViewOperations, ViewPlace } from '../outer-channel.ts';
+import type { GuestPosition, RequestRule } from '../../platform.ts';
+import type { NewView, ViewEvent, ViewOperations, ViewPosition } from '../outer-channel.ts';
 import type { ControlledFrame } from './controlled-frame.ts';
-import { borrowKeyboard, noteKeyboard, returnKeyboard } from './keyboard-owner.ts';
-import { createCookieKeeper } from './local-cookies.ts';
+import { createCookieIsolation } from './cookie-isolation.ts';
+import { borrowKeyboardFocus, recordKeyboardFocus, returnKeyboardFocus } from './keyboard-focus.ts';
+import { sendOuterEvent } from './outer-event.ts';
 import { loadPdfAsFile } from './pdf-files.ts';
-import { tell } from './tell-process.ts';
 import { createViewDialogs, type ViewDialogs } from './view-dialogs.ts';
 
 interface PermissionRequest {
@@ -48,17 +48,17 @@ document.addEventListener('visibilitychange', () => {
 });
 
 /** What a page asks of its surroundings, the process answers. */
-export function openView({ id, partition, place, ofStranger = false }: NewView): void {
+export function openView({ id, partition, place, isUntrusted = false }: NewView): void {
   const element = document.createElement('controlledframe') as ControlledFrame;
   element.setAttribute('partition', partition);
   // Only where the process gives a page no ground of its own does this show anything.
-  if (!ofStranger) element.setAttribute('allowtransparency', '');
+  if (!isUntrusted) element.setAttribute('allowtransparency', '');
   const box = document.createElement('div');
   box.className = 'view';
   box.append(element);
-  const report = (event: ViewEvent) => tell({ type: 'view', id, event });
+  const report = (event: ViewEvent) => sendOuterEvent({ type: 'view', id, event });
   const answerPermission = answerRequests(element, report);
-  const dialogs = createViewDialogs(element, box, { ofStranger, report });
+  const dialogs = createViewDialogs(element, box, { isUntrusted, report });
   let zoom = 1;
 
   views.set(id, {
@@ -77,7 +77,7 @@ export function openView({ id, partition, place, ofStranger = false }: NewView):
         zoom = factor;
         return element.setZoom(factor);
       },
-      keepCookies: createCookieKeeper(element),
+      keepCookies: createCookieIsolation(element),
       focus() {
         if (dialogs.focus()) return;
         // After a click on another view the browser still says that this one has the keyboard.
@@ -85,10 +85,10 @@ export function openView({ id, partition, place, ofStranger = false }: NewView):
         element.focus();
       },
       reload: () => element.reload(),
-      tookKeyboard: (byClick) => noteKeyboard(element, byClick),
-      borrowFocus: () => borrowKeyboard(element),
+      tookKeyboard: (byClick) => recordKeyboardFocus(element, byClick),
+      borrowFocus: () => borrowKeyboardFocus(element),
       returnFocus() {
-        const owner = returnKeyboard();
+        const owner = returnKeyboardFocus();
         if (owner instanceof HTMLElement) giveKeyboard(owner);
       },
       answerPermission,
@@ -157,7 +157,7 @@ function pageElement(): HTMLElement | undefined {
   return [...views.values()].find(({ box }) => box.dataset.layer === 'page')?.element;
 }
 
-function placeBox(box: HTMLElement, place: ViewPlace): void {
+function placeBox(box: HTMLElement, place: ViewPosition): void {
   box.dataset.layer = place.layer;
   const bounds = place.layer === 'page' ? undefined : place.bounds;
   Object.assign(box.style, {
@@ -170,7 +170,7 @@ function placeBox(box: HTMLElement, place: ViewPlace): void {
 }
 
 /** A click beside it goes to the page below. */
-function pathOf({ bounds, seen }: GuestPlace): string {
+function pathOf({ bounds, seen }: GuestPosition): string {
   const parts = seen.map(
     ({ x, y, width, height }) => `M${x - bounds.x} ${y - bounds.y}h${width}v${height}h${-width}z`,
   );

@@ -1,6 +1,6 @@
 import type { Bounds, Size } from '../../platform.ts';
-import type { OuterOperations, Placement, WindowState } from '../outer-channel.ts';
-import { tell } from './tell-process.ts';
+import type { OuterOperations, OuterWindowState, Placement } from '../outer-channel.ts';
+import { sendOuterEvent } from './outer-event.ts';
 
 /** Missing in the library of types. */
 declare const getScreenDetails: () => Promise<
@@ -12,7 +12,7 @@ declare const getScreenDetails: () => Promise<
   }
 >;
 
-const STATES: readonly WindowState[] = ['normal', 'minimized', 'maximized', 'fullscreen'];
+const STATES: readonly OuterWindowState[] = ['normal', 'minimized', 'maximized', 'fullscreen'];
 /** How long a change may pause before it counts as over. */
 const CHANGE_PAUSE = 120;
 const DRAG_PAUSE = 300;
@@ -45,7 +45,7 @@ export const windowOperations: Pick<OuterOperations, 'prepare' | 'appear' | 'tel
     const state = STATES.find((name) => matchMedia(`(display-state: ${name})`).matches) ?? 'normal';
     // A minimised window says that it has no size.
     const hasBounds = appeared && outerWidth > 0;
-    tell({
+    sendOuterEvent({
       type: 'window',
       state,
       bounds: hasBounds
@@ -82,11 +82,11 @@ for (const name of STATES) {
 }
 
 // When the view in it takes the keyboard, the outer page itself has lost it.
-addEventListener('focus', () => tell({ type: 'focus', focused: true }));
-addEventListener('blur', () => tell({ type: 'focus', focused: false }));
+addEventListener('focus', () => sendOuterEvent({ type: 'focus', focused: true }));
+addEventListener('blur', () => sendOuterEvent({ type: 'focus', focused: false }));
 
 const darkSystem = matchMedia('(prefers-color-scheme: dark)');
-const tellTheme = () => tell({ type: 'system-theme', dark: darkSystem.matches });
+const tellTheme = () => sendOuterEvent({ type: 'system-theme', dark: darkSystem.matches });
 darkSystem.addEventListener('change', tellTheme);
 tellTheme();
 
@@ -99,7 +99,9 @@ export async function followWorkAreas(): Promise<readonly Bounds[]> {
       width: availWidth,
       height: availHeight,
     }));
-  details.addEventListener('screenschange', () => tell({ type: 'work-areas', areas: areas() }));
+  details.addEventListener('screenschange', () =>
+    sendOuterEvent({ type: 'work-areas', areas: areas() }),
+  );
   return areas();
 }
 

@@ -1,0 +1,278 @@
+import type { ChromeRect, ChromeShownConfirmation } from '../chrome/display.ts';
+import type { Language } from '../common/language.ts';
+import {
+  createClosedShadowTree,
+  createElement,
+  createIcon,
+  setText,
+  setVisible,
+  toggleAttribute,
+} from '../page-bridge/closed-shadow-tree.ts';
+import type { ContentScriptMessage, OverlayState } from './content-script-messages.ts';
+import overlayCss from './overlay.css' with { type: 'text' };
+import { describeRefusal, describeSession, PAGE_TEXTS } from './overlay-texts.ts';
+
+/** What lies over a page while the agent works in it: a frame, a bar, and at times a question. */
+export interface AgentOverlay {
+  /** Whether a press there is for us, and not for the page. */
+  owns(target: EventTarget | null): boolean;
+  /** Settles once the agent's mouse would find nothing of ours that is not in the view. */
+  show(view: OverlayState): Promise<void>;
+  /** Back over all that the page has opened meanwhile. */
+  raise(): void;
+  remove(): void;
+}
+
+/** A click that was on its way elsewhere when a button came up is not for that button. */
+const SETTLE_MS = 400;
+const GAP = 12;
+/** The leaf of the app's icon. */
+const LEAF = 'M5 15C5.8 9.2 9.6 5.4 17 3 14.4 10.4 10.6 14.2 5 15Z';
+
+export function createAgentOverlay(tell: (message: ContentScriptMessage) => void): AgentOverlay {
+  let view: OverlayState | undefined;
+  /** Whether the person sees the question as it is, with nothing of the page's over it. */
+  let cardSeen = false;
+  let cardSince = 0;
+  let stateSince = 0;
+  /** The element in question, and how the page lay when the app measured it. */
+  let measured: Measured = { rect: undefined, x: 0, y: 0, pageWidth: 0 };
+  /** Keeps the page from a second click, until the last press is over. */
+  let shield: HTMLElement | undefined;
+  let pressed = Promise.resolve();
+
+  const frame = createElement('div', { className: 'frame' });
+  const ring = createElement('div', { className: 'ring' });
+  const line = createElement('p', { className: 'line' });
+  const details = createElement('p', { className: 'details' });
+  const controls = (['resume', 'pause', 'stop'] as const).map((action) =>
+    button(action, () => {
+      // It stands where "pause" was.
+      if (action !== 'resume' || hasSettled(stateSince)) tell({ kind: 'control', action });
+    }),
+  );
+  const [resume, pause, stop] = controls;
+  resume?.classList.add('resume');
+  const reveal = button('reveal', () => tell({ kind: 'reveal' }));
+  reveal.className = 'reveal';
+  const leaf = createIcon();
+  leaf.querySelector('path')?.setAttribute('d', LEAF);
+  reveal.append(leaf);
+  const bar = createElement(
+    'div',
+    { className: 'bar' },
+    reveal,
+    createElement('div', { className: 'words' }, line, details),
+    ...controls,
+  );
+
+  const title = createElement('p', { className: 'title' });
+  const reasons = createElement('p', { className: 'reasons' });
+  const impact = createElement('p', { className: 'impact' });
+  const covered = createElement('p', { className: 'covered' });
+  const answers = createElement('div', { className: 'answers' });
+  const card = createElement(
+    'div',
+    { className: 'card' },
+    title,
+    impact,
+    reasons,
+    answers,
+    covered,
+  );
+
+  const all = createElement('div', { className: 'overlay work' }, frame, ring, bar, card);
+  const { host, root } = createClosedShadowTree('orvane-ai-work', overlayCss, all);
+  host.popover = 'manual';
+  // The app shows the same to those who have it read out. Here it would also be read to the agent.
+  host.ariaHidden = 'true';
+  for (const type of ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click'] as const) {
+    root.addEventListener(type, (event) => {
+      if (type === 'mousedown') keepFocus(event);
+      event.stopPropagation();
+    });
+  }
+
+  const watch = { trackVisibility: true, delay: 100, threshold: 0.9 } as IntersectionObserverInit;
+  const observer = new IntersectionObserver(([entry]) => {
+    cardSeen = Object(entry).isVisible === true;
+    if (cardSeen) setText(covered, undefined);
+  }, watch);
+  /** Anew, whenever it has come into the page: of an element that was in none, nothing is told. */
+  function watchCard(): void {
+    observer.unobserve(card);
+    observer.observe(card);
+  }
+  const place = () => placeAll(measured, ring, card);
+  addEventListener('scroll', place, { capture: true, passive: true });
+  addEventListener('resize', place);
+
+  /** Only a person presses it: the agent's mouse never finds it, and the page's events are not trusted. */
+  function button(text: keyof typeof PAGE_TEXTS, act: () => void): HTMLButtonElement {
+    const made = createElement('button', { type: 'button', tabIndex: -1 });
+    made.dataset.text = text;
+    made.addEventListener('click', ({ isTrusted }) => {
+      if (!isTrusted || !view || view.yielded) return;
+      pressed = catchSecondClick();
+      act();
+    });
+    return made;
+  }
+
+  /** People click twice. By then the button may be gone, and the page would get the second click. */
+  function catchSecondClick(): Promise<void> {
+    // A new one each time: the page may keep the one before.
+    const made = createElement('div', { popover: 'manual' });
+    made.style.cssText = 'all: initial; position: fixed; inset: 0; width: auto; height: auto';
+    made.addEventListener('mousedown', keepFocus);
+    host.after(made);
+    made.showPopover();
+    shield = made;
+    return new Promise((over) => {
+      setTimeout(() => {
+        made.remove();
+        shield = undefined;
+        over();
+      }, SETTLE_MS);
+    });
+  }
+
+  function showQuestion(confirm: ChromeShownConfirmation | undefined, locale: Language): void {
+    setVisible(card, confirm !== undefined);
+    const isNew = confirm?.id !== card.dataset.id;
+    if (!confirm || !isNew) return;
+    card.dataset.id = confirm.id;
+    cardSince = performance.now();
+    cardSeen = false;
+    setText(title, confirm.text.title);
+    setText(impact, confirm.impact);
+    setText(reasons, [confirm.host, ...confirm.text.reasons].filter(Boolean).join(' · '));
+    setText(covered, undefined);
+    answers.replaceChildren(
+      ...confirm.answers.map((answer) =>
+        button(answer, () => {
+          if (!hasSettled(cardSince)) return;
+          if (cardSeen) tell({ kind: 'answer', id: confirm.id, answer });
+          else setText(covered, PAGE_TEXTS.covered[locale]);
+        }),
+      ),
+    );
+  }
+
+  function raise(): void {
+    // The page reaches the host itself.
+    host.popover = 'manual';
+    host.inert = false;
+    setVisible(host, view?.yielded === false && Boolean(view.session ?? view.refusal));
+    if (host.hidden || shield) return;
+    const { x, y, width, height } = bar.getBoundingClientRect();
+    const across = x + width / 2;
+    const down = y + height / 2;
+    // Beside a modal dialog of the page nothing can be pressed, but in it.
+    const parent = dialogAt(document, across, down) ?? document.documentElement;
+    if (host.parentNode !== parent) parent.append(host);
+    const inFront = (host.getRootNode() as Document | ShadowRoot).elementFromPoint(across, down);
+    if (host.matches(':popover-open') && inFront === host) return;
+    if (host.matches(':popover-open')) host.hidePopover();
+    host.showPopover();
+    watchCard();
+  }
+
+  return Object.freeze<AgentOverlay>({
+    owns: (target) => target === host || (shield !== undefined && target === shield),
+    async show(latest) {
+      const { theme, locale, session, refusal } = latest;
+      view = latest;
+      const rect = session?.confirm?.rect ?? session?.current?.rect;
+      if (JSON.stringify(rect) !== JSON.stringify(measured.rect)) {
+        measured = { rect, x: scrollX, y: scrollY, pageWidth: innerWidth };
+      }
+      host.lang = locale;
+      toggleAttribute(host, 'data-theme', theme);
+      const state = session?.state ?? 'refused';
+      if (all.dataset.state !== state) stateSince = performance.now();
+      all.dataset.state = state;
+      const told = session ? describeSession(session, locale) : undefined;
+      setText(line, told ?? (refusal && describeRefusal(refusal, locale)));
+      setText(details, session?.pause?.details);
+      const paused = state === 'paused';
+      if (resume) setVisible(resume, paused);
+      if (pause) setVisible(pause, state === 'running' || state === 'awaiting-confirm');
+      if (stop) setVisible(stop, state !== 'idle' && state !== 'refused');
+      showQuestion(state === 'awaiting-confirm' ? session?.confirm : undefined, locale);
+      // What has long been there is new to the person, too.
+      if (latest.comesForward) stateSince = cardSince = performance.now();
+      for (const each of root.querySelectorAll<HTMLElement>('[data-text]')) {
+        const text = Object(PAGE_TEXTS)[each.dataset.text ?? ''][locale];
+        if (each === reveal) each.title = text;
+        else each.textContent = text;
+      }
+      raise();
+      // It measures the card, which has no size while it cannot be seen.
+      place();
+      watchCard();
+      await pressed;
+    },
+    raise,
+    remove() {
+      observer.disconnect();
+      removeEventListener('scroll', place, { capture: true });
+      removeEventListener('resize', place);
+      host.remove();
+    },
+  });
+}
+
+/** The page keeps it: what was agreed to may be a text that goes there. */
+const keepFocus = (press: Event) => press.preventDefault();
+
+/** Components may have theirs in trees of their own. */
+function dialogAt(tree: Document | ShadowRoot, x: number, y: number): Element | null {
+  const hit = tree.elementFromPoint(x, y);
+  // Of a component it may be the component itself.
+  if (hit?.getRootNode() !== tree) return null;
+  const inner = hit instanceof HTMLElement && chrome.dom.openOrClosedShadowRoot(hit);
+  return (inner && dialogAt(inner, x, y)) || hit.closest('dialog:modal');
+}
+
+const hasSettled = (since: number): boolean => performance.now() - since >= SETTLE_MS;
+
+interface Measured {
+  readonly rect: ChromeRect | undefined;
+  readonly x: number;
+  readonly y: number;
+  readonly pageWidth: number;
+}
+
+/** Beside the element that they are about, also when the person has scrolled. */
+function placeAll(measured: Measured, ring: HTMLElement, card: HTMLElement): void {
+  const { x, y, pageWidth } = measured;
+  // On a page of another width it may be anywhere.
+  const rect = pageWidth === innerWidth ? measured.rect : undefined;
+  const box = rect && { ...rect, x: rect.x + x - scrollX, y: rect.y + y - scrollY };
+  setVisible(ring, box !== undefined && box.width > 0);
+  if (box) {
+    ring.style.translate = `${box.x}px ${box.y}px`;
+    ring.style.width = `${box.width}px`;
+    ring.style.height = `${box.height}px`;
+  }
+  const { left, top } = cardPlace(box, card);
+  card.style.left = `${left}px`;
+  card.style.top = `${top}px`;
+}
+
+/** Below the element, else above it; without one, over the bar. */
+function cardPlace(box: ChromeRect | undefined, card: HTMLElement) {
+  const { offsetWidth: width, offsetHeight: height } = card;
+  const { clientWidth } = document.documentElement;
+  const widest = clientWidth - width - GAP;
+  const lowest = innerHeight - height - 80;
+  if (!box) return { left: (clientWidth - width) / 2, top: lowest };
+  const below = box.y + box.height + GAP;
+  const above = box.y - height - GAP;
+  const top = below <= lowest || above < GAP ? below : above;
+  return {
+    left: Math.max(GAP, Math.min(box.x, widest)),
+    top: Math.max(GAP, Math.min(top, lowest)),
+  };
+}

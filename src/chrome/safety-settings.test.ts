@@ -1,0 +1,106 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import {
+  DEFAULT_HIGH_RISK_SETTINGS,
+  decideSiteAccess,
+  type SiteDecision,
+  type SiteRule,
+} from '../browser/index.ts';
+import { createSignal } from '../common/signal.ts';
+import { ChromeBridgeRequestError } from './connection.ts';
+import { createExtensionSafetySettings } from './safety-settings.ts';
+import { createTestConnection, type RequestAnswers } from './test-connection.ts';
+
+const ruleFor = (pattern: string, tier: SiteRule['tier']): SiteRule => ({
+  pattern,
+  tier,
+  source: { kind: 'manual', at: 1 },
+  updatedAt: 1,
+});
+const OWN = [ruleFor('own.test', 'block')];
+const shares = (rules: readonly SiteRule[], migrated = true) => ({
+  settings: { version: 1, rules, keywords: ['Pay'] },
+  migrated,
+});
+const codeOf = (decision: SiteDecision) =>
+  decision.kind === 'deny' ? `${decision.code} ${decision.place ?? 'app'}` : decision.kind;
+
+/** The app with a rule of its own, and a Chrome that answers by the test. */
+function atWork(answers: RequestAnswers) {
+  const link = createTestConnection(answers);
+  const ownChanged = createSignal<[]>(() => {});
+  const person = { signedIn: true };
+  const { siteRules, highRisk } = createExtensionSafetySettings({
+    connections: { current: () => link, onConnection: () => () => {} },
+    siteRules: {
+      list: async () => OWN,
+      decide: async (host, access) => decideSiteAccess(OWN, host, access),
+      trust: async () => assert.fail('The extension keeps it.'),
+      onChange: ownChanged.subscribe,
+    },
+    highRisk: { get: async () => ({ ...DEFAULT_HIGH_RISK_SETTINGS, confirm: false }) },
+    signedIn: () => person.signedIn,
+    log() {},
+  });
+  return {
+    link,
+    person,
+    siteRules,
+    highRisk,
+    ownChanged,
+    decides: async (host: string) => codeOf(await siteRules.decide(host, 'read')),
+    times: (method: string) => link.requests.filter((asked) => asked === method).length,
+  };
+}
+
+test('in Chrome the rules and words hold that the person keeps there, and the app’s switches', async () => {
+  const trusted = ruleFor('new.test', 'operate');
+  const { link, siteRules, highRisk, decides } = atWork({
+    'settings.get': () => shares([ruleFor('bank.test', 'block'), ruleFor('bank.test', 'operate')]),
+    'settings.trust': () => ({ ...shares([trusted], false), rule: trusted }),
+  });
+  assert.equal(await decides('bank.test'), 'site-blocked chrome-extension');
+  assert.equal(await decides('own.test'), 'allow');
+  assert.deepEqual(await highRisk.get(), {
+    ...DEFAULT_HIGH_RISK_SETTINGS,
+    confirm: false,
+    keywords: ['Pay'],
+  });
+  link.emit('settings.changed', shares([ruleFor('own.test', 'block')]));
+  assert.equal(await decides('bank.test'), 'allow');
+  assert.deepEqual(await siteRules.trust('New.test.', 's'), trusted);
+  assert.equal((await siteRules.decide('new.test', 'write')).kind, 'allow');
+  assert.equal(link.requests.includes('settings.migrate'), false);
+});
+
+test('the app’s own rules are handed over once somebody is signed in', async () => {
+  const work = atWork({
+    'settings.get': () => shares([], false),
+    'settings.migrate': ({ rules }) => shares(Object(rules)),
+  });
+  work.person.signedIn = false;
+  assert.equal(await work.decides('own.test'), 'allow');
+  work.person.signedIn = true;
+  assert.equal(work.times('settings.migrate'), 0);
+  work.ownChanged.emit();
+  assert.equal(await work.decides('own.test'), 'site-blocked chrome-extension');
+  work.ownChanged.emit();
+  await work.decides('own.test');
+  assert.equal(work.times('settings.migrate'), 1);
+});
+
+test('the app’s own rules hold where the extension has none to tell', async () => {
+  const answer = { code: 'aborted' };
+  const work = atWork({
+    'settings.get': () => {
+      throw new ChromeBridgeRequestError(answer.code);
+    },
+  });
+  assert.equal(await work.decides('own.test'), 'site-blocked app');
+  // It may have been busy, and is asked again; one that cannot tell is not.
+  answer.code = 'unknown-method';
+  for (let count = 0; count < 3; count += 1) {
+    assert.equal(await work.decides('own.test'), 'site-blocked app');
+  }
+  assert.equal(work.times('settings.get'), 2);
+});

@@ -1,0 +1,246 @@
+import {
+  type AgentBrowserLog,
+  DEFAULT_HIGH_RISK_KEYWORDS,
+  decideSiteAccess,
+  type HighRiskSettingsStore,
+  parseHighRiskKeywords,
+  parseSiteRule,
+  type SiteRule,
+  type SiteRuleStore,
+  siteHostOf,
+} from '../browser/index.ts';
+import { errorClassOf, errorCode } from '../common/errors.ts';
+import { isCount, isRecord } from '../common/records.ts';
+import type { ChromeConnection, ChromeConnections } from './connection.ts';
+
+/** What the person lets the agent do in Chrome, as they keep it in the extension. */
+export interface ExtensionSiteSettings {
+  readonly rules: readonly SiteRule[];
+  readonly keywords: readonly string[];
+}
+
+interface ExtensionSafetySnapshot {
+  readonly settings: ExtensionSiteSettings;
+  /** Whether the app's own rules have been taken over. */
+  readonly migrated: boolean;
+}
+
+export interface ExtensionSafetySettings {
+  readonly siteRules: Pick<SiteRuleStore, 'decide'> & {
+    trust(hostname: string, sessionId: string): Promise<SiteRule | undefined>;
+  };
+  readonly highRisk: Pick<HighRiskSettingsStore, 'get'>;
+  dispose(): void;
+}
+
+export interface ExtensionSafetyOptions {
+  readonly connections: ChromeConnections;
+  readonly siteRules: Pick<SiteRuleStore, 'list' | 'decide' | 'trust' | 'onChange'>;
+  readonly highRisk: Pick<HighRiskSettingsStore, 'get'>;
+  readonly signedIn: () => boolean;
+  readonly log: AgentBrowserLog;
+}
+
+/** One connection's part of it. */
+interface Shared {
+  /** The extension does not share its settings. */
+  unsupported: boolean;
+  snapshot: ExtensionSafetySnapshot | undefined;
+  loading: Promise<void> | undefined;
+  migrating: Promise<void> | undefined;
+  /** Waits for somebody to sign in, or for a better moment. */
+  held: boolean;
+}
+
+const REQUEST_MS = 5000;
+
+/**
+ * In Chrome the rules and words count that the person keeps in the extension; the app's own where it has
+ * none to tell. Whether anything is asked at all is the app's to say.
+ */
+export function createExtensionSafetySettings(
+  options: ExtensionSafetyOptions,
+): ExtensionSafetySettings {
+  const { connections, siteRules, highRisk, signedIn, log } = options;
+  const known = new WeakMap<ChromeConnection, Shared>();
+
+  function sharedBy(connection: ChromeConnection): Shared {
+    const existing = known.get(connection);
+    if (existing) return existing;
+    const shared: Shared = {
+      unsupported: false,
+      snapshot: undefined,
+      loading: undefined,
+      migrating: undefined,
+      held: false,
+    };
+    known.set(connection, shared);
+    connection.onEvent(({ name, data }) => {
+      const snapshot = name === 'settings.changed' ? parseSnapshot(data) : undefined;
+      if (!snapshot) return;
+      shared.snapshot = snapshot;
+      log(`extension safety settings changed; ${sizeOf(snapshot.settings)}`);
+    });
+    return shared;
+  }
+
+  const ask = (connection: ChromeConnection, method: string, parameters: object) =>
+    connection.request(method, { ...parameters }, AbortSignal.timeout(REQUEST_MS));
+
+  async function load(connection: ChromeConnection, shared: Shared): Promise<void> {
+    try {
+      const snapshot = parseSnapshot(await ask(connection, 'settings.get', {}));
+      if (!snapshot)
+        throw new Error('the extension answered the settings read with something else');
+      // A change that was told meanwhile is newer.
+      shared.snapshot ??= snapshot;
+      const { settings, migrated } = snapshot;
+      log(
+        `using the extension's safety settings; ${sizeOf(settings)} migrated=${migrated ? 'yes' : 'no'}`,
+      );
+    } catch (error) {
+      shared.unsupported = errorCode(error) === 'unknown-method';
+      if (shared.unsupported) {
+        log("the extension does not share its safety settings; Desk's own rules apply");
+      } else {
+        const what =
+          "reading the extension's safety settings failed; Desk's own rules apply for now";
+        log(what, errorClassOf(error));
+      }
+    }
+  }
+
+  async function migrate(connection: ChromeConnection, shared: Shared): Promise<void> {
+    if (!shared.snapshot || shared.snapshot.migrated || shared.unsupported) return;
+    if (!signedIn()) {
+      shared.held = true;
+      log('Desk website rules not migrated to the extension yet: nobody is signed in');
+      return;
+    }
+    try {
+      const [rules, { keywords }] = await Promise.all([siteRules.list(), highRisk.get()]);
+      const answer = await ask(connection, 'settings.migrate', { rules, keywords });
+      const snapshot = parseSnapshot(answer);
+      if (!snapshot) throw new Error('the extension answered the migration with something else');
+      shared.snapshot = { ...snapshot, migrated: true };
+      log(describeMigration(answer, rules.length));
+    } catch (error) {
+      shared.unsupported = errorCode(error) === 'unknown-method';
+      shared.held = !shared.unsupported;
+      if (shared.unsupported) {
+        log("the extension cannot take Desk's website rules; Desk's own rules apply");
+      } else {
+        log('migrating Desk website rules to the extension failed', errorClassOf(error));
+      }
+    }
+  }
+
+  /** Everybody who asks meanwhile waits for the same. */
+  function migrateOnce(
+    connection: ChromeConnection,
+    shared: Shared,
+    retries: boolean,
+  ): Promise<void> {
+    if (shared.migrating) return shared.migrating;
+    if (shared.held && !retries) return Promise.resolve();
+    shared.held = false;
+    shared.migrating = migrate(connection, shared).finally(() => {
+      shared.migrating = undefined;
+    });
+    return shared.migrating;
+  }
+
+  /** Nothing where the app's own settings hold. */
+  async function inEffect(
+    connection = connections.current(),
+  ): Promise<{ connection: ChromeConnection; settings: ExtensionSiteSettings } | undefined> {
+    if (!connection || connection.closed) return undefined;
+    const shared = sharedBy(connection);
+    if (!shared.unsupported && !shared.snapshot) {
+      shared.loading ??= load(connection, shared).finally(() => {
+        shared.loading = undefined;
+      });
+      await shared.loading;
+    }
+    if (shared.snapshot && !shared.snapshot.migrated) {
+      await migrateOnce(connection, shared, false);
+    }
+    if (shared.unsupported || !shared.snapshot) return undefined;
+    return { connection, settings: shared.snapshot.settings };
+  }
+
+  const stops = [
+    connections.onConnection((connection) => void inEffect(connection)),
+    siteRules.onChange(() => {
+      const connection = connections.current();
+      if (connection && !connection.closed)
+        void migrateOnce(connection, sharedBy(connection), true);
+    }),
+  ];
+  void inEffect();
+
+  return Object.freeze<ExtensionSafetySettings>({
+    siteRules: {
+      async decide(hostname, access) {
+        const shared = await inEffect();
+        if (!shared) return siteRules.decide(hostname, access);
+        const decision = decideSiteAccess(shared.settings.rules, hostname, access);
+        return decision.kind === 'deny' ? { ...decision, place: 'chrome-extension' } : decision;
+      },
+      async trust(hostname, sessionId) {
+        const shared = await inEffect();
+        if (!shared) return siteRules.trust(hostname, sessionId);
+        const { connection } = shared;
+        const host = siteHostOf(hostname);
+        const answer = await ask(connection, 'settings.trust', { host, sessionId });
+        const state = sharedBy(connection);
+        const snapshot = parseSnapshot(answer);
+        if (snapshot) {
+          const migrated = snapshot.migrated || state.snapshot?.migrated === true;
+          state.snapshot = { ...snapshot, migrated };
+        }
+        return parseSiteRule(Object(answer).rule);
+      },
+    },
+    highRisk: {
+      async get() {
+        const [own, shared] = await Promise.all([highRisk.get(), inEffect()]);
+        return shared ? { ...own, keywords: shared.settings.keywords } : own;
+      },
+    },
+    dispose() {
+      for (const stop of stops) stop();
+    },
+  });
+}
+
+function parseSnapshot(value: unknown): ExtensionSafetySnapshot | undefined {
+  if (!isRecord(value) || !isRecord(value.settings)) return undefined;
+  const { rules, keywords } = value.settings;
+  const readable = Array.isArray(rules) ? rules.map(parseSiteRule) : [];
+  const byPattern = new Map<string, SiteRule>();
+  // Of two for the same sites the first one counts.
+  for (const rule of readable) {
+    if (rule && !byPattern.has(rule.pattern)) byPattern.set(rule.pattern, rule);
+  }
+  return {
+    settings: {
+      rules: [...byPattern.values()],
+      keywords: parseHighRiskKeywords(keywords) ?? DEFAULT_HIGH_RISK_KEYWORDS,
+    },
+    migrated: value.migrated === true,
+  };
+}
+
+const sizeOf = ({ rules, keywords }: ExtensionSiteSettings) =>
+  `rules=${rules.length} keywords=${keywords.length}`;
+
+function describeMigration(answer: unknown, sent: number): string {
+  const { alreadyDone, counts } = Object(answer);
+  if (alreadyDone === true) return 'Desk website rules were migrated to the extension before';
+  const countOf = (name: string) => {
+    const count = Object(counts)[name];
+    return `${name}=${isCount(count) ? count : 0}`;
+  };
+  return `Desk website rules migrated to the extension; sent=${sent} ${countOf('added')} ${countOf('tightened')} ${countOf('keywordsAdded')}`;
+}

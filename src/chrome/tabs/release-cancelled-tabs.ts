@@ -1,0 +1,33 @@
+import type { AgentBrowserLog } from '../../browser/index.ts';
+import { errorClassOf } from '../../common/errors.ts';
+import type { ChromeOperations } from '../session/operations.ts';
+import type { TabAccess } from './tab-access.ts';
+import type { TabGroups } from './tab-groups.ts';
+
+export interface ReleaseOptions {
+  readonly access: TabAccess;
+  readonly groups: TabGroups;
+  readonly operations: ChromeOperations;
+  readonly log: AgentBrowserLog;
+}
+
+/** Who cancels Chrome's debugging bar wants their pages back: every tab that was driven tells of it. */
+export function releaseCancelledTabs({ access, groups, operations, log }: ReleaseOptions): void {
+  access.onCancelled((link, cancelledTab) => {
+    const sessionId = groups.ownerOf(link, cancelledTab);
+    if (sessionId === undefined) return;
+    log(`the user cancelled the debugging bar; session=${sessionId} tab=${cancelledTab}`);
+    operations.reclaim(sessionId);
+    // At once, since the next of its tabs is about to tell the same.
+    for (const tab of groups.forget(sessionId)) {
+      operations.tabLeft(tab.tabId);
+      access.detach(tab);
+    }
+    access
+      .request(link, 'session.release', { sessionId })
+      .then(() => log(`pages handed back; session=${sessionId} reason=user-canceled`))
+      .catch((error) =>
+        log(`the tab group was not handed back; session=${sessionId}`, errorClassOf(error)),
+      );
+  });
+}

@@ -1,0 +1,201 @@
+import {
+  type ActionArguments,
+  AGENT_HANDOFF_REASONS,
+  AGENT_SNAPSHOT_ACTIONS,
+  AGENT_TABLE_ACTIONS,
+  badRequest,
+  captureInCssPixels,
+  type PageAction,
+  parseHandoffRequest,
+} from '../../browser/index.ts';
+import { isText, nonEmptyText } from '../../common/records.ts';
+import type { ChromeOperations } from '../session/operations.ts';
+import type { ChromeTabInfo } from '../tab-info.ts';
+import type { ChromeTab, ChromeWrites } from '../tabs/chrome-tab.ts';
+import type { ChromeTabs } from '../tabs/chrome-tabs.ts';
+import { type GroupCall, MAX_CHROME_TABS_PER_SESSION } from '../tabs/tab-groups.ts';
+import { AGENT_TEXT_ACTIONS } from '../tabs/text-actions.ts';
+import { ChromeToolError } from '../tool-error.ts';
+import type { ChromeLook } from './look-client.ts';
+import type { ChromeToolName } from './tool-set.ts';
+
+/** All that a call can work with. */
+export interface ToolCallServices extends ChromeTabs {
+  readonly operations: ChromeOperations;
+  readonly writes: ChromeWrites;
+  readonly look: ChromeLook;
+}
+
+type ToolCall = (
+  chrome: ToolCallServices,
+  visit: GroupCall,
+  values: ActionArguments,
+) => Promise<object>;
+
+const MAX_URL = 8192;
+const MAX_QUESTION = 2000;
+const MAX_ELEMENT = 300;
+const LOOK_MAX_BYTES = 2 * 1024 * 1024;
+/** Says neither where it is nor what is there. */
+const BLOCKED_TAB = {
+  url: '',
+  title: '被禁止的网站 (a website the user blocked; its address and title are hidden)',
+  blocked: true,
+};
+
+/** What each tool does. */
+export const TOOL_IMPLEMENTATIONS: Readonly<Record<ChromeToolName, ToolCall>> = {
+  async tabs_context(chrome, visit, { createIfEmpty }) {
+    const { groups } = chrome;
+    let tabs = await groups.list(visit);
+    if (tabs.length === 0 && createIfEmpty === true) {
+      await groups.open(visit);
+      tabs = await groups.list(visit);
+    }
+    const shown = await Promise.all(tabs.map((tab) => shownTab(chrome, visit, tab)));
+    return { tabs: shown, max: MAX_CHROME_TABS_PER_SESSION };
+  },
+
+  async tabs_create({ addresses, groups, navigate }, visit, values) {
+    const url = optionalText('url', values.url, MAX_URL);
+    if (url !== undefined) {
+      // Before there is a tab that would stay open for nothing.
+      const place = { sessionId: visit.group.sessionId, tabId: -1 };
+      addresses.assertTarget(place, url);
+      await addresses.assertReadable(place, url);
+    }
+    await groups.list(visit);
+    const tab = await groups.open(visit);
+    return url === undefined ? pageOf(tab) : navigate(tab, url, visit.signal);
+  },
+
+  async tabs_close({ groups }, visit, { tabId }) {
+    await groups.close(visit, tabId);
+    return { closed: tabId, remaining: visit.group.tabs.size };
+  },
+
+  async navigate({ groups, navigate }, visit, { url, tabId }) {
+    if (!isText(url) || url === '' || url.length > MAX_URL) {
+      throw badRequest('url must be an absolute http(s) URL, or "back" / "forward"');
+    }
+    const tab = (await groups.choose(visit, tabId)) ?? (await groups.open(visit));
+    return navigate(tab, url, visit.signal);
+  },
+
+  read_page: reading(AGENT_SNAPSHOT_ACTIONS.snapshot, ({ ref_id: ref, cursor }) => ({
+    ref,
+    cursor,
+  })),
+  find: reading(AGENT_TEXT_ACTIONS.find),
+  get_page_text: reading(AGENT_TEXT_ACTIONS.page_text),
+  list_tables: reading(AGENT_TABLE_ACTIONS.list_tables),
+  read_table: reading(AGENT_TABLE_ACTIONS.read_table),
+
+  async look(chrome, visit, values) {
+    const { host, look } = chrome;
+    const { signal } = visit;
+    const question = optionalText('question', values.question, MAX_QUESTION);
+    const element = optionalText('element', values.element, MAX_ELEMENT);
+    const ref = nonEmptyText(values.ref_id);
+    if (ref === undefined && values.ref_id !== undefined) {
+      throw badRequest('ref_id must be an element ref from the latest read_page');
+    }
+    const tab = await readableTab(chrome, visit, values);
+    await look.choose(signal);
+    const wish = { type: 'jpeg', maxBytes: LOOK_MAX_BYTES, ref };
+    const capture = await host.withoutOverlay(tab, signal, () =>
+      captureInCssPixels(host, tab, wish, signal),
+    );
+    const request = {
+      ...(question && { question }),
+      ...(element && { element }),
+      ...(ref && { ref }),
+    };
+    const seen = await look.describe(capture, request, signal);
+    return { tabId: tab.tabId, ...seen, ...(ref && { ref }) };
+  },
+
+  computer: writing('computer'),
+  form_input: writing('formInput'),
+  file_upload: writing('fileUpload'),
+
+  async request_handoff(chrome, visit, { reason, details, tabId }) {
+    const { groups, host, operations } = chrome;
+    const { group, signal } = visit;
+    const request = parseHandoffRequest(reason, details);
+    if (!request) throw badRequest(`reason must be one of ${AGENT_HANDOFF_REASONS.join(', ')}`);
+    const tab = await ownTab(chrome, visit, { tabId });
+    await host.focusTab(tab, signal);
+    await operations.handoff(group.sessionId, request, signal);
+    // Meanwhile the person may have closed it, or Chrome itself.
+    await groups.list(visit);
+    const after = group.tabs.get(tab.tabId);
+    if (!after) throw groups.notInGroup(group.sessionId, tab.tabId);
+    after.refs = new Map();
+    return pageOf(after);
+  },
+};
+
+function reading(
+  action: PageAction,
+  argumentsOf: (values: ActionArguments) => ActionArguments = (values) => values,
+): ToolCall {
+  return async (chrome, visit, values) => {
+    const tab = await readableTab(chrome, visit, values);
+    const read = await action(chrome.host, tab, argumentsOf(values), visit.signal);
+    return { tabId: tab.tabId, ...read };
+  };
+}
+
+function writing(write: keyof ChromeWrites): ToolCall {
+  return async (chrome, visit, values) => {
+    const tab = await ownTab(chrome, visit, values);
+    return chrome.writes[write](tab, visit.caller, values, visit.signal);
+  };
+}
+
+async function ownTab(
+  { groups }: ToolCallServices,
+  visit: GroupCall,
+  { tabId }: ActionArguments,
+): Promise<ChromeTab> {
+  const tab = await groups.choose(visit, tabId);
+  if (tab) return tab;
+  throw new ChromeToolError(
+    'no-tab',
+    'this session has no Chrome tab yet. Open a page with navigate first.',
+  );
+}
+
+async function readableTab(
+  chrome: ToolCallServices,
+  visit: GroupCall,
+  values: ActionArguments,
+): Promise<ChromeTab> {
+  const tab = await ownTab(chrome, visit, values);
+  await chrome.host.assertReadable(tab, tab.url);
+  return tab;
+}
+
+async function shownTab(
+  { addresses }: ToolCallServices,
+  { group }: GroupCall,
+  { tabId, url, title, blocked }: ChromeTabInfo,
+): Promise<object> {
+  const place = { sessionId: group.sessionId, tabId };
+  const isBlocked = blocked || (await addresses.refusalFor(url, place)) !== undefined;
+  const shown = isBlocked ? BLOCKED_TAB : { url, title };
+  return { tabId, ...shown, current: tabId === group.current };
+}
+
+function pageOf({ tabId, url, title }: ChromeTab) {
+  return { tabId, url, title };
+}
+
+function optionalText(name: string, value: unknown, longest: number): string | undefined {
+  if (value === undefined) return undefined;
+  if (!isText(value) || value.length > longest) {
+    throw badRequest(`${name} must be text of at most ${longest} characters`);
+  }
+  return value.trim() || undefined;
+}

@@ -1,0 +1,112 @@
+import { elementBox, findElement } from '../../browser/index.ts';
+import type {
+  ChromeConfirmAnswer,
+  ChromeConfirmQuestion,
+  ChromeConfirmRequest,
+} from '../confirmation.ts';
+import type { ChromeRect } from '../display.ts';
+import { type ChromeConfirmBroker, ChromeConfirmWithdrawn } from '../session/confirm-broker.ts';
+import type { ChromeOperations } from '../session/operations.ts';
+import { ChromeWaitCancelled } from '../session/stop-errors.ts';
+import type { ChromeTabHost } from '../tabs/chrome-tab.ts';
+import { chromeUnavailable, notInGroupError } from '../tabs/tab-errors.ts';
+import { ChromeToolError } from '../tool-error.ts';
+import type { ChromeWriteContext, ChromeWriteStep } from './write-gate.ts';
+
+/** Settles with the person's yes. Rejects with a no, and when none came. */
+export type AskUser = (
+  write: ChromeWriteContext,
+  step: ChromeWriteStep,
+  question: Omit<ChromeConfirmQuestion, 'tabId' | 'input'>,
+) => Promise<ChromeConfirmAnswer>;
+
+const FOCUSED_FIELD = `() => {
+  const { activeElement } = document;
+  return activeElement?.matches('html, body') ? null : activeElement;
+}`;
+
+/** Asks in Chrome, beside the element, and in the app. */
+export function createAskUser(options: {
+  readonly host: ChromeTabHost;
+  readonly broker: ChromeConfirmBroker;
+  readonly operations: Pick<ChromeOperations, 'setConfirm' | 'snapshot' | 'onChange'>;
+}): AskUser {
+  const { host, broker, operations } = options;
+  /** The open questions. The first has been brought before the person. */
+  const asking: ChromeWriteContext[] = [];
+
+  return async function ask(write, step, question) {
+    asking.push(write);
+    try {
+      // Whoever is about to answer one question would answer the next one that takes its place.
+      if (asking[0] === write) await host.focusTab(write.tab, write.signal);
+      return await askAt(write, step, question);
+    } finally {
+      const wasInFront = asking[0] === write;
+      asking.splice(asking.indexOf(write), 1);
+      const [next] = asking;
+      if (wasInFront && next) host.focusTab(next.tab, next.signal).catch(() => {});
+    }
+  };
+
+  async function askAt(...[write, step, question]: Parameters<AskUser>) {
+    const { tab, signal } = write;
+    const { sessionId } = question;
+    const { input } = step;
+    const rect = await rectFor(write, step);
+    const asked = { ...question, tabId: tab.tabId, ...(input !== undefined && { input }) };
+    const show = ({ sessionId: _, tabId: __, ...shown }: ChromeConfirmRequest) =>
+      operations.setConfirm(sessionId, { ...shown, ...(rect && { rect }) });
+    // The person may close the tab, drag it away or quit Chrome in place of an answer.
+    const gone = new AbortController();
+    const stopWatching = operations.onChange(() => {
+      const { sessions } = operations.snapshot();
+      if (sessions.some((each) => each.sessionId === sessionId && each.tabId === tab.tabId)) return;
+      const isOff = tab.link.closed;
+      gone.abort(isOff ? chromeUnavailable('extension-not-connected') : notInGroupError(tab.tabId));
+    });
+    const asking = broker.ask(asked, AbortSignal.any([signal, gone.signal]), show);
+    const outcome = await asking.finally(stopWatching).catch((error: unknown) => {
+      operations.setConfirm(sessionId, undefined);
+      throw error instanceof ChromeConfirmWithdrawn ? withdrawn(error) : error;
+    });
+    const { answer, via, request } = outcome;
+    operations.setConfirm(sessionId, undefined, { id: request.id, answer, ...(via && { via }) });
+    if (answer === 'deny') throw denied(via);
+    if (answer === 'expired') throw notConfirmed();
+    return answer;
+  }
+
+  /** Without one, the question stands beside the bar. */
+  async function rectFor(
+    { tab, signal }: ChromeWriteContext,
+    { element }: ChromeWriteStep,
+  ): Promise<ChromeRect | undefined> {
+    try {
+      const found =
+        element ?? (await findElement(host, tab, 'focused element', FOCUSED_FIELD, [], signal));
+      return found && (await elementBox(host, tab, found, signal));
+    } catch (error) {
+      if (signal.aborted || error instanceof ChromeToolError) throw error;
+      return undefined;
+    }
+  }
+}
+
+const withdrawn = ({ reason }: ChromeConfirmWithdrawn) =>
+  reason instanceof Error ? reason : new ChromeWaitCancelled();
+
+function denied(via: 'chrome' | 'desk' | undefined): ChromeToolError {
+  const where = via === 'chrome' ? 'in Chrome' : 'in Orvane AI';
+  return new ChromeToolError(
+    'user-denied',
+    `the user refused this action ${where}, so nothing was done. Do not try it again another way; ask the user in the chat what to do instead.`,
+  );
+}
+
+function notConfirmed(): ChromeToolError {
+  return new ChromeToolError(
+    'not-confirmed',
+    'nobody confirmed this action in time, so nothing was done. Ask the user in the chat whether to do it, then try again.',
+  );
+}

@@ -1,0 +1,55 @@
+import { type ActionArguments, position, suppressFileDialogs } from '../../browser/index.ts';
+import type { ChromeOperations } from '../session/operations.ts';
+import type { ChromeTab, ChromeTabHost } from '../tabs/chrome-tab.ts';
+import type { AuthorizeWrite, ChromeWriteContext } from './write-gate.ts';
+
+/** What every way to write on a page stands on. */
+export interface ChromeWriterServices {
+  readonly host: ChromeTabHost;
+  readonly authorize: AuthorizeWrite;
+  readonly operations: Pick<ChromeOperations, 'aim'>;
+}
+
+/** One of the things that the agent does with its mouse, its keyboard and its eyes. */
+export type ComputerWrite = (write: ChromeWriteContext, values: ActionArguments) => Promise<object>;
+
+const LONGEST_INPUT = 200;
+
+/** What a person is shown of a text, in one line. */
+export function toDisplayInput(text: string): string {
+  const line = text.replace(/\s+/g, ' ');
+  return line.length > LONGEST_INPUT ? `${line.slice(0, LONGEST_INPUT)}…` : line;
+}
+
+/** What the agent is told, and where it is now. */
+export const toWriteResult = ({ tabId, url, title }: ChromeTab, words: string) => ({
+  tabId,
+  url,
+  title,
+  done: words,
+});
+
+/**
+ * Input that may set something off, up to what comes of it. When a page asks for files then, nobody
+ * chooses any: the dialog would lie over whatever the person does. They may have it at all other times.
+ */
+export async function runPageInput(
+  host: ChromeTabHost,
+  tab: ChromeTab,
+  signal: AbortSignal,
+  input: () => Promise<void>,
+): Promise<void> {
+  suppressFileDialogs(tab, true);
+  try {
+    await host.withoutOverlay(tab, signal, input);
+    await host.settle(tab, signal);
+  } finally {
+    suppressFileDialogs(tab, false);
+  }
+}
+
+/** What is seen of the page, without its scroll bars: as in a picture of it. */
+export async function viewportSize(host: ChromeTabHost, tab: ChromeTab, signal: AbortSignal) {
+  const { viewportWidth: width, viewportHeight: height } = await position(host, tab, signal);
+  return { width, height };
+}

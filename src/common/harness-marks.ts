@@ -1,4 +1,0 @@
-/** By these the app knows the agent's page. The first is there once the page has begun. */
-export const SIDEBAR_ROOT = '[data-ravk-sidebar-root]';
-/** While the page begins, and for as long as it cannot. */
-export const BOOT_ELEMENT = '[data-ravk-boot]';

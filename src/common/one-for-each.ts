@@ -1,9 +1,0 @@
-/** Makes one for every key that is asked for, and answers the same from then on. */
-export function oneForEach<Value>(create: () => Value): (key: string) => Value {
-  const made = new Map<string, Value>();
-  return (key) => {
-    const value = made.get(key) ?? create();
-    made.set(key, value);
-    return value;
-  };
-}

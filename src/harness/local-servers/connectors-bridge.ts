@@ -1,0 +1,273 @@
+import { randomBytes } from 'node:crypto';
+import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http';
+import { describeError } from '../../common/errors.ts';
+import type { Log } from '../../common/log.ts';
+import { isLoopbackAddress } from '../../common/loopback.ts';
+import {
+  clientDisconnectSignal,
+  createLoopbackServer,
+  matchesSecret,
+  readBody,
+  sendJson,
+  sendResponse,
+} from '../../common/loopback-server.ts';
+import { isRecord, isText, parseJson } from '../../common/records.ts';
+import { createEventStreams } from './event-streams.ts';
+import { createStreamHealth } from './stream-health.ts';
+
+/** A tool as its owner describes it and the harness reads it. */
+export interface BridgeTool {
+  readonly name: string;
+  readonly description?: string | undefined;
+  /** A JSON schema. */
+  readonly inputSchema: Readonly<Record<string, unknown>>;
+}
+
+export interface ToolCallResult {
+  /** MCP content items. */
+  readonly content: readonly unknown[];
+  readonly isError: boolean;
+}
+
+export interface ToolCallContext {
+  /** The call's `_meta`, as it came. */
+  readonly meta: unknown;
+  /** Fires when the harness hangs up. */
+  readonly signal: AbortSignal;
+}
+
+/** A rejection reaches the agent as the call's result, with its message. */
+export type ToolCallHandler = (
+  name: string,
+  values: Readonly<Record<string, unknown>>,
+  context: ToolCallContext,
+) => Promise<ToolCallResult>;
+
+export interface BridgeInfo {
+  readonly port: number;
+  /** New at every start. */
+  readonly bridgeToken: string;
+  readonly url: string;
+}
+
+export interface ConnectorsBridgeOptions {
+  /** Absent, or 0: one that the system picks. */
+  readonly port?: number;
+  readonly serverName?: string;
+  readonly onToolCall: ToolCallHandler;
+  readonly logger?: Log;
+  readonly now?: () => number;
+  readonly staleStreamThresholdMs?: number;
+  readonly healthPollIntervalMs?: number;
+  readonly heartbeatIntervalMs?: number;
+}
+
+/** An MCP server on this machine: the harness reaches through it the tools that live in the app. */
+export interface ConnectorsBridge {
+  /** Absent unless it runs. */
+  readonly info: BridgeInfo | undefined;
+  /** The harness has been here, and has listened to no event for too long. */
+  readonly healthWarning: boolean;
+  /** The same, and a line in the log when it has changed. */
+  checkHealth(): boolean;
+  readonly activeStreamCount: number;
+  /** Replaces the whole list, and tells the harness so. Before the start too. */
+  setTools(tools: readonly BridgeTool[]): void;
+  /** Rejects when it cannot listen. */
+  start(): Promise<BridgeInfo>;
+  /** Cancels the calls that are under way. The tools stay. */
+  stop(): Promise<void>;
+}
+
+const SERVER_NAME = 'connectors';
+const SERVER_VERSION = '0.1.0';
+const PROTOCOL_VERSION = '2025-06-18';
+const MAX_BODY_BYTES = 5 * 1024 * 1024;
+const DEFAULT_STALE_STREAM_THRESHOLD_MS = 30_000;
+const DEFAULT_HEALTH_POLL_INTERVAL_MS = 5000;
+const DEFAULT_HEARTBEAT_INTERVAL_MS = 15_000;
+const LONGEST_SILENCE_MS = 30_000;
+
+const METHOD_NOT_FOUND = -32601;
+const INVALID_PARAMS = -32602;
+const INTERNAL_ERROR = -32603;
+
+/** What a JSON-RPC answer says beside its id. */
+type Reply =
+  | { readonly result: unknown }
+  | { readonly error: { readonly code: number; readonly message: string } };
+
+const TOOLS_CHANGED = { jsonrpc: '2.0', method: 'notifications/tools/list_changed' };
+
+export function createConnectorsBridge(options: ConnectorsBridgeOptions): ConnectorsBridge {
+  const {
+    port = 0,
+    serverName = SERVER_NAME,
+    onToolCall,
+    logger = console.log,
+    now = Date.now,
+    staleStreamThresholdMs = DEFAULT_STALE_STREAM_THRESHOLD_MS,
+    healthPollIntervalMs = DEFAULT_HEALTH_POLL_INTERVAL_MS,
+    heartbeatIntervalMs = DEFAULT_HEARTBEAT_INTERVAL_MS,
+  } = options;
+  let tools: readonly BridgeTool[] = [];
+  let names: ReadonlySet<string> = new Set();
+  let timers: readonly NodeJS.Timeout[] = [];
+
+  const log: Log = (line) => logger(`connectors bridge: ${line}`);
+  const streams = createEventStreams();
+  const health = createStreamHealth({ staleMs: staleStreamThresholdMs, now, log });
+
+  const server = createLoopbackServer<BridgeInfo>({
+    port: () => port,
+    log,
+    opened(port) {
+      const bridgeToken = randomBytes(24).toString('base64url');
+      timers = [
+        setInterval(streams.beat, heartbeatIntervalMs).unref(),
+        setInterval(health.check, healthPollIntervalMs).unref(),
+      ];
+      return { port, bridgeToken, url: `http://127.0.0.1:${port}/${bridgeToken}/mcp` };
+    },
+    closing() {
+      for (const timer of timers) clearInterval(timer);
+      streams.end();
+      health.reset();
+    },
+    async answer(request, response, info) {
+      if (!isLoopbackAddress(request.socket.remoteAddress)) {
+        return sendText(response, 403, 'Loopback clients only.');
+      }
+      const path = URL.parse(request.url ?? '', 'http://127.0.0.1')?.pathname ?? '';
+      if (!info || !matchesSecret(path, `/${info.bridgeToken}/mcp`)) {
+        return sendText(response, 404, 'Not found.');
+      }
+      if (request.method === 'POST') return answerMessage(request, response);
+      if (request.method !== 'GET') {
+        return sendText(response, 405, 'Method not allowed.', { allow: 'GET, POST' });
+      }
+      health.streamOpened();
+      streams.open(response, () => {
+        if (streams.count === 0) health.streamsLost();
+      });
+    },
+    failed(error, response) {
+      const message = describeError(error);
+      sendMessage(response, 500, { error: { code: INTERNAL_ERROR, message } });
+    },
+  });
+
+  async function answerMessage(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const body = await readBody(request, { maxBytes: MAX_BODY_BYTES });
+    if (typeof body === 'string') return sendText(response, 400, 'Request body is too large.');
+    const text = String(Buffer.concat(body));
+    const parsed = text === '' ? { value: undefined } : parseJson(text);
+    if (!parsed) return sendText(response, 400, 'Invalid JSON.');
+    const message = Array.isArray(parsed.value) ? parsed.value[0] : parsed.value;
+    if (!isRecord(message) || !isText(message.method)) {
+      return sendText(response, 400, 'Invalid JSON-RPC message.');
+    }
+
+    const { method, id } = message;
+    if (!Object.hasOwn(message, 'id')) {
+      if (method === 'notifications/initialized') health.clientInitialized(streams.count > 0);
+      return sendResponse(response, 202, {});
+    }
+    const params = isRecord(message.params) ? message.params : {};
+    const silence = setInterval(() => breakSilence(response), LONGEST_SILENCE_MS);
+    try {
+      sendMessage(response, 200, { id, ...(await reply(method, params, response)) });
+    } finally {
+      clearInterval(silence);
+    }
+  }
+
+  async function reply(
+    method: string,
+    params: Readonly<Record<string, unknown>>,
+    response: ServerResponse,
+  ): Promise<Reply> {
+    switch (method) {
+      case 'initialize':
+        return {
+          result: {
+            protocolVersion: PROTOCOL_VERSION,
+            capabilities: { tools: { listChanged: true } },
+            serverInfo: { name: serverName, version: SERVER_VERSION },
+          },
+        };
+      case 'tools/list':
+        return { result: { tools } };
+      case 'tools/call':
+        return callTool(params, response);
+      default:
+        return { error: { code: METHOD_NOT_FOUND, message: `Method not found: ${method}` } };
+    }
+  }
+
+  async function callTool(
+    { name: named, arguments: values, _meta: meta }: Readonly<Record<string, unknown>>,
+    response: ServerResponse,
+  ): Promise<Reply> {
+    const name = isText(named) ? named : undefined;
+    if (name === undefined || !names.has(name)) {
+      return { error: { code: INVALID_PARAMS, message: `Unknown tool: ${name}` } };
+    }
+    const signal = clientDisconnectSignal(response, 'the MCP client hung up');
+    try {
+      return { result: await onToolCall(name, isRecord(values) ? values : {}, { meta, signal }) };
+    } catch (error) {
+      const text = `Tool call failed: ${describeError(error)}`;
+      return { result: { content: [{ type: 'text', text }], isError: true } };
+    }
+  }
+
+  return Object.freeze<ConnectorsBridge>({
+    get info() {
+      return server.info;
+    },
+    get healthWarning() {
+      return health.warning;
+    },
+    checkHealth: health.check,
+    get activeStreamCount() {
+      return streams.count;
+    },
+    setTools(list) {
+      tools = list;
+      names = new Set(list.map(({ name }) => name));
+      streams.send(TOOLS_CHANGED);
+    },
+    start: server.start,
+    stop: server.stop,
+  });
+}
+
+const JSON_TYPE = 'application/json; charset=utf-8';
+
+function sendMessage(response: ServerResponse, status: number, message: object): void {
+  const value = { jsonrpc: '2.0', ...message };
+  if (!response.headersSent) sendJson(response, status, value, JSON_TYPE);
+  else if (!response.writableEnded) response.end(JSON.stringify(value));
+}
+
+/**
+ * A tool may wait for a person for an hour, and many clients drop an answer of which nothing has come
+ * for five minutes. JSON may begin with blanks.
+ */
+function breakSilence(response: ServerResponse): void {
+  if (response.destroyed) return;
+  const headers = { 'content-type': JSON_TYPE, 'cache-control': 'no-store' };
+  if (!response.headersSent) response.writeHead(200, headers);
+  response.write(' ');
+}
+
+function sendText(
+  response: ServerResponse,
+  status: number,
+  text: string,
+  headers: OutgoingHttpHeaders = {},
+): void {
+  const type = { 'content-type': 'text/plain; charset=utf-8' };
+  sendResponse(response, status, { ...type, ...headers }, text);
+}

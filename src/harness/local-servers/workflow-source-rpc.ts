@@ -1,0 +1,189 @@
+import { randomBytes } from 'node:crypto';
+import type { IncomingMessage } from 'node:http';
+import { createIdentityWatch } from '../../account/index.ts';
+import type { SessionManager, SessionState } from '../../account/session.ts';
+import type { Log } from '../../common/log.ts';
+import { isLoopbackAddress, type LoopbackConnection } from '../../common/loopback.ts';
+import {
+  clientDisconnectSignal,
+  createLoopbackServer,
+  type LoopbackServer,
+  matchesSecret,
+  readBody,
+  sendJson,
+} from '../../common/loopback-server.ts';
+import { isRecord, parseJson } from '../../common/records.ts';
+import { sha256Of } from '../../common/sha256.ts';
+import { isSourceId, parseWorkflowSourceWrite } from './workflow-source.ts';
+import {
+  type Cipher,
+  openWorkflowSources,
+  SourceRpcError,
+  type WorkflowSources,
+} from './workflow-source-store.ts';
+
+export interface WorkflowSourceRpcOptions {
+  /** The directory of everything that the app keeps. */
+  readonly userData: string;
+  readonly cipher: Cipher;
+  readonly session: Pick<SessionManager, 'getState' | 'subscribe'>;
+  readonly log: Log;
+  readonly timeouts?: {
+    /** The longest silence while a body comes, in milliseconds. */
+    readonly body?: number;
+    /** The longest wait for another owner. */
+    readonly poll?: number;
+  };
+}
+
+export interface WorkflowSourceRpc extends Omit<LoopbackServer<LoopbackConnection>, 'renew'> {
+  readonly url: string | undefined;
+}
+
+const ROUTE = '/v1/workflow-sources/';
+const MAX_BODY_BYTES = 16_384;
+
+/** The harness's way to the databases that a person has entered, and to their passwords. */
+export function createWorkflowSourceRpc(options: WorkflowSourceRpcOptions): WorkflowSourceRpc {
+  const { userData, cipher, session, log, timeouts = {} } = options;
+  const { body: bodyTimeoutMs = 10_000, poll: pollTimeoutMs = 25_000 } = timeouts;
+  const token = randomBytes(32).toString('hex');
+  /** Whose sources are served now. */
+  const owner = createIdentityWatch({ session, identityOf });
+
+  const server = createLoopbackServer<LoopbackConnection>({
+    log: (line) => log(`[workflows] ${line}`),
+    opened(port) {
+      owner.start();
+      return { port, token };
+    },
+    closing: owner.stop,
+    async answer(request, response) {
+      admit(request);
+      const body = await readJson(request);
+      if (request.url === `${ROUTE}state`) {
+        if (knownVersion(body) === owner.state.version) {
+          await owner.untilChanged(pollTimeoutMs, clientDisconnectSignal(response));
+        }
+        return sendJson(response, 200, owner.state);
+      }
+      // From here to the answer nobody else gets a turn: neither another owner nor another write.
+      sendJson(response, 200, serve(request, body));
+    },
+    failed(error, response) {
+      if (error instanceof SourceRpcError) {
+        return sendJson(response, error.status, { code: error.code });
+      }
+      const name = error instanceof Error ? error.name : 'unknown';
+      log(`workflows source RPC failed: ${name}`);
+      sendJson(response, 500, { code: 'internal' });
+    },
+  });
+
+  function admit({ method, headers, socket }: IncomingMessage): void {
+    const presented = headers.authorization?.replace(/^Bearer /, '') ?? '';
+    if (
+      !isLoopbackAddress(socket.remoteAddress) ||
+      headers.origin ||
+      !matchesSecret(presented, token)
+    ) {
+      throw new SourceRpcError('unauthorized', 401);
+    }
+    if (method !== 'POST') throw new SourceRpcError('invalid_request', 405);
+  }
+
+  async function readJson(request: IncomingMessage): Promise<unknown> {
+    // Without a listener, a connection that has been silent for that long is closed.
+    request.socket.setTimeout(bodyTimeoutMs);
+    const body = await readBody(request, { maxBytes: MAX_BODY_BYTES });
+    request.socket.setTimeout(0);
+    if (body === 'too-large') throw new SourceRpcError('body_too_large', 413);
+    if (typeof body === 'string') refuse();
+    return (parseJson(String(Buffer.concat(body))) ?? refuse()).value;
+  }
+
+  function serve({ url = '', headers }: IncomingMessage, body: unknown): unknown {
+    const { identity, version } = owner.state;
+    if (identity === null) throw new SourceRpcError('signed_out', 403);
+    if (
+      headers['x-orvane-workflow-owner'] !== identity ||
+      headers['x-orvane-workflow-version'] !== String(version)
+    ) {
+      throw new SourceRpcError('identity_changed', 409);
+    }
+    const sources = openWorkflowSources(userData, cipher, identity);
+    const route = ROUTES.get(url);
+    if (!route) throw new SourceRpcError('not_found', 404);
+    return route(sources, body);
+  }
+
+  return Object.freeze<WorkflowSourceRpc>({
+    get info() {
+      return server.info;
+    },
+    get url() {
+      return server.info && `http://127.0.0.1:${server.info.port}`;
+    },
+    start: server.start,
+    stop: server.stop,
+  });
+}
+
+/** What the harness asks for when it knows whose sources it is about. */
+const ROUTES = new Map<string, (sources: WorkflowSources, body: unknown) => unknown>([
+  [
+    `${ROUTE}list`,
+    (sources, body) => {
+      onlyMember(body);
+      return sources.list().map(({ id, label }) => ({ id, label }));
+    },
+  ],
+  [`${ROUTE}read`, (sources, body) => sources.read(sourceId(body))],
+  [
+    `${ROUTE}settings`,
+    (sources, body) => {
+      const { password, ...settings } = sources.read(sourceId(body));
+      return settings;
+    },
+  ],
+  [
+    `${ROUTE}write`,
+    (sources, body) => {
+      const { id, label } = sources.write(parseWorkflowSourceWrite(body) ?? refuse());
+      return { id, label };
+    },
+  ],
+  [
+    `${ROUTE}delete`,
+    (sources, body) => {
+      sources.delete(sourceId(body));
+      return { deleted: true };
+    },
+  ],
+]);
+
+/** Each person has sources of their own in each workspace. */
+function identityOf(state: SessionState): string | null {
+  if (state.status !== 'signed-in' || !state.user?.id || !state.workspaceSlug) return null;
+  return sha256Of(JSON.stringify([state.user.id, state.workspaceSlug]));
+}
+
+function knownVersion(body: unknown): unknown {
+  const since = onlyMember(body, 'since');
+  return since === undefined || Number.isInteger(since) ? since : refuse();
+}
+
+function sourceId(body: unknown): string {
+  const id = onlyMember(body, 'id');
+  return isSourceId(id) ? id : refuse();
+}
+
+/** A body that is no object, or has other members, is refused. */
+function onlyMember(body: unknown, name = ''): unknown {
+  if (!isRecord(body) || Object.keys(body).some((key) => key !== name)) refuse();
+  return body[name];
+}
+
+function refuse(): never {
+  throw new SourceRpcError('invalid_request', 400);
+}

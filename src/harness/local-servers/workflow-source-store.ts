@@ -1,0 +1,131 @@
+import { mkdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { writeJsonAtomic } from '../../common/atomic-files.ts';
+import { errorCode } from '../../common/errors.ts';
+import { isRecord, isText, parseJson, parseJsonObject } from '../../common/records.ts';
+import type { SecretStore } from '../../platform/index.ts';
+import {
+  isSourceId,
+  parseWorkflowSourceWrite,
+  type WorkflowSource,
+  type WorkflowSourceWrite,
+} from './workflow-source.ts';
+
+/** The system's keyring. */
+export type Cipher = Omit<SecretStore, 'unlock'>;
+
+/** What the harness is answered in place of a result: a code, with an HTTP status. */
+export class SourceRpcError extends Error {
+  override readonly name = 'SourceRpcError';
+  readonly code: string;
+  readonly status: number;
+
+  constructor(code: string, status: number) {
+    super(code);
+    this.code = code;
+    this.status = status;
+  }
+}
+
+/**
+ * The sources of one person in one workspace. Every operation throws a `SourceRpcError` when it
+ * cannot be done, and is done when it returns: nothing can come between reading and writing the file.
+ */
+export interface WorkflowSources {
+  list(): readonly WorkflowSource[];
+  read(id: string): WorkflowSource;
+  write(source: WorkflowSourceWrite): WorkflowSource;
+  delete(id: string): void;
+}
+
+const MOST_SOURCES = 20;
+
+/** By owner and source: the source's JSON as the system's keyring has enciphered it, in Base64. */
+type Container = Map<string, Map<string, string>>;
+
+/** Reads the file, which holds the sources of everybody who has signed in on this computer. */
+export function openWorkflowSources(
+  userData: string,
+  cipher: Cipher,
+  owner: string,
+): WorkflowSources {
+  const path = join(userData, 'workflow-source-credentials.json');
+  const container = readContainer(path);
+  const sources = container.get(owner) ?? new Map<string, string>();
+
+  function save(): void {
+    container.set(owner, sources);
+    const everybody = Array.from(container, ([name, theirs]) => [name, Object.fromEntries(theirs)]);
+    mkdirSync(userData, { recursive: true });
+    writeJsonAtomic(path, Object.fromEntries(everybody));
+  }
+
+  function read(id: string): WorkflowSource {
+    const stored = sources.get(id);
+    if (stored === undefined) throw new SourceRpcError('source_not_configured', 404);
+    const source = decipher(stored, cipher);
+    if (!source) throw new SourceRpcError('credential_unavailable', 503);
+    return source;
+  }
+
+  return {
+    list: () => Array.from(sources.keys(), read),
+    read,
+    write(written) {
+      const { id } = written;
+      const known = sources.has(id);
+      if (!known && written.password === undefined)
+        throw new SourceRpcError('invalid_request', 400);
+      const source = { ...written, password: written.password ?? read(id).password };
+      if (!known && sources.size >= MOST_SOURCES) throw new SourceRpcError('source_limit', 409);
+      if (!cipher.isEncryptionAvailable()) throw new SourceRpcError('encryption_unavailable', 503);
+      const bytes = cipher.encryptString(JSON.stringify(source));
+      sources.set(id, Buffer.from(bytes).toString('base64'));
+      save();
+      return source;
+    },
+    delete(id) {
+      sources.delete(id);
+      save();
+    },
+  };
+}
+
+function decipher(stored: string, cipher: Cipher): WorkflowSource | undefined {
+  try {
+    const text = cipher.decryptString(Buffer.from(stored, 'base64'));
+    const source = parseWorkflowSourceWrite(parseJson(text)?.value);
+    return source?.password === undefined ? undefined : { ...source, password: source.password };
+  } catch {
+    return undefined;
+  }
+}
+
+function readContainer(path: string): Container {
+  let text: string;
+  try {
+    text = readFileSync(path, 'utf8');
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return new Map();
+    throw new SourceRpcError('credential_store_unreadable', 503);
+  }
+  const container = parseContainer(parseJsonObject(text));
+  // Never taken for an empty one: the next write would lose all that it holds.
+  if (!container) throw new SourceRpcError('credential_store_unreadable', 503);
+  return container;
+}
+
+function parseContainer(value: unknown): Container | undefined {
+  if (!isRecord(value)) return undefined;
+  const container: Container = new Map();
+  for (const [owner, theirs] of Object.entries(value)) {
+    if (!isRecord(theirs)) return undefined;
+    const sources = new Map<string, string>();
+    for (const [id, stored] of Object.entries(theirs)) {
+      if (!isSourceId(id) || !isText(stored)) return undefined;
+      sources.set(id, stored);
+    }
+    container.set(owner, sources);
+  }
+  return container;
+}

@@ -1,0 +1,160 @@
+import assert from 'node:assert/strict';
+import {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { sha256Of } from '../../common/sha256.ts';
+import { DEFAULT_MAX_FILE_BYTES } from '../limits.ts';
+import { MyFilesFileError } from './file-error.ts';
+import { localFileName } from './names.ts';
+import { createTokenStore } from './token-store.ts';
+import { createMyFilesWorkspace } from './workspace.ts';
+import { replaceUnchanged } from './write-back.ts';
+
+test('an edited copy takes the place of a local file once, and keeps its permissions', async (t) => {
+  const { at, files, request } = start(t);
+  const path = at('work', 'plan.txt');
+  writeFileSync(path, 'one');
+  chmodSync(path, 0o664);
+  const prepared = await files.prepare('plan.txt', request);
+  assert.equal(readFileSync(prepared.originalPath ?? '', 'utf8'), 'one');
+  writeFileSync(prepared.workingPath, 'two');
+  const result = { path: prepared.workingPath, sha256: sha256Of('two') };
+  const save = (token = prepared.localToken, to = request) => files.writeLocal(token, result, to);
+
+  await assert.rejects(save(prepared.localToken, { ...request, scope: 'another' }), {
+    kind: 'invalid-local-token',
+  });
+  const gone = { ...request, checkCurrent: () => assert.fail('gone') };
+  await assert.rejects(save(prepared.localToken, gone));
+  assert.equal(readFileSync(path, 'utf8'), 'one');
+  assert.equal((await save()).sha256, result.sha256);
+  assert.equal(readFileSync(path, 'utf8'), 'two');
+  if (process.platform !== 'win32') assert.equal(statSync(path).mode & 0o777, 0o664);
+  await assert.rejects(save(), { kind: 'invalid-local-token' });
+
+  const { localToken } = await files.prepare(path, request);
+  writeFileSync(path, 'mine');
+  await assert.rejects(save(localToken), { kind: 'local-conflict' });
+  assert.equal(readFileSync(path, 'utf8'), 'mine');
+  const left = readdirSync(at('work')).filter((name) => name.startsWith('.'));
+  assert.deepEqual(left, []);
+});
+
+test('a local file that cannot be read again after it was replaced is not called saved', async (t) => {
+  const { at, request } = start(t);
+  const path = at('work', 'plan.txt');
+  writeFileSync(path, 'one');
+  const read = async () => {
+    const text = readFileSync(path, 'utf8');
+    if (text === 'two') throw new MyFilesFileError('read-failed', { code: 'EIO' });
+    return { path, bytes: Buffer.from(text), sha256: sha256Of(text) };
+  };
+  const result = { bytes: Buffer.from('two'), sha256: sha256Of('two') };
+  const saving = replaceUnchanged({ path, sha256: sha256Of('one') }, result, request, read);
+  const details = { stage: 'verify-local', code: 'EIO', path };
+  await assert.rejects(saving, { kind: 'local-save-unverified', details });
+});
+
+test('a copy has a name that the system takes, and nothing stays of one that was not written whole', async (t) => {
+  const { at, files, request } = start(t);
+  const copied = { working: Buffer.from('one') };
+  const { workingPath } = await files.preserve(`${'报'.repeat(120)}.txt`, copied, request);
+  assert.match(workingPath, /报\.txt$/);
+  assert.equal(readFileSync(workingPath, 'utf8'), 'one');
+  const { workingPath: composed } = await files.preserve('e\u0301.txt', copied, request);
+  assert.match(composed, /[\\/]\u00e9\.txt$/);
+
+  const before = readdirSync(at('work'));
+  const end = new AbortController();
+  t.mock.method(end.signal, 'throwIfAborted', () => end.abort());
+  await assert.rejects(files.preserve('a.txt', copied, { ...request, signal: end.signal }), {
+    details: { stage: 'preserve-copies', code: 'ABORT_ERR' },
+  });
+  assert.deepEqual(readdirSync(at('work')), before);
+});
+
+test('the agent works in a folder of its own, and reaches nothing that others keep', async (t) => {
+  const { at, files, request } = start(t);
+  const refused = async (operation: Promise<unknown>) => {
+    const error: unknown = await operation.catch((thrown: unknown) => thrown);
+    assert.ok(error instanceof MyFilesFileError);
+    const { code, reason } = error.details;
+    return [error.kind, code ?? reason].filter(Boolean).join(' ');
+  };
+  writeFileSync(at('library', 'team-space', 'secret'), 'secret');
+  writeFileSync(at('work', 'file'), '');
+  writeFileSync(at('work', 'large'), '');
+  truncateSync(at('work', 'large'), DEFAULT_MAX_FILE_BYTES + 1);
+  symlinkSync(at('library', 'team-space', 'secret'), at('work', 'link'));
+  symlinkSync(at('work'), at('short'));
+
+  assert.equal(await files.checkedWorkspace(at('short')), at('work'));
+  for (const [workspace, expected] of [
+    ['work', 'no-workspace'],
+    [at('work', 'file'), 'no-workspace'],
+    [at('nowhere'), 'file-operation-failed ENOENT'],
+    [at('library'), 'protected-path'],
+  ] as const) {
+    assert.equal(await refused(files.checkedWorkspace(workspace)), expected);
+  }
+  for (const [path, expected] of [
+    ['link', 'protected-path'],
+    ['nowhere', 'read-failed ENOENT'],
+    ['a\nb', 'invalid-path'],
+    [at('work'), 'not-a-file'],
+    ['large', 'file-too-large too-large'],
+  ] as const) {
+    assert.equal(await refused(files.read(path, request)), expected);
+  }
+  // A file of the library may be read, but nothing takes its place.
+  writeFileSync(at('library', 'list'), 'one');
+  const { localToken, ...copy } = await files.prepare(at('library', 'list'), request);
+  const result = { path: copy.workingPath, sha256: copy.sha256 };
+  assert.equal(await refused(files.writeLocal(localToken, result, request)), 'protected-path');
+
+  t.mock.property(process, 'platform', 'win32');
+  for (const name of ['aux.txt', 'a:b', 'a.', 'Com1', 'a/b', '..', '']) {
+    assert.throws(() => localFileName(name), { kind: 'invalid-name' }, name);
+  }
+  assert.equal(localFileName('auxiliary.txt'), 'auxiliary.txt');
+});
+
+test('tokens are kept for one person, and not without end', () => {
+  const tokens = createTokenStore();
+  const desk = { scope: 'mei', workspace: '/work' };
+  const [first = '', second] = Array.from({ length: 257 }, () => tokens.add(desk));
+  assert.equal(tokens.find(first, desk), undefined);
+  assert.equal(tokens.find(second, desk), desk);
+  assert.equal(tokens.find(second, { ...desk, workspace: '/elsewhere' }), undefined);
+  tokens.add({ ...desk, scope: 'jonas' });
+  assert.equal(tokens.find(second, desk), undefined);
+});
+
+/** The agent of somebody who keeps cloud files in "library", at work in "work". */
+function start(t: TestContext) {
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-workspace-')));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const at = (...names: readonly string[]) => join(folder, ...names);
+  mkdirSync(at('work'));
+  mkdirSync(at('library', 'team-space'), { recursive: true });
+  const files = createMyFilesWorkspace({
+    readOnlyRoots: [at('library', 'team-space')],
+    protectedWriteRoots: [at('library')],
+  });
+  const { signal } = new AbortController();
+  const request = { scope: 'mei', workspace: at('work'), signal, checkCurrent() {} };
+  return { at, files, request };
+}

@@ -1,0 +1,166 @@
+import { mkdir, mkdtemp, realpath, stat, writeFile } from 'node:fs/promises';
+import { basename, isAbsolute, join, resolve } from 'node:path';
+import { MY_FILES_COPY_PREFIX } from '../../common/agent-copies.ts';
+import { truncateFileName } from '../../common/file-names.ts';
+import { isUnderRoot, readFileBounded, removeTree, unlessMissing } from '../../common/files.ts';
+import { isText } from '../../common/records.ts';
+import { sha256OfBytes } from '../../common/sha256.ts';
+import { DEFAULT_MAX_FILE_BYTES } from '../limits.ts';
+import { fileStage, MyFilesFileError, readFailure } from './file-error.ts';
+import { absoluteFilePath, localFileName } from './names.ts';
+import { type AgentContext, createTokenStore } from './token-store.ts';
+import { replaceUnchanged } from './write-back.ts';
+
+/** A file as it was read. */
+export interface LocalFile {
+  /** Its real one. */
+  readonly path: string;
+  readonly bytes: Uint8Array;
+  readonly sha256: string;
+}
+
+/** Where the agent finds a file: as it was, and to work on. */
+export interface WorkingCopyPaths {
+  readonly originalPath?: string;
+  readonly workingPath: string;
+}
+
+/** One request of the agent. */
+export interface AgentRequest extends AgentContext {
+  readonly signal: AbortSignal;
+  /** Throws once somebody else is signed in, or the agent has gone. */
+  checkCurrent(): void;
+}
+
+/** A local file that the agent edits a copy of, as it was then. */
+interface LocalSource extends AgentContext, Pick<LocalFile, 'path' | 'sha256'> {}
+
+export type MyFilesWorkspace = ReturnType<typeof createMyFilesWorkspace>;
+
+/** The agent's hands on this computer's files. Whatever fails there is a `MyFilesFileError`. */
+export function createMyFilesWorkspace(roots: {
+  /** Nothing in there is read for the agent. */
+  readonly readOnlyRoots: readonly string[];
+  /** Nothing is written there. */
+  readonly protectedWriteRoots: readonly string[];
+}) {
+  const { readOnlyRoots, protectedWriteRoots } = roots;
+  const sources = createTokenStore<LocalSource>();
+
+  function checkedWorkspace(value: unknown): Promise<string> {
+    return fileStage('workspace', async () => {
+      if (!isText(value) || !isAbsolute(value) || value.includes('\0')) {
+        throw new MyFilesFileError('no-workspace');
+      }
+      const workspace = await realpath(value);
+      if (!(await stat(workspace)).isDirectory()) throw new MyFilesFileError('no-workspace');
+      await rejectRoots(workspace, [...readOnlyRoots, ...protectedWriteRoots]);
+      return workspace;
+    });
+  }
+
+  /** All of a file that nobody changes meanwhile. */
+  function read(
+    value: unknown,
+    { workspace, signal }: Pick<AgentRequest, 'workspace' | 'signal'>,
+    maxBytes = DEFAULT_MAX_FILE_BYTES,
+  ): Promise<LocalFile> {
+    const work = async () => {
+      signal.throwIfAborted();
+      const named = absoluteFilePath(value, workspace);
+      const path = await realpath(named);
+      await rejectRoots(path, readOnlyRoots);
+      const state = await stateOf(path);
+      const limit = Math.min(maxBytes, DEFAULT_MAX_FILE_BYTES);
+      const content = await readFileBounded(path, { maxBytes: limit, signal });
+      signal.throwIfAborted();
+      if (content.kind !== 'read') throw readFailure(content);
+      const isSame = (await stateOf(path)) === state && (await realpath(named)) === path;
+      if (!isSame) throw new MyFilesFileError('local-conflict');
+      const { bytes } = content;
+      return { path, bytes, sha256: await sha256OfBytes(bytes) };
+    };
+    return fileStage('read-file', work, 'read-failed');
+  }
+
+  /** Lays a file out for the agent, in a new folder of its workspace. Nobody but the person reads it. */
+  function preserve(
+    name: unknown,
+    { working, original }: { readonly working: Uint8Array; readonly original?: Uint8Array },
+    { workspace, signal }: Pick<AgentRequest, 'workspace' | 'signal'>,
+  ): Promise<WorkingCopyPaths> {
+    return fileStage('preserve-copies', async () => {
+      // The agent has to write the name again, and would put its letters together.
+      const fileName = truncateFileName(localFileName(name).normalize());
+      signal.throwIfAborted();
+      const folder = await mkdtemp(join(workspace, MY_FILES_COPY_PREFIX));
+      const write = async (place: 'original' | 'edited', bytes: Uint8Array) => {
+        const path = join(folder, place, fileName);
+        await mkdir(join(folder, place));
+        await writeFile(path, bytes, { flag: 'wx', mode: 0o600, signal });
+        return path;
+      };
+      try {
+        return {
+          ...(original && { originalPath: await write('original', original) }),
+          workingPath: await write('edited', working),
+        };
+      } catch (error) {
+        // Half a copy would pass for a whole one, and each try would leave less room on a full disk.
+        await removeTree(folder).catch(() => undefined);
+        throw error;
+      }
+    });
+  }
+
+  return Object.freeze({
+    checkedWorkspace,
+    read,
+    preserve,
+
+    /** A copy of a local file, and the token by which the result can take the file's place. */
+    async prepare(value: unknown, request: AgentRequest) {
+      const { path, bytes, sha256 } = await read(value, request);
+      const copies = await preserve(basename(path), { working: bytes, original: bytes }, request);
+      const { scope, workspace } = request;
+      const localToken = sources.add({ scope, workspace, path, sha256 });
+      const localOriginalChanged = false;
+      return { ...copies, sourcePath: path, sha256, localToken, localOriginalChanged } as const;
+    },
+
+    /** Puts the result in the place of the local file, if both are still what they were. */
+    async writeLocal(
+      localToken: unknown,
+      result: Pick<LocalFile, 'path' | 'sha256'>,
+      request: AgentRequest,
+    ) {
+      const source = sources.find(localToken, request);
+      if (!source) throw new MyFilesFileError('invalid-local-token');
+      await rejectRoots(source.path, protectedWriteRoots);
+      const { bytes, sha256 } = await read(result.path, request);
+      if (sha256 !== result.sha256) throw new MyFilesFileError('local-conflict');
+      const { path } = source;
+      await replaceUnchanged(source, { bytes, sha256 }, request, (file) => read(file, request));
+      sources.remove(localToken);
+      return { path, sha256, localOriginalChanged: true } as const;
+    },
+  });
+}
+
+/** A text that is another as soon as the file has changed. */
+async function stateOf(path: string): Promise<string> {
+  const stats = await stat(path, { bigint: true });
+  if (!stats.isFile()) throw new MyFilesFileError('not-a-file');
+  const { dev, ino, size, mtimeNs, ctimeNs } = stats;
+  return [dev, ino, size, mtimeNs, ctimeNs].join();
+}
+
+/** A root may be a link, or not be there yet. */
+async function rejectRoots(target: string, roots: readonly string[]): Promise<void> {
+  for (const root of roots) {
+    const real = (await unlessMissing(realpath(root))) ?? resolve(root);
+    if (isUnderRoot(real, target) || isUnderRoot(root, target)) {
+      throw new MyFilesFileError('protected-path');
+    }
+  }
+}

@@ -1,0 +1,57 @@
+import { randomUUID } from 'node:crypto';
+import { open, rm, stat } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { renameWithRetrySync } from '../../common/atomic-files.ts';
+import { fileStage, MyFilesFileError, myFilesFileFailure } from './file-error.ts';
+import type { AgentRequest, LocalFile } from './workspace.ts';
+
+/**
+ * Replaces a local file, unless somebody has changed it. Until the last step it stays as it is; what
+ * fails after that is told as a save that nobody could confirm.
+ */
+export async function replaceUnchanged(
+  source: Pick<LocalFile, 'path' | 'sha256'>,
+  result: Omit<LocalFile, 'path'>,
+  request: AgentRequest,
+  read: (path: string) => Promise<LocalFile>,
+): Promise<void> {
+  const { path } = source;
+  const checkUnchanged = async () => {
+    const present = await read(path);
+    request.checkCurrent();
+    if (present.path !== path || present.sha256 !== source.sha256) {
+      throw new MyFilesFileError('local-conflict');
+    }
+  };
+  await checkUnchanged();
+  const temporary = join(dirname(path), `.my-files-${randomUUID()}.tmp`);
+  try {
+    await fileStage('stage-local-write', () => writeLike(path, temporary, result.bytes));
+    await fileStage('validate-local-before-publish', checkUnchanged);
+    await fileStage('publish-local', async () => renameWithRetrySync(temporary, path));
+  } finally {
+    await rm(temporary, { force: true }).catch(() => undefined);
+  }
+  const unverified = (error?: unknown) => {
+    const { details } = myFilesFileFailure(error, '', 'verify-local');
+    return new MyFilesFileError('local-save-unverified', {
+      ...details,
+      stage: 'verify-local',
+      path,
+    });
+  };
+  const written = await read(path).catch((error: unknown) => {
+    throw unverified(error);
+  });
+  if (written.sha256 !== result.sha256) throw unverified();
+}
+
+/** A new file with the permissions of another one, on the disk when this settles. */
+async function writeLike(model: string, path: string, bytes: Uint8Array): Promise<void> {
+  const { mode } = await stat(model);
+  await using file = await open(path, 'wx', 0o600);
+  // Those given at creation are cut by the process's own rule.
+  await file.chmod(mode & 0o777);
+  await file.writeFile(bytes);
+  await file.sync();
+}

@@ -1,0 +1,33 @@
+import { type Bilingual, type Language, textsIn } from '../../common/language.ts';
+
+/** One text of a table, and what stands in its places. */
+export interface TextWithValues<Key extends string> {
+  readonly key: Key;
+  readonly params: Readonly<Record<string, string>>;
+}
+
+/** A table as pages get it: by language, then by key. */
+export type TextTable<Key extends string> = Readonly<
+  Record<Language, Readonly<Record<Key, string>>>
+>;
+
+export function toTextTable<Key extends string>(
+  table: Readonly<Record<Key, Bilingual>>,
+): TextTable<Key> {
+  return Object.freeze({
+    zh: Object.freeze(textsIn(table, 'zh')),
+    en: Object.freeze(textsIn(table, 'en')),
+  });
+}
+
+export function formatText<Key extends string>(
+  copy: TextTable<Key>,
+  { key, params }: TextWithValues<Key>,
+  language: Language,
+): string {
+  let text = copy[language][key];
+  for (const [name, value] of Object.entries(params)) {
+    text = text.replaceAll(`{${name}}`, () => value);
+  }
+  return text;
+}

@@ -1,0 +1,182 @@
+import type { Bounds, GuestPosition } from '../../platform/platform.ts';
+import { hasClosedShadowTree } from '../closed-shadow-tree.ts';
+
+/** Between two points at which something is looked for that covers the view: less than any menu has. */
+const ACROSS = 64;
+const DOWN = 24;
+
+/**
+ * Where the element's guest belongs. It lies above the whole page, so what the page shows over the
+ * element is cut out of it. Without a size of its own now, it keeps the one before.
+ */
+export function measureGuestPosition(
+  element: Element,
+  before: GuestPosition | null,
+): GuestPosition | null {
+  const bounds = boxOf(element);
+  if (bounds.width === 0 || bounds.height === 0) return before && { ...before, seen: [] };
+  const area = element.checkVisibility({ visibilityProperty: true, opacityProperty: true })
+    ? shownPart(element, bounds)
+    : undefined;
+  if (!area) return { bounds, seen: [] };
+  let seen: readonly Bounds[] = [area];
+  const { covers, untouched } = lookAt(element, area);
+  for (const hole of covers.flatMap(rowsOf)) seen = seen.flatMap((part) => without(hole, part));
+  return { bounds, seen, untouched };
+}
+
+/** What lies over the element. */
+interface Cover extends Bounds {
+  /** Of its corners. */
+  readonly radius: number;
+}
+
+/** The same without its corners: one box, and above and below it a row for each pixel of a round one. */
+function rowsOf({ radius, ...box }: Cover): readonly Bounds[] {
+  const round = Math.floor(Math.min(radius, box.width / 2, box.height / 2));
+  const rows = Array.from({ length: round }, (_, row) => {
+    const inset = round - Math.sqrt(round ** 2 - (round - row - 0.5) ** 2);
+    const slice = { x: box.x + inset, width: box.width - 2 * inset, height: 1 };
+    return [
+      { ...slice, y: box.y + row },
+      { ...slice, y: box.y + box.height - row - 1 },
+    ];
+  });
+  return [{ ...box, y: box.y + round, height: box.height - 2 * round }, ...rows.flat()];
+}
+
+function boxOf(element: Element): Bounds {
+  const { x, y, width, height } = element.getBoundingClientRect();
+  return { x, y, width, height };
+}
+
+/** What the window and the boxes around it leave of the element. */
+function shownPart(element: Element, bounds: Bounds): Bounds | undefined {
+  const viewport = { x: 0, y: 0, width: innerWidth, height: innerHeight };
+  let shown = common(bounds, viewport);
+  for (let box = element.parentElement; box && box !== document.body; box = box.parentElement) {
+    if (shown && getComputedStyle(box).overflow !== 'visible') shown = common(shown, boxOf(box));
+  }
+  return shown;
+}
+
+/** What covers the area, and whether a click would reach the element nowhere in it. */
+function lookAt(element: Element, area: Bounds) {
+  const covers: Cover[] = [];
+  let untouched = true;
+  for (const y of pointsOf(area.y, area.height, DOWN)) {
+    for (const x of pointsOf(area.x, area.width, ACROSS)) {
+      if (covers.some((cover) => holds(cover, x, y))) continue;
+      const hit = document.elementFromPoint(x, y);
+      if (element.contains(hit)) untouched = false;
+      const cover = hit && coverAt(hit, element, area, x, y);
+      if (cover) covers.push(cover);
+    }
+  }
+  return { covers, untouched };
+}
+
+/** Evenly, with one just within each end. */
+function pointsOf(start: number, length: number, distance: number): readonly number[] {
+  const steps = Math.ceil(length / distance);
+  return Array.from({ length: steps + 1 }, (_, step) => start + 1 + (step * (length - 2)) / steps);
+}
+
+/** The largest box around the point that is painted over the element. */
+function coverAt(
+  hit: Element,
+  element: Element,
+  area: Bounds,
+  x: number,
+  y: number,
+): Cover | undefined {
+  if (hit.contains(element) || element.contains(hit)) return undefined;
+  let cover: Cover | undefined;
+  let hasBox = false;
+  for (let part: Element | null = hit; part && !part.contains(element); part = part.parentElement) {
+    const box = boxOf(part);
+    if (!holds(box, x, y) || hasClosedShadowTree(part)) continue;
+    hasBox = true;
+    const style = getComputedStyle(part);
+    if (isPainted(part, style)) {
+      cover = { ...box, radius: Number.parseFloat(style.borderTopLeftRadius) };
+    }
+  }
+  return hasBox ? cover : reachOf(hit, area, x, y);
+}
+
+function isPainted(
+  element: Element,
+  { backgroundColor, backgroundImage }: CSSStyleDeclaration,
+): boolean {
+  const clear = /^rgba\(.*, 0\)$|\/ 0\)$/.test(backgroundColor);
+  return !clear || backgroundImage !== 'none' || element.matches('img, video, canvas, svg, iframe');
+}
+
+/** What is hit beside its box is behind an open dialog, or in a tree that is closed to us. */
+function reachOf(hit: Element, area: Bounds, x: number, y: number): Cover {
+  const isHit = (x: number, y: number) => hit.contains(document.elementFromPoint(x, y));
+  const across = (x: number, y: number) =>
+    spanAround(x, area.x, area.x + area.width, (at) => isHit(at, y));
+  const down = (x: number, y: number) =>
+    spanAround(y, area.y, area.y + area.height, (at) => isHit(x, at));
+
+  // The point may lie in a round corner, so the middle is looked for first.
+  const row = down(x, y).middle;
+  const { start: left, end: right, middle: column } = across(x, row);
+  const { start: top, end: bottom } = down(column, row);
+  // The first row leaves of a round corner its radius, less about the square root of that.
+  const inset = across(column, top + 0.5).start - left;
+  const radius = ((1 + Math.sqrt(1 + 4 * inset)) / 2) ** 2;
+  return { x: left, y: top, width: right - left, height: bottom - top, radius };
+}
+
+/** How far it holds on both sides of the point, to half a pixel. */
+function spanAround(point: number, first: number, last: number, holds: (at: number) => boolean) {
+  const endTowards = (edge: number) => {
+    // Just within the edge, which may lie between two pixels.
+    if (holds(edge - Math.sign(edge - point))) return edge;
+    let inside = point;
+    let outside = edge;
+    while (Math.abs(outside - inside) > 0.5) {
+      const middle = (inside + outside) / 2;
+      if (holds(middle)) inside = middle;
+      else outside = middle;
+    }
+    return outside;
+  };
+  const start = endTowards(first);
+  const end = endTowards(last);
+  return { start, end, middle: (start + end) / 2 };
+}
+
+/** Also when the point lies a part of a pixel beside the box, where it is hit too. */
+function holds(box: Bounds, x: number, y: number): boolean {
+  const right = box.x + box.width;
+  const bottom = box.y + box.height;
+  return x > box.x - 1 && x < right + 1 && y > box.y - 1 && y < bottom + 1;
+}
+
+function common(one: Bounds, other: Bounds): Bounds | undefined {
+  const x = Math.max(one.x, other.x);
+  const y = Math.max(one.y, other.y);
+  const width = Math.min(one.x + one.width, other.x + other.width) - x;
+  const height = Math.min(one.y + one.height, other.y + other.height) - y;
+  return width > 0 && height > 0 ? { x, y, width, height } : undefined;
+}
+
+/** What a hole leaves of the part: above it, below it, and at its sides. */
+function without(hole: Bounds, part: Bounds): readonly Bounds[] {
+  const cut = common(hole, part);
+  if (!cut) return [part];
+  const { x, y, width, height } = part;
+  const right = cut.x + cut.width;
+  const bottom = cut.y + cut.height;
+  const rest = [
+    { x, y, width, height: cut.y - y },
+    { x, y: bottom, width, height: y + height - bottom },
+    { x, y: cut.y, width: cut.x - x, height: cut.height },
+    { x: right, y: cut.y, width: x + width - right, height: cut.height },
+  ];
+  return rest.filter((piece) => piece.width > 0 && piece.height > 0);
+}

@@ -1,0 +1,146 @@
+import { execFile, spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { resolve as absolute, parse } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { errorCode } from '../../common/errors.ts';
+import type { Dialogs, PickOptions, Platform, SaveOptions, SystemName } from '../platform.ts';
+import { systemCommands, type ToolCommand, type ToolOperations } from './tool-commands.ts';
+
+/** What the desktop's own programs do for the app. */
+export interface DesktopTools
+  extends Pick<Platform, 'openExternal' | 'openPath' | 'revealPath' | 'trashPath'>,
+    Pick<Dialogs, 'showError'> {
+  pick(options: PickOptions): Promise<readonly string[]>;
+  pickSavePath(options: SaveOptions): Promise<string | undefined>;
+}
+
+/** The program that was started may itself become the browser, and stay. */
+const OPENING_LIMIT = 5000;
+const LONGEST_TEXT = 4000;
+
+export function createDesktopTools(options: {
+  readonly system: SystemName;
+  /** A program asked in place of the system's: "OPERATION VALUE…", answered on stdout. */
+  readonly standIn: string | undefined;
+}): DesktopTools {
+  const { system, standIn } = options;
+
+  function command<Operation extends keyof ToolOperations>(
+    operation: Operation,
+    ...values: ToolOperations[Operation]
+  ): ToolCommand {
+    return standIn
+      ? { program: standIn, arguments: [operation, ...values] }
+      : systemCommands[system][operation](...values);
+  }
+
+  /** Answers why it failed; empty on success. */
+  async function open(
+    operation: 'open-external' | 'open-path' | 'reveal-path',
+    target: string,
+  ): Promise<string> {
+    return standIn ? act(command(operation, target)) : launch(command(operation, target), system);
+  }
+
+  return Object.freeze({
+    async openExternal(address: string) {
+      const { protocol, href } = new URL(address);
+      if (protocol !== 'https:' && protocol !== 'http:') {
+        throw new Error(`Only web addresses open in the browser, not "${protocol}".`);
+      }
+      const failure = await open('open-external', href);
+      if (failure) throw new Error(failure);
+    },
+    openPath: (path: string) => open('open-path', absolute(path)),
+    revealPath: (path: string) => open('reveal-path', absolute(path)),
+    trashPath: (path: string) => act(command('trash-path', absolute(path))),
+    async pick({ kind, title, filter }: PickOptions) {
+      // A name can hold whatever else would stand between two.
+      const separator = randomUUID();
+      const { name = '', ending = '' } = filter ?? {};
+      const chosen = await question(command(`pick-${kind}`, title, separator, name, ending));
+      // macOS writes a slash behind a folder.
+      return chosen
+        .split(separator)
+        .filter(Boolean)
+        .map((path) => absolute(path));
+    },
+    async pickSavePath({ title, suggestion, filter }: SaveOptions) {
+      const { dir, base } = parse(absolute(suggestion));
+      const only = filter ? [filter.name, filter.ending] : [];
+      return (await question(command('pick-save-path', title, dir, base, ...only))) || undefined;
+    },
+    async showError(title: string, text: string) {
+      // Nobody reads more, and no system takes any length or a zero byte.
+      const readable = text.replaceAll('\0', '').slice(0, LONGEST_TEXT);
+      const { failure } = await ask(command('show-error', title, readable));
+      if (failure !== undefined) console.error(`${title}\n${text}`);
+    },
+  });
+}
+
+async function question(command: ToolCommand): Promise<string> {
+  const { output, failure } = await ask(command);
+  if (failure !== undefined) throw new Error(failure);
+  return output;
+}
+
+/** Answers why it failed; empty on success. */
+async function act(command: ToolCommand): Promise<string> {
+  const { failure = '' } = await ask(command);
+  return failure;
+}
+
+/** Starts a program that outlives the app and has nothing of it. */
+async function launch(command: ToolCommand, system: SystemName): Promise<string> {
+  const ended = new Promise<string>((resolve) => {
+    const child = spawn(command.program, command.arguments, {
+      ...surroundings(command),
+      detached: system !== 'win32',
+      stdio: 'ignore',
+    });
+    child.once('error', (error) => resolve(describeFailure(command, error)));
+    child.once('exit', (code) =>
+      resolve(code === 0 ? '' : `"${command.program}" could not open it (${code}).`),
+    );
+  }).catch((error) => describeFailure(command, error));
+  const failure = await Promise.race([ended, sleep(OPENING_LIMIT, '', { ref: false })]);
+  return failure && command.otherwise ? launch(command.otherwise, system) : failure;
+}
+
+interface Answer {
+  readonly output: string;
+  readonly failure?: string;
+}
+
+/** Waits for the person's answer, and takes the question away when the app ends. */
+async function ask(command: ToolCommand): Promise<Answer> {
+  const answer = await new Promise<Answer>((resolve) => {
+    const child = execFile(
+      command.program,
+      command.arguments,
+      // Some programs write warnings for as long as their dialog is open.
+      { ...surroundings(command), maxBuffer: Number.POSITIVE_INFINITY },
+      (error, output, warnings) => {
+        process.off('exit', end);
+        const closed = error?.code === command.closedCode && !/cannot open display/.test(warnings);
+        if (error && !closed)
+          resolve({ output, failure: describeFailure(command, error, warnings) });
+        else resolve({ output: output.replace(/\r?\n$/, '') });
+      },
+    );
+    const end = () => child.kill();
+    process.once('exit', end);
+  }).catch((error) => ({ output: '', failure: describeFailure(command, error) }));
+  const failed = answer.failure !== undefined;
+  return failed && command.otherwise ? ask(command.otherwise) : answer;
+}
+
+function surroundings({ environment }: ToolCommand) {
+  return { env: { ...process.env, ...environment }, windowsHide: true };
+}
+
+function describeFailure({ program }: ToolCommand, error: Error, words = ''): string {
+  if (errorCode(error) === 'ENOENT') return `"${program}" is not installed.`;
+  return words.trim() || error.message;
+}

@@ -1,8 +1,0 @@
-import assert from 'node:assert/strict';
-import { resolve } from 'node:path';
-import { test } from 'node:test';
-import { describeThisRun } from './this-run.ts';
-
-test('the place of the code is a plain path, by which programs can be started', () => {
-  assert.equal(describeThisRun().directory, resolve(import.meta.dirname, '../../..'));
-});

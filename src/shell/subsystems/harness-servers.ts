@@ -1,0 +1,21 @@
+import { createMyFilesRpcServer, createWorkflowSourceRpc } from '../../harness/index.ts';
+import type { AppServices } from '../app-services.ts';
+import type { Library } from './library.ts';
+import { startOptionalServer } from './optional-server.ts';
+
+/** The servers through which the harness asks for the person's files and databases. */
+export async function startHarnessServers(
+  services: AppServices,
+  { myFiles: { ai } }: Library,
+): Promise<void> {
+  const { platform, userData, account, harness, quitSteps, log } = services;
+  const { session } = account;
+  const cipher = platform.secretStore;
+  const workflowSources = createWorkflowSourceRpc({ userData, cipher, session, log });
+  const myFiles = createMyFilesRpcServer({ execute: ai.execute, log });
+  harness.addServices(() => ({ workflowSources: workflowSources.info, myFiles: myFiles.info }));
+  quitSteps.parallel.push(workflowSources.stop, myFiles.stop);
+
+  await startOptionalServer(workflowSources.start, '[workflows] source RPC did not start', log);
+  await myFiles.start();
+}

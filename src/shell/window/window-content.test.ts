@@ -1,0 +1,50 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { createTestCoreServices } from '../test-core-services.ts';
+import { type ContentSlot, currentContent, type OwnPage } from './window-content.ts';
+
+const pageOf = (locale: string): OwnPage => ({ name: 'login', query: { locale } });
+
+test('the window shows the most urgent page, then the agent, then that it is on its way', () => {
+  const core = createTestCoreServices({});
+  const { windowContent, wall } = core;
+  const harness = { url: undefined as string | undefined };
+  const shown = () => currentContent(core, harness);
+  const places: readonly ContentSlot[] = [
+    'entry',
+    'launch',
+    'sign-in',
+    'startup failure',
+    'import question',
+  ];
+  for (const place of places) {
+    windowContent.put(place, pageOf(place));
+    assert.deepEqual(shown(), pageOf(place));
+  }
+  harness.url = 'http://127.0.0.1:1';
+  for (const place of [...places].reverse()) {
+    assert.deepEqual(shown(), pageOf(place));
+    windowContent.clear(place);
+  }
+  assert.equal(shown(), 'agent');
+  wall.raise();
+  assert.notEqual(shown(), 'agent');
+});
+
+test('the window hears only of what a person sees', () => {
+  const { windowContent } = createTestCoreServices({});
+  const heard: (readonly [opens: boolean, place: ContentSlot | undefined])[] = [];
+  windowContent.onChanged((opens) => heard.push([opens, windowContent.top?.place]));
+  windowContent.put('sign-in', pageOf('en'));
+  windowContent.put('launch', pageOf('en'));
+  windowContent.clear('launch');
+  windowContent.clear('startup failure');
+  assert.deepEqual(heard, [[true, 'sign-in']]);
+  // The same place, and another page.
+  windowContent.put('sign-in', pageOf('zh'));
+  windowContent.clear('sign-in');
+  assert.deepEqual(heard.slice(1), [
+    [true, 'sign-in'],
+    [false, undefined],
+  ]);
+});

@@ -1,0 +1,67 @@
+import { SkillArchiveError } from './archive-error.ts';
+import type { SkillFile } from './content-hash.ts';
+import { decodeUtf8 } from './decode-utf8.ts';
+import { SKILL_UPLOAD_LIMITS } from './limits.ts';
+
+/** The skill's files in an archive that a person has made: text under clean paths, without a common folder. */
+export function normalizeLocalSkillUpload(entries: readonly SkillFile[]): readonly SkillFile[] {
+  const files = new Map<string, Uint8Array>();
+  for (const { path: name, content } of entries) {
+    if (isSystemFile(name)) continue;
+    const path = sanitizeUploadPath(name);
+    if (files.has(path)) {
+      throw new SkillArchiveError('duplicate-path', 'Duplicate normalized path.', path);
+    }
+    files.set(path, asPlainUtf8(content, path));
+  }
+  if (files.size === 0) {
+    throw new SkillArchiveError('missing-skill-md', 'The ZIP contains no Skill files.');
+  }
+  if (files.size > SKILL_UPLOAD_LIMITS.files) {
+    throw new SkillArchiveError('too-many-files', 'Skill ZIP contains more than 50 files.');
+  }
+  const cut = commonFolder([...files.keys()]).length;
+  return [...files].map(([path, content]) => ({ path: path.slice(cut), content }));
+}
+
+/** What systems put beside people's files. */
+export function isSystemFile(path: string): boolean {
+  return path.startsWith('__MACOSX/') || /(?:^|\/)(?:\.DS_Store|Thumbs\.db)$/.test(path);
+}
+
+/** Without a byte-order mark. */
+function asPlainUtf8(content: Uint8Array, path: string): Uint8Array {
+  try {
+    return Buffer.from(decodeUtf8(content));
+  } catch {
+    throw new SkillArchiveError('invalid-encoding', 'Package files must use UTF-8 text.', path);
+  }
+}
+
+/** The one folder that all paths begin with, and its "/"; else nothing. */
+function commonFolder(paths: readonly string[]): string {
+  const [first = ''] = paths;
+  const folder = first.slice(0, first.indexOf('/') + 1);
+  return paths.every((path) => path.startsWith(folder)) ? folder : '';
+}
+
+/** The path as every system can have it. */
+function sanitizeUploadPath(name: string): string {
+  const segments = name.normalize('NFKC').replaceAll('\\', '/').trim().split('/');
+  const clean = segments.map((segment) =>
+    segment
+      // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what has to go.
+      .replaceAll(/[\u0000-\u001f\u007f]/g, '')
+      .replaceAll(/[<>:"\\|?*]+/g, '_')
+      .trim(),
+  );
+  if ([...segments, ...clean].some(isUnsafeSegment)) {
+    throw new SkillArchiveError('unsafe-path', 'Invalid package path.', name);
+  }
+  return clean.join('/');
+}
+
+/** A part of a path that leads elsewhere, or nowhere. */
+export function isUnsafeSegment(segment: string): boolean {
+  return segment === '' || segment === '.' || segment === '..';
+}

@@ -1,0 +1,42 @@
+import { constants } from 'node:fs';
+import { open } from 'node:fs/promises';
+import { errorCodeOrUnknown } from '../../common/errors.ts';
+import { readInto } from '../../common/files.ts';
+
+export interface TextExcerpt {
+  readonly text: string;
+  readonly truncated: boolean;
+}
+
+export type TextRead =
+  | ({ readonly kind: 'read' } & TextExcerpt)
+  | { readonly kind: 'missing' | 'not-a-file' }
+  | { readonly kind: 'failed'; readonly error: unknown };
+
+/**
+ * The beginning of a text, whole characters of it. Links are followed, but only to a file: a project can
+ * have one to a device, which may never answer or never end.
+ */
+export async function readTextExcerpt(path: string, maxBytes: number): Promise<TextRead> {
+  // Not on every system. Without it, opening a pipe waits until somebody writes to it.
+  const { O_RDONLY, O_NONBLOCK = 0 } = constants;
+  try {
+    await using file = await open(path, O_RDONLY | O_NONBLOCK);
+    if (!(await file.stat()).isFile()) return { kind: 'not-a-file' };
+    const bytes = Buffer.alloc(maxBytes + 1);
+    const length = await readInto(bytes, file);
+    return { kind: 'read', ...cutText(bytes.toString('utf8', 0, length), maxBytes) };
+  } catch (error) {
+    if (['ENOENT', 'ENOTDIR'].includes(errorCodeOrUnknown(error))) return { kind: 'missing' };
+    return { kind: 'failed', error };
+  }
+}
+
+function cutText(text: string, maxBytes: number): TextExcerpt {
+  const bytes = Buffer.from(text);
+  if (bytes.length <= maxBytes) return { text, truncated: false };
+  let end = maxBytes;
+  const isInCharacter = (byte = 0) => (byte & 0b1100_0000) === 0b1000_0000;
+  while (isInCharacter(bytes[end])) end -= 1;
+  return { text: bytes.toString('utf8', 0, end), truncated: true };
+}
