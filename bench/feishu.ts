@@ -46,8 +46,8 @@ async function runRelay(): Promise<void> {
   });
   const server = createLoopbackServer({
     opened: (port) => port,
-    answer: network.http,
-    failed(error, response) {
+    handleRequest: network.http,
+    handleError(error, response) {
       console.error(error);
       response.destroy();
     },

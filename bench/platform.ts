@@ -176,7 +176,7 @@ async function measureFile(browser: TestBrowser, page: string): Promise<void> {
     },
   });
   await window.page.load(page);
-  host.pageRequests.handle('lend', (sender) => sender.lendFile(path));
+  host.pageRequests.handle('lend', (sender) => sender.createFileUrl(path));
   const before = process.memoryUsage().rss;
   const time = await new Promise<number>((resolve) => {
     host.pageRequests.handle('was read', (_sender, [time]) => resolve(Number(time)));

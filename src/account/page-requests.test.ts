@@ -8,7 +8,7 @@ type Handler = (values: readonly unknown[], sender: RequestSender) => unknown;
 const sender: RequestSender = {
   address: '',
   push() {},
-  lendFile: () => '',
+  createFileUrl: () => '',
   onGone: () => () => {},
 };
 

@@ -1,5 +1,5 @@
-/** In an agent's workspace, the folder with what the app has put there from the team's channels. */
+/** Folder in an agent's workspace for files that the app copied from the team's channels. */
 export const CLOUD_SPACE_LOCAL_FOLDER = '来自频道';
 
-/** How the folders there begin that hold a cloud file each; six random characters follow. */
+/** Prefix of folders in an agent's workspace that hold a cloud file. Six more characters follow. */
 export const MY_FILES_COPY_PREFIX = 'my-files-';

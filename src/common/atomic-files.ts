@@ -7,7 +7,7 @@ import { errorCodeOrUnknown } from './errors.ts';
 import { parseJsonObject } from './records.ts';
 import { sleepSync } from './wait.ts';
 
-/** The object in a state file; null when there is none that can be read. */
+/** Reads a JSON object from a file. Returns null if there is no readable file with an object. */
 export function readJsonObject(path: string): Record<string, unknown> | null {
   try {
     return parseJsonObject(readFileSync(path, 'utf8'));
@@ -16,12 +16,12 @@ export function readJsonObject(path: string): Record<string, unknown> | null {
   }
 }
 
-/** Writes a small state file whole: a reader sees the old content or the new, never half of it. */
+/** Writes a small JSON file atomically: readers see the old or the new content, never a mix. */
 export function writeJsonAtomic(path: string, value: unknown): void {
   writeTextAtomic(path, JSON.stringify(value));
 }
 
-/** The same for text that is not compact JSON. */
+/** Writes a small text file atomically: readers see the old or the new content, never a mix. */
 export function writeTextAtomic(path: string, text: string, mode = 0o600): void {
   const temporary = `${path}.${randomUUID()}.tmp`;
   try {
@@ -34,8 +34,8 @@ export function writeTextAtomic(path: string, text: string, mode = 0o600): void 
 }
 
 /**
- * The same for what must outlast a power cut: it is on the disk when this settles. A long text may come
- * in pieces, between which others get a turn.
+ * Writes a file atomically and flushes it to the disk, so that it survives a power failure. A long
+ * text can be passed in parts, so that other work can run in between.
  */
 export async function writeFileDurably(
   path: string,
@@ -53,20 +53,20 @@ export async function writeFileDurably(
   await flushFolder(dirname(path));
 }
 
-/** Settles when the names in the folder are on the disk too: a renamed file would have its old one. */
+/** Flushes a folder's entries to the disk. Otherwise a power failure could undo a rename. */
 export async function flushFolder(path: string): Promise<void> {
-  // Windows opens no folders.
+  // Windows cannot open folders.
   if (process.platform === 'win32') return;
   await using folder = await open(path, 'r');
   await folder.sync();
 }
 
 /**
- * Copies a file so that the target is the old one or the whole new one, also on another disk. A killed
- * run leaves a hidden file beside it that ends in ".part".
+ * Copies a file atomically, even to another disk. If the app is killed, a hidden file that ends in
+ * ".part" stays next to the target.
  */
 export async function copyFileAtomic(source: string, target: string): Promise<void> {
-  // Not named after the target, whose name may be as long as names can be.
+  // Not derived from the target's name, which may already have the maximum length.
   const temporary = join(dirname(target), `.${randomUUID()}.part`);
   try {
     await copyFile(source, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
@@ -76,37 +76,40 @@ export async function copyFileAtomic(source: string, target: string): Promise<vo
   }
 }
 
-/** In milliseconds; nobody would notice the app stand still for as long as all of them. */
-const PAUSES = [10, 20, 40, 80, 160];
+/** These waits block the process, so their sum must stay too short to notice. */
+const RETRY_DELAYS_MS = [10, 20, 40, 80, 160];
 
-/** On Windows nobody can move a file, or take its place, while a virus scanner looks into it. */
+/** Renames a small file. Retries on Windows, where virus scanners lock new files for a moment. */
 export function renameWithRetrySync(
   temporary: string,
   path: string,
-  [pause, ...later] = PAUSES,
+  [retryDelay, ...laterDelays] = RETRY_DELAYS_MS,
 ): void {
   try {
     renameSync(temporary, path);
   } catch (error) {
-    if (!isHeld(error) || pause === undefined) throw error;
-    sleepSync(pause);
-    renameWithRetrySync(temporary, path, later);
+    if (!isTemporarilyLocked(error) || retryDelay === undefined) throw error;
+    sleepSync(retryDelay);
+    renameWithRetrySync(temporary, path, laterDelays);
   }
 }
 
-/** The same for a program, a folder or a large file: to look into those takes seconds. */
+/**
+ * Renames a program, a folder or a large file. Retries for three seconds on Windows, because virus
+ * scanners lock these for longer than small files.
+ */
 export async function renameWithRetry(temporary: string, path: string): Promise<void> {
-  for (const pause of [100, 200, 400, 800, 1600, undefined]) {
+  for (const retryDelay of [100, 200, 400, 800, 1600, undefined]) {
     try {
       return await rename(temporary, path);
     } catch (error) {
-      if (!isHeld(error) || pause === undefined) throw error;
-      await delay(pause);
+      if (!isTemporarilyLocked(error) || retryDelay === undefined) throw error;
+      await delay(retryDelay);
     }
   }
 }
 
-function isHeld(error: unknown): boolean {
+function isTemporarilyLocked(error: unknown): boolean {
   return (
     process.platform === 'win32' && ['EPERM', 'EACCES', 'EBUSY'].includes(errorCodeOrUnknown(error))
   );

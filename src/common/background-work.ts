@@ -1,10 +1,10 @@
 import { setTimeout as delay } from 'node:timers/promises';
 
-/** What runs without anybody waiting for it, so that a quit can. */
+/** Tracks work that nobody waits for, so that the app can wait for it before it quits. */
 export interface BackgroundWork {
-  /** Answers the work itself. Its failure is its owner's to handle, and never ends the app. */
+  /** Returns `work` itself. The caller must handle its failure. */
   track<Result>(work: Promise<Result>): Promise<Result>;
-  /** Settles when nothing runs any more, or when the time is up. */
+  /** Settles when all work has ended, or after this time. */
   settled(withinMs: number): Promise<void>;
 }
 
@@ -12,7 +12,7 @@ export function createBackgroundWork(): BackgroundWork {
   const running = new Set<Promise<unknown>>();
 
   async function allSettled(): Promise<void> {
-    // What ends may have begun something else.
+    // Work that has ended may have started more.
     while (running.size > 0) await Promise.all(running);
   }
 
@@ -26,12 +26,12 @@ export function createBackgroundWork(): BackgroundWork {
       return work;
     },
     async settled(withinMs) {
-      const timeUp = new AbortController();
+      const timeout = new AbortController();
       await Promise.race([
         allSettled(),
-        delay(withinMs, undefined, { signal: timeUp.signal }).catch(() => {}),
+        delay(withinMs, undefined, { signal: timeout.signal }).catch(() => {}),
       ]);
-      timeUp.abort();
+      timeout.abort();
     },
   });
 }

@@ -1,6 +1,6 @@
 import { isOneOf } from './records.ts';
 
-/** The environments, each an application of its own: its data, scheme and ports are never shared. */
+/** Each environment is a separate application. They never share data, URL schemes or ports. */
 export const ZAVRO_ENVIRONMENTS = ['development', 'staging', 'production'] as const;
 export type EnvironmentName = (typeof ZAVRO_ENVIRONMENTS)[number];
 
@@ -16,7 +16,7 @@ export interface EnvironmentIdentity {
 
 export const BRAND_SHORT_NAME = 'Orvane AI';
 
-/** What is the same in every deployment. Where its servers stand is in the deployment file. */
+/** Settings that are the same in every deployment. The deployment file has the server addresses. */
 export const brandConfig = {
   shortName: BRAND_SHORT_NAME,
   update: { policyPath: '/policy.json', versionPathTemplate: '/v{version}/' },
@@ -58,7 +58,7 @@ export const brandConfig = {
   readonly [fact: string]: unknown;
 };
 
-/** What every page of the app stands on, so that nothing flashes between two of them. */
+/** Returns the background color of all windows and pages. One color avoids flashes between them. */
 export function windowBackground(dark: boolean): string {
   return dark ? '#141416' : '#f8f8f6';
 }
@@ -69,18 +69,21 @@ export function isZavroEnvironment(value: unknown): value is EnvironmentName {
 
 export const ENVIRONMENT_ARGUMENT_PREFIX = '--zavro-environment=';
 
-/** Tells the pages that the app runs from its sources. */
+/** Argument that tells a page that the app runs from its source code. */
 export const DEVELOPMENT_MODE_ARGUMENT = '--ravk-desktop-development-mode';
 
-/** Tells the pages that the window has no title bar, and the system's buttons lie over them. */
+/**
+ * Argument that tells a page that its window has no title bar, so the system's window buttons cover
+ * part of the page.
+ */
 export const WINDOWS_TITLEBAR_ARGUMENT = '--ravk-desktop-windows-titlebar';
 
-/** How a page of the app learns which environment it belongs to. */
+/** Returns the arguments that tell a page its environment. */
 export function environmentArguments(name: EnvironmentName): readonly string[] {
   return [`${ENVIRONMENT_ARGUMENT_PREFIX}${name}`];
 }
 
-/** Only the first environment argument counts, valid or not. */
+/** Reads the environment from a page's arguments. Only the first one counts, even if invalid. */
 export function environmentFromArgv(argv: readonly unknown[]): EnvironmentName | undefined {
   const argument = argv.find(
     (value): value is string =>

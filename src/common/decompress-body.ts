@@ -5,18 +5,18 @@ import * as zlib from 'node:zlib';
 const { Z_SYNC_FLUSH, BROTLI_OPERATION_FLUSH, ZSTD_e_flush } = zlib.constants;
 
 /**
- * By content encoding. As browsers do, they take a body whose packing was never finished, and an empty
- * one: whether it has come whole is told by the connection.
+ * Decompressors by content encoding. Like browsers, they accept an empty or unfinished body: the
+ * connection tells whether the body is complete.
  */
-const UNPACKERS = new Map<string, () => Duplex>([
+const DECOMPRESSORS = new Map<string, () => Duplex>([
   ['gzip', () => zlib.createGunzip({ finishFlush: Z_SYNC_FLUSH })],
   ['deflate', () => zlib.createInflate({ finishFlush: Z_SYNC_FLUSH })],
   ['br', () => zlib.createBrotliDecompress({ finishFlush: BROTLI_OPERATION_FLUSH })],
   ['zstd', () => zlib.createZstdDecompress({ finishFlush: ZSTD_e_flush })],
 ]);
 
-/** The body of an answer, unpacked if its server has packed it; else the answer itself. */
-export function decompressBody(answer: IncomingMessage): Readable {
-  const unpacker = UNPACKERS.get(answer.headers['content-encoding'] ?? '');
-  return unpacker ? pipeline(answer, unpacker(), () => {}) : answer;
+/** Returns the response's body, decompressed if it has a known content encoding. */
+export function decompressBody(response: IncomingMessage): Readable {
+  const createDecompressor = DECOMPRESSORS.get(response.headers['content-encoding'] ?? '');
+  return createDecompressor ? pipeline(response, createDecompressor(), () => {}) : response;
 }

@@ -8,14 +8,14 @@ import {
 import { isPort } from './loopback.ts';
 import { isRecord } from './records.ts';
 
-/** One environment's part of the deployment file: where its servers stand, and our client id there. */
+/** Server addresses and client id of one environment, from the deployment file. */
 export interface Deployment {
   readonly authOrigin: string;
   readonly appOrigin: string;
   readonly gatewayUrl: string | null;
   readonly updateOrigin: string | null;
   readonly clientId: string;
-  /** Ports other than the environment's own, so that several unpackaged runs can stand side by side. */
+  /** Replaces the environment's ports, so that several runs from source can work side by side. */
   readonly ports?: { readonly harness: number; readonly broker: number };
 }
 export type Deployments = Readonly<Record<EnvironmentName, Deployment>>;
@@ -73,7 +73,7 @@ export function resolveEnvironment(name: EnvironmentName, deployment: Deployment
   };
 }
 
-/** Reads a deployment file's content; nothing when any environment lacks a member that it needs. */
+/** Parses the deployment file. Returns undefined if any environment is incomplete. */
 export function parseDeployments(value: unknown): Deployments | undefined {
   if (!isRecord(value)) return undefined;
   const development = parseDeployment(value.development);
@@ -97,13 +97,16 @@ function parseDeployment(value: unknown): Deployment | undefined {
 
 export interface EnvironmentChoice {
   readonly packaged: boolean;
-  /** `ZAVRO_ENV`. An installed build never looks at it. */
+  /** Value of `ZAVRO_ENV`. Installed builds ignore it. */
   readonly variable: string | undefined;
-  /** The installed build's package description. */
+  /** Content of the installed build's package.json. */
   readonly metadata: unknown;
 }
 
-/** Throws for a choice that names no environment: guessing could open another one's data. */
+/**
+ * Returns the environment to run in. Throws for an invalid name, because a guess could open the
+ * data of another environment.
+ */
 export function resolveZavroEnvironment(choice: EnvironmentChoice): EnvironmentName {
   if (!choice.packaged) {
     return choice.variable ? requireEnvironment('ZAVRO_ENV', choice.variable) : 'development';
@@ -112,8 +115,8 @@ export function resolveZavroEnvironment(choice: EnvironmentChoice): EnvironmentN
   if ('zavroEnvironment' in metadata) {
     return requireEnvironment('Packaged metadata zavroEnvironment', metadata.zavroEnvironment);
   }
-  // Builds from before the three environments named a channel. Unreadable metadata must never
-  // end up in production.
+  // Older builds have a channel instead of an environment. Unreadable metadata must never lead to
+  // production.
   return metadata.ravkDesktopChannel === 'development' ? 'development' : 'staging';
 }
 
@@ -128,7 +131,10 @@ export function isInstalledNonDevelopment(packaged: boolean, name: EnvironmentNa
   return packaged && name !== 'development';
 }
 
-/** A staging or production run from the sources never touches the data of an installed build. */
+/**
+ * Returns a separate name for staging and production runs from source code, so that they never
+ * touch the data of an installed build.
+ */
 export function userDataDirectoryName(
   packaged: boolean,
   name: EnvironmentName,
@@ -161,7 +167,7 @@ export function authRedirectUri(
   return `http://${AUTH_LOOPBACK_HOST}:${port}${callbackPath}`;
 }
 
-/** Some come from other servers, so this takes no longer for a long run of slashes than for other text. */
+/** Removes trailing slashes in linear time, because some addresses come from other servers. */
 export function withoutTrailingSlashes(address: string): string {
   let { length } = address;
   while (address[length - 1] === '/') length -= 1;

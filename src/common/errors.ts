@@ -1,27 +1,27 @@
-/** What a log line or a message says of a failure: its message, or the thrown value as text. */
+/** Returns the error's message, or the thrown value as text. */
 export function describeError(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
 
-/** What an error box says of a failure: with the place where it happened, for whoever is asked for help. */
+/** Returns the error's stack trace, which includes the message, for dialogs and crash reports. */
 export function describeWithStack(error: unknown): string {
   return error instanceof Error ? (error.stack ?? error.message) : String(error);
 }
 
-/** The text code of a system error, such as "ENOENT". */
+/** Returns the code of a system error, such as "ENOENT". */
 export function errorCode(error: unknown): string | undefined {
   if (!(error instanceof Error) || !('code' in error)) return undefined;
   return typeof error.code === 'string' ? error.code : undefined;
 }
 
-/** The same for a log; "unknown" for a failure that has none. */
+/** Returns the code of a system error, or "unknown" if it has none. */
 export function errorCodeOrUnknown(error: unknown): string {
   return errorCode(error) ?? 'unknown';
 }
 
 /**
- * A failure's kind in one word, for a log that must not hold its message: a code, such as
- * "EADDRINUSE", else the error's name, else the kind of value that was thrown.
+ * Describes an error in one word, for logs that must not contain its message. Returns its code,
+ * such as "EADDRINUSE", or its name, or the type of the thrown value.
  */
 export function errorClassOf(error: unknown): string {
   const { code } = Object(error);
@@ -30,7 +30,7 @@ export function errorClassOf(error: unknown): string {
   return /^[\w$]{1,64}$/.test(error.name) ? error.name : 'Error';
 }
 
-/** Why a file could not be read, in as few words as there are: a code, such as "EACCES", else the message. */
+/** Returns the code of a system error, such as "EACCES", or the message if it has no code. */
 export function codeOrMessageOf(error: unknown): string {
   return errorCode(error) ?? describeError(error);
 }

@@ -1,9 +1,9 @@
 import { basename } from 'node:path';
 
-/** Linux takes 255 bytes, 85 Chinese characters. The rest is for a number behind the name: " (999)". */
-const MOST_BYTES_ON_LINUX = 255 - 6;
+/** Linux allows 255 bytes (85 Chinese characters). Six are reserved for a number: " (999)". */
+const MAX_BYTES_ON_LINUX = 255 - 6;
 
-/** The extension with its dot; a dot at the beginning makes none. */
+/** Separates the extension, including its dot. A name that starts with its only dot has none. */
 export function splitName(name: string): { readonly stem: string; readonly extension: string } {
   const dot = name.lastIndexOf('.');
   return dot > 0
@@ -11,38 +11,40 @@ export function splitName(name: string): { readonly stem: string; readonly exten
     : { stem: name, extension: '' };
 }
 
-/** Without the folders before it. The path may come from another system, so either slash ends one. */
+/** Returns the last part of a path from any operating system: both slashes are separators. */
 export function baseNameOf(path: string): string {
   return path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1);
 }
 
 /**
- * What a file of this computer is called where others see it. macOS may write "é" as two characters: other
- * systems show them apart, and take the name for another one.
+ * Returns a local file's name for use on other systems. macOS may store "é" as two characters,
+ * which other systems display separately and treat as a different name.
  */
 export function normalizedBaseName(path: string): string {
   return basename(path).normalize();
 }
 
-/** Two names that people read as one are the same. */
+/** Returns the name in a form for comparison that ignores letter case and Unicode normalization. */
 export function foldedName(name: string): string {
   return name.normalize().toLocaleLowerCase();
 }
 
-/** In lower case, with its dot; empty when there is none, as in ".profile". */
+/** Returns the extension in lower case with its dot. Empty if there is none, as in ".profile". */
 export function fileExtension(path: string): string {
   return splitName(baseNameOf(path)).extension.toLowerCase();
 }
 
-/** The name itself, unless this system takes none so long. Then it ends earlier, and keeps its extension. */
+/** Shortens a name that is too long for Linux, but keeps its extension. No-op on other systems. */
 export function truncateFileName(name: string): string {
-  if (process.platform !== 'linux' || Buffer.byteLength(name) <= MOST_BYTES_ON_LINUX) return name;
+  if (process.platform !== 'linux' || Buffer.byteLength(name) <= MAX_BYTES_ON_LINUX) return name;
   const { stem, extension } = splitName(name);
-  const room = MOST_BYTES_ON_LINUX - Buffer.byteLength(extension);
-  return room > 0 ? startOf(stem, room) + extension : startOf(name, MOST_BYTES_ON_LINUX);
+  const room = MAX_BYTES_ON_LINUX - Buffer.byteLength(extension);
+  return room > 0
+    ? truncateToBytes(stem, room) + extension
+    : truncateToBytes(name, MAX_BYTES_ON_LINUX);
 }
 
-/** As many whole characters as fit. */
-function startOf(text: string, bytes: number): string {
+/** Returns as many whole characters as fit into this number of bytes. */
+function truncateToBytes(text: string, bytes: number): string {
   return text.slice(0, new TextEncoder().encodeInto(text, new Uint8Array(bytes)).read);
 }

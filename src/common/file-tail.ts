@@ -1,16 +1,16 @@
 import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
 import { codeOrMessageOf, errorCode } from './errors.ts';
 
-/** The end of a log file, as it stands there. */
+/** The last lines of a log file, with any secrets that they contain. */
 export type FileTail =
   | { readonly status: 'ok'; readonly lines: readonly string[] }
   | { readonly status: 'missing'; readonly lines: readonly [] }
   | { readonly status: 'unreadable'; readonly lines: readonly []; readonly error: string };
 
-/** No log is read further back than this. */
+/** Maximum number of bytes to read from the end of a log. */
 export const TAIL_BYTES = 1024 * 1024;
 
-/** At once: the process may be ending. */
+/** Reads the last lines of a file. Synchronous, because the process may be about to exit. */
 export function tailFile(path: string, count: number): FileTail {
   let file: number | undefined;
   try {
@@ -20,7 +20,7 @@ export function tailFile(path: string, count: number): FileTail {
     const buffer = Buffer.alloc(size - from);
     const bytesRead = readSync(file, buffer, 0, buffer.length, from);
     const lines = buffer.toString('utf8', 0, bytesRead).split(/\r?\n/);
-    // Half of the first line is not there, perhaps with half a secret that nothing would know for one.
+    // The first line may be incomplete, and `redact` would not recognize half of a secret.
     if (from > 0) lines.shift();
     if (lines.at(-1) === '') lines.pop();
     return { status: 'ok', lines: lines.slice(-count) };

@@ -45,7 +45,7 @@ test('a file is read whole within its bound, and nothing else is taken for one',
   const { signal } = new AbortController();
   signal.throwIfAborted = () => writeFileSync(at('five'), 'BYTE', { flag: 'r+' });
   utimesSync(at('five'), 1, 1);
-  const torn = await readFileBounded(at('five'), { maxBytes: 5, steady: true, signal });
+  const torn = await readFileBounded(at('five'), { maxBytes: 5, checkModifiedTime: true, signal });
   assert.deepEqual(torn, { kind: 'changed' });
   writeFileSync(at('five'), 'bytes');
 

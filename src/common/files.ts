@@ -15,53 +15,53 @@ import { isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { errorCode } from './errors.ts';
 import { settleAll } from './wait.ts';
 
-/** Whether anything stands there, be it a link that leads nowhere. Rejects when nobody can tell. */
+/** Returns whether the path exists, even as a broken link. Rejects if this cannot be determined. */
 export async function exists(path: string): Promise<boolean> {
   return (await unlessMissing(lstat(path))) !== undefined;
 }
 
-/** The text of a file, or nothing without one. A file that cannot be read rejects. */
+/** Reads a text file. Returns undefined if it does not exist, and rejects if it cannot be read. */
 export function readIfPresent(path: string): Promise<string | undefined> {
   return unlessMissing(readFile(path, 'utf8'));
 }
 
 /**
- * The same for a text that is to be changed and written back. Also rejects what is not UTF-8: letters
- * of it would be lost.
+ * Reads a text file that will be modified and written back. Rejects if it is not valid UTF-8,
+ * because the invalid characters would be lost. Returns undefined if the file does not exist.
  */
 export async function readForChange(path: string): Promise<string | undefined> {
   const bytes = await unlessMissing(readFile(path));
   return bytes && new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes);
 }
 
-/** What reading a whole file comes to. */
+/** Result of reading a whole file. */
 export type FileContent =
   | { readonly kind: 'read'; readonly bytes: Uint8Array }
   | { readonly kind: 'too-large'; readonly size: number }
-  /** A folder, a pipe, or a link that is not to be followed. */
+  /** The path is a folder, a pipe, or a link that must not be followed. */
   | { readonly kind: 'not-a-file' }
-  /** Somebody has written to it meanwhile. */
+  /** The file was changed while it was being read. */
   | { readonly kind: 'changed' }
-  /** With the system's error, or the signal's reason. */
+  /** `error` is the system's error or the signal's reason. */
   | { readonly kind: 'failed'; readonly error: unknown };
 
-/** So much is read at once: then others get a turn, and the signal is looked at. */
-const PIECE_BYTES = 4 * 1024 * 1024;
+/** Number of bytes per read. Between reads, other work can run and the signal is checked. */
+const CHUNK_BYTES = 4 * 1024 * 1024;
 
-/** Reads a file whole, once, unless it is larger than the bound. Never fails. */
+/** Reads a whole file, unless it is larger than `maxBytes`. Never rejects. */
 export async function readFileBounded(
   path: string,
   options: {
     readonly maxBytes: number;
-    /** A link at the end of the path is followed only then. */
+    /** Allows the last part of the path to be a link. */
     readonly followLink?: boolean;
-    /** Some programs write into the middle of a file. Then its length tells nothing, but its time does. */
-    readonly steady?: boolean;
+    /** Compares the modification time as well, to detect changes that keep the length. */
+    readonly checkModifiedTime?: boolean;
     readonly signal?: AbortSignal;
   },
 ): Promise<FileContent> {
-  const { maxBytes, followLink = false, steady = false, signal } = options;
-  // Not on every system. Without the second, opening a pipe waits until somebody writes to it.
+  const { maxBytes, followLink = false, checkModifiedTime = false, signal } = options;
+  // Windows lacks the last two flags. Without O_NONBLOCK, opening a pipe would wait for a writer.
   const { O_RDONLY, O_NOFOLLOW = 0, O_NONBLOCK = 0 } = constants;
   let file: FileHandle | undefined;
   try {
@@ -73,14 +73,14 @@ export async function readFileBounded(
     const bytes = Buffer.allocUnsafeSlow(size);
     for (let position = 0; position < size; ) {
       signal?.throwIfAborted();
-      const length = Math.min(PIECE_BYTES, size - position);
+      const length = Math.min(CHUNK_BYTES, size - position);
       const { bytesRead } = await file.read(bytes, position, length, position);
       if (bytesRead === 0) return { kind: 'changed' };
       position += bytesRead;
     }
     const { bytesRead: more } = await file.read(Buffer.alloc(1), 0, 1, size);
     if (more > 0 && size === maxBytes) return { kind: 'too-large', size: size + 1 };
-    const isSame = more === 0 && (!steady || (await file.stat()).mtimeMs === mtimeMs);
+    const isSame = more === 0 && (!checkModifiedTime || (await file.stat()).mtimeMs === mtimeMs);
     return isSame ? { kind: 'read', bytes } : { kind: 'changed' };
   } catch (error) {
     return errorCode(error) === 'ELOOP' ? { kind: 'not-a-file' } : { kind: 'failed', error };
@@ -89,7 +89,7 @@ export async function readFileBounded(
   }
 }
 
-/** Fills the bytes with what stands in the file from there on; answers how many there were. */
+/** Fills `bytes` from the file, beginning at `start`. Returns the number of bytes read. */
 export async function readInto(bytes: Uint8Array, file: FileHandle, start = 0): Promise<number> {
   let length = 0;
   while (length < bytes.length) {
@@ -100,7 +100,7 @@ export async function readInto(bytes: Uint8Array, file: FileHandle, start = 0): 
   return length;
 }
 
-/** Makes a folder with all around it. A file that stands there is set aside. */
+/** Creates a folder and its parents. Renames a file that has the folder's name. */
 export async function ensureFolder(path: string): Promise<void> {
   try {
     await mkdir(path, { recursive: true });
@@ -111,15 +111,15 @@ export async function ensureFolder(path: string): Promise<void> {
   }
 }
 
-/** Removes whatever stands there, without following links. Nothing there is fine. */
+/** Deletes a file or a folder without following links. Does nothing if the path does not exist. */
 export function removeTree(path: string): Promise<void> {
-  // Windows keeps files locked for a moment after their program has gone.
+  // Windows keeps files locked for a moment after their program has exited.
   return rm(path, { recursive: true, force: true, maxRetries: 9 });
 }
 
 /**
- * The same for a folder that may lie elsewhere, with a link in its place: a person has moved it to
- * another disk. What is linked from within it stays.
+ * Deletes a folder, even if the user has moved it to another disk and left a link in its place.
+ * Links inside the folder are not followed.
  */
 export async function removeMovedTree(path: string): Promise<void> {
   const isLink = (await unlessMissing(lstat(path)))?.isSymbolicLink();
@@ -127,37 +127,37 @@ export async function removeMovedTree(path: string): Promise<void> {
   if (target) {
     const names = (await unlessMissing(readdir(target))) ?? [];
     await settleAll(names.map((name) => removeTree(join(target, name))));
-    // The root of a disk stays, empty.
+    // The root of a disk cannot be deleted, but it is empty now.
     await rmdir(target).catch(() => undefined);
   }
   await removeTree(path);
 }
 
-/** Removes a tree where nothing depends on it; answers whether the place is free. */
+/** Tries to delete a file or a folder. Returns whether the path is free afterwards. */
 export async function removeTreeIfPossible(path: string): Promise<boolean> {
   await removeTree(path).catch(() => undefined);
   return !(await exists(path).catch(() => true));
 }
 
-/** Turns "there is no such file" into an answer. */
-export async function unlessMissing<Value>(asked: Promise<Value>): Promise<Value | undefined> {
+/** Returns the result, or undefined if the operation fails because a file does not exist. */
+export async function unlessMissing<Value>(operation: Promise<Value>): Promise<Value | undefined> {
   try {
-    return await asked;
+    return await operation;
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return undefined;
     throw error;
   }
 }
 
-/** Whether the path stands in the folder, or is the folder itself. */
+/** Returns whether the path is inside the folder, or is the folder itself. */
 export function isWithin(folder: string, path: string): boolean {
-  const way = relative(folder, path);
-  return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
+  const relativePath = relative(folder, path);
+  return relativePath !== '..' && !relativePath.startsWith(`..${sep}`) && !isAbsolute(relativePath);
 }
 
 /**
- * The same for what is refused there: names that differ in letter case alone lead to one place on most
- * systems.
+ * Returns whether the path is inside the root, for checks that deny access. Ignores letter case
+ * except on Linux, because another spelling would lead to the same file.
  */
 export function isUnderRoot(root: string, path: string): boolean {
   const folded = (name: string) => (process.platform === 'linux' ? name : name.toLowerCase());

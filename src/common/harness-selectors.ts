@@ -1,4 +1,4 @@
-/** By these the app knows the agent's page. The first is there once the page has begun. */
+/** Selector for the sidebar of the agent's page. It exists once the page has started. */
 export const SIDEBAR_SELECTOR = '[data-ravk-sidebar-root]';
-/** While the page begins, and for as long as it cannot. */
+/** Selector for the start screen of the agent's page. It stays if the page fails to start. */
 export const START_SCREEN_SELECTOR = '[data-ravk-boot]';

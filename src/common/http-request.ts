@@ -6,34 +6,34 @@ export interface HttpRequest {
   readonly method: string;
   readonly headers: OutgoingHttpHeaders;
   readonly body?: readonly Buffer[] | undefined;
-  /** Ends the request, and its answer too while that is being read. */
+  /** Aborts the request, or the response while it is being read. */
   readonly signal: AbortSignal;
-  /** Absent: the process's own connections, which are kept for five idle seconds. */
+  /** Default: Node's global pool, which closes connections after five idle seconds. */
   readonly connections?: ConnectionPools | undefined;
 }
 
-/** Connections that are used again, by the protocol of the address. */
+/** Pools of reusable connections, by URL protocol. */
 export type ConnectionPools = Readonly<Record<'http:' | 'https:', http.Agent>>;
 
 export function createConnectionPools(options: { readonly idleMs: number }): ConnectionPools {
-  const kept = { keepAlive: true, timeout: options.idleMs };
-  return { 'http:': new http.Agent(kept), 'https:': new https.Agent(kept) };
+  const agentOptions = { keepAlive: true, timeout: options.idleMs };
+  return { 'http:': new http.Agent(agentOptions), 'https:': new https.Agent(agentOptions) };
 }
 
 /**
- * Settles when the head of the answer is there. This is not `fetch`, because that gives up by itself:
- * on a connection after ten seconds, on a server that says nothing after five minutes.
+ * Resolves when the response headers have arrived. `fetch` cannot be used because of its fixed
+ * timeouts: ten seconds to connect, and five minutes without data.
  */
 export type SendHttpRequest = (url: string, request: HttpRequest) => Promise<IncomingMessage>;
 
 /**
- * A silent connection is asked after this time whether the other end is still there. Ten seconds
- * without an answer end it, so with the process's own time, a second, every gap in a wireless network
- * would cost a person the answer that is under way.
+ * Idle time before the system checks whether the other end is still there. It closes the connection
+ * after ten seconds without a reply. With Node's default of one second, a short Wi-Fi outage would
+ * therefore abort a response.
  */
-const SILENCE_MS = 60_000;
+const KEEP_ALIVE_PROBE_DELAY_MS = 60_000;
 
-/** Uses no proxy, and follows no redirect. */
+/** Sends a request without a proxy, and does not follow redirects. */
 export const sendHttpRequest: SendHttpRequest = (url, request) => {
   const { method, headers, body = [], signal, connections } = request;
   return new Promise((resolve, reject) => {
@@ -42,11 +42,11 @@ export const sendHttpRequest: SendHttpRequest = (url, request) => {
     const client = protocol === 'https:' ? https : http;
     const agent = connections?.[protocol];
     const outgoing = client.request(address, { method, headers, signal, agent });
-    outgoing.on('socket', (socket) => socket.setKeepAlive(true, SILENCE_MS));
-    outgoing.on('response', (answer) => resolve(addAbortSignal(signal, answer)));
-    // A connection that breaks later breaks the answer, and is told here as well.
+    outgoing.on('socket', (socket) => socket.setKeepAlive(true, KEEP_ALIVE_PROBE_DELAY_MS));
+    outgoing.on('response', (response) => resolve(addAbortSignal(signal, response)));
+    // A later connection error arrives here too, but then the response itself reports it.
     outgoing.on('error', reject);
-    // A server that changes the protocol has not answered, and no error tells of it.
+    // If the server switches protocols, there is neither a response nor an error.
     outgoing.on('close', () => reject(new Error('closed without an answer')));
     for (const chunk of body) outgoing.write(chunk);
     outgoing.end();

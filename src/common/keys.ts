@@ -1,17 +1,17 @@
 export type KeyModifier = 'alt' | 'control' | 'meta' | 'shift';
 
 export interface KeyPress {
-  /** As in a page's own events: "Enter", "ArrowDown", "F5", "a". */
+  /** Value of `KeyboardEvent.key`, such as "Enter", "ArrowDown", "F5" or "a". */
   readonly key: string;
   readonly modifiers: readonly KeyModifier[];
-  /** What it types, if anything. */
+  /** Text that the key press types, if any. */
   readonly text: string | undefined;
 }
 
 const MODIFIERS: Readonly<Record<KeyModifier, number>> = { alt: 1, control: 2, meta: 4, shift: 8 };
 
-/** The numbers by which keyboards name the keys that type nothing, or not what they are called. */
-const NAMED_KEYS: Readonly<Record<string, number>> = {
+/** Windows virtual key codes that cannot be computed from the key's name. */
+const VIRTUAL_KEY_CODES: Readonly<Record<string, number>> = {
   Backspace: 8,
   Tab: 9,
   Enter: 13,
@@ -29,30 +29,30 @@ const NAMED_KEYS: Readonly<Record<string, number>> = {
   Delete: 46,
 };
 
-/** The held keys as one number, in the browser's events of keys and of the mouse. */
+/** Returns the modifiers as a bit mask, as in the browser's key and mouse events. */
 export function modifierBits(modifiers: readonly KeyModifier[]): number {
   return modifiers.reduce((sum, name) => sum | MODIFIERS[name], 0);
 }
 
-/** How the browser wants a key described, so that pages of any age understand it. */
+/** Returns the members of a browser key event. Old pages read only the virtual key code. */
 export function describeKey(key: string, modifiers: readonly KeyModifier[]) {
   return {
     key,
-    code: codeOf(key),
-    windowsVirtualKeyCode: keyNumber(key),
+    code: physicalKeyCode(key),
+    windowsVirtualKeyCode: virtualKeyCode(key),
     modifiers: modifierBits(modifiers),
   };
 }
 
-function codeOf(key: string): string {
+function physicalKeyCode(key: string): string {
   if (key === ' ') return 'Space';
   if (/^[a-z]$/i.test(key)) return `Key${key.toUpperCase()}`;
   if (/^\d$/.test(key)) return `Digit${key}`;
   return key.length > 1 ? key : '';
 }
 
-function keyNumber(key: string): number {
+function virtualKeyCode(key: string): number {
   const functionKey = /^F(\d+)$/.exec(key);
   if (functionKey) return 111 + Number(functionKey[1]);
-  return NAMED_KEYS[key] ?? (/^[a-z\d]$/i.test(key) ? key.toUpperCase().charCodeAt(0) : 0);
+  return VIRTUAL_KEY_CODES[key] ?? (/^[a-z\d]$/i.test(key) ? key.toUpperCase().charCodeAt(0) : 0);
 }

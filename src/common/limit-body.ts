@@ -1,9 +1,9 @@
 import { text } from 'node:stream/consumers';
 
-/** Far more than any answer that the app reads whole. */
+/** Far more than any response that the app reads into memory. */
 export const MAX_BODY_BYTES = 32 * 1024 * 1024;
 
-/** Passes a server's answer on, and breaks off one without end: it would fill the memory. */
+/** Passes a response body on. Throws if it is too long: an endless one would fill the memory. */
 export async function* limitBody(
   body: AsyncIterable<Uint8Array>,
   longest = MAX_BODY_BYTES,
@@ -16,7 +16,7 @@ export async function* limitBody(
   }
 }
 
-/** A response's whole text. */
+/** Returns the text of a response. Throws if it exceeds the limit. */
 export async function readText({ body }: Response, longest?: number): Promise<string> {
   return body ? text(limitBody(body, longest)) : '';
 }

@@ -1,2 +1,2 @@
-/** Takes one line for the log. The line begins with its component's tag in square brackets. */
+/** Writes one line to the log. The line starts with its component's name in square brackets. */
 export type Log = (line: string) => void;

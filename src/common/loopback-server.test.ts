@@ -7,13 +7,13 @@ import { createLoopbackServer } from './loopback-server.ts';
 const log: string[] = [];
 const server = createLoopbackServer({
   opened: (port) => ({ port, token: 'first' }),
-  answer: (_request, response) => void response.end(),
+  handleRequest: (_request, response) => void response.end(),
   async upgrade({ url }, socket, head, info) {
     if (url === '/refused') throw new Error('not today');
     socket.write(`HTTP/1.1 101 Yes\r\n\r\n${info?.token} ${head}`);
     socket.on('data', (bytes) => socket.write(bytes));
   },
-  failed() {},
+  handleError() {},
   log: (line) => log.push(line),
 });
 

@@ -15,35 +15,35 @@ import type { Log } from './log.ts';
 import { isLoopbackAddress } from './loopback.ts';
 import { parseJson } from './records.ts';
 
-/** A web server for programs on this machine. It can be stopped and started again. */
+/** HTTP server for other processes on this computer. It can be started again after a stop. */
 export interface LoopbackServer<Info> {
-  /** Absent unless it runs. */
+  /** Undefined unless the server is running. */
   readonly info: Info | undefined;
-  /** Answers what is there when it runs already. Rejects when it cannot listen. */
+  /** Starts the server unless it is running. Rejects if it cannot listen on its port. */
   start(): Promise<Info>;
-  /** From now on its callers have to know this. Cuts off every request that is under way. */
+  /** Replaces the info, such as the token that clients must know, and closes all connections. */
   renew(info: Info): void;
-  /** Cuts them off too. */
+  /** Stops the server and closes all connections. */
   stop(): Promise<void>;
 }
 
 export interface LoopbackServerOptions<Info>
   extends Pick<ServerOptions, 'headersTimeout' | 'requestTimeout'> {
-  /** Asked at every start. Absent, or 0: one that the system picks. */
+  /** Called at every start. Without it, or if it returns 0, the system picks a free port. */
   port?(): number;
-  /** It listens: answers what its callers have to know, with a new secret. */
+  /** Called when the server listens. Returns the info that clients must know, with a new secret. */
   opened(port: number): Info;
-  /** Nobody gets an answer any more; the connections are cut next. */
+  /** Called when the server no longer accepts requests, just before it closes the connections. */
   closing?(): void;
-  /** Without `info` it is about to start or to stop, and nobody may be served. */
-  answer(
+  /** Handles a request. Without `info`, the server is starting or stopping and must refuse it. */
+  handleRequest(
     request: IncomingMessage,
     response: ServerResponse,
     info: Info | undefined,
   ): void | Promise<void>;
   /**
-   * Takes a connection over that asks for another protocol, with the first bytes of that. What it throws
-   * ends the connection. Without it such a request is one like all others.
+   * Takes over a connection that switches to another protocol, whose first bytes are in `head`. An
+   * exception closes the connection. Without this method, `handleRequest` gets such requests.
    */
   upgrade?(
     request: IncomingMessage,
@@ -51,22 +51,31 @@ export interface LoopbackServerOptions<Info>
     head: Buffer,
     info: Info | undefined,
   ): void | Promise<void>;
-  /** Answers what `answer` threw. A caller who has half an answer already is cut off before. */
-  failed(error: unknown, response: ServerResponse): void;
+  /** Responds after `handleRequest` has thrown. A response that had begun is already cut off. */
+  handleError(error: unknown, response: ServerResponse): void;
   readonly log: Log;
 }
 
 /**
- * Idle connections stay open for this long after the time that their callers are told. A busy caller
- * would else send its next request into one that has just closed, and lose it.
+ * Idle connections stay open for this long after the timeout that clients are told. This avoids a
+ * race in which a client sends a request while the server closes the connection.
  */
 const KEEP_ALIVE_BUFFER_MS = 30_000;
 
 export function createLoopbackServer<Info>(
   options: LoopbackServerOptions<Info>,
 ): LoopbackServer<Info> {
-  const { port = () => 0, opened, closing, answer, upgrade, failed, log, ...limits } = options;
-  /** The server knows nothing of them any more, but does not end before them. */
+  const {
+    port = () => 0,
+    opened,
+    closing,
+    handleRequest,
+    upgrade,
+    handleError,
+    log,
+    ...limits
+  } = options;
+  /** The HTTP server does not track upgraded connections, but it cannot close before they do. */
   const upgraded = new Set<Duplex>();
   let running: { readonly server: Server; readonly info: Info } | undefined;
   let starting: Promise<Info> | undefined;
@@ -76,10 +85,10 @@ export function createLoopbackServer<Info>(
       { ...limits, keepAliveTimeoutBuffer: KEEP_ALIVE_BUFFER_MS },
       async (request, response) => {
         try {
-          await answer(request, response, running?.info);
+          await handleRequest(request, response, running?.info);
         } catch (error) {
           if (response.headersSent) response.destroy();
-          failed(error, response);
+          handleError(error, response);
         }
       },
     );
@@ -87,7 +96,7 @@ export function createLoopbackServer<Info>(
       server.on('upgrade', async (request, socket, head) => {
         upgraded.add(socket);
         socket.once('close', () => upgraded.delete(socket));
-        // Without a listener, a caller who breaks off would end the app.
+        // Without a listener, a client that disconnects would crash the app.
         socket.on('error', () => {});
         try {
           await upgrade(request, socket, head, running?.info);
@@ -99,7 +108,7 @@ export function createLoopbackServer<Info>(
     }
     server.listen(port(), '127.0.0.1');
     await once(server, 'listening');
-    // Without a listener, a machine that is out of file descriptors would end the app.
+    // Without a listener, running out of file descriptors would crash the app.
     server.on('error', ({ message }) => log(`socket error while serving (${message})`));
     const address = server.address();
     if (typeof address !== 'object' || !address) throw new Error('The server has no port.');
@@ -108,7 +117,7 @@ export function createLoopbackServer<Info>(
     return info;
   }
 
-  function cutAll(server: Server): void {
+  function closeConnections(server: Server): void {
     server.closeAllConnections();
     for (const socket of upgraded) socket.destroy();
   }
@@ -127,7 +136,7 @@ export function createLoopbackServer<Info>(
     renew(info) {
       if (!running) return;
       running = { ...running, info };
-      cutAll(running.server);
+      closeConnections(running.server);
     },
     async stop() {
       await starting?.catch(() => {});
@@ -137,36 +146,36 @@ export function createLoopbackServer<Info>(
       const closed = once(server, 'close');
       server.close();
       closing?.();
-      // What that still had answered is on its way before the connections are cut.
+      // Lets the responses that `closing` has caused leave before the connections are closed.
       await setImmediate();
-      cutAll(server);
+      closeConnections(server);
       await closed;
     },
   });
 }
 
-/** Takes the same time wherever the two differ. */
+/** Compares two texts in constant time, so that the response time does not reveal the secret. */
 export function matchesSecret(presented: string, secret: string): boolean {
   const given = Buffer.from(presented);
   const expected = Buffer.from(secret);
   return given.length === expected.length && timingSafeEqual(given, expected);
 }
 
-/** The token behind the word "Bearer", in any case; empty when there is none. */
+/** Returns the token from an Authorization header of type "Bearer". Empty if there is none. */
 export function bearerToken(header: string | undefined): string {
   return /^Bearer[ \t]+(\S+)$/i.exec(header?.trim() ?? '')?.[1] ?? '';
 }
 
 export interface BodyLimits {
   readonly maxBytes: number;
-  /** From now to the last byte. */
+  /** Timeout for receiving the whole body. */
   readonly timeoutMs?: number | undefined;
 }
 
-/** Why there is no body: more than the limit, not there in time, or broken off. */
+/** Why a body could not be read: too large, timed out, or disconnected. */
 export type BodyFailure = 'too-large' | 'late' | 'broken';
 
-/** Answers the pieces as they came: put together, a large body would be there twice. */
+/** Reads a request's body. Returns it in chunks, because joining them would double the memory. */
 export function readBody(
   request: IncomingMessage,
   { maxBytes, timeoutMs }: BodyLimits,
@@ -191,10 +200,13 @@ export function readBody(
   });
 }
 
-/** Why a caller is not heard: it is on another machine, or does not know the server's token. */
+/** Why a client is refused: it is on another computer, or does not know the server's token. */
 export type CallerRefusal = 'not-local' | 'unauthorized';
 
-/** Without a token, because the server is about to start or to stop, nobody is heard. */
+/**
+ * Returns undefined if the client may send requests. Without a token, which means that the server
+ * is starting or stopping, every client is refused.
+ */
 export function refusalOfCaller(
   { socket, headers }: IncomingMessage,
   token: string | undefined,
@@ -204,10 +216,10 @@ export function refusalOfCaller(
   return known ? undefined : 'unauthorized';
 }
 
-/** Why a call reaches no route. */
+/** Why a request does not reach a route. */
 export type RequestRefusal = 'unknown-path' | 'not-post' | BodyFailure | 'not-json';
 
-/** The route that the caller wants, by its path alone, and the JSON that was posted to it. */
+/** Finds the route by the request's path, and parses the JSON in its body. */
 export async function readJsonRequest<Route>(
   request: IncomingMessage,
   routes: ReadonlyMap<string, Route>,
@@ -222,13 +234,13 @@ export async function readJsonRequest<Route>(
   return body ? { route, body: body.value } : 'not-json';
 }
 
-/** How long a caller may go on sending after an answer that did not wait for its whole body. */
+/** How long a client may continue to send after a response that did not wait for its whole body. */
 const LINGER_MS = 1000;
 
 /**
- * Sends a whole answer, once: to a caller that has one, or is gone, nothing. An answer to half a body
- * closes the connection, but only when the caller has had the time to read it; an end in the middle
- * of its sending would be all that it hears.
+ * Sends a complete response, unless the client already has one or has disconnected. If the
+ * request's body has not fully arrived, the connection is closed, but only after a delay: a client
+ * that is disconnected while it sends would never read the response.
  */
 export function sendResponse(
   response: ServerResponse,
@@ -262,14 +274,14 @@ export function sendJson(
   sendResponse(response, status, headers, JSON.stringify(value));
 }
 
-/** Fires when the caller hangs up before it has its whole answer. */
+/** Returns a signal that aborts if the client disconnects before it has the whole response. */
 export function clientDisconnectSignal(response: ServerResponse, reason?: string): AbortSignal {
-  const leaving = new AbortController();
+  const controller = new AbortController();
   response.once('close', () => {
-    // With an error it was this side that closed.
+    // After an error, it was the server that closed the connection.
     if (!response.writableFinished && !response.errored) {
-      leaving.abort(reason === undefined ? undefined : new Error(reason));
+      controller.abort(reason === undefined ? undefined : new Error(reason));
     }
   });
-  return leaving.signal;
+  return controller.signal;
 }

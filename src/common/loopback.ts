@@ -1,6 +1,6 @@
 import { createServer } from 'node:net';
 
-/** Where one of the app's own loopback servers listens, and the secret that it checks. */
+/** Port of one of the app's own loopback servers, and the token that it requires. */
 export interface LoopbackConnection {
   readonly port: number;
   readonly token: string;
@@ -15,13 +15,16 @@ export function isPort(value: unknown): value is number {
   return Number.isInteger(value) && Number(value) > 0 && Number(value) < 65536;
 }
 
-/** A peer on this machine. A dual-stack socket writes IPv4 peers behind "::ffff:". */
+/** Checks for an address of this computer. Dual-stack sockets add "::ffff:" to IPv4 addresses. */
 export function isLoopbackAddress(address: string | undefined): boolean {
   const plain = address?.startsWith('::ffff:') ? address.slice('::ffff:'.length) : address;
   return plain === '127.0.0.1' || plain === '::1';
 }
 
-/** The preferred port when it can be bound, else one that the system picks. It is probed, not held. */
+/**
+ * Returns the preferred port if it is free, or else another free port. The port is not kept open,
+ * so another process can still take it.
+ */
 export async function reserveLoopbackPort(preferredPort: number): Promise<ReservedPort> {
   try {
     return { port: await reservePort(preferredPort), usedPreferredPort: true };
@@ -30,7 +33,7 @@ export async function reserveLoopbackPort(preferredPort: number): Promise<Reserv
   }
 }
 
-/** Binds the port on 127.0.0.1 and lets it go again; 0 asks the system for any free one. */
+/** Checks that a port on 127.0.0.1 is free, by opening it for a moment. 0 means any free port. */
 export function reservePort(port: number): Promise<number> {
   return new Promise((resolve, reject) => {
     const probe = createServer();

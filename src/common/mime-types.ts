@@ -29,7 +29,7 @@ const MIME_TYPES: ReadonlyMap<string, string> = new Map([
   ['.wav', 'audio/wav'],
 ]);
 
-/** What servers are told of a file that a person sends them. */
+/** Returns the MIME type to declare when the user uploads a file. */
 export function mimeTypeOf(fileName: string): string {
   return MIME_TYPES.get(fileExtension(fileName)) ?? 'application/octet-stream';
 }

@@ -1,4 +1,4 @@
-/** Makes one for every key that is asked for, and answers the same from then on. */
+/** Returns a function that creates one value per key and caches it. */
 export function onePerKey<Value>(create: () => Value): (key: string) => Value {
   const made = new Map<string, Value>();
   return (key) => {

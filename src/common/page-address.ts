@@ -7,8 +7,8 @@ const HARNESS_HOSTS = ['127.0.0.1', 'localhost'];
 const LOOPBACK_HOSTS = [...HARNESS_HOSTS, '[::1]'];
 
 /**
- * One line that may stand in a log: never a query (the launch token is there), and of a page that
- * is not ours only its host.
+ * Describes a page's address for the log. Leaves out the query, because it can contain the launch
+ * token. For external pages, only the host is included.
  */
 export function describePageUrl(raw: unknown, { guest = false } = {}): string {
   if (typeof raw !== 'string' || raw === '') return '';
@@ -31,18 +31,18 @@ function isDesktopPage(address: URL): boolean {
   return web && LOOPBACK_HOSTS.includes(address.hostname);
 }
 
-/** The harness serves its pages unencrypted on this machine, on any port. */
+/** Returns whether the address may be the harness: HTTP on this computer, on any port. */
 export function isHarnessUrl(raw: string): boolean {
   const address = URL.parse(raw);
   return address?.protocol === 'http:' && HARNESS_HOSTS.includes(address.hostname);
 }
 
-/** A page of the app's own, or of a server on this machine. */
+/** Returns whether the address is one of the app's own pages or on this computer. */
 export function isTrustedAppUrl(raw: string): boolean {
   return isHarnessUrl(raw) || URL.parse(raw)?.protocol === 'file:';
 }
 
-/** Nobody on the way there can read what is sent, or change what comes back. */
+/** Returns whether data sent to this address is encrypted or stays on this computer. */
 export function isSecureAddress(raw: string): boolean {
   const address = URL.parse(raw);
   if (address?.protocol === 'https:') return true;
@@ -61,7 +61,7 @@ export function isWebImportPage(raw: string): boolean {
   return isOwnPage(raw, 'web-import');
 }
 
-/** The in-window menu's. */
+/** Returns whether the address is the page of the in-window menu on Windows. */
 export function isWindowsMenuPage(raw: string): boolean {
   return isOwnPage(raw, 'windows-menu');
 }
@@ -71,7 +71,7 @@ function isOwnPage(raw: string, name: string): boolean {
   return address?.protocol === 'file:' && address.pathname.endsWith(`/${name}.html`);
 }
 
-/** Of the web, and not of this machine. */
+/** Returns whether this is a web address outside this computer. */
 export function isExternalWebUrl(raw: string): boolean {
   const address = URL.parse(raw);
   return isWebAddress(address?.href ?? '') && !HARNESS_HOSTS.includes(address?.hostname ?? '');

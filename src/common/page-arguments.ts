@@ -1,7 +1,7 @@
-/** As many characters as a page may send where no other bound is named. */
+/** Maximum length of a page's text argument, unless a parser sets another limit. */
 export const MAX_ARGUMENT_LENGTH = 512;
 
-/** A page's argument that has to be a text with something in it. Throws what the page is then told. */
+/** Returns a non-empty text argument. Otherwise throws an error with a message for the page. */
 export function requiredText(value: unknown, label: string, longest = MAX_ARGUMENT_LENGTH): string {
   if (typeof value === 'string' && value !== '' && value.length <= longest) return value;
   throw new Error(`${label} is required.`);

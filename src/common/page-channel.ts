@@ -1,72 +1,72 @@
 import type { Unsubscribe } from './signal.ts';
 
 /**
- * Who may send a page request, as a word. The shell holds the one table from word to test and
- * refusal; a request whose sender does not pass is refused before its handler runs.
+ * Which pages may send a request. The shell maps each rule to a check and an error message, and
+ * refuses other pages before the request's handler runs.
  */
 export type PageSenderRule =
-  /** The main window's page, from its top frame. */
+  /** Top frame of the main window's page. */
   | 'main-window'
-  /** The same page also when its harness has just ended: it has something to save. */
+  /** The main window's page, even if its harness has just ended: it may still have data to save. */
   | 'shown-page'
   /** Any frame of the main window's page. */
   | 'main-window-any-frame'
-  /** The top frame of any page of the app's own, or of the harness. */
+  /** Top frame of any page that belongs to the app or to the harness. */
   | 'own-page'
-  /** As 'main-window', refused in words of their own. */
+  /** 'directory-picker' and 'locale' are like 'main-window', but have their own error messages. */
   | 'directory-picker'
   | 'locale'
-  /** As 'main-window', while it shows the page of the running harness. */
+  /** Like 'main-window', but only while it shows the page of the running harness. */
   | 'harness-page'
-  /** The in-window menu's page on Windows, from its top frame. */
+  /** Top frame of the in-window menu on Windows. */
   | 'windows-menu-page'
-  /** That one, or as 'main-window'. */
+  /** Either 'windows-menu-page' or 'main-window'. */
   | 'menu'
-  /** As 'main-window', and that very page of the app's own is shown. */
+  /** Like 'main-window', but only for this page of the app. Others get the request's `fallback`. */
   | 'splash-page'
   | 'login-page'
   | 'web-import-page';
 
-/** One request of a page, declared once for both sides. */
-export interface PageRequest<Arguments extends readonly unknown[], Answer> {
+/** Declares a request from a page to the main process, with types for both sides. */
+export interface PageRequest<Arguments extends readonly unknown[], Result> {
   readonly channel: string;
   readonly sender: PageSenderRule;
-  /** How many arguments there are at most. */
+  /** Maximum number of arguments. */
   readonly count: number;
-  /** What a page that the request does not belong to is answered; it is not an error there. */
-  readonly elsewhere: Answer | undefined;
-  /** Only types: what the page sends. The main process gets it as unknown values and parses them. */
+  /** Result for pages that the request is not meant for. They get no error. */
+  readonly fallback: Result | undefined;
+  /** Exists only as a type. The main process receives unknown values and must parse them. */
   readonly arguments?: Arguments;
 }
 
-/** One push from the main process to the main window's page. */
+/** Declares a message from the main process to the main window's page. */
 export interface PagePush<Values extends readonly unknown[]> {
   readonly channel: string;
   readonly values?: Values;
 }
 
-export function pageRequest<Arguments extends readonly [], Answer>(
+export function pageRequest<Arguments extends readonly [], Result>(
   channel: string,
   sender: PageSenderRule,
   count?: 0,
-  elsewhere?: Answer,
-): PageRequest<Arguments, Answer>;
-export function pageRequest<Arguments extends readonly unknown[], Answer>(
+  fallback?: Result,
+): PageRequest<Arguments, Result>;
+export function pageRequest<Arguments extends readonly unknown[], Result>(
   channel: string,
   sender: PageSenderRule,
   count: ArgumentCount<Arguments>,
-  elsewhere?: Answer,
-): PageRequest<Arguments, Answer>;
+  fallback?: Result,
+): PageRequest<Arguments, Result>;
 export function pageRequest(
   channel: string,
   sender: PageSenderRule,
   count = 0,
-  elsewhere?: unknown,
+  fallback?: unknown,
 ): PageRequest<readonly unknown[], unknown> {
-  return Object.freeze({ channel, sender, count, elsewhere });
+  return Object.freeze({ channel, sender, count, fallback });
 }
 
-/** With those that may be left out. */
+/** Number of arguments, including the optional ones. */
 export type ArgumentCount<Arguments extends readonly unknown[]> = Required<Arguments>['length'];
 
 export function pagePush<Values extends readonly unknown[] = []>(
@@ -76,26 +76,26 @@ export function pagePush<Values extends readonly unknown[] = []>(
 }
 
 /**
- * The page's side, as the page bridge gives it to each subsystem's bridge module. A rejection
- * carries the main process's message and nothing else.
+ * Sends requests to the main process and receives its pushes. If a request fails, the error
+ * contains only the main process's message.
  */
 export interface PageChannel {
-  request<Arguments extends readonly unknown[], Answer>(
-    declaration: PageRequest<Arguments, Answer>,
+  request<Arguments extends readonly unknown[], Result>(
+    declaration: PageRequest<Arguments, Result>,
     ...values: Arguments
-  ): Promise<Answer>;
-  /** Calls the listener on every push, until the answered function is called. */
+  ): Promise<Result>;
+  /** Calls the listener on every push, until the returned function is called. */
   subscribe<Values extends readonly unknown[]>(
     declaration: PagePush<Values>,
     listener: (...values: Values) => void,
   ): () => void;
-  /** Where a dropped or chosen file lies on the disk; empty for one that a script has made. */
+  /** Returns the path of a file that the user dropped or chose, or "" for one made by a script. */
   pathOf(file: object): Promise<string>;
 }
 
 /**
- * The members of a page global that only pass a request on, from the declarations of a subsystem. As
- * a listener such a member is also called with the event, which no request could carry.
+ * Creates the methods of a page global that only forward a request. They drop extra arguments: a
+ * method that is used as an event listener also receives the event, which cannot be sent.
  */
 export function createRequestMethods<
   Declarations extends Readonly<Record<string, PageRequest<readonly unknown[], unknown>>>,
@@ -116,36 +116,36 @@ export function createRequestMethods(
 export type RequestMethods<Declarations> = {
   readonly [Name in keyof Declarations]: Declarations[Name] extends PageRequest<
     infer Arguments,
-    infer Answer
+    infer Result
   >
-    ? (...values: Arguments) => Promise<Answer>
+    ? (...values: Arguments) => Promise<Result>
     : never;
 };
 
-/** The main process's side, as the shell gives it to each subsystem. */
+/** The main process's side of requests, where each subsystem registers its handlers. */
 export interface PageRequestRegistry {
   /**
-   * Answers a request; a handler registered later takes the place of an earlier one. The values are
-   * whatever the page sent.
+   * Registers the handler of a request, and replaces an earlier one. The handler must parse
+   * `values`, because a page can send anything.
    */
-  handle<Arguments extends readonly unknown[], Answer>(
-    declaration: PageRequest<Arguments, Answer>,
-    handler: (values: readonly unknown[], sender: RequestSender) => Answer | Promise<Answer>,
+  handle<Arguments extends readonly unknown[], Result>(
+    declaration: PageRequest<Arguments, Result>,
+    handler: (values: readonly unknown[], sender: RequestSender) => Result | Promise<Result>,
   ): void;
 }
 
-/** The document that asks, the same object for all of its requests. */
+/** The document that sent a request. All requests from one document have the same object. */
 export interface RequestSender {
   readonly address: string;
-  /** Reaches this document alone, and nothing once it has gone. */
+  /** Sends a push to this document only. Does nothing once the document is gone. */
   readonly push: SendPush;
-  /** Answers an address at which the document can fetch the file, as long as it is there. */
-  lendFile(path: string): string;
-  /** It was left, crashed or closed; called at once when that has happened already. */
+  /** Returns a URL from which this document can fetch the file, until the document is gone. */
+  createFileUrl(path: string): string;
+  /** Calls the listener when the document is left, crashes or closes. At once if already gone. */
   onGone(listener: () => void): Unsubscribe;
 }
 
-/** Sends a push to a page, when there is one. */
+/** Sends a push to a page. Does nothing if there is no page. */
 export type SendPush = <Values extends readonly unknown[]>(
   declaration: PagePush<Values>,
   ...values: Values

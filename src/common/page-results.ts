@@ -2,9 +2,9 @@ import type { PageChannel, PagePush } from './page-channel.ts';
 import { isOneOf, isRecord } from './records.ts';
 import { createSignal } from './signal.ts';
 
-// For globals whose methods never reject: what went wrong is an answer too.
+// Helpers for page globals whose methods never reject, but report errors in their results.
 
-/** Told without a value; a listener that throws keeps no other from hearing of it. */
+/** Returns a function that subscribes to a push. If one listener throws, the others still run. */
 export function createChangeSubscription(channel: PageChannel, push: PagePush<[]>, what: string) {
   const changed = createSignal<[]>((error) =>
     console.error(`[Orvane AI] ${what} listener failed`, error),
@@ -13,14 +13,14 @@ export function createChangeSubscription(channel: PageChannel, push: PagePush<[]
   return changed.subscribe;
 }
 
-/** What the main process answers, as far as the page can rely on it. */
+/** Sends a request and validates its result. Every failure becomes a result with an error code. */
 export async function requestResult<Success, Code extends string>(
-  ask: () => Promise<unknown>,
+  send: () => Promise<unknown>,
   codes: readonly Code[],
   parse: (value: Readonly<Record<string, unknown>>) => Success | undefined,
 ): Promise<Success | { readonly ok: false; readonly code: Code | 'unavailable' }> {
   try {
-    const value = await ask();
+    const value = await send();
     if (isRecord(value) && value.ok === true) {
       const success = parse(value);
       if (success) return success;

@@ -1,6 +1,6 @@
 import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
 
-/** The only method that is used anywhere: the SHA-256 transformation of RFC 7636. */
+/** The only method that the app supports: SHA-256, as defined in RFC 7636. */
 export const CODE_CHALLENGE_METHOD = 'S256';
 const VERIFIER_BYTES = 32;
 const STATE_BYTES = 16;
@@ -17,7 +17,7 @@ export function createState(): string {
   return randomBytes(STATE_BYTES).toString('base64url');
 }
 
-/** Compares digests: a constant-time comparison fails for texts of different lengths. */
+/** Compares hashes, because `timingSafeEqual` throws for texts of different lengths. */
 export function verifyState(expected: string | undefined, received: string | undefined): boolean {
   return !!expected && !!received && timingSafeEqual(digest(expected), digest(received));
 }

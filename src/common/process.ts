@@ -5,7 +5,7 @@ export function isProcessAlive(processId: number): boolean {
     process.kill(processId, 0);
     return true;
   } catch (error) {
-    // Anything else, such as missing rights, means that there is one.
+    // Any other error, such as a missing permission, means that the process exists.
     return errorCode(error) !== 'ESRCH';
   }
 }

@@ -1,11 +1,11 @@
-/** Begins a piece of work when all that came before it is done, however that ended. */
+/** Runs tasks one after another. A task that fails does not stop the next one. */
 export type Queue = <Result>(work: () => Promise<Result>) => Promise<Result>;
 
 export function createQueue(): Queue {
   let latest: Promise<void> = Promise.resolve();
   return (work) => {
     const result = latest.then(work);
-    // What it comes to may be large, and is not kept until the next piece of work.
+    // Drops the result, which may be large and would otherwise stay in memory until the next task.
     latest = result.then(
       () => {},
       () => {},

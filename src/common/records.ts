@@ -1,4 +1,4 @@
-/** A plain object: neither null nor an array. */
+/** Returns whether the value is an object, but neither null nor an array. */
 export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
@@ -11,7 +11,7 @@ export function isFiniteNumber(value: unknown): value is number {
   return Number.isFinite(value);
 }
 
-/** A whole number from 0, and exact. */
+/** Returns whether the value is a whole number from 0 that JavaScript can represent exactly. */
 export function isCount(value: unknown): value is number {
   return Number.isSafeInteger(value) && Number(value) >= 0;
 }
@@ -20,12 +20,12 @@ export function isTextList(value: unknown): value is readonly string[] {
   return Array.isArray(value) && value.every(isText);
 }
 
-/** One of a fixed list of texts. */
+/** Returns whether the value is one of the texts in the list. */
 export function isOneOf<Text extends string>(list: readonly Text[], value: unknown): value is Text {
   return list.some((entry) => entry === value);
 }
 
-/** A list of which each entry can be parsed. Nothing when one of them cannot. */
+/** Parses a list. Returns undefined if any entry is invalid. */
 export function parseEach<Entry>(
   value: unknown,
   parse: (entry: unknown) => Entry | undefined,
@@ -34,7 +34,7 @@ export function parseEach<Entry>(
   return Array.isArray(value) && entries.length === value.length ? entries : undefined;
 }
 
-/** Of a list the entries that can be parsed. What is no list has none. */
+/** Parses a list and skips invalid entries. Returns an empty list if the value is not a list. */
 export function parseSome<Entry>(
   value: unknown,
   parse: (entry: unknown) => Entry | undefined,
@@ -43,12 +43,12 @@ export function parseSome<Entry>(
   return value.map((entry) => parse(entry)).filter((entry) => entry !== undefined);
 }
 
-/** Far from anything that is meant to be read. A few million levels hold the process for seconds. */
-const DEEPEST_JSON = 1000;
+/** Far deeper than real data. A few million levels would block the process for seconds. */
+const MAX_JSON_DEPTH = 1000;
 
-/** What a text holds as JSON; nothing when it is none, or nested without end. */
+/** Parses JSON. Returns undefined if the text is invalid or nested too deeply. */
 export function parseJson(text: string): { readonly value: unknown } | undefined {
-  if (isDeeper(text, DEEPEST_JSON)) return undefined;
+  if (isNestedDeeper(text, MAX_JSON_DEPTH)) return undefined;
   try {
     return { value: JSON.parse(text) };
   } catch {
@@ -56,8 +56,8 @@ export function parseJson(text: string): { readonly value: unknown } | undefined
   }
 }
 
-/** By one look at each character. Brackets in strings don't count. */
-function isDeeper(json: string, levels: number): boolean {
+/** Checks the depth in one pass without parsing. Brackets in strings don't count. */
+function isNestedDeeper(json: string, levels: number): boolean {
   let depth = 0;
   let quoted = false;
   for (let at = 0; at < json.length; at += 1) {
@@ -72,18 +72,18 @@ function isDeeper(json: string, levels: number): boolean {
   return false;
 }
 
-/** The JSON object that a text holds; null for anything else. */
+/** Parses a JSON object. Returns null for any other text. */
 export function parseJsonObject(text: string): Record<string, unknown> | null {
   const value = parseJson(text)?.value;
   return isRecord(value) ? value : null;
 }
 
-/** As JSON for a file that a person may open. */
+/** Returns indented JSON, for files that users may open. */
 export function serialize(value: unknown): string {
   return `${JSON.stringify(value, null, 2)}\n`;
 }
 
-/** The value when it is a text of at least one character; blanks count. */
+/** Returns the value if it is a text with at least one character. White space counts. */
 export function nonEmptyText(value: unknown): string | undefined {
   return typeof value === 'string' && value !== '' ? value : undefined;
 }

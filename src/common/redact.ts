@@ -1,31 +1,31 @@
 const REDACTED = '[REDACTED]';
 
 /**
- * The order matters: a token behind the word "Bearer" or another scheme goes first, because the rule
- * for named values would otherwise take that word for the secret and leave the token standing.
+ * The order matters: tokens after "Bearer" or another scheme must be removed first. Otherwise the
+ * rule for named values would remove the scheme and leave the token.
  *
- * Lines can be long, and come from anywhere: no pattern may look at a character more than a few times.
+ * Lines can be long and untrusted, so every pattern must run in linear time.
  */
 const RULES: readonly (readonly [pattern: RegExp, replacement: string])[] = [
   [/(\bbearer\s+)[^\s"',;]+/gi, `$1${REDACTED}`],
-  // One word, or a list such as: username="ann", response="6629"
+  // Matches a single token, or a list such as: username="ann", response="6629"
   [
     /(authorization["']?\s*[:=]\s*(?!bearer\s)[\w-]+[ \t]+)(?:="[^"\r\n]*(?:"(?!\w)|$)|[^\s"',;]|;(?=\w)|, *(?=[\w-]+=))+/gi,
     `$1${REDACTED}`,
   ],
-  // The last form of a value is that of JSON within JSON.
+  // Values can be quoted, escaped as in JSON within JSON, or unquoted.
   [
     /((?:api[_-]?key|access[_-]?token|refresh[_-]?token|authorization|password|secret|token)\\*["']?\s*(?:=>?|:)\s*)(?:"(?:\\.|[^"\\\r\n])*"|'(?:\\.|[^'\\\r\n])*'|\\+"[^"\r\n]*"|[^\s,;}]+)/gi,
     `$1${REDACTED}`,
   ],
   [/\bsk-[A-Za-z0-9_-]{8,}\b/g, REDACTED],
-  // A token may stand there alone, as a name.
+  // Matches a URL's credentials, which may be a single token without a password.
   [/(https?:\/\/)[^\s/]+@/gi, `$1${REDACTED}@`],
   [/\/(?:Users|home)\/[^/\s]+/g, '/home/[USER]'],
   [/C:\\Users\\[^\\\s]+/gi, 'C:\\Users\\[USER]'],
 ];
 
-/** Takes secrets and account names out of a text before it reaches a log, a record or a person. */
+/** Removes secrets and account names from a text before it is logged, stored or shown. */
 export function redact(text: string): string {
   return RULES.reduce(
     (result, [pattern, replacement]) => result.replace(pattern, replacement),

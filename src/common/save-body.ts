@@ -3,29 +3,29 @@ import type { FileHandle } from 'node:fs/promises';
 export type SavedBody =
   | { readonly kind: 'saved'; readonly size: number }
   | { readonly kind: 'too-large' }
-  /** It broke off on its way here, or its request was aborted. */
+  /** The connection failed, or the request was aborted. */
   | { readonly kind: 'network-failed'; readonly error: unknown }
   | { readonly kind: 'disk-failed'; readonly error: unknown };
 
 /**
- * Writes the body of a server's answer into an open file, piece by piece. What has come so far stays
- * there, and the file stays open. `onPiece` hears of each piece, for a limit on silence.
+ * Writes a response's body into an open file. The caller must close the file, and delete it after a
+ * failure. `onChunk` is called for each chunk, for example to restart a timeout.
  */
 export async function saveBody(
   { body }: Response,
   file: FileHandle,
   maxBytes: number,
-  onPiece: () => void = () => {},
+  onChunk: () => void = () => {},
 ): Promise<SavedBody> {
   let size = 0;
   let problem: SavedBody | undefined;
   try {
-    for await (const piece of body ?? []) {
-      onPiece();
-      size += piece.length;
+    for await (const chunk of body ?? []) {
+      onChunk();
+      size += chunk.length;
       if (size > maxBytes) problem = { kind: 'too-large' };
-      else problem = await write(file, piece);
-      // This also cancels the body.
+      else problem = await write(file, chunk);
+      // Leaving the loop also cancels the body.
       if (problem) break;
     }
   } catch (error) {
@@ -34,10 +34,10 @@ export async function saveBody(
   return problem ?? { kind: 'saved', size };
 }
 
-async function write(file: FileHandle, piece: Uint8Array): Promise<SavedBody | undefined> {
+async function write(file: FileHandle, chunk: Uint8Array): Promise<SavedBody | undefined> {
   try {
-    // Unlike `write`, this does not stop half-way.
-    await file.writeFile(piece);
+    // Unlike `write`, this always writes the whole chunk.
+    await file.writeFile(chunk);
     return undefined;
   } catch (error) {
     return { kind: 'disk-failed', error };

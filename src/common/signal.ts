@@ -1,9 +1,9 @@
-/** Stops a subscription. Calling it again does nothing. */
+/** Ends a subscription. Further calls do nothing. */
 export type Unsubscribe = () => void;
 
 export interface Signal<Values extends readonly unknown[]> {
   subscribe(listener: (...values: Values) => void): Unsubscribe;
-  /** Calls the listeners of this moment in the order they came; one that throws stops no other. */
+  /** Calls all current listeners in order of subscription. If one throws, the others still run. */
   emit(...values: Values): void;
 }
 

@@ -4,14 +4,14 @@ import { writeJsonAtomic } from './atomic-files.ts';
 import { errorCode } from './errors.ts';
 import { parseJson } from './records.ts';
 
-/** A small JSON file that is read afresh each time and written whole. */
+/** A small JSON file. Every read goes to the disk, and every change replaces the whole file. */
 export interface StateFile<Content> {
   readonly path: string;
-  /** A missing file has the empty content; nothing for one that cannot be read now, or is damaged. */
+  /** Returns `empty` if the file is missing, and undefined if it is unreadable or damaged. */
   read(): Content | undefined;
   /**
-   * Writes what the update answers, unless that is nothing. Throws for a file that is there and cannot
-   * be read: it must not be replaced by the change alone. A damaged one is kept under another name.
+   * Writes the content that `update` returns, unless it is undefined. Keeps a damaged file under
+   * another name. Throws for an unreadable file, because its other content would be lost.
    */
   change(update: (content: Content) => Content | undefined): void;
 }
@@ -20,14 +20,14 @@ export interface StateFileOptions<Content> {
   readonly path: string;
   readonly empty: Content;
   readonly parse: (value: unknown) => Content | undefined;
-  /** The content as JSON; nothing when there need be no file for it. */
+  /** Converts the content to JSON data. If it returns undefined, the file is deleted. */
   readonly format: (content: Content) => unknown;
 }
 
 export function createStateFile<Content>(options: StateFileOptions<Content>): StateFile<Content> {
   const { path, empty, parse, format } = options;
 
-  /** Nothing for a damaged file; throws for one that cannot be read. */
+  /** Returns undefined for a damaged file, and throws if the file cannot be read. */
   function load(): Content | undefined {
     try {
       const json = parseJson(readFileSync(path, 'utf8'));

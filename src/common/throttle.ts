@@ -1,16 +1,19 @@
-/** Does the work at once, but then no sooner again than after the pause. Whatever comes last is done. */
+/**
+ * Limits how often `work` runs. The first call runs it at once. Calls during the pause after a run
+ * lead to one more run when the pause ends.
+ */
 export function throttle(pauseMs: number | (() => number), work: () => void): () => void {
   let pausing = false;
   let wanted = false;
 
-  return function ask(): void {
+  return function run(): void {
     wanted = pausing;
     if (pausing) return;
     pausing = true;
     const pause = typeof pauseMs === 'number' ? pauseMs : pauseMs();
     setTimeout(() => {
       pausing = false;
-      if (wanted) ask();
+      if (wanted) run();
     }, pause).unref();
     work();
   };

@@ -5,16 +5,18 @@ export interface Version {
   readonly prerelease: readonly (number | string)[];
 }
 
-const LENIENT = /^v?(\d+)\.(\d+)\.(\d+)(?:-([0-9A-Za-z.-]+))?(?:\+[0-9A-Za-z.-]+)?$/;
+const LENIENT_SEMVER = /^v?(\d+)\.(\d+)\.(\d+)(?:-([0-9A-Za-z.-]+))?(?:\+[0-9A-Za-z.-]+)?$/;
 const IDENTIFIERS = '[0-9A-Za-z-]+(?:\\.[0-9A-Za-z-]+)*';
-const PATTERN = new RegExp(`^(\\d+\\.\\d+\\.\\d+)(?:-(${IDENTIFIERS}))?(?:\\+${IDENTIFIERS})?$`);
+const STRICT_SEMVER = new RegExp(
+  `^(\\d+\\.\\d+\\.\\d+)(?:-(${IDENTIFIERS}))?(?:\\+${IDENTIFIERS})?$`,
+);
 const PADDED_NUMBER = /^0\d+$/;
-const LONGEST_VERSION = 80;
+const MAX_VERSION_LENGTH = 80;
 
-/** A version of Semantic Versioning 2.0.0, without a leading "v". */
+/** Returns whether the value is valid by Semantic Versioning 2.0.0, without a leading "v". */
 export function isSemver(value: unknown): value is string {
-  if (typeof value !== 'string' || value.length > LONGEST_VERSION) return false;
-  const match = PATTERN.exec(value);
+  if (typeof value !== 'string' || value.length > MAX_VERSION_LENGTH) return false;
+  const match = STRICT_SEMVER.exec(value);
   if (!match) return false;
   const [, numbers, prerelease] = match;
   return ![numbers, prerelease]
@@ -23,14 +25,17 @@ export function isSemver(value: unknown): value is string {
     .some((part) => PADDED_NUMBER.test(part));
 }
 
-/** Less strict: a version that nobody would offer may still be the one that runs. */
+/**
+ * Returns whether this is a prerelease version. Less strict than `isSemver`, because the running
+ * version may be one that would never be released.
+ */
 export function isPrereleaseVersion(text: string): boolean {
-  return PATTERN.exec(text)?.[2] !== undefined;
+  return STRICT_SEMVER.exec(text)?.[2] !== undefined;
 }
 
-/** Reads more than it should have to: old feeds write "v1.2.3" and numbers with leading zeros. */
+/** Parses a version. Accepts "v1.2.3" and leading zeros, because old update feeds contain them. */
 export function parseSemver(value: unknown): Version | undefined {
-  const match = typeof value === 'string' ? LENIENT.exec(value.trim()) : null;
+  const match = typeof value === 'string' ? LENIENT_SEMVER.exec(value.trim()) : null;
   if (!match) return undefined;
   return {
     major: Number(match[1]),
@@ -41,7 +46,7 @@ export function parseSemver(value: unknown): Version | undefined {
   };
 }
 
-/** Negative when the first is older. A text that is no version is older than every version. */
+/** Returns a negative number if the first is older. Invalid versions are older than valid ones. */
 export function compareSemver(first: string, second: string): number {
   const a = parseSemver(first);
   const b = parseSemver(second);

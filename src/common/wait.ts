@@ -1,37 +1,37 @@
 import { setTimeout } from 'node:timers/promises';
 
-/** The longest that a timer can wait: with more it would not wait at all. */
+/** The longest delay that a timer supports. With a longer one, it would fire at once. */
 export const MAX_TIMER_MS = 2 ** 31 - 1;
 
-/** Settles when the time has passed or the signal fires, whichever is first. Never fails. */
+/** Resolves after the delay or when the signal aborts. Never rejects. */
 export type Wait = (milliseconds: number, signal: AbortSignal) => Promise<void>;
 
 export const wait: Wait = (milliseconds, signal) =>
   setTimeout(milliseconds, undefined, { signal }).catch(() => undefined);
 
-/** Holds up the whole process: for what has to be done before anything else goes on. */
+/** Blocks the whole process. Only for steps that must finish before anything else runs. */
 export function sleepSync(milliseconds: number): void {
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, milliseconds);
 }
 
-/** No more of the time passes at once, however late the timer comes. */
-const STEP_MS = 1000;
+/** Each tick counts as this much time, even if it comes late because the computer was asleep. */
+const TICK_MS = 1000;
 
-/** Fires when the time has passed. Time that the computer sleeps does not count. */
+/** Returns a signal that aborts after this time, not counting time when the computer sleeps. */
 export function awakeTimeout(milliseconds: number): AbortSignal {
-  const over = new AbortController();
-  const step = Math.min(STEP_MS, milliseconds);
+  const controller = new AbortController();
+  const step = Math.min(TICK_MS, milliseconds);
   let left = milliseconds;
   const timer = setInterval(() => {
     left -= step;
     if (left > 0) return;
     clearInterval(timer);
-    over.abort(new Error('It took too long.'));
+    controller.abort(new Error('It took too long.'));
   }, step).unref();
-  return over.signal;
+  return controller.signal;
 }
 
-/** Waits for the last of them, and then rejects with the first failure. */
+/** Waits for all promises to settle, and then rejects with the first failure. */
 export async function settleAll(steps: Iterable<Promise<unknown>>): Promise<void> {
   const outcomes = await Promise.allSettled(steps);
   const failure = outcomes.find((outcome) => outcome.status === 'rejected');

@@ -1,10 +1,7 @@
-/** Those who wait until somebody lets them go on. */
+/** Lets any number of callers wait for the next call of `wake`. */
 export interface Waiters {
   readonly size: number;
-  /**
-   * Settles when they are woken. Rejects with what they were woken with, or with `cancelled` when the
-   * signal fires.
-   */
+  /** Resolves on `wake`. Rejects with the error from `wake`, or with `cancelled` on abort. */
   wait(signal: AbortSignal, cancelled: () => Error): Promise<void>;
   wake(error?: () => Error): void;
 }

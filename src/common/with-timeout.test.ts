@@ -9,9 +9,9 @@ test('work is given up when it is silent for too long, or nobody wants it any mo
   const limit = { milliseconds: 100, exceeded: () => late, signal: leaving.signal };
   let told: AbortSignal | undefined;
   const begin = () =>
-    withTimeout(limit, (signal, goesOn) => {
+    withTimeout(limit, (signal, restartTimeout) => {
       told = signal;
-      setTimeout(goesOn, 80);
+      setTimeout(restartTimeout, 80);
       return new Promise<never>(() => {});
     });
 

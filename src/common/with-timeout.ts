@@ -1,34 +1,35 @@
 export interface TimeoutOptions {
   readonly milliseconds: number;
-  /** What the caller is told when the time is up. */
+  /** Creates the error to reject with after the timeout. */
   readonly exceeded: () => Error;
   readonly signal?: AbortSignal | undefined;
 }
 
 /**
- * Gives up work that may never end: when the signal fires, or when so long has passed since it began
- * or last said that it goes on. The work is told by its own signal, but not waited for.
+ * Runs `work`, and rejects when the timeout expires or the signal aborts. `work` can restart the
+ * timeout when it makes progress. It gets a signal that tells it to stop, but its end is not
+ * awaited.
  */
 export async function withTimeout<Value>(
   limit: TimeoutOptions,
-  work: (signal: AbortSignal, goesOn: () => void) => Promise<Value>,
+  work: (signal: AbortSignal, restartTimeout: () => void) => Promise<Value>,
 ): Promise<Value> {
-  const clock = new AbortController();
-  const startTimer = () => setTimeout(() => clock.abort(limit.exceeded()), limit.milliseconds);
+  const timeout = new AbortController();
+  const startTimer = () => setTimeout(() => timeout.abort(limit.exceeded()), limit.milliseconds);
   let timer = startTimer();
-  const signal = limit.signal ? AbortSignal.any([limit.signal, clock.signal]) : clock.signal;
-  const givenUp = Promise.withResolvers<never>();
-  const giveUp = () => givenUp.reject(signal.reason);
-  signal.addEventListener('abort', giveUp);
+  const signal = limit.signal ? AbortSignal.any([limit.signal, timeout.signal]) : timeout.signal;
+  const aborted = Promise.withResolvers<never>();
+  const rejectOnAbort = () => aborted.reject(signal.reason);
+  signal.addEventListener('abort', rejectOnAbort);
   try {
     signal.throwIfAborted();
-    const goesOn = () => {
+    const restartTimeout = () => {
       clearTimeout(timer);
       timer = startTimer();
     };
-    return await Promise.race([work(signal, goesOn), givenUp.promise]);
+    return await Promise.race([work(signal, restartTimeout), aborted.promise]);
   } finally {
     clearTimeout(timer);
-    signal.removeEventListener('abort', giveUp);
+    signal.removeEventListener('abort', rejectOnAbort);
   }
 }

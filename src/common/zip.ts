@@ -1,18 +1,18 @@
-/** The three kinds of header in an archive, each by the number it begins with. */
+/** Signatures that mark the three kinds of header in a ZIP archive. */
 export const FILE_HEADER = 0x04034b50;
 export const DIRECTORY_HEADER = 0x02014b50;
 export const END_OF_DIRECTORY = 0x06054b50;
 
-/** How the content of an entry is packed. */
+/** Compression methods. */
 export const STORED = 0;
 export const DEFLATED = 8;
 
 export interface PackedEntry {
-  /** With "/" between folders. */
+  /** Path in the archive, with "/" between folders. */
   readonly name: string;
   readonly method: typeof STORED | typeof DEFLATED;
   readonly packed: Uint8Array;
-  /** Both of the content itself. */
+  /** Size and checksum of the uncompressed content. */
   readonly size: number;
   readonly crc32: number;
 }
@@ -22,8 +22,8 @@ const UTF8_NAMES = 0x0800;
 const FIRST_YEAR = 1980;
 
 /**
- * A ZIP archive, in memory as a whole. It holds at most 65,535 entries and 4 GiB, and whoever may
- * have more looks before. Without a date its entries have none.
+ * Creates a ZIP archive in memory. The format allows 65,535 entries and 4 GiB, which callers must
+ * check. Without `modified`, the entries have no date.
  */
 export function packZip(entries: readonly PackedEntry[], modified?: Date): Buffer {
   const { date, time } = modified ? dosDateTime(modified) : { date: 0, time: 0 };
@@ -32,19 +32,19 @@ export function packZip(entries: readonly PackedEntry[], modified?: Date): Buffe
   let offset = 0;
   for (const { method, packed, size, crc32, ...entry } of entries) {
     const name = Buffer.from(entry.name);
-    // What the header of a file and its line in the directory have in common.
-    const facts = Buffer.concat([
+    // Fields that a file's header shares with its entry in the directory.
+    const sharedFields = Buffer.concat([
       numbers16(VERSION, UTF8_NAMES, method, time, date),
       numbers32(crc32, packed.length, size),
       numbers16(name.length, 0),
     ]);
-    const header = Buffer.concat([numbers32(FILE_HEADER), facts, name]);
+    const header = Buffer.concat([numbers32(FILE_HEADER), sharedFields, name]);
     files.push(header, packed);
     directory.push(
       numbers32(DIRECTORY_HEADER),
       numbers16(VERSION),
-      facts,
-      // Comment length, disk and internal attributes, then the external ones.
+      sharedFields,
+      // Length of the comment, disk number and internal attributes, then the external attributes.
       numbers16(0, 0, 0),
       numbers32(0, offset),
       name,
@@ -61,7 +61,7 @@ export function packZip(entries: readonly PackedEntry[], modified?: Date): Buffe
   return Buffer.concat([...files, ...directory, ...end]);
 }
 
-/** In local time, with seconds in steps of two. */
+/** Returns the MS-DOS format: local time with a precision of two seconds. */
 function dosDateTime(moment: Date): { readonly date: number; readonly time: number } {
   const years = Math.max(0, moment.getFullYear() - FIRST_YEAR);
   return {

@@ -5,7 +5,7 @@ import type { UpdateStatus } from './channels.ts';
 import { registerUpdateRequests } from './page-requests.ts';
 
 const status: UpdateStatus = { phase: 'idle', currentVersion: '1.3.0', manual: false };
-const sender = { address: '', push() {}, lendFile: () => '', onGone: () => () => {} };
+const sender = { address: '', push() {}, createFileUrl: () => '', onGone: () => () => {} };
 
 test('a page names the version that it means, and nothing else', async () => {
   const handlers = new Map<

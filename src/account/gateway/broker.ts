@@ -73,8 +73,8 @@ export function createGatewayBroker(options: GatewayBrokerOptions): GatewayBroke
     closing() {
       catalog = NOT_PULLED;
     },
-    answer: handleRequest,
-    failed(error, response) {
+    handleRequest,
+    handleError(error, response) {
       const name = error instanceof Error ? error.name : typeof error;
       log(`[broker] failed to handle a request (${name})`);
       sendBrokerError(response, 'internal_error', locale());

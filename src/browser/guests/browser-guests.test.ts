@@ -17,7 +17,7 @@ function openDocument() {
     address: 'http://127.0.0.1/',
     push: ({ channel }: PagePush<readonly unknown[]>, ...values: readonly unknown[]) =>
       void pushed.push([channel, ...values]),
-    lendFile: () => '',
+    createFileUrl: () => '',
     onGone(listener) {
       if (left) queueMicrotask(listener);
       return gone.subscribe(listener);

@@ -21,7 +21,7 @@ test('a page that changes its title on and on is told of now and then, and at th
     address: 'http://127.0.0.1/',
     push: (_push, ...[, state]: readonly unknown[]) =>
       void told.push((state as WebViewState).title),
-    lendFile: () => '',
+    createFileUrl: () => '',
     onGone: () => () => {},
   };
   await handlers.get(webViewRequests.attach.channel)?.(['about:blank#lease', 'partition'], page);

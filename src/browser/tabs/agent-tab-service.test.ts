@@ -23,7 +23,7 @@ function hostingDocument(attach: (tab: AgentTabOpen) => void) {
       pushed.push(name === 'lock' ? value : name);
       if (name === 'open') attach(value as AgentTabOpen);
     },
-    lendFile: () => '',
+    createFileUrl: () => '',
     onGone: gone.subscribe,
   };
   return { document, pushed, leave: gone.emit };

@@ -157,8 +157,8 @@ export function createAgentBrowserRpcServer(
 
   return createLoopbackServer<LoopbackConnection>({
     opened: (port) => ({ port, token: randomBytes(24).toString('base64url') }),
-    answer,
-    failed(error, response) {
+    handleRequest: answer,
+    handleError(error, response) {
       log('RPC request handling failed', errorClassOf(error));
       send(response, 500, refusal('unavailable', NOT_RUN));
     },

@@ -150,7 +150,7 @@ export function createCloudSpaceAttachments(options: AttachmentsOptions): CloudS
       const alive = aliveFromNow();
       const content = await readFileBounded(path, {
         maxBytes: CLOUD_SPACE_MAX_ATTACHMENT_BYTES,
-        steady: true,
+        checkModifiedTime: true,
       });
       if (content.kind === 'too-large') return { kind: 'too-large' };
       if (content.kind !== 'read') return { kind: 'failed' };

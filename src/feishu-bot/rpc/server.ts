@@ -87,7 +87,7 @@ export function createFeishuBotRpcServer(
       network.close();
       person.stop();
     },
-    async answer(request, response, info) {
+    async handleRequest(request, response, info) {
       const stranger = refusalOfCaller(request, info?.token);
       if (!stranger && request.url?.split('?', 1)[0] === NETWORK_HTTP) {
         return relay(request, response);
@@ -107,7 +107,7 @@ export function createFeishuBotRpcServer(
       if (refusalOfCaller(request, info?.token) || !isSignedIn()) return void socket.destroy();
       network.upgrade(request, socket, head);
     },
-    failed(error, response) {
+    handleError(error, response) {
       if (error instanceof FeishuBotRpcError) {
         return refuse(response, REFUSAL_STATUS[error.code], error.code, error.message);
       }

@@ -134,7 +134,7 @@ export function createConnectorsBridge(options: ConnectorsBridgeOptions): Connec
       streams.end();
       health.reset();
     },
-    async answer(request, response, info) {
+    async handleRequest(request, response, info) {
       if (!isLoopbackAddress(request.socket.remoteAddress)) {
         return sendText(response, 403, 'Loopback clients only.');
       }
@@ -151,7 +151,7 @@ export function createConnectorsBridge(options: ConnectorsBridgeOptions): Connec
         if (streams.count === 0) health.streamsLost();
       });
     },
-    failed(error, response) {
+    handleError(error, response) {
       const message = describeError(error);
       sendMessage(response, 500, { error: { code: INTERNAL_ERROR, message } });
     },

@@ -34,7 +34,7 @@ export function createMyFilesRpcServer(
     requestTimeout: BODY_TIMEOUT_MS,
     log,
     opened: (port) => ({ port, token: randomBytes(32).toString('hex') }),
-    async answer(request, response, info) {
+    async handleRequest(request, response, info) {
       const { method, url, headers } = request;
       if (!info || !matchesSecret(headers.authorization ?? '', `Bearer ${info.token}`)) {
         return sendJson(response, 401, { kind: 'unauthorized' });
@@ -58,7 +58,7 @@ export function createMyFilesRpcServer(
         await options.execute(parsed.value, clientDisconnectSignal(response)),
       );
     },
-    failed(error, response) {
+    handleError(error, response) {
       log(`a request failed; error=${errorClassOf(error)}`);
       sendJson(response, 500, { kind: 'failed' });
     },

@@ -58,7 +58,7 @@ export function createWorkflowSourceRpc(options: WorkflowSourceRpcOptions): Work
       return { port, token };
     },
     closing: owner.stop,
-    async answer(request, response) {
+    async handleRequest(request, response) {
       admit(request);
       const body = await readJson(request);
       if (request.url === `${ROUTE}state`) {
@@ -70,7 +70,7 @@ export function createWorkflowSourceRpc(options: WorkflowSourceRpcOptions): Work
       // From here to the answer nobody else gets a turn: neither another owner nor another write.
       sendJson(response, 200, serve(request, body));
     },
-    failed(error, response) {
+    handleError(error, response) {
       if (error instanceof SourceRpcError) {
         return sendJson(response, error.status, { code: error.code });
       }

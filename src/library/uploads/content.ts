@@ -26,7 +26,7 @@ export async function readContent(
   | { readonly kind: 'failed'; readonly failure: UploadFailure; readonly size?: number }
 > {
   const found = isText(source)
-    ? await readFileBounded(source, { maxBytes, followLink: true, steady: true, signal })
+    ? await readFileBounded(source, { maxBytes, followLink: true, checkModifiedTime: true, signal })
     : measure(source, maxBytes);
   if (found.kind === 'read') {
     const { bytes } = found;

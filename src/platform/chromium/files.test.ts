@@ -74,7 +74,7 @@ test('a page reads a file that it is lent, for as long as it is there', async (t
   t.after(site.close);
   const path = join(profileDirectory, 'lent.txt');
   writeFileSync(path, 'from the disk');
-  host.pageRequests.handle('file', (sender, [name]) => sender.lendFile(`${path}${name}`));
+  host.pageRequests.handle('file', (sender, [name]) => sender.createFileUrl(`${path}${name}`));
   await page.load(site.origin);
   const lend = (name: string) => person.evaluate(`app.request('file', ['${name}'])`);
   const read = (address: unknown) =>

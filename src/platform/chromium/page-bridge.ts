@@ -89,7 +89,7 @@ export function installPageBridge(parts: PageBridgeDependencies): PageBridge {
         tell(document, { type: 'push', channel, values });
       },
       onGone: document.onGone,
-      lendFile: (path: string) => parts.createTemporaryUrl(path, document),
+      createFileUrl: (path: string) => parts.createTemporaryUrl(path, document),
     });
     senders.set(document, sender);
     return sender;

@@ -98,7 +98,7 @@ export function createPageRequestRegistry(
           const product = environment.identity.productName;
           throw new Error(test.refusal.replace('{product}', product));
         }
-        if (test.belongsTo && !test.belongsTo(sender.address)) return declaration.elsewhere;
+        if (test.belongsTo && !test.belongsTo(sender.address)) return declaration.fallback;
         return handler(values, sender);
       });
     },
