@@ -72,7 +72,7 @@ async function measureNotices({ origin, cloudSpace }: AppServer): Promise<void> 
     access,
     service,
     attention: { async refresh() {}, revalidate() {}, clear() {} },
-    onMoved() {},
+    onWorkspaceChanged() {},
     log: console.error,
   });
   const next = () =>

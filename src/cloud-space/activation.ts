@@ -7,12 +7,12 @@ import type { CloudSpaceRealtime } from './live/realtime.ts';
 import type { ReminderNotifier } from './reminders/notifier.ts';
 import type { CloudSpaceService } from './service.ts';
 
-/** Runs the live parts of the cloud space while a page wants them and somebody is signed in. */
+/** Runs the live parts of the cloud space while a page uses them and the user is signed in. */
 export interface CloudSpaceActivation {
-  /** Until that page deactivates it, or is gone. Another page takes the place of the one before. */
+  /** Activates until the page calls `deactivate` or is gone. A second page replaces the first. */
   activate(page: ActivatingPage): void;
   deactivate(): void;
-  /** The person has come back to the window. */
+  /** Call when the user returns to the window: refreshes reminders that may be stale. */
   revalidate(): void;
 }
 
@@ -40,7 +40,7 @@ export function createCloudSpaceActivation(
     if (!signedIn) service.reset();
     if (active && signedIn) {
       realtime.start();
-      // Nobody else reads it before something changes.
+      // The event stream reports changes only, so the first state must be requested here.
       if (!live) attention.revalidate();
       live = true;
     } else if (live || !signedIn) {

@@ -23,12 +23,12 @@ import type {
   UploadResult,
 } from './records.ts';
 
-const ask = <Arguments extends readonly unknown[], Answer>(
+const ask = <Arguments extends readonly unknown[], Result>(
   request: string,
   count: ArgumentCount<Arguments>,
-) => pageRequest<Arguments, Answer>(`cloud-space:${request}`, 'main-window', count);
+) => pageRequest<Arguments, Result>(`cloud-space:${request}`, 'main-window', count);
 
-/** The members of `ravkCloudSpace` that ask. */
+/** Requests behind the methods of the page global `ravkCloudSpace`. */
 export const cloudSpaceRequests = {
   activate: ask<[], void>('activate', 0),
   deactivate: ask<[], void>('deactivate', 0),
@@ -98,5 +98,5 @@ export const cloudSpaceRequests = {
 
 export const cloudSpaceUpdated = pagePush<[update: CloudSpaceUpdate]>('cloud-space:updated');
 
-/** A place waits to be taken by `takePendingNavigation`. */
+/** Tells the page to call `takePendingNavigation` and go to the returned message. */
 export const cloudSpaceNavigate = pagePush('cloud-space:navigate');

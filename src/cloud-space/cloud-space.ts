@@ -11,7 +11,7 @@ import { registerCloudSpaceIpcHandlers } from './page-requests.ts';
 import { createCloudSpaceNotifier, type ReminderNotifierOptions } from './reminders/notifier.ts';
 import { createCloudSpaceService } from './service.ts';
 
-/** What every part of the cloud space needs. */
+/** Options that both `registerCloudSpace` and `registerAttachments` need. */
 export interface CloudSpaceBaseOptions {
   readonly appOrigin: string;
   readonly session: AppServerAccess['session'] & CloudSpaceActivationOptions['session'];
@@ -25,11 +25,11 @@ export interface CloudSpaceBaseOptions {
 export interface CloudSpaceOptions extends CloudSpaceBaseOptions {
   readonly push: SendPush;
   readonly showNotification: ReminderNotifierOptions['show'];
-  /** Brings the agent's page forward, which then takes the place that waits for it. */
+  /** Brings the agent's page to the front and sends it `cloudSpaceNavigate`. */
   readonly reveal: () => void;
 }
 
-/** The team's channels. Their live parts run only while a page asks for them. */
+/** Starts the cloud space: the team's channels. Its live parts run only while a page uses them. */
 export function registerCloudSpace(options: CloudSpaceOptions) {
   const { appOrigin, session, platform, window, log } = options;
   const { request, fetch, setBadgeCount, openExternal } = platform;
@@ -41,7 +41,7 @@ export function registerCloudSpace(options: CloudSpaceOptions) {
     access,
     service,
     attention,
-    onMoved() {
+    onWorkspaceChanged() {
       attention.reset();
       notifier.reset();
     },
@@ -58,7 +58,7 @@ export function registerCloudSpace(options: CloudSpaceOptions) {
     reveal: options.reveal,
     log,
   });
-  // Before any page hears of a state, the person has been told of what is new in it.
+  // Subscribed before the pages, so that the user is notified before a page shows the reminder.
   attention.subscribe(notifier.observe);
 
   const live = { service, attention, notifier, realtime };
@@ -66,12 +66,12 @@ export function registerCloudSpace(options: CloudSpaceOptions) {
   registerCloudSpaceIpcHandlers({ ...options, ...live, activation, openExternal });
 
   return Object.freeze({
-    /** For every window that shows the agent's pages. */
+    /** Call for each new window that shows the agent's page. */
     windowCreated(created: DesktopWindow) {
       badge.reapply();
       created.onFocus(activation.revalidate);
     },
-    /** The computer has woken. */
+    /** Call when the computer wakes from sleep. */
     resumed: realtime.retryNow,
     stop: activation.deactivate,
   });

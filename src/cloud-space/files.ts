@@ -11,13 +11,13 @@ import { createHarnessSessionCwd } from './session-files/session-folder.ts';
 
 export interface CloudSpaceFilesOptions extends CloudSpaceBaseOptions {
   readonly productName: string;
-  /** For files that a person only looks at. What an earlier run has left there goes. */
+  /** Folder for attachments that the user only views. It is emptied at start. */
   readonly tempDir: string;
   readonly harness: HarnessAccess;
   readonly resolveWorkspace: ResolveWorkspace;
 }
 
-/** The files that go between channels, this computer and its agent. */
+/** Starts file transfers between the team's channels, this computer and agents' workspaces. */
 export function registerAttachments(options: CloudSpaceFilesOptions) {
   const { appOrigin, session, platform, requests, log } = options;
   const { request, fetch, realSystem } = platform;

@@ -14,7 +14,7 @@ const DIRECTORY_MAX_PAGES = 200;
 
 type Names = ReadonlyMap<string, string>;
 
-/** Reads the team's name, its channels, its people and its agents, all at once. */
+/** Fetches the team's name, channels, members and agents in parallel. */
 export async function readOverview(
   ask: FetchAndParse,
   session: Pick<AppServerAccess['session'], 'getState'>,
@@ -23,9 +23,9 @@ export async function readOverview(
   const known = state.status === 'signed-in' ? nonEmptyText(state.workspaceName) : undefined;
   const [organization, channels, people, agents] = await Promise.all([
     known === undefined ? askForName(ask) : { kind: 'ok' as const, value: known },
-    ask({ path: ['channels'] }, (answer) => ({ list: answer.channels })),
+    ask({ path: ['channels'] }, (response) => ({ list: response.channels })),
     readMembers(ask),
-    ask({ path: ['agents'] }, (answer) => namesIn(answer.agents)),
+    ask({ path: ['agents'] }, (response) => namesIn(response.agents)),
   ]);
   const parts = [organization, channels, people, agents];
   const name = organization.kind === 'ok' ? organization.value : undefined;
@@ -57,19 +57,19 @@ function askForName(ask: FetchAndParse): Promise<CloudSpaceResult<string>> {
   );
 }
 
-/** Page by page. Those of an enormous team beyond the last page have no names here. */
+/** Fetches the names of the team's members. Leaves out members beyond the page limit. */
 async function readMembers(ask: FetchAndParse): Promise<CloudSpaceResult<Names>> {
   const names = new Map<string, string>();
   let cursor: string | undefined;
   for (let page = 0; page < DIRECTORY_MAX_PAGES; page += 1) {
     const query = { limit: DIRECTORY_PAGE_LIMIT, cursor };
-    const answer = await ask({ path: ['members'], query }, ({ members, nextCursor }) => {
+    const result = await ask({ path: ['members'], query }, ({ members, nextCursor }) => {
       const found = namesIn(members);
       return found && { found, next: nonEmptyText(nextCursor) };
     });
-    if (answer.kind !== 'ok') return answer;
-    for (const [id, name] of answer.value.found) names.set(id, name);
-    cursor = answer.value.next;
+    if (result.kind !== 'ok') return result;
+    for (const [id, name] of result.value.found) names.set(id, name);
+    cursor = result.value.next;
     if (cursor === undefined) break;
   }
   return { kind: 'ok', value: names };

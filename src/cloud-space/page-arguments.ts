@@ -12,13 +12,13 @@ import type {
   TaskPatch,
 } from './records.ts';
 
-// What a page may send. Each throws what the page is then told, before anything has been asked.
+// Parsers for the arguments of page requests. Each throws an error with a message for the page.
 
 const CLOUD_SPACE_MAX_ATTACHMENTS_PER_MESSAGE = 10;
 const MAX_MESSAGE_LENGTH = 50_000;
 const MAX_CURSOR_LENGTH = 2048;
 const MAX_DISPLAY_NAME_LENGTH = 200;
-/** Mentions, collaborators and participants alike. */
+/** Limit for each list of mentions, collaborators or participants. */
 const MAX_PEOPLE = 50;
 const MAX_MARKED_MESSAGES = 1000;
 const CLOUD_SPACE_MAX_HANDOFF_ATTACHMENTS = 500;
@@ -47,7 +47,7 @@ export function focusOf(value: unknown): CloudSpaceFocus {
   return { channelId, ...(threadRootId !== undefined && { threadRootId }) };
 }
 
-/** Each once. */
+/** Returns the ids without duplicates. */
 export function messageIdsOf(value: unknown): readonly string[] {
   const missing = 'Message ids are required.';
   const ids = listOf(value, MAX_MARKED_MESSAGES, missing);
@@ -87,7 +87,7 @@ export function downloadRequestOf(value: unknown): LocalHandoffRequest {
   return { workspaceId, attachments };
 }
 
-/** Also an empty one. */
+/** Accepts an empty text. */
 export function replyTextOf(value: unknown): string {
   if (typeof value === 'string' && value.length <= MAX_REPLY_LENGTH) return value;
   throw new Error('Reply text is required.');
@@ -139,7 +139,7 @@ function mentionOf(value: unknown): OutgoingMention {
   return { ...participantOf(value, invalid, 'Mention id'), displayName };
 }
 
-/** Nothing outside task mode, in which a message begins a task. */
+/** Returns undefined unless the message starts a task (task mode). */
 function collaboratorsOf(
   { taskMode, collaborators }: Readonly<Record<string, unknown>>,
   { isRoot }: { readonly isRoot: boolean },

@@ -25,36 +25,36 @@ export interface CloudSpacePageOptions {
   readonly notifier: ReminderNotifier;
   readonly realtime: CloudSpaceRealtime;
   readonly activation: CloudSpaceActivation;
-  /** In the person's own browser. */
+  /** Opens a web address in the system browser. */
   readonly openExternal: (address: string) => Promise<void>;
 }
 
-/** Answers what pages ask of the channels, and tells them what changes there. */
+/** Handles page requests about channels, and pushes changes to the page. */
 export function registerCloudSpaceIpcHandlers(options: CloudSpacePageOptions): void {
   const { requests, push, service, attention, notifier, realtime, activation } = options;
-  const asked = cloudSpaceRequests;
+  const declarations = cloudSpaceRequests;
 
-  requests.handle(asked.activate, (_, sender) => activation.activate(sender));
-  requests.handle(asked.deactivate, activation.deactivate);
-  requests.handle(asked.overview, service.overview);
-  requests.handle(asked.connection, realtime.connectionState);
-  requests.handle(asked.setFocus, ([focus]) => realtime.setFocus(focusOf(focus)));
-  requests.handle(asked.messages, ([channelId, cursor]) =>
+  requests.handle(declarations.activate, (_, sender) => activation.activate(sender));
+  requests.handle(declarations.deactivate, activation.deactivate);
+  requests.handle(declarations.overview, service.overview);
+  requests.handle(declarations.connection, realtime.connectionState);
+  requests.handle(declarations.setFocus, ([focus]) => realtime.setFocus(focusOf(focus)));
+  requests.handle(declarations.messages, ([channelId, cursor]) =>
     service.messages(requiredId(channelId, 'Channel id'), optionalCursor(cursor)),
   );
-  requests.handle(asked.around, ([channelId, messageId]) =>
+  requests.handle(declarations.around, ([channelId, messageId]) =>
     service.messagesAround(
       requiredId(channelId, 'Channel id'),
       requiredId(messageId, 'Message id'),
     ),
   );
-  requests.handle(asked.thread, ([rootId, cursor]) =>
+  requests.handle(declarations.thread, ([rootId, cursor]) =>
     service.thread(requiredId(rootId, 'Root message id'), optionalCursor(cursor)),
   );
-  requests.handle(asked.tasks, ([channelId, cursor]) =>
+  requests.handle(declarations.tasks, ([channelId, cursor]) =>
     service.tasks(requiredId(channelId, 'Channel id'), optionalCursor(cursor)),
   );
-  requests.handle(asked.updateTask, ([channelId, taskId, change]) => {
+  requests.handle(declarations.updateTask, ([channelId, taskId, change]) => {
     const patch = taskPatchOf(change);
     return service.updateTask(
       requiredId(channelId, 'Channel id'),
@@ -62,32 +62,34 @@ export function registerCloudSpaceIpcHandlers(options: CloudSpacePageOptions): v
       patch,
     );
   });
-  requests.handle(asked.send, ([request]) => service.send(sendRequestOf(request)));
-  requests.handle(asked.react, ([messageId, reaction]) =>
+  requests.handle(declarations.send, ([request]) => service.send(sendRequestOf(request)));
+  requests.handle(declarations.react, ([messageId, reaction]) =>
     service.react(requiredId(messageId, 'Message id'), reactionOf(reaction)),
   );
-  requests.handle(asked.reactions, ([channelId]) =>
+  requests.handle(declarations.reactions, ([channelId]) =>
     service.reactions(requiredId(channelId, 'Channel id')),
   );
-  requests.handle(asked.openWeb, async () => {
+  requests.handle(declarations.openWeb, async () => {
     const address = service.webUrl();
     if (address === null) return false;
     await options.openExternal(address);
     return true;
   });
 
-  requests.handle(asked.attention, attention.current);
-  requests.handle(asked.markAttentionRead, ([ids]) => attention.markRead(messageIdsOf(ids)));
-  requests.handle(asked.markAttentionUnread, ([ids]) => attention.markUnread(messageIdsOf(ids)));
-  requests.handle(asked.markThreadAttentionRead, ([rootId]) =>
+  requests.handle(declarations.attention, attention.current);
+  requests.handle(declarations.markAttentionRead, ([ids]) => attention.markRead(messageIdsOf(ids)));
+  requests.handle(declarations.markAttentionUnread, ([ids]) =>
+    attention.markUnread(messageIdsOf(ids)),
+  );
+  requests.handle(declarations.markThreadAttentionRead, ([rootId]) =>
     attention.markThreadRead(requiredId(rootId, 'Root message id')),
   );
-  requests.handle(asked.attentionFeed, ([status, cursor]) =>
+  requests.handle(declarations.attentionFeed, ([status, cursor]) =>
     service.attentionFeed(feedStatusOf(status), optionalCursor(cursor, 'Feed cursor')),
   );
 
-  requests.handle(asked.takePendingNavigation, notifier.takePendingNavigation);
-  requests.handle(asked.requestNavigation, ([target]) => {
+  requests.handle(declarations.takePendingNavigation, notifier.takePendingNavigation);
+  requests.handle(declarations.requestNavigation, ([target]) => {
     notifier.leaveNavigation(navigationOf(target));
     push(cloudSpaceNavigate);
   });

@@ -2,13 +2,13 @@ import { createRequestMethods, type PageChannel } from '../common/page-channel.t
 import { cloudSpaceNavigate, cloudSpaceRequests, cloudSpaceUpdated } from './channels.ts';
 import type { CloudSpaceUpdate } from './records.ts';
 
-/** The page global `ravkCloudSpace`. */
+/** Creates the page global `ravkCloudSpace`. */
 export function createCloudSpaceBridge(channel: PageChannel) {
   return Object.freeze({
     ...createRequestMethods(channel, cloudSpaceRequests),
     onUpdate: (listener: (update: CloudSpaceUpdate) => void) =>
       channel.subscribe(cloudSpaceUpdated, (update) => listener(update)),
-    /** The listener then calls `takePendingNavigation`. */
+    /** Calls the listener when it should call `takePendingNavigation` and show that message. */
     onNavigate: (listener: () => void) => channel.subscribe(cloudSpaceNavigate, () => listener()),
   });
 }

@@ -15,7 +15,7 @@ import type {
   ThreadPage,
 } from './records.ts';
 
-// What the server sends, read into our records. Each answers null for what is none.
+// Parsers for responses of the app server. They return null for an invalid value.
 
 export function failureOfStatus(status: number): CloudSpaceFailure {
   if (status === 401) return 'signed-out';
@@ -29,7 +29,7 @@ const countOf = (value: unknown): number => (isCount(value) ? value : 0);
 const textsOf = (value: unknown): readonly string[] =>
   Array.isArray(value) ? [...new Set(value.filter((entry) => nonEmptyText(entry)))] : [];
 
-/** Those of a list that can be read. */
+/** Parses a list and skips invalid entries. Returns an empty list if the value is not a list. */
 export function parseValidEntries<Value>(
   value: unknown,
   read: (entry: unknown) => Value | null,
@@ -38,7 +38,7 @@ export function parseValidEntries<Value>(
   return value.map(read).filter((entry) => entry !== null);
 }
 
-/** The whole list, or null when one of it cannot be read. */
+/** Parses a list. Returns null if any entry is invalid. */
 function wholeListOf<Value>(
   value: unknown,
   read: (entry: unknown) => Value | null,
@@ -75,7 +75,7 @@ export function messageOf(value: unknown): CloudSpaceMessage | null {
   };
 }
 
-/** In the order of the text. Where two overlap, the earlier one stays. */
+/** Returns the mentions in the order of the text. If two overlap, the later one is dropped. */
 export function mentionsOf(value: unknown, text: string): readonly CloudSpaceMention[] {
   const readable = parseValidEntries(value, (entry) => receivedMentionOf(entry, text));
   let end = 0;
@@ -121,32 +121,32 @@ function systemNoticeOf(value: unknown): SystemNotice | null {
   return { failureKind, agentName: stringOf(value.agentName), reason: stringOf(value.reason) };
 }
 
-/** The server lists a page with the newest first; a page of ours begins with the oldest. */
+/** Returns the oldest message first. The server sends the newest first. */
 export function rootMessagesOf(
-  answer: Readonly<Record<string, unknown>>,
+  response: Readonly<Record<string, unknown>>,
   channelId: string,
 ): readonly CloudSpaceMessage[] | null {
-  if (!Array.isArray(answer.messages)) return null;
-  return parseValidEntries(answer.messages, messageOf)
+  if (!Array.isArray(response.messages)) return null;
+  return parseValidEntries(response.messages, messageOf)
     .filter((message) => message.channelId === channelId)
     .toReversed();
 }
 
 export function threadPageOf(
-  answer: Readonly<Record<string, unknown>>,
+  response: Readonly<Record<string, unknown>>,
   rootId: string,
 ): ThreadPage | null {
-  const root = messageOf(answer.root);
-  if (root?.id !== rootId || !Array.isArray(answer.replies)) return null;
-  const replies = parseValidEntries(answer.replies, messageOf).filter(
+  const root = messageOf(response.root);
+  if (root?.id !== rootId || !Array.isArray(response.replies)) return null;
+  const replies = parseValidEntries(response.replies, messageOf).filter(
     ({ parentId, channelId }) => parentId === rootId && channelId === root.channelId,
   );
-  return { root, replies, nextCursor: textOrNull(answer.nextCursor) };
+  return { root, replies, nextCursor: textOrNull(response.nextCursor) };
 }
 
-/** The records are by channel, so look them up as their own members only. */
-export function snapshotOf(answer: Readonly<Record<string, unknown>>): AttentionSnapshot | null {
-  const { message } = answer;
+/** Returns records by channel id. The server chooses the ids, so check with `Object.hasOwn`. */
+export function snapshotOf(response: Readonly<Record<string, unknown>>): AttentionSnapshot | null {
+  const { message } = response;
   if (!isRecord(message) || !Array.isArray(message.unreadMessageIds)) return null;
   const { unreadByChannel, unreadThreadRootIdsByChannel } = message;
   if (!isRecord(unreadByChannel)) return null;
@@ -187,16 +187,16 @@ export function attentionItemOf(value: unknown): AttentionItem | null {
   };
 }
 
-/** All or nothing: a list of tasks from which one is missing would mislead whoever works by it. */
+/** Returns null if any task is invalid: users would rely on an incomplete list. */
 export function taskPageOf(
-  answer: Readonly<Record<string, unknown>>,
+  response: Readonly<Record<string, unknown>>,
   channelId: string,
 ): TaskPage | null {
-  const tasks = wholeListOf(answer.tasks, (entry) => taskOf(entry, channelId));
-  const lanes = wholeListOf(answer.lanes, laneOf);
-  const counts = answer.counts == null ? null : countsOf(answer.counts);
-  if (!tasks || !lanes || (answer.counts != null && !counts)) return null;
-  return { tasks, lanes, counts, nextCursor: textOrNull(answer.nextCursor) };
+  const tasks = wholeListOf(response.tasks, (entry) => taskOf(entry, channelId));
+  const lanes = wholeListOf(response.lanes, laneOf);
+  const counts = response.counts == null ? null : countsOf(response.counts);
+  if (!tasks || !lanes || (response.counts != null && !counts)) return null;
+  return { tasks, lanes, counts, nextCursor: textOrNull(response.nextCursor) };
 }
 
 export function taskOf(value: unknown, channelId: string): CloudSpaceTask | null {

@@ -2,7 +2,7 @@ export type CloudSpaceFailure =
   | 'signed-out'
   | 'offline'
   | 'profile-incomplete'
-  /** Or nothing that this person may see. */
+  /** Missing, or not visible to this user. */
   | 'not-found'
   | 'failed';
 
@@ -10,11 +10,11 @@ export type CloudSpaceResult<Value> =
   | { readonly kind: 'ok'; readonly value: Value }
   | {
       readonly kind: CloudSpaceFailure;
-      /** Only a failed overview tells it, when it is known. */
+      /** Set only by a failed overview request, if the name is known. */
       readonly organizationName?: string;
     };
 
-/** Somebody in a channel: a person, or an agent of the team. */
+/** A member of a channel: a human, or one of the team's agents. */
 export interface Participant {
   readonly kind: 'human' | 'agent';
   readonly id: string;
@@ -35,7 +35,7 @@ export interface SystemNotice {
 
 export interface CloudSpaceMention extends Participant {
   readonly displayName: string;
-  /** Where it stands in the message's text. */
+  /** Start and end (exclusive) of the mention in the message's text. */
   readonly start: number;
   readonly end: number;
 }
@@ -49,7 +49,7 @@ export interface CloudSpaceMessage {
   readonly text: string;
   readonly kind: string;
   readonly timestamp: string;
-  /** The root of the thread that it answers in. */
+  /** Id of the thread's first message. Null if this message is not a reply. */
   readonly parentId: string | null;
   readonly quotedMessageId: string | null;
   readonly quotedAuthorName: string | null;
@@ -62,7 +62,7 @@ export interface CloudSpaceMessage {
 }
 
 export interface MessagePage {
-  /** The oldest first. */
+  /** Oldest first. */
   readonly messages: readonly CloudSpaceMessage[];
   readonly olderCursor: string | null;
   readonly newerCursor?: string | null;
@@ -74,20 +74,20 @@ export interface ThreadPage {
   readonly nextCursor: string | null;
 }
 
-/** What is unread, in counts and ids. */
+/** Ids and counts of the unread reminders, without their messages. */
 export interface AttentionSnapshot {
   readonly rootMessageIds: readonly string[];
   readonly unreadByChannel: Readonly<Record<string, number>>;
   readonly threadRootIdsByChannel: Readonly<Record<string, readonly string[]>>;
 }
 
-/** One reminder. */
+/** A message that the user is reminded of. */
 export interface AttentionItem {
   readonly messageId: string;
   readonly channelId: string;
   readonly channelName: string;
   readonly threadRootId: string | null;
-  /** Null while it is unread. */
+  /** Null while the reminder is unread. */
   readonly readAt: string | null;
   readonly message: CloudSpaceMessage;
 }
@@ -155,12 +155,12 @@ export interface OutgoingMention extends Participant {
   readonly displayName: string;
 }
 
-/** A new message. What does not apply is absent. */
+/** A new message to send. */
 export interface SendRequest {
   readonly channelId: string;
   readonly text: string;
   readonly taskMode?: true;
-  /** Present exactly in task mode. */
+  /** Set if and only if `taskMode` is set. */
   readonly collaborators?: readonly Participant[];
   readonly quotedMessageId?: string;
   readonly mentions?: readonly OutgoingMention[];
@@ -168,27 +168,27 @@ export interface SendRequest {
   readonly attachmentIds?: readonly string[];
 }
 
-/** At least one of the two is present. */
+/** Changes to a task. At least one member is set. */
 export interface TaskPatch {
   readonly laneId?: string;
   readonly participants?: readonly Participant[];
 }
 
-/** What the page shows of the cloud space; null when none of it is on screen. */
+/** The channel and thread that the page shows. Null while the cloud space is not visible. */
 export type CloudSpaceFocus = {
   readonly channelId: string | null;
   readonly threadRootId?: string;
 } | null;
 
-/** Where a reminder leads. */
+/** The message that a reminder leads to. */
 export interface ReminderNavigation {
   readonly channelId: string;
-  /** When it stands in a thread. */
+  /** Id of the thread's first message, if the message is in a thread. */
   readonly rootId?: string;
   readonly messageId: string;
 }
 
-/** A file that the person has picked. The page gets a token in place of its path. */
+/** A file that the user picked. The page gets a token instead of the file's path. */
 export interface AttachmentPick {
   readonly token: string;
   readonly fileName: string;
@@ -203,7 +203,7 @@ export interface AttachmentPreview {
 
 export type UploadResult = CloudSpaceResult<CloudSpaceAttachment> | { readonly kind: 'too-large' };
 
-/** A file that an agent's answer refers to, in the folder in which that agent works. */
+/** A file in the working directory of an agent's session that one of its replies mentions. */
 export interface SessionFile {
   readonly path: string;
   readonly fileName: string;
@@ -225,7 +225,7 @@ export type LocalHandoffResult =
   | { readonly kind: 'ok'; readonly files: readonly LocalHandoffFile[] }
   | { readonly kind: 'workspace-unavailable' };
 
-/** What the page is told as it happens. */
+/** A change that is pushed to the page. */
 export type CloudSpaceUpdate =
   | { readonly kind: 'overview'; readonly result: CloudSpaceResult<CloudSpaceOverview> }
   | {
@@ -233,7 +233,7 @@ export type CloudSpaceUpdate =
       readonly channelId: string;
       readonly result: CloudSpaceResult<MessagePage>;
     }
-  /** The page reads it again by itself. */
+  /** Has no content: the page fetches the thread again. */
   | { readonly kind: 'thread'; readonly rootId: string }
   | { readonly kind: 'attention'; readonly attention: AttentionState | null }
   | { readonly kind: 'connection'; readonly state: 'live' | 'offline' }

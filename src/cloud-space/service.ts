@@ -38,7 +38,7 @@ import type {
   ThreadPage,
 } from './records.ts';
 
-/** Asks the app server for what the team's channels hold. Keeps nothing of it. */
+/** Requests channels, messages, tasks and reminders from the app server. Caches nothing. */
 export interface CloudSpaceService {
   overview(): Promise<CloudSpaceResult<CloudSpaceOverview>>;
   messages(channelId: string, cursor?: string): Promise<CloudSpaceResult<MessagePage>>;
@@ -65,71 +65,70 @@ export interface CloudSpaceService {
     reaction: Reaction,
   ): Promise<CloudSpaceResult<{ readonly reaction: Reaction | null }>>;
   reactions(channelId: string): Promise<CloudSpaceResult<Readonly<Record<string, Reaction>>>>;
-  /** Where a browser shows the workspace; null while nobody is signed in to one. */
+  /** Returns the workspace's web address, or null if the user is not signed in to a workspace. */
   webUrl(): string | null;
-  /** Whoever waits for an answer is told "signed-out". */
+  /** Aborts all pending requests. They return "signed-out". */
   reset(): void;
 }
 
-type Body = Readonly<Record<string, unknown>>;
-type Asked = Omit<Parameters<typeof askAppServer>[1], 'signal' | 'alive'>;
-/** Asks, and reads the answer; what cannot be read has failed. */
+type JsonObject = Readonly<Record<string, unknown>>;
+type AskOptions = Omit<Parameters<typeof askAppServer>[1], 'signal' | 'alive'>;
+/** Sends a request and parses its response with `read`. Returns "failed" if `read` returns null. */
 export type FetchAndParse = <Value>(
-  asked: Asked,
-  read: (answer: Body) => Value | null,
+  asked: AskOptions,
+  read: (response: JsonObject) => Value | null,
 ) => Promise<CloudSpaceResult<Value>>;
 
 const MESSAGE_PAGE_LIMIT = 50;
 const TASK_PAGE_LIMIT = 50;
 const THREAD_PAGE_LIMIT = 200;
 const ATTENTION_FEED_LIMIT = 200;
-/** Of unread reminders, so many pages at most. */
 const ATTENTION_FEED_MAX_PAGES = 5;
 
 export function createCloudSpaceService(access: AppServerAccess): CloudSpaceService {
   const { appOrigin, session } = access;
-  let present = new AbortController();
+  let controller = new AbortController();
 
   const ask: FetchAndParse = async (asked, read) => {
-    const { signal } = present;
-    const answer = await askAppServer(access, { ...asked, signal, alive: () => !signal.aborted });
-    if (answer.kind === 'signed-out' || signal.aborted) return { kind: 'signed-out' };
-    if (answer.kind !== 'answered') return { kind: 'offline' };
-    if (!answer.ok) return { kind: failureOfStatus(answer.status) };
-    const value = answer.body && read(answer.body);
+    const { signal } = controller;
+    const response = await askAppServer(access, { ...asked, signal, alive: () => !signal.aborted });
+    if (response.kind === 'signed-out' || signal.aborted) return { kind: 'signed-out' };
+    if (response.kind !== 'answered') return { kind: 'offline' };
+    if (!response.ok) return { kind: failureOfStatus(response.status) };
+    const value = response.body && read(response.body);
     return value === null ? { kind: 'failed' } : { kind: 'ok', value };
   };
 
-  const markAttention = (mark: string, body: Body) =>
+  const markAttention = (mark: string, body: JsonObject) =>
     ask({ method: 'PUT', path: ['attention', 'messages', mark], body }, snapshotOf);
 
   const service: CloudSpaceService = {
     overview: () => readOverview(ask, session),
     messages(channelId, cursor) {
       const query = { limit: MESSAGE_PAGE_LIMIT, cursor };
-      return ask({ path: ['channels', channelId, 'messages'], query }, (answer) => {
-        const page = messagePageOf(answer, channelId);
-        const newerCursor = textOrNull(answer.prevCursor);
+      return ask({ path: ['channels', channelId, 'messages'], query }, (response) => {
+        const page = messagePageOf(response, channelId);
+        const newerCursor = textOrNull(response.prevCursor);
         return page && newerCursor ? { ...page, newerCursor } : page;
       });
     },
     messagesAround(channelId, messageId) {
       const query = { around: messageId, limit: MESSAGE_PAGE_LIMIT };
-      return ask({ path: ['channels', channelId, 'messages'], query }, (answer) => {
-        const page = messagePageOf(answer, channelId);
+      return ask({ path: ['channels', channelId, 'messages'], query }, (response) => {
+        const page = messagePageOf(response, channelId);
         if (!page?.messages.some(({ id }) => id === messageId)) return null;
-        return { ...page, newerCursor: textOrNull(answer.prevCursor) };
+        return { ...page, newerCursor: textOrNull(response.prevCursor) };
       });
     },
     attentionSnapshot: () => ask({ path: ['attention'] }, snapshotOf),
     attentionFeed(status, cursor) {
       const query = { status, limit: ATTENTION_FEED_LIMIT, cursor };
-      return ask({ path: ['attention', 'feed'], query }, (answer) => {
-        if (!Array.isArray(answer.mentions)) return null;
-        const items = parseValidEntries(answer.mentions, attentionItemOf).filter(
+      return ask({ path: ['attention', 'feed'], query }, (response) => {
+        if (!Array.isArray(response.mentions)) return null;
+        const items = parseValidEntries(response.mentions, attentionItemOf).filter(
           ({ readAt }) => status === 'read' || readAt === null,
         );
-        return { items, nextCursor: textOrNull(answer.nextCursor) };
+        return { items, nextCursor: textOrNull(response.nextCursor) };
       });
     },
     async attention() {
@@ -152,8 +151,8 @@ export function createCloudSpaceService(access: AppServerAccess): CloudSpaceServ
     markThreadAttentionRead: (rootMessageId) => markAttention('read-thread', { rootMessageId }),
     tasks(channelId, cursor) {
       const query = { limit: TASK_PAGE_LIMIT, cursor };
-      return ask({ path: ['channels', channelId, 'tasks'], query }, (answer) =>
-        taskPageOf(answer, channelId),
+      return ask({ path: ['channels', channelId, 'tasks'], query }, (response) =>
+        taskPageOf(response, channelId),
       );
     },
     updateTask(channelId, taskId, { laneId, participants }) {
@@ -161,23 +160,23 @@ export function createCloudSpaceService(access: AppServerAccess): CloudSpaceServ
         ...(laneId !== undefined && { laneId }),
         ...(participants && { participants: participants.map(participantOnly) }),
       };
-      return ask({ method: 'PATCH', path: ['tasks', taskId], body }, (answer) => {
-        const task = taskOf(answer, channelId);
+      return ask({ method: 'PATCH', path: ['tasks', taskId], body }, (response) => {
+        const task = taskOf(response, channelId);
         return task?.id === taskId ? task : null;
       });
     },
     send(request) {
       const { channelId, parentId = null } = request;
-      return ask({ method: 'POST', path: ['messages'], body: bodyOf(request) }, (answer) => {
-        const message = messageOf(answer);
-        const isIt = message?.channelId === channelId && message.parentId === parentId;
-        return isIt ? message : null;
+      return ask({ method: 'POST', path: ['messages'], body: bodyOf(request) }, (response) => {
+        const message = messageOf(response);
+        const isExpected = message?.channelId === channelId && message.parentId === parentId;
+        return isExpected ? message : null;
       });
     },
     thread(rootId, cursor) {
       const query = { limit: THREAD_PAGE_LIMIT, cursor };
-      return ask({ path: ['messages', rootId, 'thread'], query }, (answer) =>
-        threadPageOf(answer, rootId),
+      return ask({ path: ['messages', rootId, 'thread'], query }, (response) =>
+        threadPageOf(response, rootId),
       );
     },
     react(messageId, reaction) {
@@ -187,8 +186,8 @@ export function createCloudSpaceService(access: AppServerAccess): CloudSpaceServ
       );
     },
     reactions(channelId) {
-      return ask({ path: ['channels', channelId, 'reactions'] }, (answer) => {
-        const known = Object.entries(answer).filter((entry): entry is [string, Reaction] =>
+      return ask({ path: ['channels', channelId, 'reactions'] }, (response) => {
+        const known = Object.entries(response).filter((entry): entry is [string, Reaction] =>
           isReaction(entry[1]),
         );
         return Object.fromEntries(known);
@@ -200,19 +199,19 @@ export function createCloudSpaceService(access: AppServerAccess): CloudSpaceServ
       return path === undefined ? null : endpoint(appOrigin, path);
     },
     reset() {
-      present.abort();
-      present = new AbortController();
+      controller.abort();
+      controller = new AbortController();
     },
   };
   return Object.freeze(service);
 }
 
-function messagePageOf(answer: Body, channelId: string): MessagePage | null {
-  const messages = rootMessagesOf(answer, channelId);
-  return messages && { messages, olderCursor: textOrNull(answer.nextCursor) };
+function messagePageOf(response: JsonObject, channelId: string): MessagePage | null {
+  const messages = rootMessagesOf(response, channelId);
+  return messages && { messages, olderCursor: textOrNull(response.nextCursor) };
 }
 
-function bodyOf(request: SendRequest): Body {
+function bodyOf(request: SendRequest): JsonObject {
   const { channelId, text, taskMode, collaborators = [], mentions = [] } = request;
   const { quotedMessageId, parentId, attachmentIds = [] } = request;
   return {

@@ -2,7 +2,7 @@ import type { AppServerAccess } from '../account/index.ts';
 
 type Answer = readonly [status: number, body?: unknown] | 'no connection';
 
-/** For tests: answers by method and path, and notes what was asked. */
+/** Creates a fake app server for tests. It answers by method and path, and records the requests. */
 export function createScriptedServer(
   answer: (call: string) => Answer | Promise<Answer>,
   known: { readonly workspaceName?: string } = {},

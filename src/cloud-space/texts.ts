@@ -1,4 +1,3 @@
-/** In both languages, side by side. */
 export const reminderTexts = {
   title: { zh: '#{channel} · {who}', en: '#{channel} · {who}' },
   someone: { zh: '有人', en: 'Someone' },

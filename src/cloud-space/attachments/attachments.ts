@@ -19,24 +19,27 @@ import {
 } from './store.ts';
 import type { TempFolder } from './temp-folder.ts';
 
-/** Brings files from the channels to this computer, and back. */
+/** Transfers files between the team's channels and this computer. */
 export interface CloudSpaceAttachments {
-  /** Into that folder, which must be there; else to where files lie that a person only looks at. */
+  /**
+   * Downloads into `targetDir`, which must exist. Without it, the file is only for viewing and goes
+   * to the temporary folder.
+   */
   downloadAttachment(
     id: string,
     options?: { readonly targetDir?: string; readonly fileName?: string },
   ): Promise<CloudSpaceResult<DownloadedAttachment>>;
   previewAttachment(id: string): Promise<CloudSpaceResult<AttachmentPreview>>;
   uploadAttachment(channelId: string, file: LocalAttachmentFile): Promise<UploadResult>;
-  /** What is under way ends, and then comes to nothing. */
+  /** Call on sign-out: deletes temporary files, and running transfers return "signed-out". */
   reset(): void;
   clearTempDirSync(): void;
-  /** The app ends. Half of a file would look like the whole one. */
+  /** Call when the app quits: aborts downloads and removes incomplete files. */
   stop(): Promise<void>;
 }
 
 export interface LocalAttachmentFile {
-  /** Of the file itself, not of a link to it. */
+  /** The real path, with links resolved. */
   readonly path: string;
   readonly fileName: string;
   readonly mimeType: string;
@@ -47,39 +50,39 @@ export interface AttachmentsOptions extends AttachmentStoreOptions {
   readonly tempFolder: TempFolder;
 }
 
-/** How long a quit waits for what has come so far to be removed. */
-const LAST_DOWNLOAD_MS = 3000;
+/** Timeout for aborted downloads to remove their incomplete files when the app quits. */
+const STOP_TIMEOUT_MS = 3000;
 
-/** No SVG: it can hold scripts. */
+/** SVG is missing because it can contain scripts. */
 const CLOUD_SPACE_PREVIEW_MIME_TYPES = ['png', 'jpeg', 'gif', 'webp', 'bmp', 'avif'].map(
   (format) => `image/${format}`,
 );
 
 export function createCloudSpaceAttachments(options: AttachmentsOptions): CloudSpaceAttachments {
   const { access, tempFolder } = options;
-  const { store, failedAt, notRemoved } = createAttachmentStore(options);
-  /** By attachment, what has been looked at already. */
-  const remembered = new Map<string, DownloadedAttachment>();
+  const { store, failedAt, logRemovalFailure } = createAttachmentStore(options);
+  /** Downloads in the temporary folder, by attachment id. */
+  const viewedFiles = new Map<string, DownloadedAttachment>();
   const downloads = createBackgroundWork();
-  const ended = new AbortController();
-  /** Another one since each reset. */
-  let era = {};
+  const shutdown = new AbortController();
+  /** Replaced by each reset. Transfers of an older generation return "signed-out". */
+  let generation = {};
 
-  function aliveFromNow(): () => boolean {
-    const mine = era;
-    return () => era === mine;
+  function createGenerationCheck(): () => boolean {
+    const startGeneration = generation;
+    return () => generation === startGeneration;
   }
 
-  function requestFromNow(id: string, download: boolean): AttachmentRequest {
-    return { access, id, download, alive: aliveFromNow(), signal: ended.signal };
+  function createRequest(id: string, download: boolean): AttachmentRequest {
+    return { access, id, download, alive: createGenerationCheck(), signal: shutdown.signal };
   }
 
-  /** As it is now, under the name that it got the first time. */
-  async function findRemembered(id: string): Promise<DownloadedAttachment | undefined> {
-    const known = remembered.get(id);
+  /** Returns the earlier download with its current size, unless its file is gone. */
+  async function findViewedFile(id: string): Promise<DownloadedAttachment | undefined> {
+    const known = viewedFiles.get(id);
     const stats = known && (await lstat(known.path).catch(() => undefined));
     if (known && stats?.isFile()) return { ...known, size: stats.size };
-    remembered.delete(id);
+    viewedFiles.delete(id);
     return undefined;
   }
 
@@ -87,18 +90,18 @@ export function createCloudSpaceAttachments(options: AttachmentsOptions): CloudS
     id,
     { targetDir, fileName } = {},
   ) => {
-    const request = requestFromNow(id, true);
-    const isLookedAt = targetDir === undefined;
-    const known = isLookedAt ? await findRemembered(id) : undefined;
+    const request = createRequest(id, true);
+    const isForViewing = targetDir === undefined;
+    const known = isForViewing ? await findViewedFile(id) : undefined;
     if (known) return { kind: 'ok', value: known };
 
     let folder: string;
     try {
       folder = await realpath(targetDir ?? (await tempFolder.open()));
     } catch (error) {
-      return failedAt(isLookedAt ? 'mkdir' : 'stat', error);
+      return failedAt(isForViewing ? 'mkdir' : 'stat', error);
     }
-    const answer = await receiveAttachment(request, (response, isCurrent) => {
+    const result = await receiveAttachment(request, (response, isCurrent) => {
       const header = response.headers.get('content-disposition');
       const name = safeAttachmentFileName(
         fileName ?? contentDispositionFileName(header) ?? '',
@@ -106,21 +109,21 @@ export function createCloudSpaceAttachments(options: AttachmentsOptions): CloudS
       );
       return store(response, { folder, fileName: name }, isCurrent);
     });
-    if (answer.kind === 'ok' && isLookedAt) {
-      // The folder goes in the end, with all that is in it. So whoever changes the file is asked
-      // where to save it.
-      await chmod(answer.value.path, 0o400).catch((error) => failedAt('protect', error));
-      if (request.alive()) remembered.set(id, answer.value);
+    if (result.kind === 'ok' && isForViewing) {
+      // The temporary folder is deleted when the app quits. Read-only files make an editor ask
+      // where to save changes.
+      await chmod(result.value.path, 0o400).catch((error) => failedAt('protect', error));
+      if (request.alive()) viewedFiles.set(id, result.value);
     }
-    return answer;
+    return result;
   };
 
   function clearTempDirSync(): void {
-    remembered.clear();
+    viewedFiles.clear();
     try {
       tempFolder.clearSync();
     } catch (error) {
-      notRemoved(error);
+      logRemovalFailure(error);
     }
   }
 
@@ -128,26 +131,26 @@ export function createCloudSpaceAttachments(options: AttachmentsOptions): CloudS
     downloadAttachment: (id, wanted) => downloads.track(downloadAttachment(id, wanted)),
 
     previewAttachment(id) {
-      return receiveAttachment(requestFromNow(id, false), async (response, isCurrent) => {
+      return receiveAttachment(createRequest(id, false), async (response, isCurrent) => {
         const mimeType = response.headers.get('content-type')?.split(';')[0]?.trim().toLowerCase();
         if (!mimeType || !CLOUD_SPACE_PREVIEW_MIME_TYPES.includes(mimeType)) {
           discardBody(response);
           return { kind: 'failed' };
         }
-        const pieces: Uint8Array[] = [];
+        const chunks: Uint8Array[] = [];
         let size = 0;
-        for await (const piece of response.body ?? []) {
-          size += piece.length;
+        for await (const chunk of response.body ?? []) {
+          size += chunk.length;
           if (size > CLOUD_SPACE_MAX_ATTACHMENT_BYTES) return { kind: 'failed' };
-          pieces.push(piece);
+          chunks.push(chunk);
         }
         if (!isCurrent()) return { kind: 'signed-out' };
-        return { kind: 'ok', value: { mimeType, bytes: Buffer.concat(pieces) } };
+        return { kind: 'ok', value: { mimeType, bytes: Buffer.concat(chunks) } };
       });
     },
 
     async uploadAttachment(channelId, { path, fileName, mimeType }) {
-      const alive = aliveFromNow();
+      const alive = createGenerationCheck();
       const content = await readFileBounded(path, {
         maxBytes: CLOUD_SPACE_MAX_ATTACHMENT_BYTES,
         checkModifiedTime: true,
@@ -157,30 +160,30 @@ export function createCloudSpaceAttachments(options: AttachmentsOptions): CloudS
       const body = new FormData();
       body.set('channelId', channelId);
       body.set('file', new File([content.bytes], fileName, { type: mimeType }));
-      const answer = await askAppServer(access, {
+      const response = await askAppServer(access, {
         method: 'POST',
         path: ['attachments'],
         body,
         timeoutMs: DEFAULT_TRANSFER_TIMEOUT_MS,
         alive,
       });
-      if (answer.kind === 'signed-out') return answer;
-      if (answer.kind !== 'answered') return { kind: 'offline' };
-      if (answer.status === 413) return { kind: 'too-large' };
-      if (!answer.ok) return { kind: failureOfStatus(answer.status) };
-      const attachment = attachmentOf(answer.body?.attachment);
+      if (response.kind === 'signed-out') return response;
+      if (response.kind !== 'answered') return { kind: 'offline' };
+      if (response.status === 413) return { kind: 'too-large' };
+      if (!response.ok) return { kind: failureOfStatus(response.status) };
+      const attachment = attachmentOf(response.body?.attachment);
       return attachment ? { kind: 'ok', value: attachment } : { kind: 'failed' };
     },
 
     reset() {
-      era = {};
-      remembered.clear();
-      tempFolder.clear().catch(notRemoved);
+      generation = {};
+      viewedFiles.clear();
+      tempFolder.clear().catch(logRemovalFailure);
     },
     clearTempDirSync,
     async stop() {
-      ended.abort();
-      await downloads.settled(LAST_DOWNLOAD_MS);
+      shutdown.abort();
+      await downloads.settled(STOP_TIMEOUT_MS);
       clearTempDirSync();
     },
   });

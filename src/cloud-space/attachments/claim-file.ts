@@ -11,7 +11,7 @@ export interface ClaimedFile {
   readonly fileName: string;
 }
 
-/** A new file under this name, or with a number behind it where the name is taken. */
+/** Creates a new file. If the name is taken, appends a number, as in "plan (1).pdf". */
 export async function claimFile(folder: string, fileName: string): Promise<ClaimedFile> {
   const { stem, extension } = splitName(fileName);
   for (let attempt = 0; attempt < MAX_NAME_ATTEMPTS; attempt += 1) {

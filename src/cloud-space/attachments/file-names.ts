@@ -1,37 +1,37 @@
 import { baseNameOf, splitName, truncateFileName } from '../../common/file-names.ts';
 
-/** Characters that some system refuses in a name. */
-// biome-ignore lint/suspicious/noControlCharactersInRegex: those are among them.
-const REFUSED = /[\u0000-\u001f<>:"|?*]/g;
-/** On Windows these are devices, whatever follows the first dot. */
-const DEVICE = /^(?:con|prn|aux|nul|(?:com|lpt)\d)(?=\.|$)/i;
-const LONGEST_NAME = 120;
-const LONGEST_EXTENSION = 20;
+/** Characters that at least one operating system forbids in file names. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are forbidden too.
+const FORBIDDEN_CHARACTERS = /[\u0000-\u001f<>:"|?*]/g;
+/** Windows reserves these names for devices, with any extension. */
+const WINDOWS_DEVICE_NAME = /^(?:con|prn|aux|nul|(?:com|lpt)\d)(?=\.|$)/i;
+const MAX_NAME_LENGTH = 120;
+const MAX_EXTENSION_LENGTH = 20;
 
-/** A name from outside, made into one that a file can have in any folder, and that its readers can write. */
+/** Turns an untrusted name into a file name that is valid on every operating system. */
 export function safeAttachmentFileName(name: string, fallback = 'attachment'): string {
   const { stem, extension } = splitName(plainName(name) || plainName(fallback));
-  const shown = extension.length <= LONGEST_EXTENSION ? extension : '';
-  const longest = Math.max(1, LONGEST_NAME - [...extension].length);
-  const start = [...stem.replace(DEVICE, '_$&')].slice(0, longest).join('');
+  const shown = extension.length <= MAX_EXTENSION_LENGTH ? extension : '';
+  const longest = Math.max(1, MAX_NAME_LENGTH - [...extension].length);
+  const start = [...stem.replace(WINDOWS_DEVICE_NAME, '_$&')].slice(0, longest).join('');
   return truncateFileName(start + shown);
 }
 
 function plainName(name: string): string {
-  const trimmed = baseNameOf(name).normalize().replace(REFUSED, '_').trim();
+  const trimmed = baseNameOf(name).normalize().replace(FORBIDDEN_CHARACTERS, '_').trim();
   let end = trimmed.length;
   while (end > 0 && '. '.includes(trimmed.charAt(end - 1))) end -= 1;
   return trimmed.slice(0, end);
 }
 
-/** What a server says that its answer is called. */
+/** Returns the file name in a Content-Disposition header, preferably the encoded `filename*`. */
 export function contentDispositionFileName(header: string | null): string | undefined {
   const encoded = /filename\* *= *(?:UTF-8|utf-8)''([^;]*)/.exec(header ?? '')?.[1];
   if (encoded !== undefined) {
     try {
       return decodeURIComponent(encoded.trim());
     } catch {
-      // There may be a plain one beside it.
+      // Malformed encoding: use the plain `filename` instead.
     }
   }
   const [, quoted, bare] = /filename *= *(?:"((?:[^"\\]|\\.)*)"|([^;]*))/.exec(header ?? '') ?? [];

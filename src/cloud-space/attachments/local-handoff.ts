@@ -11,7 +11,7 @@ import type {
 import type { CloudSpaceAttachments } from './attachments.ts';
 import { removeStaleParts } from './store.ts';
 
-/** Copies files from the channels to where an agent works. */
+/** Copies attachments from the team's channels into an agent's workspace. */
 export interface CloudSpaceLocalHandoff {
   downloadToWorkspace(request: LocalHandoffRequest): Promise<LocalHandoffResult>;
 }
@@ -40,10 +40,10 @@ export function createCloudSpaceLocalHandoff(
       await removeStaleParts(folder).catch(() => undefined);
       const files: LocalHandoffFile[] = [];
       for (const attachment of attachments) {
-        // The agent works there meanwhile, and may have put something else in its place.
-        const stays = (await channelFolder(workspace)) === folder;
+        // The agent works here meanwhile and may have replaced the folder since the last file.
+        const isUnchanged = (await channelFolder(workspace)) === folder;
         files.push(
-          stays ? await handOver(attachment, folder) : { ...attachment, status: 'failed' },
+          isUnchanged ? await handOver(attachment, folder) : { ...attachment, status: 'failed' },
         );
       }
       return { kind: 'ok', files };
@@ -56,13 +56,16 @@ function statusOf(kind: CloudSpaceFailure) {
   return kind === 'offline' || kind === 'signed-out' ? kind : 'failed';
 }
 
-/** Never a whole disk. */
+/** Returns undefined if the folder is missing, or is the root of a disk. */
 async function workspaceDirectory(registered: string | null): Promise<string | undefined> {
   const folder = registered === null ? undefined : await directoryAt(registered);
   return folder === undefined || dirname(folder) === folder ? undefined : folder;
 }
 
-/** Nothing when something else bears its name, a link to another folder for example. */
+/**
+ * Creates the folder for channel files. Returns undefined if something else has its name, such as a
+ * link to another folder.
+ */
 async function channelFolder(workspace: string): Promise<string | undefined> {
   const path = join(workspace, CLOUD_SPACE_LOCAL_FOLDER);
   try {
@@ -74,7 +77,7 @@ async function channelFolder(workspace: string): Promise<string | undefined> {
   return folder !== undefined && dirname(folder) === workspace ? folder : undefined;
 }
 
-/** The folder itself, where the path may lead to it by links. */
+/** Returns the directory's real path, with links resolved. */
 async function directoryAt(path: string): Promise<string | undefined> {
   try {
     const folder = await realpath(path);

@@ -3,19 +3,22 @@ import { writeFile } from 'node:fs/promises';
 import { promisify } from 'node:util';
 import type { SystemName } from '../../platform/index.ts';
 
-/** Marks a file as one from the internet, so that the system asks before it runs. Rejects when it cannot. */
+/**
+ * Marks a file as downloaded from the internet, so that the operating system warns before running
+ * it. Rejects on failure.
+ */
 export type OriginMarker = (path: string) => Promise<void>;
 
-const XATTR_LIMIT_MS = 10_000;
+const XATTR_TIMEOUT_MS = 10_000;
 
-/** Nothing on systems without such a mark. */
+/** Returns undefined on Linux, which has no such mark. */
 export function createOriginMarker(system: SystemName, appName: string): OriginMarker | undefined {
   switch (system) {
     case 'darwin':
       return async (path) => {
         const value = quarantineValue(appName);
-        const words = ['-w', 'com.apple.quarantine', value, path];
-        await promisify(execFile)('/usr/bin/xattr', words, { timeout: XATTR_LIMIT_MS });
+        const parameters = ['-w', 'com.apple.quarantine', value, path];
+        await promisify(execFile)('/usr/bin/xattr', parameters, { timeout: XATTR_TIMEOUT_MS });
       };
     case 'win32':
       return (path) => writeFile(`${path}:Zone.Identifier`, '[ZoneTransfer]\r\nZoneId=3\r\n');

@@ -21,7 +21,10 @@ export interface AttachmentPageOptions {
 
 const MAX_REMEMBERED_PICKS = 500;
 
-/** What no program runs by itself. Everything else is only shown in its folder. */
+/**
+ * File types that are safe to open because the system does not execute them. Other files are only
+ * shown in their folder.
+ */
 const SAFE_TO_OPEN: ReadonlySet<string> = new Set(
   [
     'pdf docx xlsx pptx odt ods odp pages numbers key rtf',
@@ -34,10 +37,10 @@ const SAFE_TO_OPEN: ReadonlySet<string> = new Set(
     .map((extension) => `.${extension}`),
 );
 
-/** Answers what pages ask of files in the channels. They never learn where one lies. */
+/** Handles page requests about attachments. Pages get tokens and ids, never file paths. */
 export function registerCloudSpaceAttachmentIpcHandlers(options: AttachmentPageOptions) {
   const { requests, attachments, platform } = options;
-  /** By token, the oldest first. */
+  /** Picked files by token, oldest first. */
   const picks = new Map<string, LocalAttachmentFile>();
 
   async function pick(chosen: string): Promise<AttachmentPick | undefined> {
@@ -55,7 +58,7 @@ export function registerCloudSpaceAttachmentIpcHandlers(options: AttachmentPageO
       }
       return { token, fileName, size: stats.size, mimeType };
     } catch {
-      // It has gone since.
+      // The file was deleted after the user picked it.
       return undefined;
     }
   }
@@ -94,7 +97,7 @@ export function registerCloudSpaceAttachmentIpcHandlers(options: AttachmentPageO
   });
 
   return {
-    /** The person has left: nobody else may send what they have picked. */
+    /** Call on sign-out, so that the next user cannot send files that this one picked. */
     reset: () => picks.clear(),
   };
 }

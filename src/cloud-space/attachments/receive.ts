@@ -8,7 +8,7 @@ import type { NetworkFetch } from '../../platform/index.ts';
 import { failureOfStatus } from '../parse-responses.ts';
 import type { CloudSpaceResult } from '../records.ts';
 
-/** For a file of any size, in either direction. */
+/** Timeout for a whole upload or download of any size. */
 export const DEFAULT_TRANSFER_TIMEOUT_MS = 10 * 60_000;
 const DEFAULT_REQUEST_TIMEOUT_MS = 20_000;
 
@@ -17,17 +17,17 @@ export interface AttachmentRequest {
     readonly fetch: NetworkFetch;
   };
   readonly id: string;
-  /** To keep it, not to show it. */
+  /** True to save the file, false to show a preview. */
   readonly download: boolean;
-  /** Whether the caller still wants it. */
+  /** Returns false once the caller no longer wants the result. */
   readonly alive: () => boolean;
-  /** The app's end. */
+  /** Aborted when the app quits. */
   readonly signal: AbortSignal;
 }
 
 /**
- * Asks for an attachment and has its answer read, within a limit for all of it. `read` is told whether
- * what it has is still this person's to have.
+ * Requests an attachment and passes the response to `read`, with one timeout for both. `isCurrent`
+ * tells whether the same user is still signed in.
  */
 export async function receiveAttachment<Value>(
   { access, id, download, alive, signal }: AttachmentRequest,
@@ -39,17 +39,17 @@ export async function receiveAttachment<Value>(
   const path = encodePath(['attachments', id], download ? { download: 1 } : {});
   if (path === undefined) return { kind: 'not-found' };
 
-  const over = new AbortController();
-  const timeUp = () => over.abort(new DOMException('It took too long.', 'TimeoutError'));
-  const transferTimer = setTimeout(timeUp, DEFAULT_TRANSFER_TIMEOUT_MS);
-  const responseTimer = setTimeout(timeUp, DEFAULT_REQUEST_TIMEOUT_MS);
+  const timeout = new AbortController();
+  const abortOnTimeout = () => timeout.abort(new DOMException('It took too long.', 'TimeoutError'));
+  const transferTimer = setTimeout(abortOnTimeout, DEFAULT_TRANSFER_TIMEOUT_MS);
+  const responseTimer = setTimeout(abortOnTimeout, DEFAULT_REQUEST_TIMEOUT_MS);
   try {
     const result = await sendAuthorized<Response>({
       session,
       stillCurrent: scope.stillCurrent,
       send: (token) =>
-        fetchContent(fetch, scope.url(path), {
-          signal: AbortSignal.any([over.signal, signal]),
+        fetchWithRedirect(fetch, scope.url(path), {
+          signal: AbortSignal.any([timeout.signal, signal]),
           headers: { authorization: `Bearer ${token}`, accept: download ? '*/*' : 'image/*' },
         }),
       unauthorized: ({ status }) => status === 401,
@@ -57,12 +57,12 @@ export async function receiveAttachment<Value>(
     });
     clearTimeout(responseTimer);
     if (result.kind === 'signed-out') return result;
-    const { answer } = result;
-    if (answer.ok) return await read(answer, scope.stillCurrent);
-    discardBody(answer);
-    return { kind: failureOfStatus(answer.status) };
+    const { answer: response } = result;
+    if (response.ok) return await read(response, scope.stillCurrent);
+    discardBody(response);
+    return { kind: failureOfStatus(response.status) };
   } catch {
-    // No connection, no token, or no time left.
+    // The connection failed, no access token was available, or the request timed out.
     return scope.stillCurrent() ? { kind: 'offline' } : { kind: 'signed-out' };
   } finally {
     clearTimeout(transferTimer);
@@ -70,23 +70,23 @@ export async function receiveAttachment<Value>(
   }
 }
 
-/** The server may send us on to where the content lies. Only the server itself gets the token. */
-async function fetchContent(
+/** Follows a redirect, such as to a storage server. Only the app server gets the access token. */
+async function fetchWithRedirect(
   fetch: NetworkFetch,
   address: string,
   options: { readonly signal: AbortSignal; readonly headers: Readonly<Record<string, string>> },
 ): Promise<Response> {
-  const answer = await fetch(address, { ...options, redirect: 'manual' });
-  const location = answer.headers.get('location');
-  if (answer.status < 300 || answer.status > 399 || location === null) return answer;
-  discardBody(answer);
-  const place = new URL(location, address);
-  const { authorization: _, ...open } = options.headers;
-  const headers = place.origin === new URL(address).origin ? options.headers : open;
-  return fetch(place.href, { ...options, headers });
+  const response = await fetch(address, { ...options, redirect: 'manual' });
+  const location = response.headers.get('location');
+  if (response.status < 300 || response.status > 399 || location === null) return response;
+  discardBody(response);
+  const target = new URL(location, address);
+  const { authorization: _, ...withoutToken } = options.headers;
+  const headers = target.origin === new URL(address).origin ? options.headers : withoutToken;
+  return fetch(target.href, { ...options, headers });
 }
 
-/** Nobody reads the rest. */
+/** Cancels a response whose body is not needed, which frees its connection. */
 export function discardBody({ body }: Response): void {
   void body?.cancel().catch(() => undefined);
 }

@@ -14,7 +14,7 @@ export interface DownloadedAttachment {
   readonly path: string;
   readonly fileName: string;
   readonly size: number;
-  /** The system does not know that it comes from the internet. */
+  /** True if the file could not be marked as downloaded from the internet. */
   readonly originMarkFailed: boolean;
 }
 
@@ -26,46 +26,46 @@ export interface AttachmentStoreOptions {
 export const CLOUD_SPACE_MAX_ATTACHMENT_BYTES = 25 * 1024 * 1024;
 const MAX_DOWNLOAD_BYTES = 4 * CLOUD_SPACE_MAX_ATTACHMENT_BYTES;
 
-interface Place {
-  /** The folder itself, not a link to it. */
+interface Destination {
+  /** The real path, with links resolved. */
   readonly folder: string;
   readonly fileName: string;
 }
 
-/** Writes answers of the server to new files. Of one that did not come whole nothing stays. */
+/** Saves server responses as new files. Removes a file whose download fails. */
 export function createAttachmentStore({ markOrigin, log }: AttachmentStoreOptions) {
   function failedAt(stage: string, error: unknown): { readonly kind: 'failed' } {
     log(`attachment download: ${stage} failed (${errorClassOf(error)})`);
     return { kind: 'failed' };
   }
 
-  const notRemoved = (error: unknown) =>
+  const logRemovalFailure = (error: unknown) =>
     log(`could not remove a downloaded attachment (${errorClassOf(error)})`);
 
-  /** Answers the size. */
-  async function fill(
+  /** Writes the response into the file, closes it, and returns its size. */
+  async function writeBody(
     file: FileHandle,
     response: Response,
     isCurrent: () => boolean,
   ): Promise<CloudSpaceResult<number>> {
     const body = await saveBody(response, file, MAX_DOWNLOAD_BYTES);
-    const unclosed = await file.close().catch((error: unknown) => failedAt('write', error));
+    const closeFailure = await file.close().catch((error: unknown) => failedAt('write', error));
     if (!isCurrent()) return { kind: 'signed-out' };
     if (body.kind === 'network-failed') return { kind: 'offline' };
     if (body.kind === 'disk-failed') return failedAt('write', body.error);
-    if (body.kind === 'too-large' || unclosed) return { kind: 'failed' };
+    if (body.kind === 'too-large' || closeFailure) return { kind: 'failed' };
     return { kind: 'ok', value: body.size };
   }
 
-  /** Gives a whole file its name. */
-  async function publish(part: string, { folder, fileName }: Place) {
+  /** Moves a complete download to its final name. */
+  async function moveToFinalName(part: string, { folder, fileName }: Destination) {
     const claimed = await claimFile(folder, fileName);
     await claimed.file.close();
     try {
-      await checkPlace(folder);
+      await assertNotMoved(folder);
       renameWithRetrySync(part, claimed.path);
     } catch (error) {
-      await rm(claimed.path, { force: true }).catch(notRemoved);
+      await rm(claimed.path, { force: true }).catch(logRemovalFailure);
       throw error;
     }
     return { path: claimed.path, fileName: claimed.fileName };
@@ -73,36 +73,39 @@ export function createAttachmentStore({ markOrigin, log }: AttachmentStoreOption
 
   return {
     failedAt,
-    notRemoved,
+    logRemovalFailure,
     async store(
       response: Response,
-      place: Place,
+      destination: Destination,
       isCurrent: () => boolean,
     ): Promise<CloudSpaceResult<DownloadedAttachment>> {
-      // Under its own name, half of a file would pass for the whole one after a crash.
-      const part = join(place.folder, `.${randomUUID()}.part`);
+      // A hidden temporary name: after a crash, an incomplete file must not look complete.
+      const part = join(destination.folder, `.${randomUUID()}.part`);
       try {
         await using file = await open(part, 'wx', 0o600);
-        await checkPlace(place.folder);
-        const filled = await fill(file, response, isCurrent);
+        await assertNotMoved(destination.folder);
+        const filled = await writeBody(file, response, isCurrent);
         if (filled.kind !== 'ok') return filled;
-        const unmarked = await markOrigin?.(part).catch((error: unknown) =>
+        const markFailure = await markOrigin?.(part).catch((error: unknown) =>
           failedAt('mark', error),
         );
-        const originMarkFailed = unmarked !== undefined;
-        const published = await publish(part, place);
+        const originMarkFailed = markFailure !== undefined;
+        const published = await moveToFinalName(part, destination);
         return { kind: 'ok', value: { ...published, size: filled.value, originMarkFailed } };
       } catch (error) {
         discardBody(response);
         return failedAt('claim', error);
       } finally {
-        await rm(part, { force: true }).catch(notRemoved);
+        await rm(part, { force: true }).catch(logRemovalFailure);
       }
     },
   };
 }
 
-/** Takes away the halves of files that a killed run has left. What is on its way now is younger. */
+/**
+ * Removes incomplete downloads that an earlier run of the app left behind. Younger files may belong
+ * to a running download.
+ */
 export async function removeStaleParts(folder: string): Promise<void> {
   const parts = (await readdir(folder)).filter((name) => /^\.[\da-f-]{36}\.part$/.test(name));
   for (const path of parts.map((name) => join(folder, name))) {
@@ -111,8 +114,8 @@ export async function removeStaleParts(folder: string): Promise<void> {
   }
 }
 
-/** Throws when a link has taken the folder's place since. */
-async function checkPlace(folder: string): Promise<void> {
+/** Throws if the folder's path leads elsewhere now, because a link has replaced the folder. */
+async function assertNotMoved(folder: string): Promise<void> {
   if ((await realpath(folder).catch(() => '')) === folder) return;
   throw Object.assign(new Error('The folder has moved.'), { code: 'EXDEV' });
 }

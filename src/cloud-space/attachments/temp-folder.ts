@@ -4,15 +4,15 @@ import { join } from 'node:path';
 import { removeTree } from '../../common/files.ts';
 import { sha256Of } from '../../common/sha256.ts';
 
-/** Where files lie that a person only looks at. Nobody else on the computer can. */
+/** Folder for attachments that the user only views. Other accounts cannot read it. */
 export interface TempFolder {
-  /** Makes it. Rejects when somebody else has made it first, or led it elsewhere. */
+  /** Creates the folder. Rejects if the path is a link or belongs to another account. */
   open(): Promise<string>;
   clear(): Promise<void>;
   clearSync(): void;
 }
 
-/** One for each folder of user data. */
+/** Returns a separate path for each user data folder. */
 export function cloudAttachmentTempDir(
   tempRoot: string,
   userData: string,
@@ -23,7 +23,7 @@ export function cloudAttachmentTempDir(
 }
 
 export function createTempFolder(path: string): TempFolder {
-  /** What comes next must not go with what was there before. */
+  /** The latest deletion. `open` waits for it, because it would also remove new files. */
   let cleared: Promise<void> = Promise.resolve();
 
   return Object.freeze<TempFolder>({

@@ -1,15 +1,15 @@
 import { errorClassOf } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 
-/** The number of unread reminders on the app's icon. */
+/** Shows the number of unread reminders on the app's icon. */
 export interface CloudSpaceBadge {
   show(count: number): void;
-  /** A new window may have come without it. */
+  /** Sets the number again after a window was created, which may have started without it. */
   reapply(): void;
 }
 
 export function createCloudSpaceBadge(options: {
-  /** Rejects when the system cannot be told. */
+  /** Rejects if the operating system does not accept the number. */
   readonly setBadgeCount: (count: number) => Promise<void>;
   readonly log: Log;
 }): CloudSpaceBadge {

@@ -2,8 +2,8 @@ import { attentionTotal } from '../parse-responses.ts';
 import type { AttentionItem, AttentionSnapshot, AttentionState } from '../records.ts';
 
 /**
- * What is unread after a mark, from the server's new counts and the reminders that are known already.
- * Complete when these explain all that the counts speak of; else the reminders must be read again.
+ * Computes the unread reminders after a change, from the server's new counts and the reminders that
+ * are already loaded. Unless `complete`, some unread reminders are missing and must be fetched.
  */
 export function foldAttentionSnapshot(
   previous: AttentionState | null,

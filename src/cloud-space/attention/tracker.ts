@@ -5,20 +5,20 @@ import type { AttentionSnapshot, AttentionState, CloudSpaceResult } from '../rec
 import type { CloudSpaceService } from '../service.ts';
 import { foldAttentionSnapshot } from './fold-snapshot.ts';
 
-/** The one copy of what the person has not read, while the cloud space is in use. */
+/** The only cache of the user's unread reminders. It is filled while the cloud space is active. */
 export interface AttentionTracker {
-  /** Null while nothing is known. */
+  /** Null until the reminders are loaded, and while the server is unreachable. */
   current(): AttentionState | null;
-  /** Reads it anew. Settles when no further read is due, and never fails. */
+  /** Fetches the reminders. Settles once no further fetch is needed, and never rejects. */
   refresh(): Promise<void>;
-  /** The same, unless it was read a moment ago. */
+  /** Calls `refresh` unless the reminders were fetched a moment ago. */
   revalidate(): void;
   markRead(messageIds: readonly string[]): Promise<CloudSpaceResult<AttentionState>>;
   markUnread(messageIds: readonly string[]): Promise<CloudSpaceResult<AttentionState>>;
   markThreadRead(rootId: string): Promise<CloudSpaceResult<AttentionState>>;
-  /** The server cannot be reached, so nobody knows. */
+  /** Drops the reminders while the server is unreachable, because they may be out of date. */
   clear(): void;
-  /** It belongs to somebody else from now on. */
+  /** Drops the reminders because the next ones may belong to another user or workspace. */
   reset(): void;
   subscribe(listener: (state: AttentionState | null) => void): Unsubscribe;
 }
@@ -42,15 +42,21 @@ export function createCloudSpaceAttentionTracker(
     log(`attention listener failed: ${errorClassOf(error)}`),
   );
   let latest: AttentionState | null = null;
-  let readAt = Number.NEGATIVE_INFINITY;
+  let refreshedAt = Number.NEGATIVE_INFINITY;
   let reading: Promise<void> | undefined;
-  let again = false;
-  /** Another one since somebody else's reminders count. */
+  let refreshRequested = false;
+  /** Replaced by `reset`. A change that was requested before it returns "signed-out". */
   let owner = {};
-  /** Another one also since nobody could know them. Answers from before are dropped. */
-  let era = {};
-  /** Another one since each mark: what was asked before may be older than it. */
-  let knowledge = {};
+  /**
+   * Replaced whenever the cached reminders become invalid. Responses to requests of an older
+   * generation are dropped.
+   */
+  let generation = {};
+  /**
+   * Replaced whenever reminders are marked as read or unread. A response that was requested earlier
+   * may not include the change.
+   */
+  let markGeneration = {};
 
   function publish(state: AttentionState | null): void {
     latest = state;
@@ -59,9 +65,9 @@ export function createCloudSpaceAttentionTracker(
   }
 
   function refresh(): Promise<void> {
-    again = true;
+    refreshRequested = true;
     if (!reading) {
-      const loop = readWhileAsked(era).finally(() => {
+      const loop = refreshUntilCurrent(generation).finally(() => {
         if (reading === loop) reading = undefined;
       });
       reading = loop;
@@ -69,22 +75,22 @@ export function createCloudSpaceAttentionTracker(
     return reading;
   }
 
-  async function readWhileAsked(mine: object): Promise<void> {
-    while (again && era === mine) {
-      again = false;
+  async function refreshUntilCurrent(startGeneration: object): Promise<void> {
+    while (refreshRequested && generation === startGeneration) {
+      refreshRequested = false;
       await read();
     }
   }
 
   async function read(): Promise<void> {
-    const asked = { era, knowledge };
-    readAt = Date.now();
+    const atRequest = { generation, markGeneration };
+    refreshedAt = Date.now();
     try {
-      const answer = await service.attention();
-      if (era !== asked.era) return;
-      if (knowledge !== asked.knowledge) again = true;
-      else if (answer.kind === 'ok') publish(answer.value);
-      else if (answer.kind === 'signed-out' && latest) publish(null);
+      const result = await service.attention();
+      if (generation !== atRequest.generation) return;
+      if (markGeneration !== atRequest.markGeneration) refreshRequested = true;
+      else if (result.kind === 'ok') publish(result.value);
+      else if (result.kind === 'signed-out' && latest) publish(null);
     } catch (error) {
       log(`attention read threw: ${errorClassOf(error)}`);
     }
@@ -92,50 +98,50 @@ export function createCloudSpaceAttentionTracker(
 
   async function mark(
     change: Promise<CloudSpaceResult<AttentionSnapshot>>,
-    { justRead, bringsBack = false }: { justRead?: readonly string[]; bringsBack?: boolean } = {},
+    { justRead, addsUnread = false }: { justRead?: readonly string[]; addsUnread?: boolean } = {},
   ): Promise<CloudSpaceResult<AttentionState>> {
-    const asked = { owner, era, knowledge };
-    const answer = await change.catch((error) => {
+    const atRequest = { owner, generation, markGeneration };
+    const result = await change.catch((error) => {
       log(`attention mark threw: ${errorClassOf(error)}`);
       return { kind: 'failed' } as const;
     });
-    if (owner !== asked.owner) return { kind: 'signed-out' };
-    if (answer.kind !== 'ok') return answer;
-    const { attention, complete } = foldAttentionSnapshot(latest, answer.value, justRead);
-    if (era === asked.era) {
-      const newest = knowledge === asked.knowledge;
-      knowledge = {};
+    if (owner !== atRequest.owner) return { kind: 'signed-out' };
+    if (result.kind !== 'ok') return result;
+    const { attention, complete } = foldAttentionSnapshot(latest, result.value, justRead);
+    if (generation === atRequest.generation) {
+      const newest = markGeneration === atRequest.markGeneration;
+      markGeneration = {};
       if (newest) publish(attention);
-      if (!newest || !complete || bringsBack) void refresh();
+      if (!newest || !complete || addsUnread) void refresh();
     }
     return { kind: 'ok', value: attention };
   }
 
-  function forget(): void {
-    era = {};
+  function invalidate(): void {
+    generation = {};
     reading = undefined;
-    again = false;
+    refreshRequested = false;
   }
 
   return Object.freeze<AttentionTracker>({
     current: () => latest,
     refresh,
     revalidate() {
-      // The clock may have been set back since.
-      if (Math.abs(Date.now() - readAt) >= STALE_MS) void refresh();
+      // The difference is negative if the system clock was set back.
+      if (Math.abs(Date.now() - refreshedAt) >= STALE_MS) void refresh();
     },
     markRead: (ids) => mark(service.markAttentionRead(ids), { justRead: ids }),
-    markUnread: (ids) => mark(service.markAttentionUnread(ids), { bringsBack: true }),
+    markUnread: (ids) => mark(service.markAttentionUnread(ids), { addsUnread: true }),
     markThreadRead: (rootId) => mark(service.markThreadAttentionRead(rootId)),
     clear() {
-      forget();
+      invalidate();
       if (latest) publish(null);
       else showBadge(0);
     },
     reset() {
       owner = {};
-      readAt = Number.NEGATIVE_INFINITY;
-      forget();
+      refreshedAt = Number.NEGATIVE_INFINITY;
+      invalidate();
       publish(null);
     },
     subscribe: published.subscribe,

@@ -5,59 +5,65 @@ import type { Log } from '../../common/log.ts';
 import { withTimeout } from '../../common/with-timeout.ts';
 import type { NetworkFetch } from '../../platform/index.ts';
 
-/** How an attempt to follow the server's notices came to its end. */
+/** Why an event stream ended. */
 export type StreamEnd =
-  /** No answer came. */
+  /** The server did not respond. */
   | 'offline'
-  /** The answer was no stream of events. */
+  /** The response was not an event stream. */
   | 'refused'
   | 'signed-out'
-  /** It was open, and is no longer. */
+  /** The stream was open and then closed or failed. */
   | 'ended';
 
 export interface EventStreamOptions {
   readonly access: Pick<AppServerAccess, 'appOrigin' | 'session'> & {
     readonly fetch: NetworkFetch;
   };
-  /** The workspace. */
+  /** The workspace's name in URLs. */
   readonly slug: string;
-  /** Fired when nobody follows it any more. */
+  /** Aborted when the stream is no longer needed. */
   readonly signal: AbortSignal;
   readonly onOpened: () => void;
-  /** Something that pages show may have changed. */
+  /** Called when data that a page may show has changed. `refreshTargetOf` parses the notice. */
   readonly onNotice: (data: string) => void;
   readonly log: Log;
 }
 
-/** A server that says nothing for so long, not even that it is there, has gone. */
-const IDLE_MS = 30_000;
-/** One that never has news may have forgotten whom it tells. */
-const SILENCE_MS = 600_000;
-const NOTICE = 'read.invalidated';
-/** Notices have no content: they are a line of JSON. */
-const LONGEST_EVENT = 1_000_000;
+/** Without any data for this long, not even a comment from the server, the connection is dead. */
+const IDLE_TIMEOUT_MS = 30_000;
+/** The server may lose a subscription without closing the stream, so quiet streams are reopened. */
+const NO_NOTICE_TIMEOUT_MS = 600_000;
+const NOTICE_EVENT = 'read.invalidated';
+/** Far more than a notice needs, which is one line of JSON without content. */
+const MAX_EVENT_LENGTH = 1_000_000;
 
-/** Never fails. */
+/** Opens the server's event stream and follows it until it ends. Never rejects. */
 export async function followEvents(options: EventStreamOptions): Promise<StreamEnd> {
   const { signal, log } = options;
   const connection = new AbortController();
   let opened = false;
   try {
-    return await withTimeout({ milliseconds: IDLE_MS, exceeded, signal }, async (end, goesOn) => {
-      const response = await requestEvents(options, AbortSignal.any([end, connection.signal]));
-      if (!response) return 'signed-out';
-      if (!isEventStream(response)) {
-        log(`live stream refused: status ${response.status}`);
-        await response.body?.cancel().catch(() => undefined);
-        return response.status === 401 ? 'signed-out' : 'refused';
-      }
-      end.throwIfAborted();
-      opened = true;
-      goesOn();
-      options.onOpened();
-      await readEvents(options, response, goesOn);
-      return 'ended';
-    });
+    return await withTimeout(
+      { milliseconds: IDLE_TIMEOUT_MS, exceeded: timeoutError, signal },
+      async (timeoutSignal, restartTimeout) => {
+        const response = await requestEvents(
+          options,
+          AbortSignal.any([timeoutSignal, connection.signal]),
+        );
+        if (!response) return 'signed-out';
+        if (!isEventStream(response)) {
+          log(`live stream refused: status ${response.status}`);
+          await response.body?.cancel().catch(() => undefined);
+          return response.status === 401 ? 'signed-out' : 'refused';
+        }
+        timeoutSignal.throwIfAborted();
+        opened = true;
+        restartTimeout();
+        options.onOpened();
+        await readEvents(options, response, restartTimeout);
+        return 'ended';
+      },
+    );
   } catch (error) {
     if (!opened) return 'offline';
     if (!signal.aborted) log(`live stream dropped: ${errorClassOf(error)}`);
@@ -67,12 +73,12 @@ export async function followEvents(options: EventStreamOptions): Promise<StreamE
   }
 }
 
-const exceeded = () => new DOMException('Nothing came for too long.', 'TimeoutError');
+const timeoutError = () => new DOMException('Nothing came for too long.', 'TimeoutError');
 
-/** Nothing when the person is not signed in there any more. */
+/** Returns undefined if the user is no longer signed in to this workspace. */
 async function requestEvents(
   { access, slug, signal }: EventStreamOptions,
-  end: AbortSignal,
+  timeoutSignal: AbortSignal,
 ): Promise<Response | undefined> {
   const { appOrigin, session, fetch } = access;
   const scope = authorizedScope(session, appOrigin, () => !signal.aborted);
@@ -82,7 +88,7 @@ async function requestEvents(
     stillCurrent: scope.stillCurrent,
     send: (token) =>
       fetch(scope.url('/events'), {
-        signal: end,
+        signal: timeoutSignal,
         headers: {
           authorization: `Bearer ${token}`,
           accept: 'text/event-stream',
@@ -104,28 +110,31 @@ function isEventStream({ ok, body, headers }: Response): boolean {
 function readEvents(
   { onNotice, log }: EventStreamOptions,
   { body }: Response,
-  goesOn: () => void,
+  restartTimeout: () => void,
 ): Promise<void> {
-  const silent = () => {
-    log(`live stream announced nothing for ${SILENCE_MS / 1000} s; reopening`);
-    return exceeded();
+  const noNoticeError = () => {
+    log(`live stream announced nothing for ${NO_NOTICE_TIMEOUT_MS / 1000} s; reopening`);
+    return timeoutError();
   };
-  return withTimeout({ milliseconds: SILENCE_MS, exceeded: silent }, async (_, hasNews) => {
-    const events = createParser({
-      maxBufferSize: LONGEST_EVENT,
-      onEvent({ event, data }) {
-        if (event !== NOTICE) return;
-        hasNews();
-        onNotice(data);
-      },
-      onError(error) {
-        if (error.type === 'max-buffer-size-exceeded') throw error;
-      },
-    });
-    const decoder = new TextDecoder();
-    for await (const piece of body ?? []) {
-      goesOn();
-      events.feed(decoder.decode(piece, { stream: true }));
-    }
-  });
+  return withTimeout(
+    { milliseconds: NO_NOTICE_TIMEOUT_MS, exceeded: noNoticeError },
+    async (_, restartNoticeTimeout) => {
+      const events = createParser({
+        maxBufferSize: MAX_EVENT_LENGTH,
+        onEvent({ event, data }) {
+          if (event !== NOTICE_EVENT) return;
+          restartNoticeTimeout();
+          onNotice(data);
+        },
+        onError(error) {
+          if (error.type === 'max-buffer-size-exceeded') throw error;
+        },
+      });
+      const decoder = new TextDecoder();
+      for await (const chunk of body ?? []) {
+        restartTimeout();
+        events.feed(decoder.decode(chunk, { stream: true }));
+      }
+    },
+  );
 }

@@ -47,7 +47,7 @@ function atWork(t: TestContext) {
       revalidate: () => void read.push('revalidate'),
       clear: () => void read.push('clear'),
     },
-    onMoved: () => void told.push('moved'),
+    onWorkspaceChanged: () => void told.push('moved'),
     log() {},
   });
   realtime.subscribe((update: CloudSpaceUpdate) => {

@@ -14,16 +14,16 @@ import {
   targetsOnScreen,
 } from './refresh-target.ts';
 
-/** Keeps what the page shows of the cloud space as it is at the server. */
+/** Keeps the page up to date with the server, through the server's event stream. */
 export interface CloudSpaceRealtime {
-  /** Follows the workspace that the person is signed in to, unless it does already. */
+  /** Connects to the user's workspace. Does nothing if already connected to it. */
   start(): void;
   stop(): void;
   setFocus(focus: CloudSpaceFocus): void;
   currentFocus(): CloudSpaceFocus;
-  /** Null while nothing is known. */
+  /** Null until the first connection succeeds or fails. */
   connectionState(): 'live' | 'offline' | null;
-  /** The computer has woken: does not wait for the next attempt. */
+  /** Call when the computer wakes from sleep: reconnects without waiting for the next retry. */
   retryNow(): void;
   subscribe(listener: (update: CloudSpaceUpdate) => void): Unsubscribe;
 }
@@ -32,121 +32,122 @@ export interface CloudSpaceRealtimeOptions {
   readonly access: EventStreamOptions['access'];
   readonly service: Pick<CloudSpaceService, 'overview' | 'messages'>;
   readonly attention: Pick<AttentionTracker, 'refresh' | 'revalidate' | 'clear'>;
-  /** The person's workspace has become another one. */
-  readonly onMoved: () => void;
+  /** Called when the user has switched to another workspace. */
+  readonly onWorkspaceChanged: () => void;
   readonly log: Log;
 }
 
-/** One workspace, as long as it is followed. */
-interface Link {
+/** Connection to one workspace, including its retries. */
+interface Connection {
   readonly slug: string;
-  readonly over: AbortController;
-  /** Whether the page may show what was true before the next stream. */
-  behind: boolean;
+  readonly controller: AbortController;
+  /** Whether the page may show outdated data. If so, the next stream refreshes everything shown. */
+  mayBeStale: boolean;
   attempts: number;
   lastAttemptAt: number;
-  /** Ends the wait for the next attempt. */
+  /** Ends the delay before the next retry. */
   retry?: (() => void) | undefined;
 }
 
-const FIRST_DELAY_MS = 2000;
-const LONGEST_DELAY_MS = 60_000;
-/** A stream that has lasted so long was a good one. */
-const STABLE_MS = 60_000;
-const RECHECK_MS = 180_000;
+const FIRST_RETRY_DELAY_MS = 2000;
+const MAX_RETRY_DELAY_MS = 60_000;
+/** After a stream has been open for this long, the retry delay starts again from its minimum. */
+const STABLE_CONNECTION_MS = 60_000;
+const ATTENTION_RECHECK_MS = 180_000;
 
 export function createCloudSpaceRealtime(options: CloudSpaceRealtimeOptions): CloudSpaceRealtime {
-  const { access, service, attention, onMoved, log } = options;
+  const { access, service, attention, onWorkspaceChanged, log } = options;
   const updated = createSignal<[CloudSpaceUpdate]>((error) =>
     log(`update listener failed: ${errorClassOf(error)}`),
   );
-  const rereads = createRefreshQueue({ isWanted, read, log });
-  let link: Link | undefined;
-  /** The last workspace that was followed, also when nothing follows it now. */
-  let shown: string | undefined;
+  const refreshQueue = createRefreshQueue({ isWanted, read, log });
+  let current: Connection | undefined;
+  /** Slug of the latest connection, even if closed. Shows whether the user switched workspaces. */
+  let lastSlug: string | undefined;
   let focus: CloudSpaceFocus = null;
   let state: 'live' | 'offline' | null = null;
 
   function isWanted(target: RefreshTarget): boolean {
     const onScreen = targetsOnScreen(focus).map(refreshTargetKey);
-    return link !== undefined && onScreen.includes(refreshTargetKey(target));
+    return current !== undefined && onScreen.includes(refreshTargetKey(target));
   }
 
   async function read(target: RefreshTarget, signal: AbortSignal): Promise<void> {
-    const tell = (update: CloudSpaceUpdate) => {
+    const publish = (update: CloudSpaceUpdate) => {
       if (!signal.aborted && isWanted(target)) updated.emit(update);
     };
     switch (target.kind) {
       case 'overview':
-        return tell({ kind: 'overview', result: await service.overview() });
+        return publish({ kind: 'overview', result: await service.overview() });
       case 'messages':
-        return tell({ ...target, result: await service.messages(target.channelId) });
+        return publish({ ...target, result: await service.messages(target.channelId) });
       case 'thread':
-        return tell(target);
+        return publish(target);
       case 'attention':
         return attention.refresh();
     }
   }
 
-  async function follow(mine: Link): Promise<void> {
-    const { signal } = mine.over;
+  async function keepConnected(connection: Connection): Promise<void> {
+    const { signal } = connection.controller;
     while (!signal.aborted) {
-      const end = await attempt(mine);
+      const end = await connectOnce(connection);
       if (signal.aborted) return;
       if (end === 'offline') reportOffline();
       if (end === 'signed-out' && !signedInWorkspace(access.session)) {
-        link = undefined;
+        current = undefined;
         return;
       }
-      const delay = end === 'signed-out' ? LONGEST_DELAY_MS : FIRST_DELAY_MS * 2 ** mine.attempts;
-      mine.attempts += 1;
+      const delay =
+        end === 'signed-out' ? MAX_RETRY_DELAY_MS : FIRST_RETRY_DELAY_MS * 2 ** connection.attempts;
+      connection.attempts += 1;
       const { promise: due, resolve: retry } = Promise.withResolvers<void>();
-      const timer = setTimeout(retry, scattered(Math.min(LONGEST_DELAY_MS, delay)));
-      mine.retry = retry;
+      const timer = setTimeout(retry, withJitter(Math.min(MAX_RETRY_DELAY_MS, delay)));
+      connection.retry = retry;
       await due;
       clearTimeout(timer);
-      mine.retry = undefined;
+      connection.retry = undefined;
     }
   }
 
-  async function attempt(mine: Link): Promise<StreamEnd> {
+  async function connectOnce(connection: Connection): Promise<StreamEnd> {
     let openedAt = Number.POSITIVE_INFINITY;
     let recheck: NodeJS.Timeout | undefined;
     const recheckLater = () => {
       recheck = setTimeout(() => {
         attention.revalidate();
         recheckLater();
-      }, scattered(RECHECK_MS));
+      }, withJitter(ATTENTION_RECHECK_MS));
     };
-    mine.lastAttemptAt = Date.now();
+    connection.lastAttemptAt = Date.now();
     const end = await followEvents({
       access,
-      slug: mine.slug,
-      signal: mine.over.signal,
+      slug: connection.slug,
+      signal: connection.controller.signal,
       onOpened() {
         openedAt = Date.now();
         recheckLater();
-        reportLive(mine);
+        reportLive(connection);
       },
       onNotice(notice) {
         const target = refreshTargetOf(notice);
-        if (target && link === mine) rereads.request(target);
+        if (target && current === connection) refreshQueue.request(target);
       },
       log,
     });
     clearTimeout(recheck);
-    if (Date.now() - openedAt >= STABLE_MS) mine.attempts = 0;
+    if (Date.now() - openedAt >= STABLE_CONNECTION_MS) connection.attempts = 0;
     return end;
   }
 
-  function reportLive(mine: Link): void {
-    const behind = mine.behind || state === 'offline';
-    mine.behind = true;
+  function reportLive(connection: Connection): void {
+    const mayBeStale = connection.mayBeStale || state === 'offline';
+    connection.mayBeStale = true;
     if (state !== 'live') {
       state = 'live';
       updated.emit({ kind: 'connection', state });
     }
-    if (behind) targetsOnScreen(focus).forEach(rereads.request);
+    if (mayBeStale) targetsOnScreen(focus).forEach(refreshQueue.request);
   }
 
   function reportOffline(): void {
@@ -156,44 +157,44 @@ export function createCloudSpaceRealtime(options: CloudSpaceRealtimeOptions): Cl
     updated.emit({ kind: 'connection', state });
   }
 
-  function leave(): void {
-    rereads.forget();
-    link?.over.abort();
-    link?.retry?.();
-    link = undefined;
+  function disconnect(): void {
+    refreshQueue.cancelAll();
+    current?.controller.abort();
+    current?.retry?.();
+    current = undefined;
   }
 
   return Object.freeze<CloudSpaceRealtime>({
     start() {
       const slug = signedInWorkspace(access.session);
-      if (slug === undefined || link?.slug === slug) return;
-      const moved = shown !== undefined && shown !== slug;
-      leave();
-      if (moved) onMoved();
-      shown = slug;
-      const over = new AbortController();
-      link = { slug, over, behind: moved, attempts: 0, lastAttemptAt: 0 };
-      void follow(link);
+      if (slug === undefined || current?.slug === slug) return;
+      const moved = lastSlug !== undefined && lastSlug !== slug;
+      disconnect();
+      if (moved) onWorkspaceChanged();
+      lastSlug = slug;
+      const controller = new AbortController();
+      current = { slug, controller, mayBeStale: moved, attempts: 0, lastAttemptAt: 0 };
+      void keepConnected(current);
     },
     stop() {
-      leave();
-      shown = undefined;
+      disconnect();
+      lastSlug = undefined;
       focus = null;
       state = null;
       updated.emit({ kind: 'reset' });
     },
     setFocus(next) {
-      if (!focus && next && link && state === 'live') attention.revalidate();
+      if (!focus && next && current && state === 'live') attention.revalidate();
       focus = next;
-      const since = Date.now() - (link?.lastAttemptAt ?? 0);
-      if (next && since >= FIRST_DELAY_MS) link?.retry?.();
+      const since = Date.now() - (current?.lastAttemptAt ?? 0);
+      if (next && since >= FIRST_RETRY_DELAY_MS) current?.retry?.();
     },
     currentFocus: () => focus,
     connectionState: () => state,
-    retryNow: () => link?.retry?.(),
+    retryNow: () => current?.retry?.(),
     subscribe: updated.subscribe,
   });
 }
 
-/** A quarter more or less, so that many computers don't ask in step. */
-const scattered = (milliseconds: number) => Math.round(milliseconds * (0.75 + Math.random() / 2));
+/** Varies the delay by 25 percent, so that many computers don't reconnect at the same moment. */
+const withJitter = (milliseconds: number) => Math.round(milliseconds * (0.75 + Math.random() / 2));

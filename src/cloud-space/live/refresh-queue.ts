@@ -4,14 +4,14 @@ import { type RefreshTarget, refreshTargetKey } from './refresh-target.ts';
 
 export interface RefreshQueue {
   request(target: RefreshTarget): void;
-  /** Nobody wants what was asked for. Reads under way see it by their signal. */
-  forget(): void;
+  /** Drops queued refreshes and aborts the signal of running ones. */
+  cancelAll(): void;
 }
 
-/** So many notices as come within this time lead to one read of each thing. */
-const WINDOW_MS = 250;
+/** Notices that arrive within this time cause one refresh per target. */
+const BATCH_WINDOW_MS = 250;
 
-/** Reads again what has changed, once for many notices, and never the same thing twice at once. */
+/** Refreshes changed data. Merges notices per target, and never refreshes one twice at a time. */
 export function createRefreshQueue(options: {
   readonly isWanted: (target: RefreshTarget) => boolean;
   readonly read: (target: RefreshTarget, signal: AbortSignal) => Promise<void>;
@@ -19,9 +19,9 @@ export function createRefreshQueue(options: {
 }): RefreshQueue {
   const { isWanted, read, log } = options;
   const pending = new Map<string, RefreshTarget>();
-  /** Whether each must be read once more when it has ended. */
+  /** Running refreshes by target key. True if the target needs another one afterwards. */
   let running = new Map<string, boolean>();
-  let present = new AbortController();
+  let controller = new AbortController();
   let timer: NodeJS.Timeout | undefined;
 
   function request(target: RefreshTarget): void {
@@ -32,33 +32,33 @@ export function createRefreshQueue(options: {
       return;
     }
     pending.set(key, target);
-    timer ??= setTimeout(flush, WINDOW_MS);
+    timer ??= setTimeout(flush, BATCH_WINDOW_MS);
   }
 
   function flush(): void {
     timer = undefined;
     const targets = [...pending.values()];
     pending.clear();
-    for (const target of targets) void reread(target);
+    for (const target of targets) void refresh(target);
   }
 
-  async function reread(target: RefreshTarget): Promise<void> {
+  async function refresh(target: RefreshTarget): Promise<void> {
     const key = refreshTargetKey(target);
-    const mine = running;
-    mine.set(key, false);
-    await read(target, present.signal).catch((error) =>
+    const runningAtStart = running;
+    runningAtStart.set(key, false);
+    await read(target, controller.signal).catch((error) =>
       log(`live re-read of ${target.kind} threw: ${errorClassOf(error)}`),
     );
-    const again = mine.get(key);
-    mine.delete(key);
-    if (again && mine === running) request(target);
+    const again = runningAtStart.get(key);
+    runningAtStart.delete(key);
+    if (again && runningAtStart === running) request(target);
   }
 
   return {
     request,
-    forget() {
-      present.abort();
-      present = new AbortController();
+    cancelAll() {
+      controller.abort();
+      controller = new AbortController();
       clearTimeout(timer);
       timer = undefined;
       pending.clear();

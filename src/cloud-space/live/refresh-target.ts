@@ -1,13 +1,13 @@
 import { isRecord, nonEmptyText, parseJsonObject } from '../../common/records.ts';
 import type { CloudSpaceFocus } from '../records.ts';
 
-/** One thing that may have changed at the server. */
+/** A part of the cloud space that can be refreshed on its own. */
 export type RefreshTarget =
   | { readonly kind: 'overview' | 'attention' }
   | { readonly kind: 'messages'; readonly channelId: string }
   | { readonly kind: 'thread'; readonly rootId: string };
 
-/** Nothing for a notice that says nothing to us. */
+/** Returns undefined for an unknown or invalid notice. */
 export function refreshTargetOf(notice: string): RefreshTarget | undefined {
   const { scene, scope } = parseJsonObject(notice) ?? {};
   const { channelId, messageId } = isRecord(scope) ? scope : {};
@@ -32,7 +32,7 @@ export function refreshTargetOf(notice: string): RefreshTarget | undefined {
   }
 }
 
-/** What the page shows, and so has to be told of. */
+/** Returns everything that must be kept up to date while the page has this focus. */
 export function targetsOnScreen(focus: CloudSpaceFocus): readonly RefreshTarget[] {
   if (!focus) return [{ kind: 'attention' }];
   const { channelId, threadRootId } = focus;

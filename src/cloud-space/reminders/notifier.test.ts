@@ -35,7 +35,7 @@ function atWork() {
   const notifier = createCloudSpaceNotifier({
     show(text, click, onSettled) {
       shown.push({ ...text, click });
-      onSettled({ shown: true });
+      onSettled?.({ shown: true });
       return true;
     },
     locale: () => 'en',

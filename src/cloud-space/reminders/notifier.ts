@@ -1,6 +1,10 @@
 import { fillIn, type Language, textsIn } from '../../common/language.ts';
 import type { Log } from '../../common/log.ts';
-import type { NotificationText } from '../../platform/platform.ts';
+import type {
+  NotificationOutcome,
+  NotificationText,
+  ShowNotification,
+} from '../../platform/platform.ts';
 import type {
   AttentionItem,
   AttentionState,
@@ -10,51 +14,44 @@ import type {
 import { reminderTexts } from '../texts.ts';
 import { reminderNotificationText } from './text.ts';
 
-/** Tells the person of each new reminder, once, unless they have it before them. */
+/** Shows one notification for each new reminder, unless its message is already on screen. */
 export interface ReminderNotifier {
   observe(state: AttentionState | null): void;
   reset(): void;
-  /** Where the last click on a notification leads. Whoever takes it goes there. */
+  /** Returns and clears the message to show, which a click on a notification has set. */
   takePendingNavigation(): ReminderNavigation | null;
   leaveNavigation(navigation: ReminderNavigation): void;
 }
 
-type Outcome = { readonly shown: true } | { readonly shown: false; readonly error: string };
-
 export interface ReminderNotifierOptions {
-  /** Answers false where the system has no notifications. */
-  readonly show: (
-    text: NotificationText,
-    onClick: () => void,
-    onSettled: (outcome: Outcome) => void,
-  ) => boolean;
+  readonly show: ShowNotification;
   readonly locale: () => Language;
   readonly selfId: () => string | undefined;
   readonly presence: () => { readonly windowFocused: boolean; readonly focus: CloudSpaceFocus };
-  /** Brings the page forward, which then takes the place. */
+  /** Brings the agent's page to the front, which then calls `takePendingNavigation`. */
   readonly reveal: () => void;
   readonly log: Log;
 }
 
-/** More at once would bury whatever else the system has to tell. */
-const MOST_AT_ONCE = 5;
-/** What was written long before the start is no news. */
+/** More notifications at once would hide those of other apps. */
+const MAX_NOTIFICATIONS = 5;
+/** A message gets no notification if it was sent longer than this before the first update. */
 const BACKLOG_MS = 10 * 60_000;
-const MOST_REMEMBERED = 2000;
+const MAX_SEEN_IDS = 2000;
 
 export function createCloudSpaceNotifier(options: ReminderNotifierOptions): ReminderNotifier {
   const { log } = options;
-  /** The latest last. */
+  /** Message ids, the most recently seen last. */
   const seen = new Set<string>();
   let baselineAt: number | undefined;
   let pending: ReminderNavigation | null = null;
 
   function observe(state: AttentionState | null): void {
     if (!state) return;
-    const isNews = whatIsNews();
-    const unseen = state.unread.filter(({ messageId }) => !remember(messageId));
+    const isNews = createNewsFilter();
+    const unseen = state.unread.filter(({ messageId }) => !markSeen(messageId));
     for (const id of seen) {
-      if (seen.size <= MOST_REMEMBERED) break;
+      if (seen.size <= MAX_SEEN_IDS) break;
       seen.delete(id);
     }
     if (baselineAt === undefined) {
@@ -70,14 +67,14 @@ export function createCloudSpaceNotifier(options: ReminderNotifierOptions): Remi
     }
   }
 
-  /** Whether it was known. */
-  function remember(id: string): boolean {
+  /** Returns whether the id was known before. */
+  function markSeen(id: string): boolean {
     const known = seen.delete(id);
     seen.add(id);
     return known;
   }
 
-  function whatIsNews(): (item: AttentionItem) => boolean {
+  function createNewsFilter(): (item: AttentionItem) => boolean {
     const selfId = options.selfId();
     const { windowFocused, focus } = options.presence();
     const oldest = (baselineAt ?? 0) - BACKLOG_MS;
@@ -93,20 +90,20 @@ export function createCloudSpaceNotifier(options: ReminderNotifierOptions): Remi
 
   function notify(news: readonly AttentionItem[], skipped: number): void {
     const locale = options.locale();
-    const outcomes = createOutcomes(log);
+    const outcomes = createOutcomeLog(log);
     const selfId = options.selfId();
     const show = (text: NotificationText, navigation: ReminderNavigation | null) => {
-      // It may still stand there when somebody else has signed in.
-      const clicked = () => options.selfId() === selfId && follow(navigation);
+      // The notification may still be visible after another user has signed in.
+      const clicked = () => options.selfId() === selfId && openReminder(navigation);
       return options.show(text, clicked, outcomes.expect());
     };
 
-    // The newest is shown last, and so stands on top.
+    // The newest notification is shown last, because the system puts the latest on top.
     const notices = news
-      .slice(0, MOST_AT_ONCE)
+      .slice(0, MAX_NOTIFICATIONS)
       .toReversed()
-      .map((item) => show(reminderNotificationText(item, locale), placeOf(item)));
-    const more = news.length - MOST_AT_ONCE;
+      .map((item) => show(reminderNotificationText(item, locale), navigationTo(item)));
+    const more = news.length - MAX_NOTIFICATIONS;
     if (more > 0) {
       const { moreTitle, moreBody } = textsIn(reminderTexts, locale);
       notices.push(show({ title: fillIn(moreTitle, { count: more }), body: moreBody }, null));
@@ -119,7 +116,7 @@ export function createCloudSpaceNotifier(options: ReminderNotifierOptions): Remi
     );
   }
 
-  function follow(navigation: ReminderNavigation | null): void {
+  function openReminder(navigation: ReminderNavigation | null): void {
     pending = navigation;
     log('reminder notification clicked');
     options.reveal();
@@ -143,19 +140,19 @@ export function createCloudSpaceNotifier(options: ReminderNotifierOptions): Remi
   });
 }
 
-function placeOf({ channelId, threadRootId, messageId }: AttentionItem): ReminderNavigation {
+function navigationTo({ channelId, threadRootId, messageId }: AttentionItem): ReminderNavigation {
   return { channelId, ...(threadRootId !== null && { rootId: threadRootId }), messageId };
 }
 
-/** Tells once what became of several notifications. */
-function createOutcomes(log: Log) {
+/** Logs one line with the outcome of a group of notifications. */
+function createOutcomeLog(log: Log) {
   let expected = 0;
-  const settled: Outcome[] = [];
+  const settled: NotificationOutcome[] = [];
 
   return {
     expect() {
       expected += 1;
-      return (outcome: Outcome) => {
+      return (outcome: NotificationOutcome) => {
         settled.push(outcome);
         if (settled.length < expected) return;
         const errors = settled.flatMap((each) => (each.shown ? [] : [each.error]));

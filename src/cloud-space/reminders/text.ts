@@ -3,7 +3,7 @@ import type { NotificationText } from '../../platform/platform.ts';
 import type { AttentionItem, CloudSpaceMessage } from '../records.ts';
 import { reminderTexts } from '../texts.ts';
 
-const LONGEST_SUMMARY = 120;
+const MAX_SUMMARY_LENGTH = 120;
 
 export function reminderNotificationText(item: AttentionItem, locale: Language): NotificationText {
   const { message, channelName, channelId } = item;
@@ -16,16 +16,16 @@ export function reminderNotificationText(item: AttentionItem, locale: Language):
 export function reminderSummary(message: CloudSpaceMessage, locale: Language): string {
   const { attachments, systemNotice } = message;
   const texts = textsIn(reminderTexts, locale);
-  const words = oneLine(withNames(message));
-  if (words) return shortened(words);
+  const words = oneLine(withCurrentNames(message));
+  if (words) return truncated(words);
   const [first] = attachments;
   if (first && attachments.length === 1) return fillIn(texts.attachment, { name: first.fileName });
   if (first) return fillIn(texts.attachments, { count: attachments.length });
-  return shortened(oneLine(systemNotice?.reason ?? '')) || texts.empty;
+  return truncated(oneLine(systemNotice?.reason ?? '')) || texts.empty;
 }
 
-/** Mentions by the names that people have now, which may differ from what was written. */
-function withNames({ text, mentions }: CloudSpaceMessage): string {
+/** Replaces mentions by current names, which may have changed since the message was written. */
+function withCurrentNames({ text, mentions }: CloudSpaceMessage): string {
   let end = 0;
   const parts = mentions.map((mention) => {
     const before = text.slice(end, mention.start);
@@ -37,8 +37,8 @@ function withNames({ text, mentions }: CloudSpaceMessage): string {
 
 const oneLine = (text: string) => text.replace(/\s+/gu, ' ').trim();
 
-function shortened(text: string): string {
+function truncated(text: string): string {
   const characters = [...text];
-  if (characters.length <= LONGEST_SUMMARY) return text;
-  return `${characters.slice(0, LONGEST_SUMMARY).join('')}…`;
+  if (characters.length <= MAX_SUMMARY_LENGTH) return text;
+  return `${characters.slice(0, MAX_SUMMARY_LENGTH).join('')}…`;
 }

@@ -7,7 +7,7 @@ import { downloadRequestOf, replyTextOf } from '../page-arguments.ts';
 import { MAX_SHARE_PATH_LENGTH } from './reply-paths.ts';
 import type { SessionFiles } from './session-files.ts';
 
-/** Answers what pages ask of files that go between a channel and an agent. */
+/** Handles page requests about files that are copied between a channel and an agent's workspace. */
 export function registerSessionFileIpcHandlers(options: {
   readonly requests: PageRequestRegistry;
   readonly sessionFiles: SessionFiles;

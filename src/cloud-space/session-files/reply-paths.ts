@@ -1,4 +1,4 @@
-/** More than anybody names in one answer. */
+/** Far more than a real reply mentions. Each path costs a file system lookup. */
 const MAX_SHARE_CANDIDATES = 100;
 export const MAX_SHARE_PATH_LENGTH = 1024;
 
@@ -11,8 +11,8 @@ interface Reference {
 }
 
 /**
- * What in an agent's answer may be the path of a file: the targets of links, code, and what stands behind
- * an "@". Answers are long and may be hostile, so each kind is found in one way through the text.
+ * Finds possible file paths in an agent's reply: link targets, inline code, and references such as
+ * "@docs/plan.md". Replies are long and untrusted, so each search must run in linear time.
  */
 export function referencedPathCandidates(reply: string): readonly string[] {
   const references = [
@@ -22,7 +22,7 @@ export function referencedPathCandidates(reply: string): readonly string[] {
   ].toSorted((one, other) => one.position - other.position);
   const paths = new Set<string>();
   for (const text of new Set(references.map((reference) => reference.text))) {
-    const path = cleaned(text);
+    const path = normalizePath(text);
     if (path !== undefined) paths.add(path);
     if (paths.size === MAX_SHARE_CANDIDATES) break;
   }
@@ -38,37 +38,37 @@ function referencesBy(pattern: RegExp, reply: string): readonly Reference[] {
   return found;
 }
 
-/** Such as [a plan](docs/plan.md "With a title"). */
+/** Finds the targets of Markdown links, such as [a plan](docs/plan.md "With a title"). */
 function linkTargets(text: string): readonly Reference[] {
   if (!text.includes('](')) return [];
   const found: Reference[] = [];
-  const targetAt = targetReader(text);
-  const marks = /[[\]\r\n]/g;
+  const targetAt = createTargetReader(text);
+  const brackets = /[[\]\r\n]/g;
   let opened = -1;
-  for (let mark = marks.exec(text); mark; mark = marks.exec(text)) {
-    if (mark[0] === '[') {
-      if (opened < 0) opened = mark.index;
+  for (let bracket = brackets.exec(text); bracket; bracket = brackets.exec(text)) {
+    if (bracket[0] === '[') {
+      if (opened < 0) opened = bracket.index;
       continue;
     }
     const position = opened;
     opened = -1;
-    if (position < 0 || mark[0] !== ']' || text[mark.index + 1] !== '(') continue;
-    const target = targetAt(mark.index + 2);
+    if (position < 0 || bracket[0] !== ']' || text[bracket.index + 1] !== '(') continue;
+    const target = targetAt(bracket.index + 2);
     if (!target) continue;
     found.push({ text: text.slice(target.start, target.end), position });
-    marks.lastIndex = target.after;
+    brackets.lastIndex = target.after;
   }
   return found;
 }
 
-/** Reads what stands between a link's round brackets. */
-function targetReader(text: string) {
-  const word = nextPlaces(text, (character) => !isBlank(character));
-  const bare = nextPlaces(text, (character) => character === ')' || isBlank(character));
-  const angle = nextPlaces(text, (character) => '>\r\n'.includes(character));
-  const title = nextPlaces(text, (character) => '"\r\n'.includes(character));
+/** Creates a parser for the part of a Markdown link in round brackets. */
+function createTargetReader(text: string) {
+  const word = indexNextMatches(text, (character) => !isBlank(character));
+  const bare = indexNextMatches(text, (character) => character === ')' || isBlank(character));
+  const angle = indexNextMatches(text, (character) => '>\r\n'.includes(character));
+  const title = indexNextMatches(text, (character) => '"\r\n'.includes(character));
 
-  /** Where the link ends when its target ends here. */
+  /** Returns the index after the link's closing bracket, if the target ends at `end`. */
   function closing(end: number): number | undefined {
     let next = word(end);
     if (next > end && text[next] === '"') {
@@ -92,19 +92,25 @@ function targetReader(text: string) {
 
 const isBlank = (character: string) => character.trim() === '';
 
-/** For every place, where the next such character stands. Looked up once, or each link would look again. */
-function nextPlaces(text: string, isOne: (character: string) => boolean): (from: number) => number {
+/**
+ * Returns a lookup from an index to the next matching character at or after it. The table is built
+ * once: a search for each link would take quadratic time.
+ */
+function indexNextMatches(
+  text: string,
+  matches: (character: string) => boolean,
+): (from: number) => number {
   const next = new Uint32Array(text.length + 1).fill(text.length);
-  let place = text.length;
-  for (let index = place - 1; index >= 0; index -= 1) {
-    if (isOne(text.charAt(index))) place = index;
-    next[index] = place;
+  let nextIndex = text.length;
+  for (let index = nextIndex - 1; index >= 0; index -= 1) {
+    if (matches(text.charAt(index))) nextIndex = index;
+    next[index] = nextIndex;
   }
   return (from) => next[from] ?? text.length;
 }
 
-/** Nothing for what is no path. */
-function cleaned(raw: string): string | undefined {
+/** Removes what is not part of the path, such as a line number. Undefined if there is no path. */
+function normalizePath(raw: string): string | undefined {
   let text = raw.trim();
   if (text.startsWith('<') && text.endsWith('>')) text = text.slice(1, -1).trim();
   if (/^file:\/\//i.test(text)) {
@@ -112,7 +118,7 @@ function cleaned(raw: string): string | undefined {
     if (path === undefined) return undefined;
     text = path;
   } else if (/^[a-z][a-z\d+.-]*:/i.test(text) && !/^[a-z]:[\\/]/i.test(text)) return undefined;
-  text = withoutMarks(text.split(/[?#]/, 1)[0] ?? '').replace(/:\d+(?::\d+)?$/, '');
+  text = withoutTrailingPunctuation(text.split(/[?#]/, 1)[0] ?? '').replace(/:\d+(?::\d+)?$/, '');
   if (text === '' || text.length > MAX_SHARE_PATH_LENGTH || /[\0\r\n]/.test(text)) return undefined;
   return /[\\/]|\.[\p{L}\p{N}_-]{1,16}$/u.test(text) ? text : undefined;
 }
@@ -125,8 +131,8 @@ function pathOfFileUrl(address: string): string | undefined {
   }
 }
 
-/** Without the end of the sentence that it stands in. */
-function withoutMarks(text: string): string {
+/** Removes punctuation that belongs to the surrounding sentence. */
+function withoutTrailingPunctuation(text: string): string {
   let end = text.length;
   while (end > 0 && '.,;:!?。，；：！？、)）]』」"\'`'.includes(text.charAt(end - 1))) end -= 1;
   return text.slice(0, end);

@@ -9,11 +9,11 @@ import type { SessionFile } from '../records.ts';
 import { MAX_SHARE_PATH_LENGTH, referencedPathCandidates } from './reply-paths.ts';
 import type { SessionCwd } from './session-folder.ts';
 
-/** The files of an agent's session that a page may send to a channel. */
+/** Finds files of an agent's session, so that a page can send them to a channel. */
 export interface SessionFiles {
-  /** Those that an answer of the agent's refers to. */
+  /** Returns the existing files that an agent's reply mentions. */
   referencedFiles(sessionId: string, replyText: string): Promise<readonly SessionFile[]>;
-  /** One of them, by the path that the page was told. */
+  /** Finds a file by the relative path that `referencedFiles` returned. */
   resolve(sessionId: string, path: string): Promise<LocalAttachmentFile | undefined>;
 }
 
@@ -65,7 +65,7 @@ function describe(path: string) {
 
 const isAbsoluteAnywhere = (path: string) => posix.isAbsolute(path) || win32.isAbsolute(path);
 
-/** Nothing for what lies elsewhere, also by a link. */
+/** Returns undefined if the file is missing or outside the folder. Links are resolved first. */
 async function fileIn(
   folder: string,
   candidate: string,

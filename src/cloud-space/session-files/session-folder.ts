@@ -3,7 +3,10 @@ import { isAbsolute } from 'node:path';
 import { isRecord, isText, parseJsonObject } from '../../common/records.ts';
 import { createHarnessApi, type HarnessAccess } from '../../harness/index.ts';
 
-/** The folder in which an agent's session works. Rejects when the harness does not say. */
+/**
+ * Returns the working directory of an agent's session, or undefined for an unknown session. Rejects
+ * if the harness request fails.
+ */
 export type SessionCwd = (sessionId: string) => Promise<string | undefined>;
 
 const TIMEOUT_MS = 10_000;
@@ -13,17 +16,17 @@ export function createHarnessSessionCwd(harness: HarnessAccess): SessionCwd {
 
   return async (sessionId) => {
     if (harness.harnessUrl() === undefined) return undefined;
-    const answer = await post('/api/session/list', {
+    const response = await post('/api/session/list', {
       type: 'client-request',
       rpcId: randomUUID(),
       method: 'session/list',
       payload: { args: { _request: {} } },
     });
-    if (!answer.ok) {
-      await answer.body?.cancel().catch(() => {});
-      throw new Error(`Harness session/list answered HTTP ${answer.status}`);
+    if (!response.ok) {
+      await response.body?.cancel().catch(() => {});
+      throw new Error(`Harness session/list answered HTTP ${response.status}`);
     }
-    const session = itemsOf(await answer.text()).find(
+    const session = itemsOf(await response.text()).find(
       (item) => isRecord(item) && item.sessionId === sessionId,
     );
     const cwd = isRecord(session) ? session.cwd : undefined;
