@@ -30,6 +30,7 @@ const PAGES = ['page-bridge', 'pages', 'chrome-extension'];
 /** What the extension decides and draws by, as the app does. It keeps to what pages may take, too. */
 const SHARED_WITH_EXTENSION = [
   'browser/actions/page/inspect-element.ts',
+  'browser/handoff.ts',
   'browser/harness-ids.ts',
   'browser/settings/high-risk-settings.ts',
   'browser/settings/site-access.ts',

@@ -1,5 +1,6 @@
 export { captureInCssPixels } from './actions/capture.ts';
-export { type Click, clickElement } from './actions/click.ts';
+export { chooseFiles, realPathOf } from './actions/choose-files.ts';
+export { type Click, clickElement } from './actions/click-element.ts';
 export { clip } from './actions/clip.ts';
 export {
   callOn,
@@ -12,8 +13,6 @@ export {
   resolveElement,
 } from './actions/elements.ts';
 export { evaluate } from './actions/evaluate.ts';
-export { chooseFiles, realPathOf } from './actions/file-upload.ts';
-export { startTyping } from './actions/keyboard-actions.ts';
 export { COMMAND_KEY, DELETE_KEY, parseAgentKey } from './actions/keys.ts';
 export { pageFunction } from './actions/page-function.ts';
 export type {
@@ -26,7 +25,8 @@ export type {
 export { position } from './actions/position.ts';
 export { badRequest, notInteractable } from './actions/refusals.ts';
 export { sendInputTo } from './actions/reserved-input.ts';
-export { selectOptions } from './actions/select-option.ts';
+export { selectOptions } from './actions/select-options.ts';
+export { startTyping } from './actions/start-typing.ts';
 export {
   confirmationTargetOf,
   findElement,
@@ -38,11 +38,13 @@ export {
 export { agentNavigationBlock } from './addresses/address-policy.ts';
 export { describeAgentBlock, hostOf, urlHost } from './addresses/guest-addresses.ts';
 export { AgentBrowserError } from './agent-browser-error.ts';
+export { describeBlockedAction } from './blocked-actions.ts';
 export type { CdpEvent, CdpTransport } from './cdp-transport.ts';
 export type { BrowserGuests } from './guests/browser-guests.ts';
 export { registerBrowserIpcHandlers } from './guests/page-requests.ts';
 export { browserIdentityOf } from './guests/partition-names.ts';
 export { createSidebarBrowser } from './guests/sidebar-browser.ts';
+export { AGENT_HANDOFF_REASONS, type AgentHandoff, parseHandoffRequest } from './handoff.ts';
 export { isSessionId } from './harness-ids.ts';
 export { type AgentBrowserLog, createAgentBrowserLog } from './log.ts';
 export { attachWithoutDialogs, suppressFileDialogs } from './page-dialogs.ts';
@@ -86,10 +88,7 @@ export { AGENT_SNAPSHOT_ACTIONS } from './snapshot/snapshot.ts';
 export { DEFAULT_TABLE_PAGE_ROWS, MAX_TABLE_PAGE_ROWS } from './tables/read-table.ts';
 export { AGENT_TABLE_ACTIONS } from './tables/table-actions.ts';
 export type { AgentBrowserLifecycleEvent } from './tabs/agent-requests.ts';
-export { describeBlockedAction } from './tabs/blocked-actions.ts';
-export { AGENT_HANDOFF_REASONS, type AgentHandoff } from './tabs/channels.ts';
 export { createDesktopAgentTabs } from './tabs/desktop-agent-tabs.ts';
-export { parseHandoffRequest } from './tabs/handoff.ts';
 export { registerAgentBrowserIpcHandlers } from './tabs/page-requests.ts';
 export { createAgentBrowserRpcServer } from './tabs/rpc-server.ts';
 export { originOf, secureWindow } from './window-security.ts';

@@ -1,4 +1,4 @@
-import { isAgentHandoffReason } from '../browser/tabs/channels.ts';
+import { isAgentHandoffReason } from '../browser/handoff.ts';
 import type { PageChannel } from '../common/page-channel.ts';
 import { createChangeSubscription, requestResult } from '../common/page-results.ts';
 import { createSignal } from '../common/signal.ts';

@@ -9,7 +9,7 @@ import { AgentBrowserError } from '../agent-browser-error.ts';
 import { AGENT_TABLE_ACTIONS } from '../tables/table-actions.ts';
 import { createTestPages, type TestPage } from '../test-pages.ts';
 import { captureInCssPixels } from './capture.ts';
-import { clickElement } from './click.ts';
+import { clickElement } from './click-element.ts';
 import { elementBox, refOf, resolveElement } from './elements.ts';
 import type { GuestAction } from './guest-host.ts';
 import { imageSize } from './image-size.ts';

@@ -1,9 +1,7 @@
-import { BRAND_SHORT_NAME } from '../../common/brand.ts';
 import { isFiniteNumber, isOneOf, isRecord, isText } from '../../common/records.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import { boxAround, type ElementBox, nodeCommand, refOf } from './elements.ts';
 import { evaluate } from './evaluate.ts';
-import type { GuestAction } from './guest-host.ts';
 import { imageSize } from './image-size.ts';
 import { pageFunction } from './page-function.ts';
 import type { ActionArguments, PageHost, PageInfo, PageTab } from './page-host.ts';
@@ -19,18 +17,18 @@ export interface CaptureResult extends PageInfo {
 }
 
 /** What the agent asks for. */
-interface Wish {
+interface CaptureRequest {
   readonly type: 'png' | 'jpeg';
   /** Of one element in place of all that is seen of the page. */
   readonly ref: string | undefined;
   readonly maxBytes: number | undefined;
 }
 
-interface Camera {
+export interface CaptureMethod {
   /** The part is given as what is seen of the page has it. */
-  shoot(part: ElementBox, at: PagePosition, options: ShotOptions): Promise<Uint8Array>;
+  captureArea(part: ElementBox, at: PagePosition, options: ShotOptions): Promise<Uint8Array>;
   /** In pixels, of a whole page. */
-  readonly widest: number;
+  readonly maxWidth: number;
 }
 
 interface ShotOptions {
@@ -39,10 +37,8 @@ interface ShotOptions {
   readonly quality?: number;
 }
 
-export const REF_IS_NO_TEXT = 'ref must be an element ref from the latest browser_snapshot';
+export const INVALID_REF_MESSAGE = 'ref must be an element ref from the latest browser_snapshot';
 const SCROLL_WINDOW_TO = pageFunction(new URL('page/scroll-window-to.ts', import.meta.url));
-/** Wide enough to read a page by; more only costs the agent. */
-const CAPTURE_WIDTH = 1280;
 const MIN_CAPTURE_WIDTH = 160;
 const MAX_CAPTURE_BYTES = 16 * 1024 * 1024;
 const JPEG_STEPS = [80, 60, 40] as const;
@@ -54,9 +50,9 @@ export async function captureInCssPixels(
   values: ActionArguments,
   signal: AbortSignal,
 ): Promise<CaptureResult> {
-  const camera: Camera = {
-    widest: Number.POSITIVE_INFINITY,
-    async shoot(part, { left, scrollY, zoom }, { type, quality, scale }) {
+  const camera: CaptureMethod = {
+    maxWidth: Number.POSITIVE_INFINITY,
+    async captureArea(part, { left, scrollY, zoom }, { type, quality, scale }) {
       const clip = {
         x: (part.x + left) * zoom,
         y: (part.y + scrollY) * zoom,
@@ -69,37 +65,16 @@ export async function captureInCssPixels(
       return Buffer.from(isText(data) ? data : '', 'base64');
     },
   };
-  return capture(host, tab, parseWish(values), camera, signal);
+  return capture(host, tab, parseCaptureRequest(values), camera, signal);
 }
 
-/** Of the built-in browser, whose tabs can be seen while no person sees them. */
-export const screenshot: GuestAction = async (host, tab, values, signal) => {
-  const wish = parseWish(values);
-  host.assertRendering(tab);
-  const camera: Camera = {
-    widest: CAPTURE_WIDTH,
-    async shoot(area, _at, options) {
-      try {
-        return await host.within(() => tab.guest.capture({ area, ...options }), signal);
-      } catch (error) {
-        if (signal.aborted || isOwnFailure(error)) throw error;
-        throw new AgentBrowserError(
-          'window-hidden',
-          `the ${BRAND_SHORT_NAME} window is not on screen (minimized, hidden in the tray, or on another desktop), so the browser tab cannot be captured. Nothing was done. Tell the user: "请恢复 ${BRAND_SHORT_NAME} 窗口" (bring the ${BRAND_SHORT_NAME} window back on screen), then try again.`,
-        );
-      }
-    },
-  };
-  return capture(host, tab, wish, camera, signal);
-};
-
-function isOwnFailure(error: unknown): boolean {
-  return error instanceof AgentBrowserError && error.code !== 'timeout';
-}
-
-function parseWish({ type = 'png', ref, maxBytes }: ActionArguments): Wish {
+export function parseCaptureRequest({
+  type = 'png',
+  ref,
+  maxBytes,
+}: ActionArguments): CaptureRequest {
   if (!isOneOf(['png', 'jpeg'], type)) throw badRequest('type must be png or jpeg');
-  if (ref !== undefined && !isText(ref)) throw badRequest(REF_IS_NO_TEXT);
+  if (ref !== undefined && !isText(ref)) throw badRequest(INVALID_REF_MESSAGE);
   if (maxBytes !== undefined && !isByteLimit(maxBytes)) {
     throw badRequest(`maxBytes must be a whole number of bytes between 1 and ${MAX_CAPTURE_BYTES}`);
   }
@@ -111,18 +86,18 @@ function isByteLimit(value: unknown): value is number {
 }
 
 /** Scrolls to an element, and back whatever comes of its picture. */
-async function capture(
+export async function capture(
   host: PageHost,
   tab: PageTab,
-  wish: Wish,
-  camera: Camera,
+  wish: CaptureRequest,
+  camera: CaptureMethod,
   signal: AbortSignal,
 ): Promise<CaptureResult> {
   const before = await position(host, tab, signal);
   const scale = 1 / (await screenPixels(host, tab, signal));
   if (wish.ref === undefined) {
     const { viewportWidth: width, viewportHeight: height } = before;
-    const largest = scale * Math.min(1, camera.widest / width);
+    const largest = scale * Math.min(1, camera.maxWidth / width);
     const all = { x: 0, y: 0, width, height };
     const picture = await shrinkToFit(wish, camera, all, before, largest);
     return { ...host.pageInfo(tab), ...picture };
@@ -178,8 +153,8 @@ function visiblePart(
 
 /** The best picture within the limit: first of lower quality, then smaller. */
 async function shrinkToFit(
-  { type, maxBytes = Number.POSITIVE_INFINITY }: Wish,
-  camera: Camera,
+  { type, maxBytes = Number.POSITIVE_INFINITY }: CaptureRequest,
+  camera: CaptureMethod,
   part: ElementBox,
   at: PagePosition,
   largest: number,
@@ -189,7 +164,7 @@ async function shrinkToFit(
     let width = 0;
     for (const quality of qualities) {
       const options = { type, scale, ...(quality !== undefined && { quality }) };
-      const bytes = await camera.shoot(part, at, options);
+      const bytes = await camera.captureArea(part, at, options);
       const size = imageSize(bytes);
       if (!size) {
         throw new AgentBrowserError(

@@ -1,18 +1,17 @@
 import type { KeyPress } from '../../common/keys.ts';
 import { isText } from '../../common/records.ts';
-import type { AgentBrowserError } from '../agent-browser-error.ts';
+import { checkHost } from './check-host.ts';
 import { clip } from './clip.ts';
 import { callOn, type ResolvedElement } from './elements.ts';
 import type { GuestAction, GuestHost, GuestTab } from './guest-host.ts';
 import { COMMAND_KEY, DELETE_KEY, parseAgentKey } from './keys.ts';
 import { pageFunction } from './page-function.ts';
-import type { ActionArguments, PageHost, PageTab } from './page-host.ts';
-import { badRequest, notInteractable } from './refusals.ts';
+import type { ActionArguments } from './page-host.ts';
+import { badRequest } from './refusals.ts';
 import { type CheckFocus, sendInputTo } from './reserved-input.ts';
-import { checkHost } from './write-actions.ts';
+import { startTyping } from './start-typing.ts';
 import { elementToWrite, focusedElement, inspectElementOf, secretField } from './write-target.ts';
 
-const START_TYPING = pageFunction(new URL('page/prepare-for-typing.ts', import.meta.url));
 const READ_VALUE = pageFunction(new URL('page/read-value.ts', import.meta.url));
 
 const LONGEST_TEXT = 20_000;
@@ -20,25 +19,6 @@ const LONGEST_KEY = 64;
 const MASK = '••••••';
 const ENTER: KeyPress = { key: 'Enter', modifiers: [], text: '\r' };
 const SELECT_ALL: KeyPress = { key: 'a', modifiers: [COMMAND_KEY], text: undefined };
-
-/** Of what the page has against a text for the element. */
-const REFUSALS: ReadonlyMap<unknown, (ref: string) => AgentBrowserError> = new Map(
-  Object.entries({
-    'not-editable': (ref) =>
-      notInteractable(
-        `element ${ref} is not a text field. Call browser_snapshot and pick a textbox, searchbox or combobox ref.`,
-      ),
-    disabled: (ref) => notInteractable(`element ${ref} is disabled or read-only.`),
-    'not-focused': (ref) =>
-      notInteractable(
-        `element ${ref} does not take the focus, so nothing was typed. Call browser_snapshot; it may be hidden, or covered by a dialog.`,
-      ),
-    'no-date': (ref) =>
-      badRequest(
-        `element ${ref} takes a date or a time, which the text is not, so nothing was typed. Write a date as 2024-05-31, a time as 13:45, both as 2024-05-31T13:45, a month as 2024-05, a week as 2024-W22.`,
-      ),
-  } satisfies Record<string, (ref: string) => AgentBrowserError>),
-);
 
 /** Puts the text in the place of all that the element holds. An empty one clears it. */
 export const type: GuestAction = async (host, tab, values, signal, judged) => {
@@ -74,21 +54,6 @@ export const type: GuestAction = async (host, tab, values, signal, judged) => {
   });
   return { ...page, ...(isText(value) && { value: password ? MASK : clip(value) }) };
 };
-
-/** Readies the element for a text in the place of all that it holds. Answers what is left to do. */
-export async function startTyping(
-  host: PageHost,
-  tab: PageTab,
-  { ref, objectId }: ResolvedElement,
-  isField: boolean,
-  text: string,
-  signal: AbortSignal,
-): Promise<unknown> {
-  const started = await callOn(host, tab, ref, objectId, START_TYPING, [isField, text], signal);
-  const refusal = REFUSALS.get(started);
-  if (refusal) throw refusal(ref);
-  return started;
-}
 
 export const pressKey: GuestAction = async (host, tab, values, signal, judged) => {
   checkHost(tab, values);

@@ -1,6 +1,6 @@
 import { isFiniteNumber, isText, nonEmptyText } from '../../common/records.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
-import { REF_IS_NO_TEXT, screenshot } from './capture.ts';
+import { INVALID_REF_MESSAGE } from './capture.ts';
 import { nodeCommand, refOf } from './elements.ts';
 import { evaluate } from './evaluate.ts';
 import type { GuestAction } from './guest-host.ts';
@@ -8,6 +8,7 @@ import { pageFunction } from './page-function.ts';
 import type { ActionArguments } from './page-host.ts';
 import { position } from './position.ts';
 import { badRequest } from './refusals.ts';
+import { screenshot } from './screenshot.ts';
 
 const SHOWS_TEXTS = pageFunction(new URL('page/shows-texts.ts', import.meta.url));
 const MOST_PIXELS = 100_000;
@@ -22,7 +23,7 @@ const scroll: GuestAction = async (host, tab, values, signal) => {
   const deltaX = pixelsOf(values, 'deltaX');
   const deltaY = pixelsOf(values, 'deltaY');
   const toElement = values.ref !== undefined;
-  if (toElement && !isText(values.ref)) throw badRequest(REF_IS_NO_TEXT);
+  if (toElement && !isText(values.ref)) throw badRequest(INVALID_REF_MESSAGE);
   if (!toElement && deltaX === 0 && deltaY === 0) {
     throw badRequest(
       'give deltaY (pixels, positive scrolls down) or deltaX, or the ref of an element to scroll into view',

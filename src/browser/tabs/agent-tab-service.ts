@@ -4,12 +4,14 @@ import type { RequestSender } from '../../common/page-channel.ts';
 import { createQueue, type Queue } from '../../common/queue.ts';
 import type { HarnessSnapshot } from '../../harness/index.ts';
 import type { Guest } from '../../platform/index.ts';
+import { checkHost } from '../actions/check-host.ts';
 import { badRequest } from '../actions/refusals.ts';
-import { checkHost, isWriteAction } from '../actions/write-actions.ts';
+import { isWriteAction } from '../actions/write-actions.ts';
 import type { WriteTarget } from '../actions/write-target.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import type { CdpTransport } from '../cdp-transport.ts';
 import type { BrowserGuests } from '../guests/browser-guests.ts';
+import type { AgentHandoffReason } from '../handoff.ts';
 import type { AgentBrowserLog } from '../log.ts';
 import { HighRiskConfirmations } from '../settings/high-risk-confirmations.ts';
 import type { HighRiskSettingsStore } from '../settings/high-risk-settings-store.ts';
@@ -25,7 +27,7 @@ import {
   pageLost,
 } from './agent-tab.ts';
 import { noteBlockedActions } from './blocked-actions.ts';
-import { AGENT_BROWSER_IPC, type AgentHandoffReason } from './channels.ts';
+import { AGENT_BROWSER_IPC } from './channels.ts';
 import { createHighRiskGate, type HighRiskGate } from './high-risk-gate.ts';
 import { createHostingDocument, type HostingDocument } from './hosting-document.ts';
 import { noWindowError, openTab, type TabOpeningOptions } from './open-tab.ts';

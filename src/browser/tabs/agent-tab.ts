@@ -5,10 +5,11 @@ import type { GuestHost, GuestTab } from '../actions/guest-host.ts';
 import type { ActionArguments } from '../actions/page-host.ts';
 import type { WriteTarget } from '../actions/write-target.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
+import type { AgentHandoff } from '../handoff.ts';
 import type { AgentBrowserLog } from '../log.ts';
 import type { AutomatedPage } from '../page-dialogs.ts';
 import type { SiteAccess, SiteDecision, SiteDenial } from '../settings/site-access.ts';
-import type { AgentHandoff, TabHolder } from './channels.ts';
+import type { TabHolder } from './channels.ts';
 
 /** The one tab of an agent session. */
 export interface AgentTab extends GuestTab, AutomatedPage {

@@ -1,5 +1,6 @@
 import { pagePush, pageRequest } from '../../common/page-channel.ts';
 import { isOneOf, isRecord, isText, nonEmptyText } from '../../common/records.ts';
+import { type AgentHandoff, isAgentHandoffReason, MAX_HANDOFF_DETAILS_LENGTH } from '../handoff.ts';
 
 /** The page shows a web view in this partition, at the lease's own address. */
 export interface AgentTabOpen {
@@ -14,16 +15,6 @@ export interface AgentTabClose {
 
 export const TAB_HOLDERS = ['agent', 'user'] as const;
 export type TabHolder = (typeof TAB_HOLDERS)[number];
-
-export const AGENT_HANDOFF_REASONS = ['login', 'captcha', 'decision'] as const;
-export type AgentHandoffReason = (typeof AGENT_HANDOFF_REASONS)[number];
-export const MAX_HANDOFF_DETAILS_LENGTH = 300;
-
-/** What the agent cannot do itself on a page. */
-export interface AgentHandoff {
-  readonly reason: AgentHandoffReason;
-  readonly details?: string;
-}
 
 export interface AgentTabLock {
   readonly lease: string;
@@ -51,10 +42,6 @@ export const AGENT_BROWSER_IPC = {
   close: pagePush<[tab: AgentTabClose]>('ravk-desktop:agent-browser-close'),
   lock: pagePush<[lock: AgentTabLock]>('ravk-desktop:agent-browser-lock'),
 } as const;
-
-export function isAgentHandoffReason(value: unknown): value is AgentHandoffReason {
-  return isOneOf(AGENT_HANDOFF_REASONS, value);
-}
 
 export function parseAgentTabClose(value: unknown): AgentTabClose | undefined {
   const lease = nonEmptyText(isRecord(value) ? value.lease : undefined);

@@ -1,16 +1,14 @@
 import { errorClassOf } from '../../common/errors.ts';
-import { isText } from '../../common/records.ts';
 import { badRequest } from '../actions/refusals.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
-import type { AgentBrowserLog } from '../log.ts';
-import type { AgentTab, AgentTabAction } from './agent-tab.ts';
 import {
   AGENT_HANDOFF_REASONS,
   type AgentHandoff,
   type AgentHandoffReason,
-  isAgentHandoffReason,
-  MAX_HANDOFF_DETAILS_LENGTH,
-} from './channels.ts';
+  parseHandoffRequest,
+} from '../handoff.ts';
+import type { AgentBrowserLog } from '../log.ts';
+import type { AgentTab, AgentTabAction } from './agent-tab.ts';
 import { publishLock, untilAgentHolds } from './tab-lock.ts';
 
 /** Asks the person to do on the page what the agent cannot. */
@@ -20,13 +18,6 @@ export const handoff: AgentTabAction = async (host, tab, { reason, details }, si
   await host.waitForHandBack(tab, request, signal);
   return host.pageInfo(tab);
 };
-
-/** What the agent asks of the person. */
-export function parseHandoffRequest(reason: unknown, details: unknown): AgentHandoff | undefined {
-  if (!isAgentHandoffReason(reason)) return undefined;
-  const told = isText(details) ? details.trim().slice(0, MAX_HANDOFF_DETAILS_LENGTH) : '';
-  return { reason, ...(told && { details: told }) };
-}
 
 export interface HandBackOptions {
   readonly windowHidden: () => boolean;

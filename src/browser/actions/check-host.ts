@@ -1,0 +1,20 @@
+import { urlHost } from '../addresses/guest-addresses.ts';
+import { AgentBrowserError } from '../agent-browser-error.ts';
+import type { GuestTab } from './guest-host.ts';
+import type { ActionArguments } from './page-host.ts';
+import { badRequest } from './refusals.ts';
+
+/** A write that was agreed to for one site never runs on another. */
+export function checkHost(
+  { guest }: Pick<GuestTab, 'guest'>,
+  { expectHost }: ActionArguments,
+): void {
+  if (expectHost === undefined) return;
+  if (typeof expectHost !== 'string') throw badRequest('expectHost must be a host name');
+  const host = urlHost(guest.address);
+  if (host === expectHost) return;
+  throw new AgentBrowserError(
+    'stale-ref',
+    `the page changed to another site (${host || 'a blank page'}) before the confirmed action ran, so nothing was done. Call browser_snapshot and decide again.`,
+  );
+}

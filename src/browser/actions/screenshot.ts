@@ -1,0 +1,32 @@
+import { BRAND_SHORT_NAME } from '../../common/brand.ts';
+import { AgentBrowserError } from '../agent-browser-error.ts';
+import { type CaptureMethod, capture, parseCaptureRequest } from './capture.ts';
+import type { GuestAction } from './guest-host.ts';
+
+/** Wide enough to read a page by; more only costs the agent. */
+const CAPTURE_WIDTH = 1280;
+
+/** Of the built-in browser, whose tabs can be seen while no person sees them. */
+export const screenshot: GuestAction = async (host, tab, values, signal) => {
+  const wish = parseCaptureRequest(values);
+  host.assertRendering(tab);
+  const camera: CaptureMethod = {
+    maxWidth: CAPTURE_WIDTH,
+    async captureArea(area, _at, options) {
+      try {
+        return await host.within(() => tab.guest.capture({ area, ...options }), signal);
+      } catch (error) {
+        if (signal.aborted || isOwnFailure(error)) throw error;
+        throw new AgentBrowserError(
+          'window-hidden',
+          `the ${BRAND_SHORT_NAME} window is not on screen (minimized, hidden in the tray, or on another desktop), so the browser tab cannot be captured. Nothing was done. Tell the user: "请恢复 ${BRAND_SHORT_NAME} 窗口" (bring the ${BRAND_SHORT_NAME} window back on screen), then try again.`,
+        );
+      }
+    },
+  };
+  return capture(host, tab, wish, camera, signal);
+};
+
+function isOwnFailure(error: unknown): boolean {
+  return error instanceof AgentBrowserError && error.code !== 'timeout';
+}

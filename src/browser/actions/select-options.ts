@@ -1,0 +1,39 @@
+import { isRecord, isText } from '../../common/records.ts';
+import { clip } from './clip.ts';
+import { callOn, type ResolvedElement } from './elements.ts';
+import { pageFunction } from './page-function.ts';
+import type { PageHost, PageTab } from './page-host.ts';
+import { badRequest, notInteractable } from './refusals.ts';
+
+const SELECT_OPTIONS = pageFunction(new URL('page/select-matching-options.ts', import.meta.url));
+
+/** Chooses the options with these values or labels, and no others. Answers the labels of what is chosen then. */
+export async function selectOptions(
+  host: PageHost,
+  tab: PageTab,
+  { ref, objectId }: ResolvedElement,
+  wanted: readonly string[],
+  signal: AbortSignal,
+): Promise<readonly string[]> {
+  const answer = await callOn(host, tab, ref, objectId, SELECT_OPTIONS, [wanted], signal);
+  const { problem, labels } = isRecord(answer) ? answer : { problem: 'no-answer' };
+  const selected = Array.isArray(labels) ? labels.filter(isText).map(clip) : [];
+  switch (problem) {
+    case undefined:
+      return selected;
+    case 'not-select':
+      throw notInteractable(
+        `element ${ref} is not a select (dropdown). For custom dropdowns, click to open them and click the option.`,
+      );
+    case 'disabled':
+      throw notInteractable(`element ${ref} is disabled.`);
+    case 'no-match':
+      throw badRequest(`no option of ${ref} matches. Options: ${JSON.stringify(selected)}`);
+    case 'single':
+      throw badRequest(
+        `${ref} allows one option, but several matched: ${JSON.stringify(selected)}`,
+      );
+    default:
+      throw notInteractable(`element ${ref} did not accept the selection.`);
+  }
+}
