@@ -20,7 +20,7 @@ export async function measurePages(): Promise<void> {
 }
 
 async function measureOutline(page: TestPage): Promise<void> {
-  const tree: PageAction = (host, tab, _values, signal) =>
+  const tree: PageAction = ({ host, tab, signal }) =>
     host.command(tab, 'Accessibility.getFullAXTree', undefined, signal);
   await page.run(AGENT_SNAPSHOT_ACTIONS.snapshot);
   const [alone, ours]: [number[], number[]] = [[], []];

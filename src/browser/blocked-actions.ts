@@ -2,9 +2,9 @@ import type { BlockedPageAction } from '../platform/index.ts';
 import { clip } from './actions/clip.ts';
 
 /** In words for the agent. */
-export function describeBlockedAction(wish: BlockedPageAction): string {
-  const what = 'address' in wish ? clip(wish.address) : JSON.stringify(clip(wish.text));
-  switch (wish.type) {
+export function describeBlockedAction(action: BlockedPageAction): string {
+  const what = 'address' in action ? clip(action.address) : JSON.stringify(clip(action.text));
+  switch (action.type) {
     case 'download':
       return `The page wanted to download ${what}, which was refused: no files are saved from this tab. Tell the user the address if they need the file.`;
     case 'form':

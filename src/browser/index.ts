@@ -15,12 +15,14 @@ export {
 export { evaluate } from './actions/evaluate.ts';
 export { COMMAND_KEY, DELETE_KEY, parseAgentKey } from './actions/keys.ts';
 export { pageFunction } from './actions/page-function.ts';
-export type {
-  ActionArguments,
-  PageAction,
-  PageHost,
-  PageInfo,
-  PageTab,
+export {
+  type ActionArguments,
+  type ActionContext,
+  type PageAction,
+  type PageHost,
+  type PageInfo,
+  type PageTab,
+  sendCommand,
 } from './actions/page-host.ts';
 export { position } from './actions/position.ts';
 export { badRequest, notInteractable } from './actions/refusals.ts';
@@ -47,17 +49,14 @@ export { createSidebarBrowser } from './guests/sidebar-browser.ts';
 export { AGENT_HANDOFF_REASONS, type AgentHandoff, parseHandoffRequest } from './handoff.ts';
 export { isSessionId } from './harness-ids.ts';
 export { type AgentBrowserLog, createAgentBrowserLog } from './log.ts';
-export { attachWithoutDialogs, suppressFileDialogs } from './page-dialogs.ts';
+export { type AutomatedPage, attachWithoutDialogs, suppressFileDialogs } from './page-dialogs.ts';
 export type { BrowserChoice } from './settings/browser-choice.ts';
 export {
   type BrowserChoiceStore,
   createBrowserChoiceStore,
 } from './settings/browser-choice-store.ts';
-export {
-  HighRiskConfirmations,
-  MAX_IMPACT_LENGTH,
-} from './settings/high-risk-confirmations.ts';
-export type { ConfirmationTarget, HighRiskReason } from './settings/high-risk-judgement.ts';
+export { HighRiskConfirmations, MAX_IMPACT_LENGTH } from './settings/high-risk-confirmations.ts';
+export type { HighRiskReason } from './settings/high-risk-judgement.ts';
 export { highRiskReasonsFor } from './settings/high-risk-reasons.ts';
 export {
   DEFAULT_HIGH_RISK_KEYWORDS,
@@ -74,11 +73,7 @@ export {
   registerHighRiskIpcHandlers,
   registerSiteRulesIpcHandlers,
 } from './settings/page-requests.ts';
-export {
-  decideSiteAccess,
-  describeSiteDenial,
-  type SiteDecision,
-} from './settings/site-access.ts';
+export { decideSiteAccess, describeSiteDenial, type SiteDecision } from './settings/site-access.ts';
 export { siteHostOf } from './settings/site-pattern.ts';
 export { parseSiteRule, type SiteRule } from './settings/site-rule.ts';
 export { createSiteRuleStore, type SiteRuleStore } from './settings/site-rule-store.ts';

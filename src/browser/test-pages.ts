@@ -87,7 +87,8 @@ export function createTestPages(): TestPages {
         tab.refs = new Map([...tab.refs, [ref, node.backendNodeId]]);
         return ref;
       },
-      run: (action, values = {}) => action(host, tab, values, new AbortController().signal),
+      run: (action, values = {}) =>
+        action({ host, tab, signal: new AbortController().signal }, values),
     };
     await page.show(html);
     return page;

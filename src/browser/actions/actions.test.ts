@@ -147,8 +147,8 @@ test('text never reaches another field than the one that was meant', async () =>
   const tab = Object.create(page.tab, { guest: { value: shared } });
   const values = { ref: await page.refTo('meant') };
   const { signal } = new AbortController();
-  await AGENT_INPUT_ACTIONS.type?.(page.host, tab, { ...values, text: 'x' }, signal);
-  await AGENT_INPUT_ACTIONS.press_key?.(page.host, tab, { key: 'End' }, signal);
+  await AGENT_INPUT_ACTIONS.type?.({ host: page.host, tab, signal }, { ...values, text: 'x' });
+  await AGENT_INPUT_ACTIONS.press_key?.({ host: page.host, tab, signal }, { key: 'End' });
   assert.deepEqual(await page.evaluate('[meant.value, ...seen]'), ['x', 'End']);
 
   // What was held back for the agent's text is free again.
@@ -163,7 +163,7 @@ test('text never reaches another field than the one that was meant', async () =>
       insertText: (text, lastLook) => change().then(() => guest.insertText(text, lastLook)),
     };
     const tab = Object.create(page.tab, { guest: { value: waiting } });
-    await AGENT_INPUT_ACTIONS.type?.(page.host, tab, { ...values, text: 'y' }, signal);
+    await AGENT_INPUT_ACTIONS.type?.({ host: page.host, tab, signal }, { ...values, text: 'y' });
   };
   const field = 'document.querySelector("input")';
   await addStrangeFrame(
@@ -247,10 +247,10 @@ test('a click is that of a mouse', async () => {
   const { host, tab } = page;
   const { signal } = new AbortController();
   const far = refOf(tab, { ref: await page.refTo('far') });
-  const { x, y } = await elementBox(host, tab, far, signal);
+  const { x, y } = await elementBox({ host, tab, signal }, far);
   const thrice = { button: 'left', count: 3, modifiers: modifierBits(['shift']) } as const;
-  const element = await resolveElement(host, tab, far, signal);
-  await clickElement(host, tab, element, { x, y }, thrice, signal);
+  const element = await resolveElement({ host, tab, signal }, far);
+  await clickElement({ host, tab, signal }, element, { x, y }, thrice);
   assert.deepEqual(await page.evaluate('[seen.at(-1), seen.filter(Array.isArray).length]'), [
     [true, false],
     3,
@@ -322,7 +322,10 @@ test('a page that moves on while the mouse is pressed gets no click elsewhere', 
       },
     };
     const values = { ref: await page.refTo('second') };
-    return (ACTIONS.click as GuestAction)(host, page.tab, values, new AbortController().signal);
+    return (ACTIONS.click as GuestAction)(
+      { host, tab: page.tab, signal: new AbortController().signal },
+      values,
+    );
   };
   await clickWhile('mouseReleased');
   assert.deepEqual(await page.evaluate('got.splice(0)'), ['mousedownsecond', 'clicksecond']);
@@ -357,7 +360,10 @@ test('a page that is busy for too long may have been clicked all the same', asyn
   };
   const ref = await page.refTo('order');
   const { signal } = new AbortController();
-  const clicked = AGENT_INPUT_ACTIONS.click?.({ ...page.host, command }, page.tab, { ref }, signal);
+  const clicked = AGENT_INPUT_ACTIONS.click?.(
+    { host: { ...page.host, command }, tab: page.tab, signal },
+    { ref },
+  );
   await assert.rejects(Promise.resolve(clicked), { code: 'timeout', message: /before you try/ });
 });
 
@@ -374,7 +380,10 @@ test('a page takes its person’s clicks again when the agent was cut off by its
   };
   const values = { ref: await page.refTo('mail') };
   const { signal } = new AbortController();
-  await AGENT_INPUT_ACTIONS.click?.({ ...page.host, command }, page.tab, values, signal);
+  await AGENT_INPUT_ACTIONS.click?.(
+    { host: { ...page.host, command }, tab: page.tab, signal },
+    values,
+  );
   const middle = `(({ x, y }) => ({ x: x + 5, y: y + 5 }))(other.getBoundingClientRect())`;
   const mouse = { ...Object(await page.evaluate(middle)), button: 'left', clickCount: 1 };
   await eventually(async () => {
@@ -400,7 +409,9 @@ test('a page cannot tell the agent something else than the browser knows', async
   await assert.rejects(act(page, 'press_key', undefined, { key: 'x' }), isSecret);
   const ref = await page.refTo('document.querySelector("button")');
   const { signal } = new AbortController();
-  const target = await inspectWriteTarget(page.host, page.tab, 'click', { ref }, signal);
+  const target = await inspectWriteTarget({ host: page.host, tab: page.tab, signal }, 'click', {
+    ref,
+  });
   assert.partialDeepStrictEqual(target, { submitsForm: true, submitter: 'Pay' });
   assert.equal(Object(await page.run(AGENT_TABLE_ACTIONS.list_tables)).tables.length, 1);
 });
@@ -449,16 +460,19 @@ test('before a write it is known what it would be done to, and whether it sends 
   for (const [write, element, more, submits, names] of cases) {
     const values = { ...more, ref: await page.refTo(element) };
     await page.evaluate(`${element}.focus()`);
-    const target = await inspectWriteTarget(host, tab, write, values, signal);
+    const target = await inspectWriteTarget({ host, tab, signal }, write, values);
     const found = [target.submitsForm, keywordNamesOf(write, values, target)];
     assert.deepEqual(found, [submits, names], `${write} ${element}`);
   }
 
   const go = { ref: await page.refTo('go') };
-  const same = await inspectWriteTarget(host, tab, 'click', go, signal);
-  assert.equal((await inspectWriteTarget(host, tab, 'click', go, signal)).identity, same.identity);
+  const same = await inspectWriteTarget({ host, tab, signal }, 'click', go);
+  assert.equal(
+    (await inspectWriteTarget({ host, tab, signal }, 'click', go)).identity,
+    same.identity,
+  );
   const confirmed = () =>
-    inspectWriteTarget(host, tab, 'click', go, signal).then((target) =>
+    inspectWriteTarget({ host, tab, signal }, 'click', go).then((target) =>
       confirmationTargetOf('click', go, target),
     );
   const agreed = await confirmed();
@@ -468,7 +482,7 @@ test('before a write it is known what it would be done to, and whether it sends 
   await page.evaluate('go.replaceWith(go.cloneNode(true))');
   const next = { ref: await page.refTo('go') };
   assert.notEqual(
-    (await inspectWriteTarget(host, tab, 'click', next, signal)).identity,
+    (await inspectWriteTarget({ host, tab, signal }, 'click', next)).identity,
     same.identity,
   );
 
@@ -601,7 +615,7 @@ test('a picture is as large as the page, and as small as it must be', async () =
   const ref = await page.refTo('box');
   for (const part of [
     await act(page, 'screenshot', undefined, { ref, type: 'jpeg' }),
-    await captureInCssPixels(host, tab, { ref, type: 'jpeg' }, signal),
+    await captureInCssPixels({ host, tab, signal }, { ref, type: 'jpeg' }),
   ]) {
     assert.partialDeepStrictEqual(part, { mediaType: 'image/jpeg', width: 310, height: 110 });
   }
@@ -614,7 +628,7 @@ test('a picture is as large as the page, and as small as it must be', async () =
   const far = { ref: await page.refTo('far') };
   for (const { data } of [
     await act(page, 'screenshot', undefined, far),
-    await captureInCssPixels(host, tab, far, signal),
+    await captureInCssPixels({ host, tab, signal }, far),
   ]) {
     const colour = `createImageBitmap(new Blob([Uint8Array.from(atob('${data}'), (byte) => byte.charCodeAt())]))
       .then((picture) => {
@@ -626,7 +640,7 @@ test('a picture is as large as the page, and as small as it must be', async () =
     assert.equal(await page.evaluate('scrollX'), -100);
   }
 
-  const small = await captureInCssPixels(host, tab, { type: 'jpeg', maxBytes: 2000 }, signal);
+  const small = await captureInCssPixels({ host, tab, signal }, { type: 'jpeg', maxBytes: 2000 });
   assert.ok(small.width < whole.width && Buffer.from(small.data, 'base64').length <= 2000);
   await assert.rejects(act(page, 'screenshot', undefined, { maxBytes: 1 }), {
     code: 'capture-too-large',

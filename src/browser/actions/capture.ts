@@ -4,7 +4,8 @@ import { boxAround, type ElementBox, nodeCommand, refOf } from './elements.ts';
 import { evaluate } from './evaluate.ts';
 import { imageSize } from './image-size.ts';
 import { pageFunction } from './page-function.ts';
-import type { ActionArguments, PageHost, PageInfo, PageTab } from './page-host.ts';
+import type { ActionArguments, PageInfo } from './page-host.ts';
+import { type ActionContext, sendCommand } from './page-host.ts';
 import { type PagePosition, position } from './position.ts';
 import { badRequest, notInteractable } from './refusals.ts';
 
@@ -45,10 +46,8 @@ const JPEG_STEPS = [80, 60, 40] as const;
 
 /** On any host, with one pixel for each of the page's, so that what is seen can be pointed at. */
 export async function captureInCssPixels(
-  host: PageHost,
-  tab: PageTab,
+  context: ActionContext,
   values: ActionArguments,
-  signal: AbortSignal,
 ): Promise<CaptureResult> {
   const camera: CaptureMethod = {
     maxWidth: Number.POSITIVE_INFINITY,
@@ -61,11 +60,11 @@ export async function captureInCssPixels(
         scale,
       };
       const options = { format: type, quality, clip, captureBeyondViewport: false };
-      const { data } = await host.command(tab, 'Page.captureScreenshot', options, signal);
+      const { data } = await sendCommand(context, 'Page.captureScreenshot', options);
       return Buffer.from(isText(data) ? data : '', 'base64');
     },
   };
-  return capture(host, tab, parseCaptureRequest(values), camera, signal);
+  return capture(context, parseCaptureRequest(values), camera);
 }
 
 export function parseCaptureRequest({
@@ -87,49 +86,46 @@ function isByteLimit(value: unknown): value is number {
 
 /** Scrolls to an element, and back whatever comes of its picture. */
 export async function capture(
-  host: PageHost,
-  tab: PageTab,
-  wish: CaptureRequest,
+  context: ActionContext,
+  request: CaptureRequest,
   camera: CaptureMethod,
-  signal: AbortSignal,
 ): Promise<CaptureResult> {
-  const before = await position(host, tab, signal);
-  const scale = 1 / (await screenPixels(host, tab, signal));
-  if (wish.ref === undefined) {
+  const { host, tab, signal } = context;
+  const before = await position(context);
+  const scale = 1 / (await screenPixels(context));
+  if (request.ref === undefined) {
     const { viewportWidth: width, viewportHeight: height } = before;
     const largest = scale * Math.min(1, camera.maxWidth / width);
     const all = { x: 0, y: 0, width, height };
-    const picture = await shrinkToFit(wish, camera, all, before, largest);
+    const picture = await shrinkToFit(request, camera, all, before, largest);
     return { ...host.pageInfo(tab), ...picture };
   }
   try {
-    const { ref, node } = refOf(tab, { ref: wish.ref });
+    const { ref, node } = refOf(tab, { ref: request.ref });
     const element = { backendNodeId: node };
-    await nodeCommand(host, tab, ref, 'DOM.scrollIntoViewIfNeeded', element, signal);
-    const { model } = await nodeCommand(host, tab, ref, 'DOM.getBoxModel', element, signal);
-    const at = await position(host, tab, signal);
-    const part = visiblePart(ref, model, at);
-    return { ...host.pageInfo(tab), ...(await shrinkToFit(wish, camera, part, at, scale)) };
+    await nodeCommand(context, ref, 'DOM.scrollIntoViewIfNeeded', element);
+    const { model } = await nodeCommand(context, ref, 'DOM.getBoxModel', element);
+    const now = await position(context);
+    const part = visiblePart(ref, model, now);
+    return { ...host.pageInfo(tab), ...(await shrinkToFit(request, camera, part, now, scale)) };
   } finally {
-    if (!signal.aborted) await scrollBack(host, tab, before, signal).catch(() => {});
+    if (!signal.aborted) await scrollBack(context, before).catch(() => {});
   }
 }
 
 /** How many pixels of the screen one of the page takes, as far as the page can be believed. */
-async function screenPixels(host: PageHost, tab: PageTab, signal: AbortSignal): Promise<number> {
-  const ratio = await evaluate(host, tab, '() => devicePixelRatio', [], signal);
+async function screenPixels(context: ActionContext): Promise<number> {
+  const ratio = await evaluate(context, '() => devicePixelRatio', []);
   return isFiniteNumber(ratio) ? Math.min(8, Math.max(0.25, ratio)) : 1;
 }
 
 async function scrollBack(
-  host: PageHost,
-  tab: PageTab,
+  context: ActionContext,
   { scrollX, scrollY }: PagePosition,
-  signal: AbortSignal,
 ): Promise<void> {
-  const now = await position(host, tab, signal);
+  const now = await position(context);
   if (now.scrollX === scrollX && now.scrollY === scrollY) return;
-  await evaluate(host, tab, SCROLL_WINDOW_TO, [scrollX, scrollY], signal);
+  await evaluate(context, SCROLL_WINDOW_TO, [scrollX, scrollY]);
 }
 
 /** What is seen of an element with its border, in whole pixels. */

@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import { callOn, nodeCommand, objectIdIn, type ResolvedElement } from './elements.ts';
 import { pageFunction } from './page-function.ts';
-import type { PageHost, PageTab } from './page-host.ts';
+import type { ActionContext } from './page-host.ts';
 import { badRequest, notInteractable } from './refusals.ts';
 
 const FIND_FILE_INPUT = pageFunction(new URL('page/find-file-input.ts', import.meta.url));
@@ -9,21 +9,19 @@ const FILE_INPUT_STATE = pageFunction(new URL('page/file-input-state.ts', import
 
 /** Puts the files, given by their real paths, into the file field that the element is, names or holds. */
 export async function chooseFiles(
-  host: PageHost,
-  tab: PageTab,
+  context: ActionContext,
   { ref, objectId }: ResolvedElement,
   files: readonly string[],
-  signal: AbortSignal,
 ): Promise<void> {
   const find = { objectId, functionDeclaration: FIND_FILE_INPUT };
-  const found = await nodeCommand(host, tab, ref, 'Runtime.callFunctionOn', find, signal);
+  const found = await nodeCommand(context, ref, 'Runtime.callFunctionOn', find);
   const input = objectIdIn(found.result);
   if (input === undefined) {
     throw notInteractable(
       `element ${ref} is not a file upload field and contains none. Call browser_snapshot and pick the upload button or file input.`,
     );
   }
-  const state = Object(await callOn(host, tab, ref, input, FILE_INPUT_STATE, [], signal));
+  const state = Object(await callOn(context, ref, input, FILE_INPUT_STATE, []));
   if (state.disabled === true) throw notInteractable(`the file field of ${ref} is disabled.`);
   if (state.takesFolder === true) {
     throw notInteractable(
@@ -36,7 +34,7 @@ export async function chooseFiles(
     );
   }
   const set = { files, objectId: input };
-  await nodeCommand(host, tab, ref, 'DOM.setFileInputFiles', set, signal);
+  await nodeCommand(context, ref, 'DOM.setFileInputFiles', set);
 }
 
 /** Without links on the way; nothing when it leads nowhere. */

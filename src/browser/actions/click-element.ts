@@ -2,7 +2,7 @@ import { isRecord } from '../../common/records.ts';
 import { wait } from '../../common/wait.ts';
 import { functionCall, nodeCommand, type ResolvedElement } from './elements.ts';
 import { pageFunction } from './page-function.ts';
-import type { PageHost, PageTab } from './page-host.ts';
+import type { ActionContext } from './page-host.ts';
 import { notInteractable } from './refusals.ts';
 import { withReservedInput } from './reserved-input.ts';
 import { CLICKABLE_SELECTOR } from './write-target.ts';
@@ -31,13 +31,12 @@ const ASIDE = { x: -1, y: -1 };
  * the wanted point where that reaches it, else elsewhere on it.
  */
 export async function clickElement(
-  host: PageHost,
-  tab: PageTab,
+  context: ActionContext,
   element: ResolvedElement,
   wanted: { readonly x: number; readonly y: number },
   { button, count, modifiers = 0 }: Click,
-  signal: AbortSignal,
 ): Promise<void> {
+  const { host, tab, signal } = context;
   const { ref } = element;
   // A button that has gone down comes up again, also when nobody waits for it any more.
   const { signal: never } = new AbortController();
@@ -48,7 +47,7 @@ export async function clickElement(
       const call = functionCall(`function (value) { return this.${question}(value); }`, [value]);
       const parameters = { objectId: aim, ...call };
       const method = 'Runtime.callFunctionOn';
-      const { result } = await nodeCommand(host, tab, ref, method, parameters, signal);
+      const { result } = await nodeCommand(context, ref, method, parameters);
       return Object(result).value;
     }
     const takeAim = async () => {
@@ -81,9 +80,7 @@ export async function clickElement(
     }
   }
 
-  if (
-    !(await withReservedInput(host, tab, element, AIM_CLICK, CLICKABLE_SELECTOR, press, signal))
-  ) {
+  if (!(await withReservedInput(context, element, AIM_CLICK, CLICKABLE_SELECTOR, press))) {
     throw notInteractable(
       `element ${ref} moved away from under the mouse, so it was not clicked, and nothing else was. Call browser_snapshot to see what the page shows now.`,
     );

@@ -6,18 +6,19 @@ import type { GuestAction } from './guest-host.ts';
 import { badRequest } from './refusals.ts';
 import { elementToWrite } from './write-target.ts';
 
-export const click: GuestAction = async (host, tab, values, signal, judged) => {
+export const click: GuestAction = async (context, values, judged) => {
+  const { host, tab, signal } = context;
   checkHost(tab, values);
   host.assertRendering(tab);
   const { button = 'left', doubleClick } = values;
   if (!isOneOf(['left', 'right', 'middle'], button)) {
     throw badRequest('button must be left, right or middle');
   }
-  const element = await elementToWrite(host, tab, values, signal, judged);
-  const { x, y, width, height } = await elementBox(host, tab, element, signal);
+  const element = await elementToWrite(context, values, judged);
+  const { x, y, width, height } = await elementBox(context, element);
   const middle = { x: x + width / 2, y: y + height / 2 };
   tab.blocked = undefined;
   const count = doubleClick === true ? 2 : 1;
-  await clickElement(host, tab, element, middle, { button, count }, signal);
+  await clickElement(context, element, middle, { button, count });
   return host.afterInput(tab, signal);
 };

@@ -7,14 +7,13 @@ import type { PageAction, PageHost } from './page-host.ts';
 const pages = createTestPages();
 after(pages.end);
 
-const box: PageAction = (host, tab, values, signal) =>
-  elementBox(host, tab, refOf(tab, values), signal);
+const box: PageAction = (context, values) => elementBox(context, refOf(context.tab, values));
 
 /** Calls `source` on the element. */
-const call: PageAction = async (host, tab, values, signal) => {
-  const element = refOf(tab, values);
-  const objectId = await objectIdOf(host, tab, element, signal);
-  const answer = await callOn(host, tab, element.ref, objectId, String(values.source), [2], signal);
+const call: PageAction = async (context, values) => {
+  const element = refOf(context.tab, values);
+  const objectId = await objectIdOf(context, element);
+  const answer = await callOn(context, element.ref, objectId, String(values.source), [2]);
   return { answer };
 };
 
@@ -39,11 +38,9 @@ test('an element answers where it is and what a function finds in it, until it i
   });
 
   const { result } = await callOnWindow(
-    page.host,
-    page.tab,
+    { host: page.host, tab: page.tab, signal: new AbortController().signal },
     'function (value) { return this === window && value; }',
     ['x'],
-    new AbortController().signal,
   );
   assert.equal(Object(result).value, 'x');
 
@@ -66,7 +63,7 @@ test('a page that is just being left has the next one answer', async () => {
   };
   const read = '() => document.body.textContent';
   const { signal } = new AbortController();
-  const { result } = await callOnWindow(host, page.tab, read, [], signal);
+  const { result } = await callOnWindow({ host, tab: page.tab, signal }, read, []);
   assert.equal(Object(result).value, 'new');
 });
 
@@ -90,7 +87,10 @@ test('a cancelled request fails as cancelled, whatever the page says', async () 
       throw new Error('No node with given id found');
     },
   };
-  await assert.rejects(Promise.resolve(box(host, page.tab, { ref: 'e1' }, cancelling.signal)), {
-    message: 'No node with given id found',
-  });
+  await assert.rejects(
+    Promise.resolve(box({ host, tab: page.tab, signal: cancelling.signal }, { ref: 'e1' })),
+    {
+      message: 'No node with given id found',
+    },
+  );
 });

@@ -2,7 +2,8 @@ import { describeError } from '../../common/errors.ts';
 import { isFiniteNumber, isRecord, nonEmptyText } from '../../common/records.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import { callInIsolatedWorld, isolatedWorld } from './isolated-world.ts';
-import type { ActionArguments, PageHost, PageTab } from './page-host.ts';
+import type { ActionArguments, PageTab } from './page-host.ts';
+import { type ActionContext, sendCommand } from './page-host.ts';
 import { badRequest } from './refusals.ts';
 
 /** An element that the agent names, and the browser's own id of it. */
@@ -54,15 +55,14 @@ export function isNodeGone(error: unknown): boolean {
 
 /** A command on an element. What the browser has against the element, the agent is told in its words. */
 export async function nodeCommand(
-  host: PageHost,
-  tab: PageTab,
+  context: ActionContext,
   ref: string,
   method: string,
   parameters: object,
-  signal: AbortSignal,
 ): Promise<Readonly<Record<string, unknown>>> {
+  const { signal } = context;
   try {
-    return await host.command(tab, method, parameters, signal);
+    return await sendCommand(context, method, parameters);
   } catch (error) {
     if (error instanceof AgentBrowserError || signal.aborted) throw error;
     if (isNodeGone(error)) throw staleRef(ref);
@@ -76,26 +76,22 @@ export async function nodeCommand(
 
 /** The id by which page functions can be called on the element. */
 export async function objectIdOf(
-  host: PageHost,
-  tab: PageTab,
+  context: ActionContext,
   { ref, node }: ElementRef,
-  signal: AbortSignal,
 ): Promise<string> {
-  const executionContextId = await isolatedWorld(host, tab, signal);
+  const executionContextId = await isolatedWorld(context);
   const parameters = { backendNodeId: node, executionContextId };
-  const { object } = await nodeCommand(host, tab, ref, 'DOM.resolveNode', parameters, signal);
+  const { object } = await nodeCommand(context, ref, 'DOM.resolveNode', parameters);
   const objectId = objectIdIn(object);
   if (objectId === undefined) throw staleRef(ref);
   return objectId;
 }
 
 export async function resolveElement(
-  host: PageHost,
-  tab: PageTab,
+  context: ActionContext,
   element: ElementRef,
-  signal: AbortSignal,
 ): Promise<ResolvedElement> {
-  return { ...element, objectId: await objectIdOf(host, tab, element, signal) };
+  return { ...element, objectId: await objectIdOf(context, element) };
 }
 
 /**
@@ -110,16 +106,14 @@ const onShownElement = (pageFunction: string) => `function (...values) {
 
 /** The page function's answer, as plain data. */
 export async function callOn(
-  host: PageHost,
-  tab: PageTab,
+  context: ActionContext,
   ref: string,
   objectId: string,
   pageFunction: string,
   values: readonly unknown[],
-  signal: AbortSignal,
 ): Promise<unknown> {
   const parameters = { objectId, ...functionCall(onShownElement(pageFunction), values) };
-  const answer = await nodeCommand(host, tab, ref, 'Runtime.callFunctionOn', parameters, signal);
+  const answer = await nodeCommand(context, ref, 'Runtime.callFunctionOn', parameters);
   if (answer.exceptionDetails) {
     throw new AgentBrowserError(
       'not-interactable',
@@ -134,13 +128,11 @@ export async function callOn(
 
 /** Answers what the browser does; the value and the exception in it are the caller's to read. */
 export function callOnWindow(
-  host: PageHost,
-  tab: PageTab,
+  context: ActionContext,
   pageFunction: string,
   values: readonly unknown[],
-  signal: AbortSignal,
 ): Promise<Readonly<Record<string, unknown>>> {
-  return callInIsolatedWorld(host, tab, functionCall(pageFunction, values), signal);
+  return callInIsolatedWorld(context, functionCall(pageFunction, values));
 }
 
 /**
@@ -161,14 +153,12 @@ export function objectIdIn(remoteObject: unknown): string | undefined {
 
 /** Where its content is, once it has been scrolled into view. */
 export async function elementBox(
-  host: PageHost,
-  tab: PageTab,
+  context: ActionContext,
   { ref, node }: ElementRef,
-  signal: AbortSignal,
 ): Promise<ElementBox> {
   const parameters = { backendNodeId: node };
-  await nodeCommand(host, tab, ref, 'DOM.scrollIntoViewIfNeeded', parameters, signal);
-  const { model } = await nodeCommand(host, tab, ref, 'DOM.getBoxModel', parameters, signal);
+  await nodeCommand(context, ref, 'DOM.scrollIntoViewIfNeeded', parameters);
+  const { model } = await nodeCommand(context, ref, 'DOM.getBoxModel', parameters);
   const box = isRecord(model) ? boxAround(model.content) : undefined;
   if (box) return box;
   throw new AgentBrowserError(

@@ -14,13 +14,14 @@ const LONGEST_PATH = 4096;
 const OUTSIDE_WORKSPACE =
   "only files inside this session's workspace folder can be uploaded; nothing was uploaded.";
 
-export const fileUpload: GuestAction = async (host, tab, values, signal, judged) => {
+export const fileUpload: GuestAction = async (context, values, judged) => {
+  const { tab } = context;
   checkHost(tab, values);
   const root = await uploadRoot(tab, values);
   const files = await uploadPaths(root, values);
-  const element = await elementToWrite(host, tab, values, signal, judged);
-  await chooseFiles(host, tab, element, files, signal);
-  return { ...host.pageInfo(tab), files: files.map((file) => basename(file)) };
+  const element = await elementToWrite(context, values, judged);
+  await chooseFiles(context, element, files);
+  return { ...context.host.pageInfo(context.tab), files: files.map((file) => basename(file)) };
 };
 
 /** The real path of the session's workspace folder, which the harness names and the tab's key confirms. */

@@ -1,7 +1,7 @@
 import type { Guest } from '../../platform/index.ts';
 import type { AgentBlockReason } from '../addresses/address-policy.ts';
 import type { ConfirmationRequest } from '../settings/high-risk-confirmations.ts';
-import type { ActionArguments, PageHost, PageInfo, PageTab } from './page-host.ts';
+import type { ActionArguments, ActionContext, PageHost, PageInfo, PageTab } from './page-host.ts';
 import type { WriteAction } from './write-actions.ts';
 import type { WriteTarget } from './write-target.ts';
 
@@ -17,7 +17,7 @@ export interface GuestTab extends PageTab {
   blocked: AgentBlockReason | undefined;
 }
 
-/** What only the built-in browser can do. Nothing that also runs on pages of Chrome may use it. */
+/** What only the built-in browser can do. */
 export interface GuestHost extends PageHost {
   /** How long a page gets to follow an input, in milliseconds. */
   readonly settleMs: number;
@@ -44,10 +44,8 @@ export interface GuestHost extends PageHost {
 }
 
 export type GuestAction = (
-  host: GuestHost,
-  tab: GuestTab,
+  context: ActionContext<GuestHost, GuestTab>,
   values: ActionArguments,
-  signal: AbortSignal,
   /** What a write was allowed for: it is done to that element, which nobody has to find again. */
   judged?: WriteTarget,
 ) => Promise<object>;

@@ -9,7 +9,8 @@ import { AGENT_WRITE_ACTIONS, isWriteAction } from './write-actions.ts';
 import { inspectWriteTarget, submitMode } from './write-target.ts';
 
 /** Prepares a write: what it would be done to, and whether the person has to be asked first. */
-const describe: GuestAction = async (host, tab, values, signal) => {
+const describe: GuestAction = async (context, values) => {
+  const { host, tab } = context;
   const write = values.action;
   if (!isWriteAction(write)) {
     throw badRequest(
@@ -18,7 +19,7 @@ const describe: GuestAction = async (host, tab, values, signal) => {
   }
   if (write === 'press_key') keyArg(values);
   if (write === 'press_key' || submitMode(write, values)) host.assertRendering(tab);
-  const target = await inspectWriteTarget(host, tab, write, values, signal);
+  const target = await inspectWriteTarget(context, write, values);
   const { url } = host.pageInfo(tab);
   const site = urlHost(url);
   const request = await host.highRiskRequest(tab, write, values, site, target);

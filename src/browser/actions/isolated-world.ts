@@ -1,5 +1,5 @@
 import { describeError } from '../../common/errors.ts';
-import type { PageHost, PageTab } from './page-host.ts';
+import { type ActionContext, sendCommand } from './page-host.ts';
 
 /** What a tab shows: another one after each load. */
 export interface CurrentDocument {
@@ -7,12 +7,8 @@ export interface CurrentDocument {
   readonly loaderId: string;
 }
 
-export async function currentDocument(
-  host: PageHost,
-  tab: PageTab,
-  signal: AbortSignal,
-): Promise<CurrentDocument> {
-  const { frameTree } = await host.command(tab, 'Page.getFrameTree', undefined, signal);
+export async function currentDocument(context: ActionContext): Promise<CurrentDocument> {
+  const { frameTree } = await sendCommand(context, 'Page.getFrameTree');
   const { id, loaderId } = Object(Object(frameTree).frame);
   return { frameId: String(id), loaderId: String(loaderId) };
 }
@@ -22,27 +18,21 @@ export async function currentDocument(
  * functions, whatever the page's scripts have put in their place. The browser makes one for each
  * document, and names the same one from then on.
  */
-export async function isolatedWorld(
-  host: PageHost,
-  tab: PageTab,
-  signal: AbortSignal,
-): Promise<number> {
-  const { frameId } = await currentDocument(host, tab, signal);
+export async function isolatedWorld(context: ActionContext): Promise<number> {
+  const { frameId } = await currentDocument(context);
   const world = { frameId, worldName: 'agent' };
-  const created = await host.command(tab, 'Page.createIsolatedWorld', world, signal);
+  const created = await sendCommand(context, 'Page.createIsolatedWorld', world);
   return Number(created.executionContextId);
 }
 
 /** Calls a function there that needs no element. A page that is just being left has the next one answer. */
 export function callInIsolatedWorld(
-  host: PageHost,
-  tab: PageTab,
+  context: ActionContext,
   call: { readonly functionDeclaration: string },
-  signal: AbortSignal,
 ): Promise<Readonly<Record<string, unknown>>> {
   const send = async () => {
-    const executionContextId = await isolatedWorld(host, tab, signal);
-    return host.command(tab, 'Runtime.callFunctionOn', { ...call, executionContextId }, signal);
+    const executionContextId = await isolatedWorld(context);
+    return sendCommand(context, 'Runtime.callFunctionOn', { ...call, executionContextId });
   };
   return send().catch((error: unknown) => {
     if (/cannot find context/i.test(describeError(error))) return send();

@@ -6,7 +6,7 @@ import { callOn, type ResolvedElement } from './elements.ts';
 import type { GuestAction, GuestHost, GuestTab } from './guest-host.ts';
 import { COMMAND_KEY, DELETE_KEY, parseAgentKey } from './keys.ts';
 import { pageFunction } from './page-function.ts';
-import type { ActionArguments } from './page-host.ts';
+import type { ActionArguments, ActionContext } from './page-host.ts';
 import { badRequest } from './refusals.ts';
 import { type CheckFocus, sendInputTo } from './reserved-input.ts';
 import { startTyping } from './start-typing.ts';
@@ -21,7 +21,8 @@ const ENTER: KeyPress = { key: 'Enter', modifiers: [], text: '\r' };
 const SELECT_ALL: KeyPress = { key: 'a', modifiers: [COMMAND_KEY], text: undefined };
 
 /** Puts the text in the place of all that the element holds. An empty one clears it. */
-export const type: GuestAction = async (host, tab, values, signal, judged) => {
+export const type: GuestAction = async (context, values, judged) => {
+  const { host, tab, signal } = context;
   checkHost(tab, values);
   const { text } = values;
   const submits = values.submit === true;
@@ -29,25 +30,24 @@ export const type: GuestAction = async (host, tab, values, signal, judged) => {
     throw badRequest(`text must be a string of at most ${LONGEST_TEXT} characters`);
   }
   if (submits) host.assertRendering(tab);
-  const element = await elementToWrite(host, tab, values, signal, judged);
-  const { password, field } =
-    judged ?? (await inspectElementOf(host, tab, element, undefined, signal));
+  const element = await elementToWrite(context, values, judged);
+  const { password, field } = judged ?? (await inspectElementOf(context, element, undefined));
   if (password && text !== '') throw secretField();
 
   const { ref, objectId } = element;
-  const started = await startTyping(host, tab, element, field, text, signal);
-  if (started === 'unselected') await press(host, tab, element, SELECT_ALL, signal);
+  const started = await startTyping(context, element, field, text);
+  if (started === 'unselected') await press(context, element, SELECT_ALL);
   if (started !== 'done' && text === '') {
     // An editor that keeps a text of its own learns of a key, not of what a script does to the page.
-    await press(host, tab, element, DELETE_KEY, signal);
+    await press(context, element, DELETE_KEY);
   } else if (started !== 'done') {
     const insert = bounded(host, (lastLook) => tab.guest.insertText(text, lastLook), signal);
-    await sendInputTo(host, tab, element, undefined, insert, signal);
+    await sendInputTo(context, element, undefined, insert);
   }
   tab.blocked = undefined;
-  if (submits) await press(host, tab, element, ENTER, signal);
+  if (submits) await press(context, element, ENTER);
   const page = submits ? await host.afterInput(tab, signal) : host.pageInfo(tab);
-  const value = await callOn(host, tab, ref, objectId, READ_VALUE, [], signal).catch(() => {
+  const value = await callOn(context, ref, objectId, READ_VALUE, []).catch(() => {
     // The text may have led to another page by now.
     signal.throwIfAborted();
     return undefined;
@@ -55,17 +55,18 @@ export const type: GuestAction = async (host, tab, values, signal, judged) => {
   return { ...page, ...(isText(value) && { value: password ? MASK : clip(value) }) };
 };
 
-export const pressKey: GuestAction = async (host, tab, values, signal, judged) => {
+export const pressKey: GuestAction = async (context, values, judged) => {
+  const { host, tab, signal } = context;
   checkHost(tab, values);
   const key = keyArg(values);
   host.assertRendering(tab);
-  const focused = judged ? judged.element : await focusedElement(host, tab, signal);
+  const focused = judged ? judged.element : await focusedElement(context);
   if (focused) {
-    const { password } = judged ?? (await inspectElementOf(host, tab, focused, undefined, signal));
+    const { password } = judged ?? (await inspectElementOf(context, focused, undefined));
     if (password) throw secretField();
   }
   tab.blocked = undefined;
-  await press(host, tab, focused, key, signal);
+  await press(context, focused, key);
   return host.afterInput(tab, signal);
 };
 
@@ -78,14 +79,13 @@ export function keyArg({ key }: ActionArguments): KeyPress {
 }
 
 function press(
-  host: GuestHost,
-  tab: GuestTab,
+  context: ActionContext<GuestHost, GuestTab>,
   element: ResolvedElement | undefined,
   key: KeyPress,
-  signal: AbortSignal,
 ): Promise<void> {
+  const { host, tab, signal } = context;
   const send = bounded(host, (lastLook) => tab.guest.press(key, lastLook), signal);
-  return element ? sendInputTo(host, tab, element, key.key, send, signal) : send(async () => {});
+  return element ? sendInputTo(context, element, key.key, send) : send(async () => {});
 }
 
 /** What still waits for a person's pause when the time is up is not sent any more. */

@@ -6,6 +6,7 @@ import { evaluate } from './evaluate.ts';
 import type { GuestAction } from './guest-host.ts';
 import { pageFunction } from './page-function.ts';
 import type { ActionArguments } from './page-host.ts';
+import { sendCommand } from './page-host.ts';
 import { position } from './position.ts';
 import { badRequest } from './refusals.ts';
 import { screenshot } from './screenshot.ts';
@@ -19,7 +20,8 @@ const MOST_SECONDS = 60;
 const USUAL_SECONDS = 10;
 const POLL_MS = 200;
 
-const scroll: GuestAction = async (host, tab, values, signal) => {
+const scroll: GuestAction = async (context, values) => {
+  const { host, tab, signal } = context;
   const deltaX = pixelsOf(values, 'deltaX');
   const deltaY = pixelsOf(values, 'deltaY');
   const toElement = values.ref !== undefined;
@@ -30,21 +32,21 @@ const scroll: GuestAction = async (host, tab, values, signal) => {
     );
   }
   host.assertRendering(tab);
-  const before = await position(host, tab, signal);
+  const before = await position(context);
   if (toElement) {
     const { ref, node } = refOf(tab, values);
     const element = { backendNodeId: node };
-    await nodeCommand(host, tab, ref, 'DOM.scrollIntoViewIfNeeded', element, signal);
+    await nodeCommand(context, ref, 'DOM.scrollIntoViewIfNeeded', element);
   } else {
     const middle = {
       x: Math.round(before.viewportWidth / 2),
       y: Math.round(before.viewportHeight / 2),
     };
     const wheel = { type: 'mouseWheel', ...middle, deltaX, deltaY };
-    await host.command(tab, 'Input.dispatchMouseEvent', wheel, signal);
+    await sendCommand(context, 'Input.dispatchMouseEvent', wheel);
   }
   await host.pause(Math.min(host.settleMs, SCROLL_SETTLE_MS), signal);
-  const { scrollX, scrollY, scrollHeight, viewportHeight } = await position(host, tab, signal);
+  const { scrollX, scrollY, scrollHeight, viewportHeight } = await position(context);
   const moved = scrollX !== before.scrollX || scrollY !== before.scrollY;
   return {
     ...host.pageInfo(tab),
@@ -65,7 +67,8 @@ function pixelsOf(values: ActionArguments, name: 'deltaX' | 'deltaY'): number {
   throw badRequest(`${name} must be a number of pixels between -${MOST_PIXELS} and ${MOST_PIXELS}`);
 }
 
-const waitFor: GuestAction = async (host, tab, values, signal) => {
+const waitFor: GuestAction = async (context, values) => {
+  const { host, tab, signal } = context;
   const text = waitTextOf(values, 'text');
   const textGone = waitTextOf(values, 'textGone');
   const { time } = values;
@@ -84,7 +87,7 @@ const waitFor: GuestAction = async (host, tab, values, signal) => {
   const seconds = time ?? USUAL_SECONDS;
   const end = performance.now() + seconds * 1000;
   for (;;) {
-    if ((await evaluate(host, tab, SHOWS_TEXTS, [text, textGone], signal).catch(notYet)) === true) {
+    if ((await evaluate(context, SHOWS_TEXTS, [text, textGone]).catch(notYet)) === true) {
       return host.pageInfo(tab);
     }
     const left = end - performance.now();
@@ -115,7 +118,8 @@ function waitTextOf(values: ActionArguments, name: 'text' | 'textGone'): string 
   return text;
 }
 
-const navigateBack: GuestAction = async (host, tab, _values, signal) => {
+const navigateBack: GuestAction = async (context) => {
+  const { host, tab, signal } = context;
   tab.blocked = undefined;
   if (!(await host.within(() => tab.guest.back(), signal))) {
     return {

@@ -48,10 +48,24 @@ export interface PageHost {
 /** As the agent sends them: each action checks what it uses, and passes over the rest. */
 export type ActionArguments = Readonly<Record<string, unknown>>;
 
+/** One page, as one request of the agent's works there: for as long as somebody waits for it. */
+export interface ActionContext<Host extends PageHost = PageHost, Tab extends PageTab = PageTab> {
+  readonly host: Host;
+  readonly tab: Tab;
+  readonly signal: AbortSignal;
+}
+
+/** One command of the DevTools protocol there. */
+export function sendCommand(
+  { host, tab, signal }: ActionContext,
+  method: string,
+  parameters?: object,
+): Promise<Readonly<Record<string, unknown>>> {
+  return host.command(tab, method, parameters, signal);
+}
+
 /** What the agent can ask for by a name. The answer goes back to it as JSON. */
 export type PageAction<Host extends PageHost = PageHost, Tab extends PageTab = PageTab> = (
-  host: Host,
-  tab: Tab,
+  context: ActionContext<Host, Tab>,
   values: ActionArguments,
-  signal: AbortSignal,
 ) => Promise<object>;

@@ -1,4 +1,4 @@
-import type { PageHost, PageTab } from './page-host.ts';
+import { type ActionContext, sendCommand } from './page-host.ts';
 
 /** How far a page is scrolled, and how much of it is seen, in its own pixels. */
 export interface PagePosition {
@@ -15,12 +15,8 @@ export interface PagePosition {
 }
 
 /** As the browser sees it: a page can put other numbers into its own window. */
-export async function position(
-  host: PageHost,
-  tab: PageTab,
-  signal: AbortSignal,
-): Promise<PagePosition> {
-  const metrics = await host.command(tab, 'Page.getLayoutMetrics', undefined, signal);
+export async function position(context: ActionContext): Promise<PagePosition> {
+  const metrics = await sendCommand(context, 'Page.getLayoutMetrics');
   const { pageX: left, pageY, clientWidth, clientHeight } = Object(metrics.cssLayoutViewport);
   const { pageX, offsetX, zoom } = Object(metrics.cssVisualViewport);
   return {

@@ -1,7 +1,7 @@
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import { functionCall, nodeCommand, objectIdIn, type ResolvedElement } from './elements.ts';
 import { pageFunction } from './page-function.ts';
-import type { PageHost, PageTab } from './page-host.ts';
+import type { ActionContext } from './page-host.ts';
 import { notInteractable } from './refusals.ts';
 
 const RESERVE_INPUT = pageFunction(new URL('page/reserve-input.ts', import.meta.url));
@@ -13,17 +13,16 @@ const RESERVE_INPUT = pageFunction(new URL('page/reserve-input.ts', import.meta.
  * by its id. False when the input has not come.
  */
 export async function withReservedInput(
-  host: PageHost,
-  tab: PageTab,
+  context: ActionContext,
   { ref, objectId }: ResolvedElement,
   pageFunction: string,
   value: unknown,
   send: (reservation: string | undefined) => Promise<void>,
-  signal: AbortSignal,
 ): Promise<boolean> {
+  const { host, tab } = context;
   const method = 'Runtime.callFunctionOn';
   const begin = { objectId, functionDeclaration: pageFunction, arguments: [{ value }] };
-  const { result } = await nodeCommand(host, tab, ref, method, begin, signal);
+  const { result } = await nodeCommand(context, ref, method, begin);
   const reservation = objectIdIn(result);
   const end = { objectId: reservation, ...functionCall('function () { return this.end(); }', []) };
   let answer: Readonly<Record<string, unknown>> | undefined;
@@ -59,12 +58,10 @@ export type CheckFocus = () => Promise<void>;
  * input has been sent: a cancelled request cannot take it back.
  */
 export async function sendInputTo(
-  host: PageHost,
-  tab: PageTab,
+  context: ActionContext,
   element: ResolvedElement,
   key: string | undefined,
   send: (lastLook: CheckFocus) => Promise<void>,
-  signal: AbortSignal,
 ): Promise<void> {
   const { ref } = element;
   const lost = key === undefined ? 'the text was not typed' : 'the key was not pressed';
@@ -76,9 +73,8 @@ export async function sendInputTo(
     send(async () => {
       const ask = functionCall('function () { return this.hasFocus(); }', []);
       const call = { objectId: reservation, ...ask };
-      const { result } = await nodeCommand(host, tab, ref, 'Runtime.callFunctionOn', call, signal);
+      const { result } = await nodeCommand(context, ref, 'Runtime.callFunctionOn', call);
       if (Object(result).value !== true) throw moved();
     });
-  if (!(await withReservedInput(host, tab, element, RESERVE_INPUT, key, sendHere, signal)))
-    throw moved();
+  if (!(await withReservedInput(context, element, RESERVE_INPUT, key, sendHere))) throw moved();
 }

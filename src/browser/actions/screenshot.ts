@@ -7,8 +7,9 @@ import type { GuestAction } from './guest-host.ts';
 const CAPTURE_WIDTH = 1280;
 
 /** Of the built-in browser, whose tabs can be seen while no person sees them. */
-export const screenshot: GuestAction = async (host, tab, values, signal) => {
-  const wish = parseCaptureRequest(values);
+export const screenshot: GuestAction = async (context, values) => {
+  const { host, tab, signal } = context;
+  const request = parseCaptureRequest(values);
   host.assertRendering(tab);
   const camera: CaptureMethod = {
     maxWidth: CAPTURE_WIDTH,
@@ -24,7 +25,7 @@ export const screenshot: GuestAction = async (host, tab, values, signal) => {
       }
     },
   };
-  return capture(host, tab, wish, camera, signal);
+  return capture(context, request, camera);
 };
 
 function isOwnFailure(error: unknown): boolean {

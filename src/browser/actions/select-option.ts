@@ -8,7 +8,8 @@ import { elementToWrite } from './write-target.ts';
 const MOST_VALUES = 100;
 const LONGEST_VALUE = 1000;
 
-export const selectOption: GuestAction = async (host, tab, values, signal, judged) => {
+export const selectOption: GuestAction = async (context, values, judged) => {
+  const { tab } = context;
   checkHost(tab, values);
   const wanted = values.values;
   const isValue = (value: unknown) => isText(value) && value.length <= LONGEST_VALUE;
@@ -20,7 +21,7 @@ export const selectOption: GuestAction = async (host, tab, values, signal, judge
   ) {
     throw badRequest('values must be a non-empty list of option values or labels');
   }
-  const element = await elementToWrite(host, tab, values, signal, judged);
-  const selected = await selectOptions(host, tab, element, wanted, signal);
-  return { ...host.pageInfo(tab), selected };
+  const element = await elementToWrite(context, values, judged);
+  const selected = await selectOptions(context, element, wanted);
+  return { ...context.host.pageInfo(context.tab), selected };
 };

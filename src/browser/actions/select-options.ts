@@ -2,20 +2,18 @@ import { isRecord, isText } from '../../common/records.ts';
 import { clip } from './clip.ts';
 import { callOn, type ResolvedElement } from './elements.ts';
 import { pageFunction } from './page-function.ts';
-import type { PageHost, PageTab } from './page-host.ts';
+import type { ActionContext } from './page-host.ts';
 import { badRequest, notInteractable } from './refusals.ts';
 
 const SELECT_OPTIONS = pageFunction(new URL('page/select-matching-options.ts', import.meta.url));
 
 /** Chooses the options with these values or labels, and no others. Answers the labels of what is chosen then. */
 export async function selectOptions(
-  host: PageHost,
-  tab: PageTab,
+  context: ActionContext,
   { ref, objectId }: ResolvedElement,
   wanted: readonly string[],
-  signal: AbortSignal,
 ): Promise<readonly string[]> {
-  const answer = await callOn(host, tab, ref, objectId, SELECT_OPTIONS, [wanted], signal);
+  const answer = await callOn(context, ref, objectId, SELECT_OPTIONS, [wanted]);
   const { problem, labels } = isRecord(answer) ? answer : { problem: 'no-answer' };
   const selected = Array.isArray(labels) ? labels.filter(isText).map(clip) : [];
   switch (problem) {

@@ -1,7 +1,7 @@
 import type { AgentBrowserError } from '../agent-browser-error.ts';
 import { callOn, type ResolvedElement } from './elements.ts';
 import { pageFunction } from './page-function.ts';
-import type { PageHost, PageTab } from './page-host.ts';
+import type { ActionContext } from './page-host.ts';
 import { badRequest, notInteractable } from './refusals.ts';
 
 const START_TYPING = pageFunction(new URL('page/prepare-for-typing.ts', import.meta.url));
@@ -27,14 +27,12 @@ const REFUSALS: ReadonlyMap<unknown, (ref: string) => AgentBrowserError> = new M
 
 /** Readies the element for a text in the place of all that it holds. Answers what is left to do. */
 export async function startTyping(
-  host: PageHost,
-  tab: PageTab,
+  context: ActionContext,
   { ref, objectId }: ResolvedElement,
   isField: boolean,
   text: string,
-  signal: AbortSignal,
 ): Promise<unknown> {
-  const started = await callOn(host, tab, ref, objectId, START_TYPING, [isField, text], signal);
+  const started = await callOn(context, ref, objectId, START_TYPING, [isField, text]);
   const refusal = REFUSALS.get(started);
   if (refusal) throw refusal(ref);
   return started;

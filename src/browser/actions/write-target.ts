@@ -14,7 +14,8 @@ import {
 import { callInIsolatedWorld, currentDocument } from './isolated-world.ts';
 import { parseAgentKey } from './keys.ts';
 import { pageFunction } from './page-function.ts';
-import type { ActionArguments, PageHost, PageTab } from './page-host.ts';
+import type { ActionArguments } from './page-host.ts';
+import { type ActionContext, sendCommand } from './page-host.ts';
 import type { WriteAction } from './write-actions.ts';
 
 /** How a write could send a form. */
@@ -84,26 +85,25 @@ export function writeNeedsInspection(write: WriteAction, values: ActionArguments
  * given one or that of the ref.
  */
 export async function inspectWriteTarget(
-  host: PageHost,
-  tab: PageTab,
+  context: ActionContext,
   write: WriteAction,
   values: ActionArguments,
-  signal: AbortSignal,
   given?: ElementRef,
 ): Promise<WriteTarget> {
+  const { tab } = context;
   const isKey = write === 'press_key';
   const element = isKey
-    ? await focusedElement(host, tab, signal)
-    : await resolveElement(host, tab, given ?? refOf(tab, values), signal);
+    ? await focusedElement(context)
+    : await resolveElement(context, given ?? refOf(tab, values));
   if (!element) return NOTHING;
-  await host.command(tab, 'Accessibility.enable', undefined, signal);
+  await sendCommand(context, 'Accessibility.enable');
   const query = { backendNodeId: element.node, fetchRelatives: false };
   const method = 'Accessibility.getPartialAXTree';
-  const { nodes } = await nodeCommand(host, tab, element.ref, method, query, signal);
+  const { nodes } = await nodeCommand(context, element.ref, method, query);
   const mode = submitMode(write, values);
-  const { loaderId } = await currentDocument(host, tab, signal);
+  const { loaderId } = await currentDocument(context);
   const { role, name } = accessibleNameIn(nodes);
-  const facts = await inspectElementOf(host, tab, element, mode, signal);
+  const facts = await inspectElementOf(context, element, mode);
   return {
     element,
     ...(!isKey && { ref: element.ref }),
@@ -138,37 +138,31 @@ export function keywordNamesOf(
   return [...new Set([...own, submitter])].filter((label) => label !== '');
 }
 
-export async function focusedElement(
-  host: PageHost,
-  tab: PageTab,
-  signal: AbortSignal,
-): Promise<ResolvedElement | undefined> {
+export async function focusedElement(context: ActionContext): Promise<ResolvedElement | undefined> {
   const ref = 'focused element';
   const look = { functionDeclaration: FOCUSED_ELEMENT };
-  let answer = await callInIsolatedWorld(host, tab, look, signal);
+  let answer = await callInIsolatedWorld(context, look);
   let focused: FoundElement | undefined;
   for (;;) {
-    const inside = await describeElement(host, tab, ref, answer.result, signal);
+    const inside = await describeElement(context, ref, answer.result);
     focused = inside ?? focused;
     if (inside?.closedTree === undefined) return focused?.element;
     const tree = { ref, node: inside.closedTree };
-    const call = { ...look, objectId: await objectIdOf(host, tab, tree, signal) };
-    answer = await nodeCommand(host, tab, ref, 'Runtime.callFunctionOn', call, signal);
+    const call = { ...look, objectId: await objectIdOf(context, tree) };
+    answer = await nodeCommand(context, ref, 'Runtime.callFunctionOn', call);
   }
 }
 
 /** The element that a page function answers, under the name by which the agent is told of it. */
 export async function findElement(
-  host: PageHost,
-  tab: PageTab,
+  context: ActionContext,
   ref: string,
   functionDeclaration: string,
   values: readonly unknown[],
-  signal: AbortSignal,
 ): Promise<ResolvedElement | undefined> {
   const find = { functionDeclaration, arguments: values.map((value) => ({ value })) };
-  const { result } = await callInIsolatedWorld(host, tab, find, signal);
-  return (await describeElement(host, tab, ref, result, signal))?.element;
+  const { result } = await callInIsolatedWorld(context, find);
+  return (await describeElement(context, ref, result))?.element;
 }
 
 interface FoundElement {
@@ -178,15 +172,13 @@ interface FoundElement {
 }
 
 async function describeElement(
-  host: PageHost,
-  tab: PageTab,
+  context: ActionContext,
   ref: string,
   remoteObject: unknown,
-  signal: AbortSignal,
 ): Promise<FoundElement | undefined> {
   const objectId = objectIdIn(remoteObject);
   if (objectId === undefined) return undefined;
-  const { node } = await nodeCommand(host, tab, ref, 'DOM.describeNode', { objectId }, signal);
+  const { node } = await nodeCommand(context, ref, 'DOM.describeNode', { objectId });
   const { backendNodeId, shadowRoots } = Object(node);
   const trees = Array.isArray(shadowRoots) ? shadowRoots.filter(isRecord) : [];
   const closed = trees.find(({ shadowRootType }) => shadowRootType === 'closed')?.backendNodeId;
@@ -198,27 +190,24 @@ async function describeElement(
 
 /** The element that a write has been judged on; without one, that of the ref. */
 export async function elementToWrite(
-  host: PageHost,
-  tab: PageTab,
+  context: ActionContext,
   values: ActionArguments,
-  signal: AbortSignal,
   judged: WriteTarget | undefined,
 ): Promise<ResolvedElement> {
-  return judged?.element ?? resolveElement(host, tab, refOf(tab, values), signal);
+  const { tab } = context;
+  return judged?.element ?? resolveElement(context, refOf(tab, values));
 }
 
 /** What only the page can tell of an element. */
 type ElementFacts = Omit<WriteTarget, 'element' | 'ref' | 'identity' | 'role' | 'name'>;
 
 export async function inspectElementOf(
-  host: PageHost,
-  tab: PageTab,
+  context: ActionContext,
   { ref, objectId }: ResolvedElement,
   mode: SubmitMode | undefined,
-  signal: AbortSignal,
 ): Promise<ElementFacts> {
   const values = [mode, CLICKABLE_SELECTOR];
-  const answer = await callOn(host, tab, ref, objectId, INSPECT_ELEMENT, values, signal);
+  const answer = await callOn(context, ref, objectId, INSPECT_ELEMENT, values);
   const { password, submits, submitter, control, field, text } = isRecord(answer) ? answer : {};
   return {
     password: password === true,

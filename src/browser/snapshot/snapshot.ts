@@ -1,5 +1,6 @@
 import { staleRef } from '../actions/elements.ts';
-import type { ActionArguments, PageHost, PageInfo, PageTab } from '../actions/page-host.ts';
+import type { ActionArguments, PageInfo, PageTab } from '../actions/page-host.ts';
+import { type ActionContext, sendCommand } from '../actions/page-host.ts';
 import { badRequest } from '../actions/refusals.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import { formatAgentSnapshot } from './outline.ts';
@@ -26,15 +27,11 @@ export interface SnapshotResult extends PageInfo {
 export const AGENT_SNAPSHOT_ACTIONS = { snapshot };
 
 /** How the agent reads a page: an outline, whose refs its other actions take. */
-async function snapshot(
-  host: PageHost,
-  tab: PageTab,
-  values: ActionArguments,
-  signal: AbortSignal,
-): Promise<SnapshotResult> {
+async function snapshot(context: ActionContext, values: ActionArguments): Promise<SnapshotResult> {
+  const { host, tab } = context;
   const { ref, cursor, scope } = readArguments(tab, values);
-  await host.command(tab, 'Accessibility.enable', undefined, signal);
-  const { nodes } = await host.command(tab, 'Accessibility.getFullAXTree', undefined, signal);
+  await sendCommand(context, 'Accessibility.enable');
+  const { nodes } = await sendCommand(context, 'Accessibility.getFullAXTree');
   const { text, refs, found } = formatAgentSnapshot(Array.isArray(nodes) ? nodes : [], scope);
   if (!found) {
     if (cursor) throw staleCursor();

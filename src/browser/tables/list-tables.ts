@@ -1,4 +1,4 @@
-import type { ActionArguments, PageHost, PageInfo, PageTab } from '../actions/page-host.ts';
+import type { ActionArguments, ActionContext, PageInfo } from '../actions/page-host.ts';
 import { layoutTable } from './grid.ts';
 import { parseTable, type ScannedTable, scanPageTables } from './scan.ts';
 import type { TableKind } from './table-scan.ts';
@@ -28,12 +28,11 @@ export interface TableListEntry {
 const LISTED_COLUMNS = 8;
 
 export async function listTables(
-  host: PageHost,
-  tab: PageTab,
+  context: ActionContext,
   _values: ActionArguments,
-  signal: AbortSignal,
 ): Promise<TableListing> {
-  const answer = await scanPageTables(host, tab, { mode: 'list' }, signal);
+  const { host, tab } = context;
+  const answer = await scanPageTables(context, { mode: 'list' });
   const tables = Array.isArray(answer.tables)
     ? answer.tables.flatMap((table) => parseTable(table) ?? [])
     : [];

@@ -1,4 +1,4 @@
-import type { ActionArguments, PageHost, PageInfo, PageTab } from '../actions/page-host.ts';
+import type { ActionArguments, ActionContext, PageInfo } from '../actions/page-host.ts';
 import { badRequest } from '../actions/refusals.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import { layoutTable } from './grid.ts';
@@ -46,11 +46,10 @@ const MAX_TABLE_PAGE_CHARS = 30_000;
 
 /** One page of a table's rows, under the names of its columns. */
 export async function readTable(
-  host: PageHost,
-  tab: PageTab,
+  context: ActionContext,
   values: ActionArguments,
-  signal: AbortSignal,
 ): Promise<TablePage> {
+  const { host, tab } = context;
   const { ref } = values;
   if (ref !== undefined && (typeof ref !== 'string' || ref === '')) {
     throw badRequest(
@@ -62,7 +61,7 @@ export async function readTable(
     wholeArgument(values, 'limit', 1, MAX_TABLE_PAGE_ROWS) ??
     Math.min(Math.max(host.tablePageRows, 1), MAX_TABLE_PAGE_ROWS);
 
-  const table = await findTable(host, tab, ref, { mode: 'read', offset, limit }, signal);
+  const table = await findTable(context, ref, { mode: 'read', offset, limit });
   const page = cutPage(table, offset, limit);
   const notes = notesOf(table, page);
   const { kind, name, bodyRows: totalRows, declaredRows } = table;
@@ -100,12 +99,11 @@ const LIST_FIRST =
   'Call browser_list_tables and use a ref from it, or pass the ref of the table from the latest browser_snapshot.';
 
 async function findTable(
-  host: PageHost,
-  tab: PageTab,
+  context: ActionContext,
   ref: string | undefined,
   request: { readonly mode: 'read'; readonly offset: number; readonly limit: number },
-  signal: AbortSignal,
 ): Promise<ScannedTable> {
+  const { host, tab } = context;
   const answer = await scan();
   const table = parseTable(answer.table);
   if (table) return table;
@@ -130,16 +128,16 @@ async function findTable(
   }
 
   function scan() {
-    if (ref === undefined) return scanPageTables(host, tab, request, signal);
+    if (ref === undefined) return scanPageTables(context, request);
     if (/^t\d+$/.test(ref)) {
       const index = Number(ref.slice(1)) - 1;
       const fingerprint = tab.listedTables?.fingerprints[index];
       const isSamePage = tab.listedTables?.url === host.pageInfo(tab).url;
       if (fingerprint === undefined || !isSamePage) throw staleTable();
-      return scanPageTables(host, tab, { ...request, index, fingerprint }, signal);
+      return scanPageTables(context, { ...request, index, fingerprint });
     }
     const node = tab.refs.get(ref);
-    if (node !== undefined) return scanElementTable(host, tab, { ref, node }, request, signal);
+    if (node !== undefined) return scanElementTable(context, { ref, node }, request);
     throw new AgentBrowserError(
       'stale-ref',
       `ref ${ref} is not in this tab's latest snapshot or table list. ${LIST_FIRST}`,

@@ -8,7 +8,7 @@ import {
 } from '../actions/elements.ts';
 import { isolatedWorld } from '../actions/isolated-world.ts';
 import { pageFunction } from '../actions/page-function.ts';
-import type { PageHost, PageTab } from '../actions/page-host.ts';
+import { type ActionContext, sendCommand } from '../actions/page-host.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import type { TableKind, TableScanRequest } from './table-scan.ts';
 
@@ -30,42 +30,39 @@ type ScanRequest = Pick<TableScanRequest, 'mode'> & Partial<TableScanRequest>;
 
 /** Has the page describe its tables. The answer comes from the page, and may be anything. */
 export async function scanPageTables(
-  host: PageHost,
-  tab: PageTab,
+  context: ActionContext,
   request: ScanRequest,
-  signal: AbortSignal,
 ): Promise<Readonly<Record<string, unknown>>> {
   const values = [{ ...LIMITS, ...request }];
-  return answerIn(await callOnWindow(host, tab, TABLE_PAGE_FUNCTION, values, signal));
+  return answerIn(await callOnWindow(context, TABLE_PAGE_FUNCTION, values));
 }
 
 /** The same for the table that the element is in, or holds. */
 export async function scanElementTable(
-  host: PageHost,
-  tab: PageTab,
+  context: ActionContext,
   { ref, node }: ElementRef,
   request: ScanRequest,
-  signal: AbortSignal,
 ): Promise<Readonly<Record<string, unknown>>> {
+  const { signal } = context;
   const gone = () =>
     new AgentBrowserError(
       'stale-ref',
       `element ${ref} is no longer on the page. Call browser_snapshot or browser_list_tables and use a ref from it.`,
     );
-  const command = async (method: string, parameters: object) => {
+  const ask = async (method: string, parameters: object) => {
     try {
-      return await host.command(tab, method, parameters, signal);
+      return await sendCommand(context, method, parameters);
     } catch (error) {
       if (error instanceof AgentBrowserError || signal.aborted) throw error;
       throw isNodeGone(error) ? gone() : error;
     }
   };
-  const executionContextId = await isolatedWorld(host, tab, signal);
-  const { object } = await command('DOM.resolveNode', { backendNodeId: node, executionContextId });
+  const executionContextId = await isolatedWorld(context);
+  const { object } = await ask('DOM.resolveNode', { backendNodeId: node, executionContextId });
   const objectId = objectIdIn(object);
   if (objectId === undefined) throw gone();
   const call = functionCall(TABLE_PAGE_FUNCTION, [{ ...LIMITS, ...request }]);
-  const answer = answerIn(await command('Runtime.callFunctionOn', { objectId, ...call }));
+  const answer = answerIn(await ask('Runtime.callFunctionOn', { objectId, ...call }));
   if (answer.error === 'gone') throw gone();
   return answer;
 }

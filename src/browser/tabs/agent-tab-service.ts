@@ -225,7 +225,7 @@ export class AgentTabService {
       }
       tab = await this.#tabFor(slot, request, signal);
       if (name !== 'handoff') await untilAgentHolds(tab, signal);
-      if (name === 'navigate') return await action(this.#host, tab, args, signal);
+      if (name === 'navigate') return await action({ host: this.#host, tab, signal }, args);
 
       const address = isTabGone(tab) ? '' : tab.guest.address;
       const site = await this.#host.assertSite(tab, address, siteAccessOf(name));
@@ -235,7 +235,7 @@ export class AgentTabService {
         const write = { tab, action: name, values: args, host: site.host };
         judged = await this.#gate.assertConfirmed(this.#host, write, signal);
       }
-      const result = await action(this.#host, tab, args, signal, judged);
+      const result = await action({ host: this.#host, tab, signal }, args, judged);
       return name === 'describe' ? { ...result, site: siteView(site) } : result;
     } catch (error) {
       const failure = tab?.lost ? this.#tellLoss(slot, tab, signal) : error;

@@ -2,7 +2,7 @@ import { BRAND_SHORT_NAME } from '../../common/brand.ts';
 import type { RequestSender } from '../../common/page-channel.ts';
 import type { Waiters } from '../../common/waiters.ts';
 import type { GuestHost, GuestTab } from '../actions/guest-host.ts';
-import type { ActionArguments } from '../actions/page-host.ts';
+import type { ActionArguments, ActionContext } from '../actions/page-host.ts';
 import type { WriteTarget } from '../actions/write-target.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import type { AgentHandoff } from '../handoff.ts';
@@ -40,10 +40,8 @@ export interface AgentTabHost extends GuestHost {
 }
 
 export type AgentTabAction = (
-  host: AgentTabHost,
-  tab: AgentTab,
+  context: ActionContext<AgentTabHost, AgentTab>,
   values: ActionArguments,
-  signal: AbortSignal,
   judged?: WriteTarget,
 ) => Promise<object>;
 

@@ -12,7 +12,8 @@ import type { AgentTab, AgentTabAction } from './agent-tab.ts';
 import { publishLock, untilAgentHolds } from './tab-lock.ts';
 
 /** Asks the person to do on the page what the agent cannot. */
-export const handoff: AgentTabAction = async (host, tab, { reason, details }, signal) => {
+export const handoff: AgentTabAction = async (context, { reason, details }) => {
+  const { host, tab, signal } = context;
   const request = parseHandoffRequest(reason, details);
   if (!request) throw badRequest(`reason must be one of ${AGENT_HANDOFF_REASONS.join(', ')}`);
   await host.waitForHandBack(tab, request, signal);

@@ -95,7 +95,7 @@ export function createHighRiskGate(options: HighRiskGateOptions): HighRiskGate {
 
     async assertConfirmed(pages, write, signal) {
       const { tab, action, values } = write;
-      const inspect = () => inspectWriteTarget(pages, tab, action, values, signal);
+      const inspect = () => inspectWriteTarget({ host: pages, tab, signal }, action, values);
       let target: WriteTarget | undefined;
       if (values.confirmation !== undefined) {
         target = await inspect();

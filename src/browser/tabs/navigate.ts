@@ -10,7 +10,8 @@ import { type AgentTab, type AgentTabAction, pageLost } from './agent-tab.ts';
 import { takeNotes } from './blocked-actions.ts';
 
 /** Opens an address where neither the app nor the person forbids it. */
-export const navigate: AgentTabAction = async (host, tab, values, signal) => {
+export const navigate: AgentTabAction = async (context, values) => {
+  const { host, tab, signal } = context;
   const { sessionId, guest } = tab;
   const url = nonEmptyText(values.url);
   // "shop.test/form" lacks its beginning, and so does "shop.test:8080", whose host reads like a scheme.

@@ -1,5 +1,10 @@
-import type { ActionArguments, PageHost, PageInfo, PageTab } from '../../browser/index.ts';
-import type { AutomatedPage } from '../../browser/page-dialogs.ts';
+import type {
+  ActionArguments,
+  AutomatedPage,
+  PageHost,
+  PageInfo,
+  PageTab,
+} from '../../browser/index.ts';
 import type { ChromeCaller } from '../caller.ts';
 import type { ChromeConnection } from '../connection.ts';
 

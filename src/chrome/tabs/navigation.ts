@@ -1,9 +1,11 @@
 import {
+  type ActionContext,
   AgentBrowserError,
   type AgentBrowserLog,
   evaluate,
   hostOf,
   type PageInfo,
+  sendCommand,
 } from '../../browser/index.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import { isFiniteNumber, isRecord, isText, nonEmptyText } from '../../common/records.ts';
@@ -43,15 +45,18 @@ const STAYED =
 const LOAD_STATE =
   '() => ({ state: document.readyState, url: location.href, title: document.title })';
 
+type ChromeTabContext = ActionContext<ChromeTabHost, ChromeTab>;
+
 /** Goes to an address, or "back" and "forward", where neither the app nor the person forbids it. */
 export function createTabNavigation({ host, addresses, log }: NavigationOptions): Navigate {
   const resultOf = ({ tabId, url, title }: ChromeTab) => ({ tabId, url, title });
 
-  async function load(tab: ChromeTab, address: string, signal: AbortSignal): Promise<Move> {
+  async function load(context: ChromeTabContext, address: string): Promise<Move> {
+    const { tab } = context;
     addresses.assertTarget(tab, address);
     await addresses.assertReadable(tab, address);
     tab.refs = new Map();
-    const answer = await host.command(tab, 'Page.navigate', { url: address }, signal);
+    const answer = await sendCommand(context, 'Page.navigate', { url: address });
     const failure = nonEmptyText(answer.errorText);
     if (answer.isDownload === true) return 'download';
     if (!failure) return 'begun';
@@ -66,24 +71,26 @@ export function createTabNavigation({ host, addresses, log }: NavigationOptions)
     );
   }
 
-  async function goBy(tab: ChromeTab, step: -1 | 1, signal: AbortSignal): Promise<Move> {
-    const { index, entries } = await historyOf(host, tab, signal);
+  async function goBy(context: ChromeTabContext, step: -1 | 1): Promise<Move> {
+    const { tab, signal } = context;
+    const { index, entries } = await historyOf(context);
     const entry = entries[index + step];
     if (!isRecord(entry) || !isFiniteNumber(entry.id) || !isText(entry.url)) return 'no-page';
     await addresses.assertReadable(tab, entry.url);
     tab.refs = new Map();
-    await host.command(tab, 'Page.navigateToHistoryEntry', { entryId: entry.id }, signal);
+    await sendCommand(context, 'Page.navigateToHistoryEntry', { entryId: entry.id });
     // It settles before anything has moved, and the page that is left still looks complete.
-    const isThere = async () => (await historyOf(host, tab, signal)).index === index + step;
+    const isThere = async () => (await historyOf(context)).index === index + step;
     await until(isThere, signal);
     // The page that is left may ask the person first, and Chrome has counted the step already.
     return entry.url === tab.url ? 'begun' : 'doubtful';
   }
 
   /** A redirect may lead to where the agent may not be, which the extension says, too. */
-  async function land(tab: ChromeTab, signal: AbortSignal): Promise<void> {
+  async function land(context: ChromeTabContext): Promise<void> {
+    const { tab } = context;
     try {
-      if (!(await untilLoaded(host, tab, signal))) throw silent();
+      if (!(await untilLoaded(context))) throw silent();
       log(`navigated; ${describeTab(tab)} host=${hostOf(tab.url)}`);
       await addresses.assertReadable(tab, tab.url);
     } catch (error) {
@@ -97,11 +104,11 @@ export function createTabNavigation({ host, addresses, log }: NavigationOptions)
   /** Also when the call that led there has been given up meanwhile. */
   async function leavePage(tab: ChromeTab): Promise<void> {
     const { signal } = new AbortController();
-    const isBlank = async () =>
-      Object(await evaluate(host, tab, LOAD_STATE, [], signal)).url === BLANK;
+    const context = { host, tab, signal };
+    const isBlank = async () => Object(await evaluate(context, LOAD_STATE, [])).url === BLANK;
     tab.refs = new Map();
     try {
-      await host.command(tab, 'Page.navigate', { url: BLANK }, signal);
+      await sendCommand(context, 'Page.navigate', { url: BLANK });
       // For a moment Chrome still has the old address, at which the extension refuses to be asked.
       await until(() => isBlank().catch(() => false), signal);
     } catch (error) {
@@ -113,7 +120,8 @@ export function createTabNavigation({ host, addresses, log }: NavigationOptions)
   return async (tab, target, signal) => {
     const step = target === 'back' ? -1 : target === 'forward' ? 1 : undefined;
     const { url } = tab;
-    const move = await (step ? goBy(tab, step, signal) : load(tab, target, signal));
+    const context = { host, tab, signal };
+    const move = await (step ? goBy(context, step) : load(context, target));
     if (move === 'no-page') {
       const which = target === 'back' ? 'previous' : 'next';
       const note = `There is no ${which} page in this tab; nothing changed.`;
@@ -124,14 +132,14 @@ export function createTabNavigation({ host, addresses, log }: NavigationOptions)
         'That address is a file, which Chrome downloads for the user; the tab still shows the page before.';
       return { ...resultOf(tab), note };
     }
-    await land(tab, signal);
+    await land(context);
     const hasStayed = move === 'doubtful' && tab.url === url;
     return { ...resultOf(tab), ...(hasStayed && { note: STAYED }) };
   };
 }
 
-async function historyOf(host: ChromeTabHost, tab: ChromeTab, signal: AbortSignal) {
-  const answer = await host.command(tab, 'Page.getNavigationHistory', undefined, signal);
+async function historyOf(context: ActionContext<ChromeTabHost, ChromeTab>) {
+  const answer = await sendCommand(context, 'Page.getNavigationHistory');
   const { currentIndex, entries } = answer;
   return {
     index: isFiniteNumber(currentIndex) ? currentIndex : -1,
@@ -144,14 +152,13 @@ async function historyOf(host: ChromeTabHost, tab: ChromeTab, signal: AbortSigna
  * whether the page has told where it is.
  */
 export async function untilLoaded(
-  host: ChromeTabHost,
-  tab: ChromeTab,
-  signal: AbortSignal,
+  context: ActionContext<ChromeTabHost, ChromeTab>,
 ): Promise<boolean> {
+  const { tab, signal } = context;
   let hasAnswered = false;
   const begun = performance.now();
   await until(async () => {
-    const page = await evaluate(host, tab, LOAD_STATE, [], signal);
+    const page = await evaluate(context, LOAD_STATE, []);
     if (!isRecord(page)) return false;
     hasAnswered = true;
     if (isText(page.url)) tab.url = page.url;

@@ -98,7 +98,7 @@ export function createChromeTabHost(options: ChromeTabHostOptions): ChromeTabHos
     async settle(tab: ChromeTab, signal) {
       const { url } = tab;
       await wait(SETTLE_MS, signal);
-      await untilLoaded(host, tab, signal);
+      await untilLoaded({ host, tab, signal });
       if (tab.url !== url) tab.refs = new Map();
     },
   };

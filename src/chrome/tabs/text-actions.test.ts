@@ -20,7 +20,7 @@ test('a page is read in parts, without the gaps of its layout', async () => {
     hostOf({ 'Runtime.callFunctionOn': value === undefined ? {} : { result: { value } } });
   const read = async (host: PageHost, offset?: number) => {
     const { text, total, nextOffset } = Object(
-      await AGENT_TEXT_ACTIONS.page_text(host, aTab(), { offset }, never),
+      await AGENT_TEXT_ACTIONS.page_text({ host, tab: aTab(), signal: never }, { offset }),
     );
     return [text, total, nextOffset];
   };
@@ -45,7 +45,7 @@ test('what is looked for is found whatever its letters, among what can be acted 
   const nodes = [{ ...node(1, 'RootWebArea', ''), childIds }, text, ...buttons];
   const host = hostOf({ 'Accessibility.getFullAXTree': { nodes } });
   const tab = aTab();
-  const find = (query: unknown) => AGENT_TEXT_ACTIONS.find(host, tab, { query }, never);
+  const find = (query: unknown) => AGENT_TEXT_ACTIONS.find({ host, tab, signal: never }, { query });
 
   const { matches, count } = Object(await find('ＢＵＴＴＯＮ  search'));
   assert.equal(count, 25);

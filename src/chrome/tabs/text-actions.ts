@@ -6,6 +6,7 @@ import {
   type PageAction,
   type PageInfo,
   pageFunction,
+  sendCommand,
 } from '../../browser/index.ts';
 import { isCount, isText } from '../../common/records.ts';
 
@@ -32,11 +33,12 @@ const MAX_FIND_MATCHES = 20;
 const ELEMENT_LINE = /^- (?!text: ).*\[ref=e\d+\]/;
 
 /** The page's readable text, a part at a time. */
-const pageText: PageAction = async (host, tab, { offset = 0 }, signal): Promise<PageTextResult> => {
+const pageText: PageAction = async (context, { offset = 0 }): Promise<PageTextResult> => {
+  const { host } = context;
   if (!isCount(offset)) {
     throw badRequest('offset must be a whole number of characters, 0 or more');
   }
-  const read = await evaluate(host, tab, READABLE_TEXT, [], signal);
+  const read = await evaluate(context, READABLE_TEXT, []);
   if (!isText(read)) {
     throw new AgentBrowserError(
       'unavailable',
@@ -50,17 +52,24 @@ const pageText: PageAction = async (host, tab, { offset = 0 }, signal): Promise<
   }
   const text = whole.slice(offset, offset + host.snapshotMaxChars);
   const nextOffset = offset + text.length;
-  return { ...host.pageInfo(tab), text, offset, total, ...(nextOffset < total && { nextOffset }) };
+  return {
+    ...context.host.pageInfo(context.tab),
+    text,
+    offset,
+    total,
+    ...(nextOffset < total && { nextOffset }),
+  };
 };
 
 /** The elements whose line has all the words, with refs as a fresh snapshot gives them. */
-const find: PageAction = async (host, tab, { query }, signal): Promise<FindResult> => {
+const find: PageAction = async (context, { query }): Promise<FindResult> => {
+  const { tab } = context;
   if (!isText(query) || query.trim() === '' || query.length > MAX_QUERY) {
     throw badRequest(`query must be the words to look for, at most ${MAX_QUERY} characters`);
   }
   const words = folded(query).split(/\s+/).filter(Boolean);
-  await host.command(tab, 'Accessibility.enable', undefined, signal);
-  const { nodes } = await host.command(tab, 'Accessibility.getFullAXTree', undefined, signal);
+  await sendCommand(context, 'Accessibility.enable');
+  const { nodes } = await sendCommand(context, 'Accessibility.getFullAXTree');
   const { text, refs } = formatAgentSnapshot(Array.isArray(nodes) ? nodes : []);
   tab.refs = refs;
   const matching = text
@@ -72,7 +81,7 @@ const find: PageAction = async (host, tab, { query }, signal): Promise<FindResul
       return words.every((word) => said.includes(word));
     });
   const matches = matching.slice(0, MAX_FIND_MATCHES);
-  return { ...host.pageInfo(tab), query, matches, count: matching.length };
+  return { ...context.host.pageInfo(context.tab), query, matches, count: matching.length };
 };
 
 export const AGENT_TEXT_ACTIONS = { page_text: pageText, find };

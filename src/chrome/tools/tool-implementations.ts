@@ -28,7 +28,7 @@ export interface ToolCallServices extends ChromeTabs {
 
 type ToolCall = (
   chrome: ToolCallServices,
-  visit: GroupCall,
+  call: GroupCall,
   values: ActionArguments,
 ) => Promise<object>;
 
@@ -45,41 +45,41 @@ const BLOCKED_TAB = {
 
 /** What each tool does. */
 export const TOOL_IMPLEMENTATIONS: Readonly<Record<ChromeToolName, ToolCall>> = {
-  async tabs_context(chrome, visit, { createIfEmpty }) {
+  async tabs_context(chrome, call, { createIfEmpty }) {
     const { groups } = chrome;
-    let tabs = await groups.list(visit);
+    let tabs = await groups.list(call);
     if (tabs.length === 0 && createIfEmpty === true) {
-      await groups.open(visit);
-      tabs = await groups.list(visit);
+      await groups.open(call);
+      tabs = await groups.list(call);
     }
-    const shown = await Promise.all(tabs.map((tab) => shownTab(chrome, visit, tab)));
+    const shown = await Promise.all(tabs.map((tab) => shownTab(chrome, call, tab)));
     return { tabs: shown, max: MAX_CHROME_TABS_PER_SESSION };
   },
 
-  async tabs_create({ addresses, groups, navigate }, visit, values) {
+  async tabs_create({ addresses, groups, navigate }, call, values) {
     const url = optionalText('url', values.url, MAX_URL);
     if (url !== undefined) {
       // Before there is a tab that would stay open for nothing.
-      const place = { sessionId: visit.group.sessionId, tabId: -1 };
+      const place = { sessionId: call.group.sessionId, tabId: -1 };
       addresses.assertTarget(place, url);
       await addresses.assertReadable(place, url);
     }
-    await groups.list(visit);
-    const tab = await groups.open(visit);
-    return url === undefined ? pageOf(tab) : navigate(tab, url, visit.signal);
+    await groups.list(call);
+    const tab = await groups.open(call);
+    return url === undefined ? pageOf(tab) : navigate(tab, url, call.signal);
   },
 
-  async tabs_close({ groups }, visit, { tabId }) {
-    await groups.close(visit, tabId);
-    return { closed: tabId, remaining: visit.group.tabs.size };
+  async tabs_close({ groups }, call, { tabId }) {
+    await groups.close(call, tabId);
+    return { closed: tabId, remaining: call.group.tabs.size };
   },
 
-  async navigate({ groups, navigate }, visit, { url, tabId }) {
+  async navigate({ groups, navigate }, call, { url, tabId }) {
     if (!isText(url) || url === '' || url.length > MAX_URL) {
       throw badRequest('url must be an absolute http(s) URL, or "back" / "forward"');
     }
-    const tab = (await groups.choose(visit, tabId)) ?? (await groups.open(visit));
-    return navigate(tab, url, visit.signal);
+    const tab = (await groups.choose(call, tabId)) ?? (await groups.open(call));
+    return navigate(tab, url, call.signal);
   },
 
   read_page: reading(AGENT_SNAPSHOT_ACTIONS.snapshot, ({ ref_id: ref, cursor }) => ({
@@ -91,20 +91,20 @@ export const TOOL_IMPLEMENTATIONS: Readonly<Record<ChromeToolName, ToolCall>> = 
   list_tables: reading(AGENT_TABLE_ACTIONS.list_tables),
   read_table: reading(AGENT_TABLE_ACTIONS.read_table),
 
-  async look(chrome, visit, values) {
+  async look(chrome, call, values) {
     const { host, look } = chrome;
-    const { signal } = visit;
+    const { signal } = call;
     const question = optionalText('question', values.question, MAX_QUESTION);
     const element = optionalText('element', values.element, MAX_ELEMENT);
     const ref = nonEmptyText(values.ref_id);
     if (ref === undefined && values.ref_id !== undefined) {
       throw badRequest('ref_id must be an element ref from the latest read_page');
     }
-    const tab = await readableTab(chrome, visit, values);
+    const tab = await readableTab(chrome, call, values);
     await look.choose(signal);
-    const wish = { type: 'jpeg', maxBytes: LOOK_MAX_BYTES, ref };
+    const options = { type: 'jpeg', maxBytes: LOOK_MAX_BYTES, ref };
     const capture = await host.withoutOverlay(tab, signal, () =>
-      captureInCssPixels(host, tab, wish, signal),
+      captureInCssPixels({ host, tab, signal }, options),
     );
     const request = {
       ...(question && { question }),
@@ -119,16 +119,16 @@ export const TOOL_IMPLEMENTATIONS: Readonly<Record<ChromeToolName, ToolCall>> = 
   form_input: writing('formInput'),
   file_upload: writing('fileUpload'),
 
-  async request_handoff(chrome, visit, { reason, details, tabId }) {
+  async request_handoff(chrome, call, { reason, details, tabId }) {
     const { groups, host, operations } = chrome;
-    const { group, signal } = visit;
+    const { group, signal } = call;
     const request = parseHandoffRequest(reason, details);
     if (!request) throw badRequest(`reason must be one of ${AGENT_HANDOFF_REASONS.join(', ')}`);
-    const tab = await ownTab(chrome, visit, { tabId });
+    const tab = await ownTab(chrome, call, { tabId });
     await host.focusTab(tab, signal);
     await operations.handoff(group.sessionId, request, signal);
     // Meanwhile the person may have closed it, or Chrome itself.
-    await groups.list(visit);
+    await groups.list(call);
     const after = group.tabs.get(tab.tabId);
     if (!after) throw groups.notInGroup(group.sessionId, tab.tabId);
     after.refs = new Map();
@@ -140,26 +140,26 @@ function reading(
   action: PageAction,
   argumentsOf: (values: ActionArguments) => ActionArguments = (values) => values,
 ): ToolCall {
-  return async (chrome, visit, values) => {
-    const tab = await readableTab(chrome, visit, values);
-    const read = await action(chrome.host, tab, argumentsOf(values), visit.signal);
+  return async (chrome, call, values) => {
+    const tab = await readableTab(chrome, call, values);
+    const read = await action({ host: chrome.host, tab, signal: call.signal }, argumentsOf(values));
     return { tabId: tab.tabId, ...read };
   };
 }
 
 function writing(write: keyof ChromeWrites): ToolCall {
-  return async (chrome, visit, values) => {
-    const tab = await ownTab(chrome, visit, values);
-    return chrome.writes[write](tab, visit.caller, values, visit.signal);
+  return async (chrome, call, values) => {
+    const tab = await ownTab(chrome, call, values);
+    return chrome.writes[write](tab, call.caller, values, call.signal);
   };
 }
 
 async function ownTab(
   { groups }: ToolCallServices,
-  visit: GroupCall,
+  call: GroupCall,
   { tabId }: ActionArguments,
 ): Promise<ChromeTab> {
-  const tab = await groups.choose(visit, tabId);
+  const tab = await groups.choose(call, tabId);
   if (tab) return tab;
   throw new ChromeToolError(
     'no-tab',
@@ -169,10 +169,10 @@ async function ownTab(
 
 async function readableTab(
   chrome: ToolCallServices,
-  visit: GroupCall,
+  call: GroupCall,
   values: ActionArguments,
 ): Promise<ChromeTab> {
-  const tab = await ownTab(chrome, visit, values);
+  const tab = await ownTab(chrome, call, values);
   await chrome.host.assertReadable(tab, tab.url);
   return tab;
 }

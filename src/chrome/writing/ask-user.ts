@@ -79,15 +79,14 @@ export function createAskUser(options: {
 
   /** Without one, the question stands beside the bar. */
   async function rectFor(
-    { tab, signal }: ChromeWriteContext,
+    write: ChromeWriteContext,
     { element }: ChromeWriteStep,
   ): Promise<ChromeRect | undefined> {
     try {
-      const found =
-        element ?? (await findElement(host, tab, 'focused element', FOCUSED_FIELD, [], signal));
-      return found && (await elementBox(host, tab, found, signal));
+      const found = element ?? (await findElement(write, 'focused element', FOCUSED_FIELD, []));
+      return found && (await elementBox(write, found));
     } catch (error) {
-      if (signal.aborted || error instanceof ChromeToolError) throw error;
+      if (write.signal.aborted || error instanceof ChromeToolError) throw error;
       return undefined;
     }
   }

@@ -34,14 +34,13 @@ const SCREENSHOT_MAX_BYTES = 1_500_000;
 export function createComputer(parts: ChromeWriterServices): ChromeWrite {
   const { host } = parts;
 
-  const screenshot: ComputerWrite = async ({ tab, signal }) => {
+  const screenshot: ComputerWrite = async (write) => {
+    const { tab, signal } = write;
     await host.assertReadable(tab, tab.url);
     const wish = { type: 'jpeg', maxBytes: SCREENSHOT_MAX_BYTES } as const;
-    const picture = await host.withoutOverlay(tab, signal, () =>
-      captureInCssPixels(host, tab, wish, signal),
-    );
-    await evaluate(host, tab, REMEMBER_PLACES, [], signal);
-    const viewport = await viewportSize(host, tab, signal);
+    const picture = await host.withoutOverlay(tab, signal, () => captureInCssPixels(write, wish));
+    await evaluate(write, REMEMBER_PLACES, []);
+    const viewport = await viewportSize(write);
     const { data, mediaType, ...page } = picture;
     return { tabId: tab.tabId, ...page, image: { data, mediaType }, viewport };
   };
@@ -68,6 +67,9 @@ export function createComputer(parts: ChromeWriterServices): ChromeWrite {
     if (!isOneOf(COMPUTER_ACTIONS, action)) {
       throw badRequest(`action must be one of ${COMPUTER_ACTIONS.join(', ')}`);
     }
-    return actions[action]({ tab, caller, consent: createCallConsent(values), signal }, values);
+    return actions[action](
+      { host, tab, signal, caller, consent: createCallConsent(values) },
+      values,
+    );
   };
 }

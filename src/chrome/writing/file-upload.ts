@@ -23,18 +23,20 @@ export function createFileUpload({
     const files = await find();
     const wanted = refOf(tab, values);
     const names = files.map((file) => basename(file));
-    const target = await authorize(
-      { tab, caller, consent: createCallConsent(values), signal },
-      { action: 'file_upload', element: wanted, input: toDisplayInput(names.join(', ')) },
-    );
+    const write = { host, tab, signal, caller, consent: createCallConsent(values) };
+    const target = await authorize(write, {
+      action: 'file_upload',
+      element: wanted,
+      input: toDisplayInput(names.join(', ')),
+    });
     // What was a file when the person was asked may be a link out of the folder by now.
     if ((await find()).join('\0') !== files.join('\0')) {
       throw badRequest('the files changed before they could be uploaded, so nothing was uploaded.');
     }
     operations.aim(caller.sessionId, target ? { name: target.name } : {});
-    const element = target?.element ?? (await resolveElement(host, tab, wanted, signal));
+    const element = target?.element ?? (await resolveElement(write, wanted));
     try {
-      await chooseFiles(host, tab, element, files, signal);
+      await chooseFiles(write, element, files);
     } catch (error) {
       throw /not allowed/i.test(describeError(error)) ? filesSwitchedOff() : error;
     }

@@ -12,7 +12,7 @@ import {
   startTyping,
 } from '../../browser/index.ts';
 import { isFiniteNumber, isText } from '../../common/records.ts';
-import type { ChromeTabHost, ChromeWrite } from '../tabs/chrome-tab.ts';
+import type { ChromeWrite } from '../tabs/chrome-tab.ts';
 import { pressKey, typeInto } from './keyboard.ts';
 import { type ChromeWriteContext, createCallConsent } from './write-gate.ts';
 import { type ChromeWriterServices, toDisplayInput, toWriteResult } from './writer-services.ts';
@@ -34,10 +34,11 @@ export function createFormInput({
 }: ChromeWriterServices): ChromeWrite {
   return async (tab, caller, values, signal) => {
     const value = formValueOf(values.value);
+    const write = { host, tab, signal, caller, consent: createCallConsent(values) };
     const wanted = refOf(tab, values);
     const { ref } = wanted;
-    const element = await resolveElement(host, tab, wanted, signal);
-    const kind = await callOn(host, tab, ref, element.objectId, FORM_KIND, [], signal);
+    const element = await resolveElement(write, wanted);
+    const kind = await callOn(write, ref, element.objectId, FORM_KIND, []);
     if (kind === 'disabled') throw notInteractable(`element ${ref} is disabled or read-only.`);
     if (!['select', 'check', 'text', 'editor'].includes(String(kind))) {
       throw notInteractable(
@@ -45,7 +46,6 @@ export function createFormInput({
       );
     }
     const isSelect = kind === 'select';
-    const write = { tab, caller, consent: createCallConsent(values), signal };
     const texts = typeof value === 'object' ? value : [String(value)];
     const target = await authorize(write, {
       action: isSelect ? 'select_option' : 'type',
@@ -56,10 +56,10 @@ export function createFormInput({
     const agreed = target?.element ?? element;
     operations.aim(caller.sessionId, target ? { name: target.name } : {});
     const on = (pageFunction: string, ...given: unknown[]) =>
-      callOn(host, tab, ref, agreed.objectId, pageFunction, given, signal);
-    if (kind === 'editor') await fillEditor(host, write, agreed, texts.join());
+      callOn(write, ref, agreed.objectId, pageFunction, given);
+    if (kind === 'editor') await fillEditor(write, agreed, texts.join());
     const shown = isSelect
-      ? (await selectOptions(host, tab, agreed, texts, signal)).join(', ')
+      ? (await selectOptions(write, agreed, texts)).join(', ')
       : await (kind === 'editor' ? on(TEXT_OF_EDITOR) : on(SET_FORM_VALUE, value));
     if (!isText(shown)) throw notInteractable(`element ${ref} did not take the value.`);
     return toWriteResult(tab, `Set ${ref} to ${JSON.stringify(clip(shown))}`);
@@ -68,17 +68,14 @@ export function createFormInput({
 
 /** It keeps a text of its own, and hears of what is typed, not of what a script does to the page. */
 async function fillEditor(
-  host: ChromeTabHost,
   write: ChromeWriteContext,
   element: ResolvedElement,
   text: string,
 ): Promise<void> {
-  const { tab, signal } = write;
-  await startTyping(host, tab, element, false, text, signal);
-  if (text !== '') return typeInto(host, write, { element }, text);
-  await host.withoutOverlay(tab, signal, () =>
-    pressKey(host, tab, { element }, DELETE_KEY, signal),
-  );
+  const { host, tab, signal } = write;
+  await startTyping(write, element, false, text);
+  if (text !== '') return typeInto(write, { element }, text);
+  await host.withoutOverlay(tab, signal, () => pressKey(write, { element }, DELETE_KEY));
 }
 
 function formValueOf(value: unknown): FormValue {

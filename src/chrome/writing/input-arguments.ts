@@ -9,7 +9,7 @@ const MAX_COORDINATE = 100_000;
 
 export interface RequestedKey {
   /** As the agent has written it. */
-  readonly word: string;
+  readonly name: string;
   readonly press: KeyPress;
 }
 
@@ -25,7 +25,7 @@ export function parseKeySequence(value: unknown): readonly RequestedKey[] {
     .split(/\s+/)
     .map((word) => {
       const press = word.length <= LONGEST_KEY ? parseAgentKey(word) : undefined;
-      if (press) return { word, press };
+      if (press) return { name: word, press };
       throw badRequest(
         `"${word.slice(0, 40)}" is not a key Orvane AI can press. Use names such as Enter, Tab, Escape, ArrowDown, Backspace, a single character, or combinations such as ctrl+a or shift+Tab.`,
       );

@@ -1,9 +1,11 @@
 import {
+  type ActionContext,
   badRequest,
   DELETE_KEY,
   evaluate,
   notInteractable,
   pageFunction,
+  sendCommand,
   sendInputTo,
   type WriteTarget,
 } from '../../browser/index.ts';
@@ -36,9 +38,9 @@ export function createKeyboard({ host, authorize }: ChromeWriterServices) {
   let copied = { sessionId: '', text: '' };
 
   /** Whether there was something to copy. Without that the key may mean something else to the page. */
-  async function copy({ tab, signal }: ChromeWriteContext): Promise<boolean> {
-    const text = String(await evaluate(host, tab, SELECTED_TEXT, [], signal));
-    if (text !== '') copied = { sessionId: tab.sessionId, text };
+  async function copy(write: ChromeWriteContext): Promise<boolean> {
+    const text = String(await evaluate(write, SELECTED_TEXT, []));
+    if (text !== '') copied = { sessionId: write.tab.sessionId, text };
     return text !== '';
   }
 
@@ -51,7 +53,7 @@ export function createKeyboard({ host, authorize }: ChromeWriterServices) {
     }
     const input = toDisplayInput(text);
     const target = await authorize(write, { action: 'type', input, refusePassword: true });
-    await typeInto(host, write, target, text);
+    await typeInto(write, target, text);
     return toWriteResult(tab, `Typed ${[...text].length} character(s) at the focused element`);
   };
 
@@ -61,27 +63,25 @@ export function createKeyboard({ host, authorize }: ChromeWriterServices) {
     if (!isCount(repeat) || repeat < 1 || repeat * keys.length > MAX_REPEAT) {
       throw badRequest(`repeat must be a whole number; at most ${MAX_REPEAT} key presses per call`);
     }
-    for (const { word, press } of Array.from({ length: repeat }, () => keys).flat()) {
+    for (const { name, press } of Array.from({ length: repeat }, () => keys).flat()) {
       // Each is judged on the page that the one before has left.
-      const step = { action: 'press_key', key: word, input: word, refusePassword: true } as const;
+      const step = { action: 'press_key', key: name, input: name, refusePassword: true } as const;
       const target = await authorize(write, step);
       const use = clipboardUseOf(press);
       if (use === 'paste') {
         if (copied.sessionId !== tab.sessionId) throw usersClipboard();
-        await typeInto(host, write, target, copied.text);
+        await typeInto(write, target, copied.text);
         continue;
       }
       const hasCopied = use !== undefined && (await copy(write));
       if (hasCopied && use === 'copy') continue;
       const sent = hasCopied ? DELETE_KEY : press;
-      const input = () => pressKey(host, tab, target ?? {}, sent, signal);
+      const input = () => pressKey(write, target ?? {}, sent);
       const isLikeClick = press.key === 'Enter' || press.key === ' ';
-      await (isLikeClick
-        ? runPageInput(host, tab, signal, input)
-        : host.withoutOverlay(tab, signal, input));
+      await (isLikeClick ? runPageInput(write, input) : host.withoutOverlay(tab, signal, input));
     }
     await host.settle(tab, signal);
-    const words = keys.map(({ word }) => word).join(' ');
+    const words = keys.map(({ name }) => name).join(' ');
     return toWriteResult(tab, `Pressed ${words}${repeat > 1 ? ` ×${repeat}` : ''}`);
   };
 
@@ -90,8 +90,7 @@ export function createKeyboard({ host, authorize }: ChromeWriterServices) {
 
 /** Puts the text where the focus was when that was judged, or nowhere. */
 export async function typeInto(
-  host: ChromeTabHost,
-  { tab, signal }: ChromeWriteContext,
+  write: ChromeWriteContext,
   target: Pick<WriteTarget, 'element'> | undefined,
   text: string,
 ): Promise<void> {
@@ -102,11 +101,10 @@ export async function typeInto(
     );
   }
   const insert = async () => {
-    await host.command(tab, 'Input.insertText', { text }, signal);
+    await sendCommand(write, 'Input.insertText', { text });
   };
-  await host.withoutOverlay(tab, signal, () =>
-    sendInputTo(host, tab, element, undefined, insert, signal),
-  );
+  const { host, tab, signal } = write;
+  await host.withoutOverlay(tab, signal, () => sendInputTo(write, element, undefined, insert));
 }
 
 const CLIPBOARD_KEYS: Readonly<Record<string, 'copy' | 'cut' | 'paste'>> = {
@@ -133,27 +131,25 @@ function usersClipboard(): ChromeToolError {
 
 /** Presses a key where the focus was when the press was judged, or not at all. */
 export async function pressKey(
-  host: ChromeTabHost,
-  tab: ChromeTab,
+  context: ActionContext<ChromeTabHost, ChromeTab>,
   { element }: Pick<WriteTarget, 'element'>,
   { key, modifiers, text }: KeyPress,
-  signal: AbortSignal,
 ): Promise<void> {
   const described = describeKey(key, modifiers);
   const { windowsVirtualKeyCode: nativeVirtualKeyCode } = described;
-  const command =
+  const editing =
     process.platform === 'darwin' && modifiers.join() === 'meta' ? MAC_COMMANDS[key] : undefined;
   const down = {
     ...described,
     nativeVirtualKeyCode,
     type: text === undefined ? 'rawKeyDown' : 'keyDown',
     ...(text !== undefined && { text, unmodifiedText: text }),
-    ...(command && { commands: [command] }),
+    ...(editing && { commands: [editing] }),
   };
   const send = async () => {
-    await host.command(tab, 'Input.dispatchKeyEvent', down, signal);
+    await sendCommand(context, 'Input.dispatchKeyEvent', down);
     const up = { ...described, nativeVirtualKeyCode, type: 'keyUp' };
-    await host.command(tab, 'Input.dispatchKeyEvent', up, signal);
+    await sendCommand(context, 'Input.dispatchKeyEvent', up);
   };
-  await (element ? sendInputTo(host, tab, element, key, send, signal) : send());
+  await (element ? sendInputTo(context, element, key, send) : send());
 }

@@ -1,5 +1,6 @@
 import {
   type ActionArguments,
+  type ActionContext,
   AgentBrowserError,
   badRequest,
   type Click,
@@ -16,6 +17,7 @@ import {
   pageFunction,
   refOf,
   resolveElement,
+  sendCommand,
 } from '../../browser/index.ts';
 import { modifierBits } from '../../common/keys.ts';
 import { isCount, isText } from '../../common/records.ts';
@@ -59,55 +61,58 @@ export function createMouse({ host, authorize, operations }: ChromeWriterService
   const click =
     ({ verb, button, count }: (typeof CLICKS)[keyof typeof CLICKS]): ComputerWrite =>
     async (write, values) => {
-      const { tab, caller, signal } = write;
+      const { tab, caller } = write;
       const modifiers = parseClickModifiers(values.modifiers);
       const point = pointIn(values);
       const wanted = point ? await elementAt(write, point) : refOf(tab, values);
       const target = await authorize(write, { action: 'click', element: wanted });
-      const element = target?.element ?? (await resolveElement(host, tab, wanted, signal));
-      await runPageInput(host, tab, signal, async () => {
-        const box = point
-          ? { ...point, width: 0, height: 0 }
-          : await elementBox(host, tab, element, signal);
+      const element = target?.element ?? (await resolveElement(write, wanted));
+      await runPageInput(write, async () => {
+        const box = point ? { ...point, width: 0, height: 0 } : await elementBox(write, element);
         const name = target?.name;
         operations.aim(caller.sessionId, { rect: box, ...(name && { name }) });
-        if (point && (await nodeAt(host, tab, point, signal)) !== wanted.node) {
+        if (point && (await nodeAt(write, point)) !== wanted.node) {
           throw new AgentBrowserError(
             'stale-ref',
-            `the element at ${placeOf(point)} changed before the click, so nothing was clicked. Take a screenshot again.`,
+            `the element at ${describePoint(point)} changed before the click, so nothing was clicked. Take a screenshot again.`,
           );
         }
         const isPlain = button === 'left' && modifiers === 0;
         const opensTab =
-          isPlain && (await callOn(host, tab, wanted.ref, element.objectId, OPENS_TAB, [], signal));
+          isPlain && (await callOn(write, wanted.ref, element.objectId, OPENS_TAB, []));
         const how = { button, count, modifiers: opensTab ? BEHIND : modifiers };
-        await clickElement(host, tab, element, middleOf(box), how, signal);
+        await clickElement(write, element, middleOf(box), how);
       });
-      return toWriteResult(tab, `${verb} ${point ? placeOf(point) : `element ${wanted.ref}`}`);
+      return toWriteResult(
+        tab,
+        `${verb} ${point ? describePoint(point) : `element ${wanted.ref}`}`,
+      );
     };
 
-  async function elementAt({ tab, signal }: ChromeWriteContext, point: Point): Promise<ElementRef> {
+  async function elementAt(write: ChromeWriteContext, point: Point): Promise<ElementRef> {
+    const { tab, signal } = write;
     const node = await host.withoutOverlay(tab, signal, async () => {
-      if (await evaluate(host, tab, HAS_MOVED, [point.x, point.y], signal)) throw movedOn(point);
-      return nodeAt(host, tab, point, signal);
+      if (await evaluate(write, HAS_MOVED, [point.x, point.y])) throw movedOn(point);
+      return nodeAt(write, point);
     });
     if (node !== undefined) {
       const known = [...tab.refs].find(([, its]) => its === node);
-      return { ref: known?.[0] ?? placeOf(point), node };
+      return { ref: known?.[0] ?? describePoint(point), node };
     }
     throw notInteractable(
-      `there is no element at ${placeOf(point)} on the page. Take a screenshot or call read_page.`,
+      `there is no element at ${describePoint(point)} on the page. Take a screenshot or call read_page.`,
     );
   }
 
   /** One event of the mouse, with nothing of ours in its way. */
-  async function send({ tab, signal }: ChromeWriteContext, event: object): Promise<void> {
+  async function send(write: ChromeWriteContext, event: object): Promise<void> {
+    const { tab, signal } = write;
     const method = 'Input.dispatchMouseEvent';
-    await host.withoutOverlay(tab, signal, () => host.command(tab, method, event, signal));
+    await host.withoutOverlay(tab, signal, () => sendCommand(write, method, event));
   }
 
   const scroll: ComputerWrite = async (write, values) => {
-    const { tab, signal } = write;
+    const { tab } = write;
     await host.assertReadable(tab, tab.url);
     const { scroll_direction: direction, scroll_amount: amount = 3, coordinate } = values;
     const way = isText(direction) && Object.hasOwn(DIRECTIONS, direction) && DIRECTIONS[direction];
@@ -116,31 +121,31 @@ export function createMouse({ host, authorize, operations }: ChromeWriterService
       throw badRequest(`scroll_amount must be 1 to ${MAX_WHEEL_TICKS} wheel ticks`);
     }
     const point =
-      coordinateArg(coordinate) ??
-      middleOf({ x: 0, y: 0, ...(await viewportSize(host, tab, signal)) });
+      coordinateArg(coordinate) ?? middleOf({ x: 0, y: 0, ...(await viewportSize(write)) });
     const distance = amount * WHEEL_TICK;
     const by = { deltaX: way.x * distance, deltaY: way.y * distance };
     await send(write, { type: 'mouseWheel', ...point, ...by });
     return toWriteResult(tab, `Scrolled ${direction} ${amount} tick(s)`);
   };
 
-  const scrollTo: ComputerWrite = async ({ tab, signal }, values) => {
+  const scrollTo: ComputerWrite = async (write, values) => {
+    const { tab } = write;
     await host.assertReadable(tab, tab.url);
     const { ref, node } = refOf(tab, values);
     const wish = { backendNodeId: node };
-    await nodeCommand(host, tab, ref, 'DOM.scrollIntoViewIfNeeded', wish, signal);
+    await nodeCommand(write, ref, 'DOM.scrollIntoViewIfNeeded', wish);
     return toWriteResult(tab, `Scrolled element ${ref} into view`);
   };
 
   const hover: ComputerWrite = async (write, values) => {
-    const { tab, signal } = write;
+    const { tab } = write;
     await host.assertReadable(tab, tab.url);
     const given = pointIn(values);
-    const point = given ?? middleOf(await elementBox(host, tab, refOf(tab, values), signal));
+    const point = given ?? middleOf(await elementBox(write, refOf(tab, values)));
     await send(write, { type: 'mouseMoved', ...point });
     return toWriteResult(
       tab,
-      `Moved the mouse over ${given ? placeOf(given) : `element ${values.ref}`}`,
+      `Moved the mouse over ${given ? describePoint(given) : `element ${values.ref}`}`,
     );
   };
 
@@ -159,7 +164,7 @@ export function createMouse({ host, authorize, operations }: ChromeWriterService
 const movedOn = (point: Point) =>
   new AgentBrowserError(
     'stale-ref',
-    `the page has moved since your last screenshot, and something else is at ${placeOf(point)} now, so nothing was clicked. Take a screenshot again.`,
+    `the page has moved since your last screenshot, and something else is at ${describePoint(point)} now, so nothing was clicked. Take a screenshot again.`,
   );
 
 /** Where the agent points to, unless it names an element. */
@@ -177,15 +182,13 @@ const middleOf = ({ x, y, width, height }: ElementBox): Point => ({
   y: y + height / 2,
 });
 
-const placeOf = ({ x, y }: Point) => `(${Math.round(x)}, ${Math.round(y)})`;
+const describePoint = ({ x, y }: Point) => `(${Math.round(x)}, ${Math.round(y)})`;
 
 /** The element that a click there would reach. */
 async function nodeAt(
-  host: ChromeTabHost,
-  tab: ChromeTab,
+  context: ActionContext<ChromeTabHost, ChromeTab>,
   { x, y }: Point,
-  signal: AbortSignal,
 ): Promise<number | undefined> {
-  const found = await findElement(host, tab, `(${x}, ${y})`, ELEMENT_AT, [x, y], signal);
+  const found = await findElement(context, `(${x}, ${y})`, ELEMENT_AT, [x, y]);
   return found?.node;
 }

@@ -1,5 +1,6 @@
 import {
   type ActionArguments,
+  type ActionContext,
   AgentBrowserError,
   type AgentBrowserLog,
   confirmationTargetOf,
@@ -64,11 +65,9 @@ export interface WriteGateOptions {
   readonly log: AgentBrowserLog;
 }
 
-export interface ChromeWriteContext {
-  readonly tab: ChromeTab;
+export interface ChromeWriteContext extends ActionContext<ChromeTabHost, ChromeTab> {
   readonly caller: ChromeCaller;
   readonly consent: CallConsent;
-  readonly signal: AbortSignal;
 }
 
 /**
@@ -84,8 +83,8 @@ export function createWriteGate(options: WriteGateOptions): AuthorizeWrite {
   const { host, siteRules, highRisk, confirmations, ask, log } = options;
 
   return async function authorize(write, step) {
-    const { tab, caller, consent, signal } = write;
-    const hostname = urlHost(await addressOf(host, tab, signal));
+    const { tab, caller, consent } = write;
+    const hostname = urlHost(await addressOf(write));
     host.assertAddress(tab, tab.url);
     const site = await siteRules.decide(hostname, 'write');
     if (site.kind === 'deny') throw refuseSite(site, tab);
@@ -125,7 +124,7 @@ export function createWriteGate(options: WriteGateOptions): AuthorizeWrite {
     target: WriteTarget,
     reasons: readonly HighRiskReason[],
   ): Promise<WriteTarget> {
-    const { tab, caller, consent, signal } = write;
+    const { tab, caller, consent } = write;
     const { sessionId } = caller;
     const { action, key } = step;
     const hostname = urlHost(tab.url);
@@ -145,7 +144,7 @@ export function createWriteGate(options: WriteGateOptions): AuthorizeWrite {
     if (answer === 'trust-site') await trust(hostname, sessionId);
 
     // People think for a while, and pages go on meanwhile.
-    const hostNow = siteHostOf(urlHost(await addressOf(host, tab, signal)));
+    const hostNow = siteHostOf(urlHost(await addressOf(write)));
     if (hostNow !== request.host) throw staleSite(hostNow);
     const present = await inspect(write, step);
     if (!confirmations.consume(request.id, subjectOf(present))) throw staleTarget();
@@ -153,12 +152,12 @@ export function createWriteGate(options: WriteGateOptions): AuthorizeWrite {
   }
 
   async function inspect(
-    { tab, signal }: ChromeWriteContext,
+    write: ChromeWriteContext,
     { action, element, key = 'a', refusePassword }: ChromeWriteStep,
   ): Promise<WriteTarget> {
     const target = element
-      ? await inspectWriteTarget(host, tab, action, {}, signal, element)
-      : await inspectWriteTarget(host, tab, 'press_key', { key }, signal);
+      ? await inspectWriteTarget(write, action, {}, element)
+      : await inspectWriteTarget(write, 'press_key', { key });
     if (refusePassword && target.password) throw secretField();
     return target;
   }
@@ -183,12 +182,9 @@ export function createWriteGate(options: WriteGateOptions): AuthorizeWrite {
 }
 
 /** Where the tab is at this moment. Its refs are no good at another address. */
-async function addressOf(
-  host: ChromeTabHost,
-  tab: ChromeTab,
-  signal: AbortSignal,
-): Promise<string> {
-  const href = nonEmptyText(await evaluate(host, tab, '() => location.href', [], signal));
+async function addressOf(context: ActionContext<ChromeTabHost, ChromeTab>): Promise<string> {
+  const { tab } = context;
+  const href = nonEmptyText(await evaluate(context, '() => location.href', []));
   if (href !== undefined && href !== tab.url) {
     tab.refs = new Map();
     tab.url = href;

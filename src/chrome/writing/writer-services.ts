@@ -1,4 +1,9 @@
-import { type ActionArguments, position, suppressFileDialogs } from '../../browser/index.ts';
+import {
+  type ActionArguments,
+  type ActionContext,
+  position,
+  suppressFileDialogs,
+} from '../../browser/index.ts';
 import type { ChromeOperations } from '../session/operations.ts';
 import type { ChromeTab, ChromeTabHost } from '../tabs/chrome-tab.ts';
 import type { AuthorizeWrite, ChromeWriteContext } from './write-gate.ts';
@@ -34,11 +39,10 @@ export const toWriteResult = ({ tabId, url, title }: ChromeTab, words: string) =
  * chooses any: the dialog would lie over whatever the person does. They may have it at all other times.
  */
 export async function runPageInput(
-  host: ChromeTabHost,
-  tab: ChromeTab,
-  signal: AbortSignal,
+  context: ActionContext<ChromeTabHost, ChromeTab>,
   input: () => Promise<void>,
 ): Promise<void> {
+  const { host, tab, signal } = context;
   suppressFileDialogs(tab, true);
   try {
     await host.withoutOverlay(tab, signal, input);
@@ -49,7 +53,7 @@ export async function runPageInput(
 }
 
 /** What is seen of the page, without its scroll bars: as in a picture of it. */
-export async function viewportSize(host: ChromeTabHost, tab: ChromeTab, signal: AbortSignal) {
-  const { viewportWidth: width, viewportHeight: height } = await position(host, tab, signal);
+export async function viewportSize(context: ActionContext<ChromeTabHost, ChromeTab>) {
+  const { viewportWidth: width, viewportHeight: height } = await position(context);
   return { width, height };
 }

@@ -110,9 +110,10 @@ test('on a site that nobody has judged, nothing happens before the person’s wo
 test('a question takes the place of none that the person may be about to answer', async () => {
   const brought: number[] = [];
   const broker = new ChromeConfirmBroker({ locale: () => 'en', log() {} });
-  const host = { focusTab: async ({ tabId }: ChromeTab) => void brought.push(tabId) };
+  const focusTab = async ({ tabId }: ChromeTab) => void brought.push(tabId);
+  const host = { focusTab } as unknown as ChromeTabHost;
   const ask = createAskUser({
-    host: host as unknown as ChromeTabHost,
+    host,
     broker,
     operations: new ChromeOperations({
       theme: () => 'light',
@@ -136,7 +137,7 @@ test('a question takes the place of none that the person may be about to answer'
       reasons: [],
       answers: ['allow-once', 'deny'],
     } as const;
-    const write = { tab, caller: { sessionId, automation: false }, consent, signal };
+    const write = { host, tab, caller: { sessionId, automation: false }, consent, signal };
     return ask(write, { action: 'click' }, question);
   };
   const first = asks(1);
