@@ -1,8 +1,8 @@
 // How long the agent waits to read a large page, against what the browser alone needs for it.
-import type { PageAction } from '../src/browser/actions/page-host.ts';
-import { AGENT_SNAPSHOT_ACTIONS } from '../src/browser/snapshot/snapshot.ts';
-import { AGENT_TABLE_ACTIONS } from '../src/browser/tables/table-actions.ts';
-import { createTestPages, type TestPage } from '../src/browser/test-pages.ts';
+import type { PageAction } from '../src/page-automation/actions/page-host.ts';
+import { AGENT_SNAPSHOT_ACTIONS } from '../src/page-automation/snapshot/snapshot.ts';
+import { AGENT_TABLE_ACTIONS } from '../src/page-automation/tables/table-actions.ts';
+import { createTestPages, type TestPage } from '../src/page-automation/test-pages.ts';
 import { median, printMeasurement } from './measurements.ts';
 
 const ROUNDS = 9;

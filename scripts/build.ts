@@ -15,7 +15,7 @@ const pageCode = {
   login: 'src/pages/login.ts',
   'web-import': 'src/pages/web-import.ts',
   pages: 'src/pages/pages.css',
-  'guest-filter': 'src/browser/addresses/guest-filter.ts',
+  'guest-filter': 'src/page-automation/addresses/guest-filter.ts',
   'feishu-sockets': 'src/feishu-bot/network/page/sockets.ts',
   'chrome-extension/worker': 'src/chrome-extension/worker.ts',
   'chrome-extension/in-page': 'src/chrome-extension/in-page.ts',
@@ -42,7 +42,7 @@ const appCode = {
 const external = ['@napi-rs/keyring', 'dbus-native'];
 const copied = [
   'src/pages/*.html',
-  'src/{browser,chrome}/**/page/*.ts',
+  'src/{browser,chrome,page-automation}/**/page/*.ts',
   'src/chrome-extension/*.{html,json}',
   'resources/**',
 ];

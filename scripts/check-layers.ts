@@ -18,24 +18,31 @@ interface Place {
   readonly file: string;
 }
 
-/** Values come from the same step or a lower one. What is not named here is a subsystem. */
-const STEPS: Readonly<Record<string, number>> = { common: 0, platform: 1, shell: 3, 'main.ts': 4 };
-const SUBSYSTEM = 2;
+/** Folders import values from their own step or a lower one. Any folder not named here is a subsystem. */
+const STEPS: Readonly<Record<string, number>> = {
+  common: 0,
+  platform: 1,
+  // Both browsers build on it, so it must not know either of them.
+  'page-automation': 2,
+  shell: 4,
+  'main.ts': 5,
+};
+const SUBSYSTEM = 3;
 const step = ({ part }: Place) => STEPS[part] ?? SUBSYSTEM;
 
 /** What a subsystem shares with code that runs in pages. */
 const PAGE_SIDE = ['channels.ts', 'page.ts', 'texts.ts'];
 /** The folders of src/ that run in pages. */
 const PAGES = ['page-bridge', 'pages', 'chrome-extension'];
-/** What the extension decides and draws by, as the app does. It keeps to what pages may take, too. */
-const SHARED_WITH_EXTENSION = [
-  'browser/actions/page/inspect-element.ts',
-  'browser/handoff.ts',
-  'browser/harness-ids.ts',
-  'browser/settings/high-risk-settings.ts',
-  'browser/settings/site-access.ts',
-  'browser/settings/site-pattern.ts',
-  'browser/settings/site-rule.ts',
+/** Other files that pages and the Chrome extension may import. The rules for code in pages apply to them. */
+const SHARED_WITH_PAGES = [
+  'page-automation/actions/page/inspect-element.ts',
+  'page-automation/handoff.ts',
+  'page-automation/harness-ids.ts',
+  'page-automation/settings/high-risk-settings.ts',
+  'page-automation/settings/site-access.ts',
+  'page-automation/settings/site-pattern.ts',
+  'page-automation/settings/site-rule.ts',
   'page-bridge/closed-shadow-tree.ts',
 ];
 
@@ -60,7 +67,7 @@ const RULES: readonly (readonly [words: string, breaks: (entry: Import) => boole
       !(PAGES.includes(from.part) && from.part === to.part),
   ],
   [
-    'Values go one way: common <- platform <- subsystems <- shell.',
+    'Values go one way: common <- platform <- page-automation <- subsystems <- shell.',
     ({ from, to }) => within(from, to) && !runsInPages(from) && step(from) < step(to),
   ],
   [
@@ -90,12 +97,19 @@ for (const { at, from, to } of files.flatMap((path) => importsOf(path, TYPES))) 
   if (within(from, to) && to.part === 'shell' && step(from) < step(to) && !runsInPages(from)) {
     problems.push(`${at}  Nothing below the shell knows it, not even its types.`);
   }
+  if (within(from, to) && from.part === 'page-automation' && isBrowser(to) && !isTestCode(at)) {
+    problems.push(`${at}  page-automation/ serves both browsers, so it uses no types of either.`);
+  }
 }
 for (const problem of problems) console.error(problem);
 process.exitCode = problems.length > 0 ? 1 : 0;
 
 function within(from: Place, to: Place): boolean {
   return from.area === 'src' && to.area === 'src';
+}
+
+function isBrowser({ part }: Place): boolean {
+  return part === 'browser' || part === 'chrome';
 }
 
 function isTestCode(at: string): boolean {
@@ -109,8 +123,8 @@ function runsInPages(place: Place): boolean {
 function isPageSide(place: Place): boolean {
   const { part, file } = place;
   return (
-    (step(place) >= SUBSYSTEM && PAGE_SIDE.includes(basename(file))) ||
-    SHARED_WITH_EXTENSION.includes(`${part}/${file}`)
+    (!['common', 'platform'].includes(part) && PAGE_SIDE.includes(basename(file))) ||
+    SHARED_WITH_PAGES.includes(`${part}/${file}`)
   );
 }
 
@@ -130,7 +144,8 @@ function placeOf(path: string): Place {
 
 /** Whether the imported subsystem leads back to the importing one. */
 function closesCircle({ from, to }: Import): boolean {
-  if (!within(from, to) || step(from) !== SUBSYSTEM || from.part === to.part) return false;
+  if (!within(from, to) || from.part === to.part) return false;
+  if (step(from) !== SUBSYSTEM || step(to) !== SUBSYSTEM) return false;
   const reached = new Set([to.part]);
   for (const part of reached) {
     for (const entry of imports) {

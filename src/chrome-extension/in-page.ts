@@ -1,4 +1,4 @@
-import { inspectElement } from '../browser/actions/page/inspect-element.ts';
+import { inspectElement } from '../page-automation/actions/page/inspect-element.ts';
 import { createAgentOverlay } from './agent-overlay.ts';
 import type { ContentScriptMessage, OverlayState } from './content-script-messages.ts';
 

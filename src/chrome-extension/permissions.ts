@@ -1,7 +1,7 @@
-import { parseHighRiskKeywords } from '../browser/settings/high-risk-settings.ts';
-import { normalizeSitePattern } from '../browser/settings/site-pattern.ts';
-import { SITE_TIERS, type SiteRule, type SiteTier } from '../browser/settings/site-rule.ts';
 import { fillIn, menuLocaleOf, textsIn } from '../common/language.ts';
+import { parseHighRiskKeywords } from '../page-automation/settings/high-risk-settings.ts';
+import { normalizeSitePattern } from '../page-automation/settings/site-pattern.ts';
+import { SITE_TIERS, type SiteRule, type SiteTier } from '../page-automation/settings/site-rule.ts';
 import { createElement } from '../page-bridge/closed-shadow-tree.ts';
 import { onConnectionStatusChange, readConnectionStatus } from './connection-status.ts';
 import {

@@ -1,5 +1,5 @@
-import { decideSiteAccess } from '../browser/settings/site-access.ts';
 import { isText } from '../common/records.ts';
+import { decideSiteAccess } from '../page-automation/settings/site-access.ts';
 import { Refusal } from './refusal.ts';
 import type { SiteSettings } from './site-settings.ts';
 

@@ -1,11 +1,11 @@
+import { isRecord, parseSome } from '../common/records.ts';
 import {
   DEFAULT_HIGH_RISK_KEYWORDS,
   parseHighRiskKeywords,
-} from '../browser/settings/high-risk-settings.ts';
-import { siteRuleFor } from '../browser/settings/site-access.ts';
-import { normalizeSitePattern, siteHostOf } from '../browser/settings/site-pattern.ts';
-import { parseSiteRule, SITE_TIERS, type SiteRule } from '../browser/settings/site-rule.ts';
-import { isRecord, parseSome } from '../common/records.ts';
+} from '../page-automation/settings/high-risk-settings.ts';
+import { siteRuleFor } from '../page-automation/settings/site-access.ts';
+import { normalizeSitePattern, siteHostOf } from '../page-automation/settings/site-pattern.ts';
+import { parseSiteRule, SITE_TIERS, type SiteRule } from '../page-automation/settings/site-rule.ts';
 import { Refusal } from './refusal.ts';
 
 /** What holds in this Chrome: where the agent may be, and which names call for a person's word. */

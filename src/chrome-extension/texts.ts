@@ -1,5 +1,5 @@
-import type { SiteTier } from '../browser/settings/site-rule.ts';
 import type { Bilingual } from '../common/language.ts';
+import type { SiteTier } from '../page-automation/settings/site-rule.ts';
 import type { AppConnectionStatus } from './connection-status.ts';
 
 export const SETTINGS_TEXTS = {

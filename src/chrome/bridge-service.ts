@@ -1,6 +1,6 @@
 import { join } from 'node:path';
-import type { AgentBrowserLog } from '../browser/index.ts';
 import { errorClassOf } from '../common/errors.ts';
+import type { AgentBrowserLog } from '../page-automation/index.ts';
 import type { Platform, SystemName } from '../platform/index.ts';
 import { type ChromeBridge, createChromeBridge } from './link/bridge.ts';
 import { channelLocation } from './link/channel-location.ts';

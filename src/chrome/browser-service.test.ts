@@ -3,8 +3,8 @@ import { test } from 'node:test';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import { until } from '../../tests/support/until.ts';
-import type { BrowserChoice } from '../browser/index.ts';
 import { createSignal } from '../common/signal.ts';
+import type { BrowserChoice } from '../page-automation/index.ts';
 import { createTestService } from './test-service.ts';
 
 test('the agent has the tools of Chrome while its plugin runs and the person has chosen Chrome', async (t) => {

@@ -1,14 +1,14 @@
-import type {
-  AgentBrowserLifecycleEvent,
-  AgentBrowserLog,
-  BrowserChoiceStore,
-  HighRiskSettingsStore,
-  SiteRuleStore,
-} from '../browser/index.ts';
+import type { AgentBrowserLifecycleEvent } from '../browser/index.ts';
 import { errorClassOf } from '../common/errors.ts';
 import { createQueue } from '../common/queue.ts';
 import type { Unsubscribe } from '../common/signal.ts';
 import { type BridgeInfo, createConnectorsBridge } from '../harness/index.ts';
+import type {
+  AgentBrowserLog,
+  BrowserChoiceStore,
+  HighRiskSettingsStore,
+  SiteRuleStore,
+} from '../page-automation/index.ts';
 import type { ChromeConnections } from './connection.ts';
 import type { ChromeBridge } from './link/bridge.ts';
 import { createExtensionSafetySettings } from './safety-settings.ts';

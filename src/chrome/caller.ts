@@ -1,5 +1,5 @@
-import { isSessionId } from '../browser/index.ts';
 import { isCount, isRecord, isText, nonEmptyText } from '../common/records.ts';
+import { isSessionId } from '../page-automation/index.ts';
 
 /** Under which the harness says for whom it calls a tool. */
 export const CHROME_CALLER_META_KEY = 'zenu.orvane.desk/browser';

@@ -1,7 +1,7 @@
 import type {
   ConfirmationTarget,
   HighRiskReason,
-} from '../browser/settings/high-risk-judgement.ts';
+} from '../page-automation/settings/high-risk-judgement.ts';
 
 export const CHROME_CONFIRM_ANSWERS = ['allow-once', 'trust-site', 'deny'] as const;
 export type ChromeConfirmAnswer = (typeof CHROME_CONFIRM_ANSWERS)[number];

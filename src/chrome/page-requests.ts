@@ -1,7 +1,7 @@
-import type { AgentBrowserLog } from '../browser/index.ts';
 import { errorClassOf, errorCode } from '../common/errors.ts';
 import type { PageRequestRegistry, SendPush } from '../common/page-channel.ts';
 import { isOneOf, isRecord, isText } from '../common/records.ts';
+import type { AgentBrowserLog } from '../page-automation/index.ts';
 import {
   CHROME_PAUSE_ACTIONS,
   type ChromeOpenExtensionSettingsResult,

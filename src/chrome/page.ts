@@ -1,7 +1,7 @@
-import { isAgentHandoffReason } from '../browser/handoff.ts';
 import type { PageChannel } from '../common/page-channel.ts';
 import { createChangeSubscription, requestResult } from '../common/page-results.ts';
 import { createSignal } from '../common/signal.ts';
+import { isAgentHandoffReason } from '../page-automation/handoff.ts';
 import {
   chromeBridgeChanged,
   chromeBridgeRequests,

@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { createSignal } from '../common/signal.ts';
 import {
   DEFAULT_HIGH_RISK_SETTINGS,
   decideSiteAccess,
   type SiteDecision,
   type SiteRule,
-} from '../browser/index.ts';
-import { createSignal } from '../common/signal.ts';
+} from '../page-automation/index.ts';
 import { ChromeBridgeRequestError } from './connection.ts';
 import { createExtensionSafetySettings } from './safety-settings.ts';
 import { createTestConnection, type RequestAnswers } from './test-connection.ts';

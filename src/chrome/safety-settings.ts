@@ -1,3 +1,5 @@
+import { errorClassOf, errorCode } from '../common/errors.ts';
+import { isCount, isRecord } from '../common/records.ts';
 import {
   type AgentBrowserLog,
   DEFAULT_HIGH_RISK_KEYWORDS,
@@ -8,9 +10,7 @@ import {
   type SiteRule,
   type SiteRuleStore,
   siteHostOf,
-} from '../browser/index.ts';
-import { errorClassOf, errorCode } from '../common/errors.ts';
-import { isCount, isRecord } from '../common/records.ts';
+} from '../page-automation/index.ts';
 import type { ChromeConnection, ChromeConnections } from './connection.ts';
 
 /** What the person lets the agent do in Chrome, as they keep it in the extension. */

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { createHighRiskSettingsStore, createSiteRuleStore } from '../browser/index.ts';
+import { createHighRiskSettingsStore, createSiteRuleStore } from '../page-automation/index.ts';
 import { type ChromeBrowserServiceOptions, createChromeBrowserService } from './browser-service.ts';
 
 /** The service of somebody who has chosen Chrome and settled nothing yet. */

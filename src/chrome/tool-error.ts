@@ -1,4 +1,4 @@
-import { AgentBrowserError } from '../browser/index.ts';
+import { AgentBrowserError } from '../page-automation/index.ts';
 
 /** Why a tool did nothing, or not all, in words for the model. */
 export class ChromeToolError extends Error {

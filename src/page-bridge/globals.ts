@@ -5,11 +5,6 @@ import {
   createSessionBridge,
 } from '../account/page.ts';
 import { createDesktopBrowserBridge } from '../browser/guests/page.ts';
-import {
-  createBrowserChoiceBridge,
-  createHighRiskBridge,
-  createSiteRulesBridge,
-} from '../browser/settings/page.ts';
 import { createAgentBrowserBridge } from '../browser/tabs/page.ts';
 import { createChromeBridgeBridge, createChromeConfirmBridge } from '../chrome/page.ts';
 import { createCloudSpaceBridge } from '../cloud-space/page.ts';
@@ -22,6 +17,11 @@ import {
   createMyFilesBridge,
   createTeamSpaceBridge,
 } from '../library/page.ts';
+import {
+  createBrowserChoiceBridge,
+  createHighRiskBridge,
+  createSiteRulesBridge,
+} from '../page-automation/settings/page.ts';
 import type { PageBridgeHost } from '../platform/platform.ts';
 import {
   automationRequests,

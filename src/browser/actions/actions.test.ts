@@ -5,18 +5,24 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { eventually } from '../../../tests/support/until.ts';
 import { modifierBits } from '../../common/keys.ts';
-import { AgentBrowserError } from '../agent-browser-error.ts';
-import { AGENT_TABLE_ACTIONS } from '../tables/table-actions.ts';
-import { createTestPages, type TestPage } from '../test-pages.ts';
-import { captureInCssPixels } from './capture.ts';
-import { clickElement } from './click-element.ts';
-import { elementBox, refOf, resolveElement } from './elements.ts';
+import type { WriteAction } from '../../page-automation/index.ts';
+import {
+  AGENT_TABLE_ACTIONS,
+  AgentBrowserError,
+  captureInCssPixels,
+  clickElement,
+  confirmationTargetOf,
+  elementBox,
+  imageSize,
+  inspectWriteTarget,
+  keywordNamesOf,
+  refOf,
+  resolveElement,
+} from '../../page-automation/index.ts';
+import { createTestPages, type TestPage } from '../../page-automation/test-pages.ts';
 import type { GuestAction } from './guest-host.ts';
-import { imageSize } from './image-size.ts';
 import { AGENT_INPUT_ACTIONS } from './input-actions.ts';
 import { AGENT_PAGE_ACTIONS } from './page-actions.ts';
-import type { WriteAction } from './write-actions.ts';
-import { confirmationTargetOf, inspectWriteTarget, keywordNamesOf } from './write-target.ts';
 
 const pages = createTestPages();
 after(pages.end);

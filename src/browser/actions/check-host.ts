@@ -1,8 +1,10 @@
-import { urlHost } from '../addresses/guest-addresses.ts';
-import { AgentBrowserError } from '../agent-browser-error.ts';
+import {
+  type ActionArguments,
+  AgentBrowserError,
+  badRequest,
+  urlHost,
+} from '../../page-automation/index.ts';
 import type { GuestTab } from './guest-host.ts';
-import type { ActionArguments } from './page-host.ts';
-import { badRequest } from './refusals.ts';
 
 /** A write that was agreed to for one site never runs on another. */
 export function checkHost(

@@ -1,10 +1,12 @@
 import { isOneOf } from '../../common/records.ts';
+import {
+  badRequest,
+  clickElement,
+  elementBox,
+  elementToWrite,
+} from '../../page-automation/index.ts';
 import { checkHost } from './check-host.ts';
-import { clickElement } from './click-element.ts';
-import { elementBox } from './elements.ts';
 import type { GuestAction } from './guest-host.ts';
-import { badRequest } from './refusals.ts';
-import { elementToWrite } from './write-target.ts';
 
 export const click: GuestAction = async (context, values, judged) => {
   const { host, tab, signal } = context;

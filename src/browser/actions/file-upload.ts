@@ -2,12 +2,15 @@ import { stat } from 'node:fs/promises';
 import { basename, isAbsolute } from 'node:path';
 import { isWithin } from '../../common/files.ts';
 import { isText } from '../../common/records.ts';
+import {
+  type ActionArguments,
+  badRequest,
+  chooseFiles,
+  elementToWrite,
+  realPathOf,
+} from '../../page-automation/index.ts';
 import { checkHost } from './check-host.ts';
-import { chooseFiles, realPathOf } from './choose-files.ts';
 import type { GuestAction, GuestTab } from './guest-host.ts';
-import type { ActionArguments } from './page-host.ts';
-import { badRequest } from './refusals.ts';
-import { elementToWrite } from './write-target.ts';
 
 const MOST_FILES = 20;
 const LONGEST_PATH = 4096;

@@ -1,9 +1,15 @@
+import type {
+  ActionArguments,
+  ActionContext,
+  AgentBlockReason,
+  ConfirmationRequest,
+  PageHost,
+  PageInfo,
+  PageTab,
+  WriteAction,
+  WriteTarget,
+} from '../../page-automation/index.ts';
 import type { Guest } from '../../platform/index.ts';
-import type { AgentBlockReason } from '../addresses/address-policy.ts';
-import type { ConfirmationRequest } from '../settings/high-risk-confirmations.ts';
-import type { ActionArguments, ActionContext, PageHost, PageInfo, PageTab } from './page-host.ts';
-import type { WriteAction } from './write-actions.ts';
-import type { WriteTarget } from './write-target.ts';
 
 /** A tab of the built-in browser. */
 export interface GuestTab extends PageTab {

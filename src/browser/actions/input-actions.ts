@@ -1,12 +1,16 @@
-import { urlHost } from '../addresses/guest-addresses.ts';
+import {
+  AGENT_WRITE_ACTIONS,
+  badRequest,
+  inspectWriteTarget,
+  isWriteAction,
+  submitMode,
+  urlHost,
+} from '../../page-automation/index.ts';
 import { click } from './click.ts';
 import { fileUpload } from './file-upload.ts';
 import type { GuestAction } from './guest-host.ts';
 import { keyArg, pressKey, type } from './keyboard-actions.ts';
-import { badRequest } from './refusals.ts';
 import { selectOption } from './select-option.ts';
-import { AGENT_WRITE_ACTIONS, isWriteAction } from './write-actions.ts';
-import { inspectWriteTarget, submitMode } from './write-target.ts';
 
 /** Prepares a write: what it would be done to, and whether the person has to be asked first. */
 const describe: GuestAction = async (context, values) => {

@@ -1,16 +1,26 @@
 import type { KeyPress } from '../../common/keys.ts';
 import { isText } from '../../common/records.ts';
+import {
+  type ActionArguments,
+  type ActionContext,
+  badRequest,
+  type CheckFocus,
+  COMMAND_KEY,
+  callOn,
+  clip,
+  DELETE_KEY,
+  elementToWrite,
+  focusedElement,
+  inspectElementOf,
+  pageFunction,
+  parseAgentKey,
+  type ResolvedElement,
+  secretField,
+  sendInputTo,
+  startTyping,
+} from '../../page-automation/index.ts';
 import { checkHost } from './check-host.ts';
-import { clip } from './clip.ts';
-import { callOn, type ResolvedElement } from './elements.ts';
 import type { GuestAction, GuestHost, GuestTab } from './guest-host.ts';
-import { COMMAND_KEY, DELETE_KEY, parseAgentKey } from './keys.ts';
-import { pageFunction } from './page-function.ts';
-import type { ActionArguments, ActionContext } from './page-host.ts';
-import { badRequest } from './refusals.ts';
-import { type CheckFocus, sendInputTo } from './reserved-input.ts';
-import { startTyping } from './start-typing.ts';
-import { elementToWrite, focusedElement, inspectElementOf, secretField } from './write-target.ts';
 
 const READ_VALUE = pageFunction(new URL('page/read-value.ts', import.meta.url));
 

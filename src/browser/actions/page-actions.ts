@@ -1,14 +1,17 @@
 import { isFiniteNumber, isText, nonEmptyText } from '../../common/records.ts';
-import { AgentBrowserError } from '../agent-browser-error.ts';
-import { INVALID_REF_MESSAGE } from './capture.ts';
-import { nodeCommand, refOf } from './elements.ts';
-import { evaluate } from './evaluate.ts';
+import type { ActionArguments } from '../../page-automation/index.ts';
+import {
+  AgentBrowserError,
+  badRequest,
+  evaluate,
+  INVALID_REF_MESSAGE,
+  nodeCommand,
+  pageFunction,
+  position,
+  refOf,
+  sendCommand,
+} from '../../page-automation/index.ts';
 import type { GuestAction } from './guest-host.ts';
-import { pageFunction } from './page-function.ts';
-import type { ActionArguments } from './page-host.ts';
-import { sendCommand } from './page-host.ts';
-import { position } from './position.ts';
-import { badRequest } from './refusals.ts';
 import { screenshot } from './screenshot.ts';
 
 const SHOWS_TEXTS = pageFunction(new URL('page/shows-texts.ts', import.meta.url));

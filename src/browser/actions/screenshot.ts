@@ -1,6 +1,10 @@
 import { BRAND_SHORT_NAME } from '../../common/brand.ts';
-import { AgentBrowserError } from '../agent-browser-error.ts';
-import { type CaptureMethod, capture, parseCaptureRequest } from './capture.ts';
+import {
+  AgentBrowserError,
+  type CaptureMethod,
+  capture,
+  parseCaptureRequest,
+} from '../../page-automation/index.ts';
 import type { GuestAction } from './guest-host.ts';
 
 /** Wide enough to read a page by; more only costs the agent. */

@@ -1,9 +1,7 @@
 import { isText } from '../../common/records.ts';
+import { badRequest, elementToWrite, selectOptions } from '../../page-automation/index.ts';
 import { checkHost } from './check-host.ts';
 import type { GuestAction } from './guest-host.ts';
-import { badRequest } from './refusals.ts';
-import { selectOptions } from './select-options.ts';
-import { elementToWrite } from './write-target.ts';
 
 const MOST_VALUES = 100;
 const LONGEST_VALUE = 1000;

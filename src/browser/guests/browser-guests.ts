@@ -1,11 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { RequestSender } from '../../common/page-channel.ts';
+import type { AgentBlockReason, GuestFilterFacts } from '../../page-automation/index.ts';
+import { isAllowedGuestNavigation, isWorkspaceKey } from '../../page-automation/index.ts';
 import type { Guest, GuestOptions } from '../../platform/index.ts';
-import type { AgentBlockReason } from '../addresses/address-policy.ts';
-import { isAllowedGuestNavigation } from '../addresses/guest-addresses.ts';
-import type { GuestFilterFacts } from '../addresses/guest-filter.ts';
-import { isWorkspaceKey } from '../harness-ids.ts';
 import { DESKTOP_BROWSER_IPC, type GuestReservation } from './channels.ts';
 import {
   type BrowserIdentity,

@@ -1,8 +1,8 @@
 import type { PageRequestRegistry, RequestSender } from '../../common/page-channel.ts';
 import { isFiniteNumber, isOneOf, isRecord } from '../../common/records.ts';
 import { throttle } from '../../common/throttle.ts';
+import { leaseFromBootstrapUrl } from '../../page-automation/index.ts';
 import type { Bounds, Guest, GuestPosition } from '../../platform/index.ts';
-import { leaseFromBootstrapUrl } from '../addresses/guest-addresses.ts';
 import type { BrowserGuests } from './browser-guests.ts';
 import { WEB_VIEW_COMMANDS, webViewChanged, webViewRequests } from './channels.ts';
 

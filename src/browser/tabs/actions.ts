@@ -1,7 +1,6 @@
+import { AGENT_SNAPSHOT_ACTIONS, AGENT_TABLE_ACTIONS } from '../../page-automation/index.ts';
 import { AGENT_INPUT_ACTIONS } from '../actions/input-actions.ts';
 import { AGENT_PAGE_ACTIONS } from '../actions/page-actions.ts';
-import { AGENT_SNAPSHOT_ACTIONS } from '../snapshot/snapshot.ts';
-import { AGENT_TABLE_ACTIONS } from '../tables/table-actions.ts';
 import type { AgentTabAction } from './agent-tab.ts';
 import { handoff } from './handoff.ts';
 import { navigate } from './navigate.ts';

@@ -1,9 +1,10 @@
 import { isFiniteNumber, isRecord, isText, nonEmptyText } from '../../common/records.ts';
-import type { ActionArguments } from '../actions/page-host.ts';
-import { badRequest } from '../actions/refusals.ts';
-import { isSessionId, isWorkspaceKey } from '../harness-ids.ts';
-import type { LegacyTrustedSite } from '../settings/site-rule-store.ts';
-import type { AgentSiteRulesRequest } from '../settings/site-rules-request.ts';
+import type {
+  ActionArguments,
+  AgentSiteRulesRequest,
+  LegacyTrustedSite,
+} from '../../page-automation/index.ts';
+import { badRequest, isSessionId, isWorkspaceKey } from '../../page-automation/index.ts';
 
 /** One thing that the agent wants done in its tab. */
 export interface AgentBrowserRequest {

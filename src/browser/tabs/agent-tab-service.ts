@@ -3,20 +3,24 @@ import { errorClassOf } from '../../common/errors.ts';
 import type { RequestSender } from '../../common/page-channel.ts';
 import { createQueue, type Queue } from '../../common/queue.ts';
 import type { HarnessSnapshot } from '../../harness/index.ts';
+import type {
+  AgentBrowserLog,
+  AgentHandoffReason,
+  CdpTransport,
+  HighRiskSettingsStore,
+  SiteRuleStore,
+  WriteTarget,
+} from '../../page-automation/index.ts';
+import {
+  AgentBrowserError,
+  badRequest,
+  DEFAULT_TABLE_PAGE_ROWS,
+  HighRiskConfirmations,
+  isWriteAction,
+} from '../../page-automation/index.ts';
 import type { Guest } from '../../platform/index.ts';
 import { checkHost } from '../actions/check-host.ts';
-import { badRequest } from '../actions/refusals.ts';
-import { isWriteAction } from '../actions/write-actions.ts';
-import type { WriteTarget } from '../actions/write-target.ts';
-import { AgentBrowserError } from '../agent-browser-error.ts';
-import type { CdpTransport } from '../cdp-transport.ts';
 import type { BrowserGuests } from '../guests/browser-guests.ts';
-import type { AgentHandoffReason } from '../handoff.ts';
-import type { AgentBrowserLog } from '../log.ts';
-import { HighRiskConfirmations } from '../settings/high-risk-confirmations.ts';
-import type { HighRiskSettingsStore } from '../settings/high-risk-settings-store.ts';
-import type { SiteRuleStore } from '../settings/site-rule-store.ts';
-import { DEFAULT_TABLE_PAGE_ROWS } from '../tables/read-table.ts';
 import { ACTIONS } from './actions.ts';
 import type { AgentBrowserLifecycleEvent, AgentBrowserRequest } from './agent-requests.ts';
 import {

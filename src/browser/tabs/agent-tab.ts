@@ -1,14 +1,19 @@
 import { BRAND_SHORT_NAME } from '../../common/brand.ts';
 import type { RequestSender } from '../../common/page-channel.ts';
 import type { Waiters } from '../../common/waiters.ts';
+import type {
+  ActionArguments,
+  ActionContext,
+  AgentBrowserLog,
+  AgentHandoff,
+  AutomatedPage,
+  SiteAccess,
+  SiteDecision,
+  SiteDenial,
+  WriteTarget,
+} from '../../page-automation/index.ts';
+import { AgentBrowserError } from '../../page-automation/index.ts';
 import type { GuestHost, GuestTab } from '../actions/guest-host.ts';
-import type { ActionArguments, ActionContext } from '../actions/page-host.ts';
-import type { WriteTarget } from '../actions/write-target.ts';
-import { AgentBrowserError } from '../agent-browser-error.ts';
-import type { AgentHandoff } from '../handoff.ts';
-import type { AgentBrowserLog } from '../log.ts';
-import type { AutomatedPage } from '../page-dialogs.ts';
-import type { SiteAccess, SiteDecision, SiteDenial } from '../settings/site-access.ts';
 import type { TabHolder } from './channels.ts';
 
 /** The one tab of an agent session. */

@@ -1,5 +1,4 @@
-import { clip } from '../actions/clip.ts';
-import { describeBlockedAction } from '../blocked-actions.ts';
+import { clip, describeBlockedAction } from '../../page-automation/index.ts';
 import type { AgentTab } from './agent-tab.ts';
 
 /** Nobody reads on, and a page can open dialogs without end. */

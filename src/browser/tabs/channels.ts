@@ -1,6 +1,10 @@
 import { pagePush, pageRequest } from '../../common/page-channel.ts';
 import { isOneOf, isRecord, isText, nonEmptyText } from '../../common/records.ts';
-import { type AgentHandoff, isAgentHandoffReason, MAX_HANDOFF_DETAILS_LENGTH } from '../handoff.ts';
+import {
+  type AgentHandoff,
+  isAgentHandoffReason,
+  MAX_HANDOFF_DETAILS_LENGTH,
+} from '../../page-automation/handoff.ts';
 
 /** The page shows a web view in this partition, at the lease's own address. */
 export interface AgentTabOpen {

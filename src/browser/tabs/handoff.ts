@@ -1,13 +1,13 @@
 import { errorClassOf } from '../../common/errors.ts';
-import { badRequest } from '../actions/refusals.ts';
-import { AgentBrowserError } from '../agent-browser-error.ts';
+import type { AgentBrowserLog } from '../../page-automation/index.ts';
 import {
   AGENT_HANDOFF_REASONS,
+  AgentBrowserError,
   type AgentHandoff,
   type AgentHandoffReason,
+  badRequest,
   parseHandoffRequest,
-} from '../handoff.ts';
-import type { AgentBrowserLog } from '../log.ts';
+} from '../../page-automation/index.ts';
 import type { AgentTab, AgentTabAction } from './agent-tab.ts';
 import { publishLock, untilAgentHolds } from './tab-lock.ts';
 

@@ -1,29 +1,28 @@
 import { errorClassOf } from '../../common/errors.ts';
 import { isText } from '../../common/records.ts';
-import type { ActionArguments, PageHost } from '../actions/page-host.ts';
-import type { WriteAction } from '../actions/write-actions.ts';
-import {
-  confirmationTargetOf,
-  inspectWriteTarget,
-  type WriteTarget,
-  writeNeedsInspection,
-} from '../actions/write-target.ts';
-import { AgentBrowserError } from '../agent-browser-error.ts';
-import type { AgentBrowserLog } from '../log.ts';
 import type {
+  ActionArguments,
+  AgentBrowserLog,
   ConfirmationRequest,
   ConfirmationSubject,
   HighRiskConfirmations,
-} from '../settings/high-risk-confirmations.ts';
-import type { HighRiskReason } from '../settings/high-risk-judgement.ts';
-import { highRiskReasonsFor } from '../settings/high-risk-reasons.ts';
+  HighRiskReason,
+  HighRiskSettingsStore,
+  PageHost,
+  SiteRuleStore,
+  WriteAction,
+} from '../../page-automation/index.ts';
 import {
+  AgentBrowserError,
+  confirmationTargetOf,
   DEFAULT_HIGH_RISK_SETTINGS,
   type HighRiskSettings,
-} from '../settings/high-risk-settings.ts';
-import type { HighRiskSettingsStore } from '../settings/high-risk-settings-store.ts';
-import { siteHostOf } from '../settings/site-pattern.ts';
-import type { SiteRuleStore } from '../settings/site-rule-store.ts';
+  highRiskReasonsFor,
+  inspectWriteTarget,
+  siteHostOf,
+  type WriteTarget,
+  writeNeedsInspection,
+} from '../../page-automation/index.ts';
 import type { AgentTab } from './agent-tab.ts';
 
 export interface HighRiskGateOptions {

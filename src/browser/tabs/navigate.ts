@@ -1,11 +1,15 @@
 import { errorCode } from '../../common/errors.ts';
 import { nonEmptyText } from '../../common/records.ts';
 import { withTimeout } from '../../common/with-timeout.ts';
+import {
+  type AgentBlockReason,
+  AgentBrowserError,
+  agentNavigationBlock,
+  badRequest,
+  describeAgentBlock,
+  hostOf,
+} from '../../page-automation/index.ts';
 import { NavigationError } from '../../platform/index.ts';
-import { badRequest } from '../actions/refusals.ts';
-import { type AgentBlockReason, agentNavigationBlock } from '../addresses/address-policy.ts';
-import { describeAgentBlock, hostOf } from '../addresses/guest-addresses.ts';
-import { AgentBrowserError } from '../agent-browser-error.ts';
 import { type AgentTab, type AgentTabAction, pageLost } from './agent-tab.ts';
 import { takeNotes } from './blocked-actions.ts';
 

@@ -3,12 +3,10 @@ import { errorClassOf } from '../../common/errors.ts';
 import type { RequestSender } from '../../common/page-channel.ts';
 import { createWaiters } from '../../common/waiters.ts';
 import { withTimeout } from '../../common/with-timeout.ts';
+import type { AgentBrowserLog, CdpTransport } from '../../page-automation/index.ts';
+import { AgentBrowserError, hostOf } from '../../page-automation/index.ts';
 import type { Guest } from '../../platform/index.ts';
-import { hostOf } from '../addresses/guest-addresses.ts';
-import { AgentBrowserError } from '../agent-browser-error.ts';
-import type { CdpTransport } from '../cdp-transport.ts';
 import type { BrowserGuests } from '../guests/browser-guests.ts';
-import type { AgentBrowserLog } from '../log.ts';
 import type { AgentTab } from './agent-tab.ts';
 import { AGENT_BROWSER_IPC } from './channels.ts';
 

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { request } from 'node:http';
 import { json } from 'node:stream/consumers';
 import { type TestContext, test } from 'node:test';
-import { AgentBrowserError } from '../agent-browser-error.ts';
+import { AgentBrowserError } from '../../page-automation/index.ts';
 import { type AgentBrowserRpcOptions, createAgentBrowserRpcServer } from './rpc-server.ts';
 
 async function start(t: TestContext, options: Partial<AgentBrowserRpcOptions> = {}) {

@@ -14,10 +14,12 @@ import {
   sendResponse,
 } from '../../common/loopback-server.ts';
 import { isText } from '../../common/records.ts';
-import { AgentBrowserError } from '../agent-browser-error.ts';
-import type { AgentBrowserLog } from '../log.ts';
-import type { BrowserChoice } from '../settings/browser-choice.ts';
-import type { AgentSiteRulesRequest } from '../settings/site-rules-request.ts';
+import type {
+  AgentBrowserLog,
+  AgentSiteRulesRequest,
+  BrowserChoice,
+} from '../../page-automation/index.ts';
+import { AgentBrowserError } from '../../page-automation/index.ts';
 import {
   type AgentBrowserLifecycleEvent,
   type AgentBrowserRequest,

@@ -1,9 +1,12 @@
-import { isWriteAction } from '../actions/write-actions.ts';
-import { urlHost } from '../addresses/guest-addresses.ts';
-import { AgentBrowserError } from '../agent-browser-error.ts';
-import type { AgentBrowserLog } from '../log.ts';
-import { decideSiteAccess, describeSiteDenial, type SiteAccess } from '../settings/site-access.ts';
-import type { SiteRuleStore } from '../settings/site-rule-store.ts';
+import type { AgentBrowserLog, SiteRuleStore } from '../../page-automation/index.ts';
+import {
+  AgentBrowserError,
+  decideSiteAccess,
+  describeSiteDenial,
+  isWriteAction,
+  type SiteAccess,
+  urlHost,
+} from '../../page-automation/index.ts';
 import type { AgentTab, AllowedSite } from './agent-tab.ts';
 
 /** A write is refused already while it is being prepared. */

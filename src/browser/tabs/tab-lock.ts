@@ -1,5 +1,8 @@
-import { AgentBrowserError } from '../agent-browser-error.ts';
-import { attachWithoutDialogs, suppressFileDialogs } from '../page-dialogs.ts';
+import {
+  AgentBrowserError,
+  attachWithoutDialogs,
+  suppressFileDialogs,
+} from '../../page-automation/index.ts';
 import { type AgentTab, pageLost } from './agent-tab.ts';
 import { AGENT_BROWSER_IPC } from './channels.ts';
 

@@ -1,5 +1,5 @@
 import type { Bilingual } from '../../common/language.ts';
-import type { AgentHandoffReason } from '../handoff.ts';
+import type { AgentHandoffReason } from '../../page-automation/handoff.ts';
 
 interface NoticeText {
   readonly title: Bilingual;

@@ -1,6 +1,6 @@
 import { createSignal } from '../../common/signal.ts';
+import type { CdpEvent, CdpTransport } from '../../page-automation/index.ts';
 import type { DevTools, Guest } from '../../platform/index.ts';
-import type { CdpEvent, CdpTransport } from '../cdp-transport.ts';
 
 let made = 0;
 

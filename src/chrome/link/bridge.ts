@@ -1,6 +1,6 @@
-import type { AgentBrowserLog } from '../../browser/index.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
+import type { AgentBrowserLog } from '../../page-automation/index.ts';
 import type { ChromeConnection, ChromeConnectionInfo, ChromeConnections } from '../connection.ts';
 import type { DesignationStore } from './designation-store.ts';
 import { createExtensionConnection } from './extension-connection.ts';

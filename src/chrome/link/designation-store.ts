@@ -1,10 +1,10 @@
 import { mkdir, readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import type { AgentBrowserLog } from '../../browser/index.ts';
 import { writeFileDurably } from '../../common/atomic-files.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import { createQueue } from '../../common/queue.ts';
 import { parseJson } from '../../common/records.ts';
+import type { AgentBrowserLog } from '../../page-automation/index.ts';
 import { type ChromeProfileInfo, parseChromeProfileInfo } from './status.ts';
 
 /** Which of the person's Chrome profiles is served. */

@@ -1,6 +1,6 @@
-import type { AgentBrowserLog } from '../../browser/index.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import { createSignal } from '../../common/signal.ts';
+import type { AgentBrowserLog } from '../../page-automation/index.ts';
 import {
   ChromeBridgeRequestError,
   type ChromeConnection,

@@ -1,7 +1,7 @@
 import type { Socket } from 'node:net';
-import type { AgentBrowserLog } from '../../browser/index.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
+import type { AgentBrowserLog } from '../../page-automation/index.ts';
 import { encodeFrame } from './frames.ts';
 
 /** The way to one extension, through a program that has proved itself. */

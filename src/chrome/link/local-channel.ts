@@ -2,10 +2,10 @@ import { once } from 'node:events';
 import { chmod, lstat, mkdir, rm, writeFile } from 'node:fs/promises';
 import { createServer, type Server, type Socket } from 'node:net';
 import { dirname } from 'node:path';
-import type { AgentBrowserLog } from '../../browser/index.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import { unlessMissing } from '../../common/files.ts';
 import { parseJson } from '../../common/records.ts';
+import type { AgentBrowserLog } from '../../page-automation/index.ts';
 import { type ChannelLocation, preparePrivateDirectory } from './channel-location.ts';
 import { CHROME_TO_NATIVE_LIMIT, encodeFrame, FrameDecoder } from './frames.ts';
 import {

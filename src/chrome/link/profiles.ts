@@ -1,5 +1,5 @@
-import type { AgentBrowserLog } from '../../browser/index.ts';
 import { errorClassOf } from '../../common/errors.ts';
+import type { AgentBrowserLog } from '../../page-automation/index.ts';
 import type { DesignationStore } from './designation-store.ts';
 import {
   type ChromeBridgeSwitchResult,

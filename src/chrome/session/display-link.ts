@@ -1,6 +1,6 @@
-import { type AgentBrowserLog, isSessionId } from '../../browser/index.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import { isCount, isOneOf, isRecord, isText } from '../../common/records.ts';
+import { type AgentBrowserLog, isSessionId } from '../../page-automation/index.ts';
 import { CHROME_CONFIRM_ANSWERS } from '../confirmation.ts';
 import type { ChromeConnection, ChromeConnections, ChromeEvent } from '../connection.ts';
 import {

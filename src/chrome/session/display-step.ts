@@ -1,5 +1,5 @@
-import { DEFAULT_TABLE_PAGE_ROWS, MAX_TABLE_PAGE_ROWS } from '../../browser/index.ts';
 import { isCount, isText } from '../../common/records.ts';
+import { DEFAULT_TABLE_PAGE_ROWS, MAX_TABLE_PAGE_ROWS } from '../../page-automation/index.ts';
 import type { ChromeDisplayStep } from '../display.ts';
 
 type Arguments = Readonly<Record<string, unknown>>;

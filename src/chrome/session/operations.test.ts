@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import { parseHandoffRequest } from '../../browser/index.ts';
+import { parseHandoffRequest } from '../../page-automation/index.ts';
 import type { ChromeCaller } from '../caller.ts';
 import { displayStep } from './display-step.ts';
 import { ChromeOperations } from './operations.ts';

@@ -1,8 +1,8 @@
-import type { AgentHandoff } from '../../browser/index.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import type { Language } from '../../common/language.ts';
 import type { Log } from '../../common/log.ts';
 import { createSignal } from '../../common/signal.ts';
+import type { AgentHandoff } from '../../page-automation/index.ts';
 import type { ChromeCaller } from '../caller.ts';
 import type { ChromeConfirmEnd } from '../confirmation.ts';
 import type {

@@ -1,10 +1,10 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import type { AgentBrowserLog } from '../../browser/index.ts';
 import { writeFileDurably } from '../../common/atomic-files.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import { readIfPresent } from '../../common/files.ts';
 import { parseJsonObject, serialize } from '../../common/records.ts';
+import type { AgentBrowserLog } from '../../page-automation/index.ts';
 import { type Platform, REGISTRY_TOOL, type SystemName } from '../../platform/index.ts';
 import type { NativeHostInstaller } from '../link/bridge.ts';
 import { type ChromeExtensionIds, originOfExtension } from '../link/extensions.ts';

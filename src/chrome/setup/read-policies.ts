@@ -1,8 +1,8 @@
 import { join } from 'node:path';
-import type { AgentBrowserLog } from '../../browser/index.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import { exists } from '../../common/files.ts';
 import { parseJsonObject } from '../../common/records.ts';
+import type { AgentBrowserLog } from '../../page-automation/index.ts';
 import { type Platform, REGISTRY_TOOL, type SystemName } from '../../platform/index.ts';
 import type { ChromePolicies } from './policy.ts';
 

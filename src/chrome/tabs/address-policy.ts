@@ -7,7 +7,7 @@ import {
   hostOf,
   type SiteRuleStore,
   urlHost,
-} from '../../browser/index.ts';
+} from '../../page-automation/index.ts';
 
 export interface ChromeAddressPolicyOptions {
   /** The app's own services, which no page of the agent's may reach. */

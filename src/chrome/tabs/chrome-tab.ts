@@ -4,7 +4,7 @@ import type {
   PageHost,
   PageInfo,
   PageTab,
-} from '../../browser/index.ts';
+} from '../../page-automation/index.ts';
 import type { ChromeCaller } from '../caller.ts';
 import type { ChromeConnection } from '../connection.ts';
 

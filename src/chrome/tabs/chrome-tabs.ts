@@ -1,4 +1,4 @@
-import type { AgentBrowserLog, SiteRuleStore } from '../../browser/index.ts';
+import type { AgentBrowserLog, SiteRuleStore } from '../../page-automation/index.ts';
 import type { ChromeOperations } from '../session/operations.ts';
 import { type ChromeAddressPolicy, createChromeAddressPolicy } from './address-policy.ts';
 import type { ChromeTabHost } from './chrome-tab.ts';

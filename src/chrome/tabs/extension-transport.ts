@@ -1,6 +1,6 @@
-import type { CdpEvent, CdpTransport } from '../../browser/index.ts';
 import { isCount, isRecord, isText } from '../../common/records.ts';
 import { createSignal } from '../../common/signal.ts';
+import type { CdpEvent, CdpTransport } from '../../page-automation/index.ts';
 import type { ChromeConnection } from '../connection.ts';
 import { parseChromeTabList } from '../tab-info.ts';
 

@@ -1,5 +1,9 @@
-import { AgentBrowserError, type AgentBrowserLog, secretField } from '../../browser/index.ts';
 import { describeError, errorClassOf, errorCode } from '../../common/errors.ts';
+import {
+  AgentBrowserError,
+  type AgentBrowserLog,
+  secretField,
+} from '../../page-automation/index.ts';
 import type { ChromeConnection } from '../connection.ts';
 import { ChromeToolError } from '../tool-error.ts';
 import { describeTab } from './address-policy.ts';

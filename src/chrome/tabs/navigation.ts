@@ -1,3 +1,6 @@
+import { errorClassOf } from '../../common/errors.ts';
+import { isFiniteNumber, isRecord, isText, nonEmptyText } from '../../common/records.ts';
+import { wait } from '../../common/wait.ts';
 import {
   type ActionContext,
   AgentBrowserError,
@@ -6,10 +9,7 @@ import {
   hostOf,
   type PageInfo,
   sendCommand,
-} from '../../browser/index.ts';
-import { errorClassOf } from '../../common/errors.ts';
-import { isFiniteNumber, isRecord, isText, nonEmptyText } from '../../common/records.ts';
-import { wait } from '../../common/wait.ts';
+} from '../../page-automation/index.ts';
 import { ChromeToolError } from '../tool-error.ts';
 import { type ChromeAddressPolicy, describeTab } from './address-policy.ts';
 import type { ChromeTab, ChromeTabHost } from './chrome-tab.ts';

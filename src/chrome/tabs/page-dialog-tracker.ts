@@ -1,10 +1,10 @@
+import { isOneOf, isRecord, isText } from '../../common/records.ts';
 import {
   type AgentBrowserLog,
   type CdpTransport,
   clip,
   describeBlockedAction,
-} from '../../browser/index.ts';
-import { isOneOf, isRecord, isText } from '../../common/records.ts';
+} from '../../page-automation/index.ts';
 
 /**
  * What the pages of one Chrome want beside being read. Until an `alert`, `confirm` or `prompt` is answered,

@@ -1,5 +1,5 @@
-import type { AgentBrowserLog } from '../../browser/index.ts';
 import { errorClassOf } from '../../common/errors.ts';
+import type { AgentBrowserLog } from '../../page-automation/index.ts';
 import type { ChromeOperations } from '../session/operations.ts';
 import type { TabAccess } from './tab-access.ts';
 import type { TabGroups } from './tab-groups.ts';

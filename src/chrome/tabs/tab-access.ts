@@ -1,13 +1,13 @@
+import { errorClassOf } from '../../common/errors.ts';
+import { isCount } from '../../common/records.ts';
+import { createSignal, type Signal } from '../../common/signal.ts';
+import { withTimeout } from '../../common/with-timeout.ts';
 import {
   AgentBrowserError,
   type AgentBrowserLog,
   attachWithoutDialogs,
   type CdpTransport,
-} from '../../browser/index.ts';
-import { errorClassOf } from '../../common/errors.ts';
-import { isCount } from '../../common/records.ts';
-import { createSignal, type Signal } from '../../common/signal.ts';
-import { withTimeout } from '../../common/with-timeout.ts';
+} from '../../page-automation/index.ts';
 import type { ChromeConnection } from '../connection.ts';
 import type { ChromeOperations } from '../session/operations.ts';
 import { ChromeToolError } from '../tool-error.ts';

@@ -1,13 +1,13 @@
+import { errorClassOf } from '../../common/errors.ts';
+import { createQueue } from '../../common/queue.ts';
+import { isCount, isRecord, isText } from '../../common/records.ts';
 import {
   type AgentBrowserError,
   type AgentBrowserLog,
   hostOf,
   isSessionId,
   urlHost,
-} from '../../browser/index.ts';
-import { errorClassOf } from '../../common/errors.ts';
-import { createQueue } from '../../common/queue.ts';
-import { isCount, isRecord, isText } from '../../common/records.ts';
+} from '../../page-automation/index.ts';
 import type { ChromeConnection } from '../connection.ts';
 import { parseChromeTabList } from '../tab-info.ts';
 import { describeTab, type TabLogContext } from './address-policy.ts';

@@ -1,4 +1,4 @@
-import { AgentBrowserError } from '../../browser/index.ts';
+import { AgentBrowserError } from '../../page-automation/index.ts';
 import type { ChromeBridgeStatus } from '../link/status.ts';
 import { ChromeToolError } from '../tool-error.ts';
 

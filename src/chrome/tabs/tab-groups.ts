@@ -1,6 +1,6 @@
-import { AgentBrowserError, type AgentBrowserLog } from '../../browser/index.ts';
 import { createQueue, type Queue } from '../../common/queue.ts';
 import { isCount } from '../../common/records.ts';
+import { AgentBrowserError, type AgentBrowserLog } from '../../page-automation/index.ts';
 import type { ChromeCaller } from '../caller.ts';
 import type { ChromeConnection } from '../connection.ts';
 import type { ChromeOperation } from '../display.ts';

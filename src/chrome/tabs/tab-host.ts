@@ -1,7 +1,7 @@
-import { type AgentBrowserLog, DEFAULT_TABLE_PAGE_ROWS } from '../../browser/index.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import { wait } from '../../common/wait.ts';
 import { withTimeout } from '../../common/with-timeout.ts';
+import { type AgentBrowserLog, DEFAULT_TABLE_PAGE_ROWS } from '../../page-automation/index.ts';
 import { ChromeToolError } from '../tool-error.ts';
 import { type ChromeAddressPolicy, describeTab } from './address-policy.ts';
 import type { ChromeTab, ChromeTabHost } from './chrome-tab.ts';

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { PageHost } from '../../browser/index.ts';
+import type { PageHost } from '../../page-automation/index.ts';
 import { AGENT_TEXT_ACTIONS } from './text-actions.ts';
 
 const never = new AbortController().signal;

@@ -1,3 +1,4 @@
+import { isCount, isText } from '../../common/records.ts';
 import {
   AgentBrowserError,
   badRequest,
@@ -7,8 +8,7 @@ import {
   type PageInfo,
   pageFunction,
   sendCommand,
-} from '../../browser/index.ts';
-import { isCount, isText } from '../../common/records.ts';
+} from '../../page-automation/index.ts';
 
 export interface PageTextResult extends PageInfo {
   readonly text: string;

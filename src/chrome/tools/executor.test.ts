@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
-import { decideSiteAccess, type SiteRule } from '../../browser/index.ts';
+import { decideSiteAccess, type SiteRule } from '../../page-automation/index.ts';
 import { ChromeBridgeRequestError } from '../connection.ts';
 import { ChromeOperations } from '../session/operations.ts';
 import { createChromeTabs } from '../tabs/chrome-tabs.ts';

@@ -1,6 +1,6 @@
-import type { AgentBrowserLog } from '../../browser/index.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import { isRecord, isText } from '../../common/records.ts';
+import type { AgentBrowserLog } from '../../page-automation/index.ts';
 import type { ChromeCaller } from '../caller.ts';
 import type { ChromeConnection } from '../connection.ts';
 import type { ChromeOperation, ChromeStepOutcome } from '../display.ts';

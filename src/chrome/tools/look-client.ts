@@ -1,7 +1,7 @@
-import type { captureInCssPixels } from '../../browser/index.ts';
 import { isFiniteNumber, isRecord, isText, parseJson } from '../../common/records.ts';
 import { withTimeout } from '../../common/with-timeout.ts';
 import { createHarnessApi, type HarnessAccess } from '../../harness/index.ts';
+import type { captureInCssPixels } from '../../page-automation/index.ts';
 import { ChromeToolError } from '../tool-error.ts';
 
 export type ChromeCapture = Awaited<ReturnType<typeof captureInCssPixels>>;

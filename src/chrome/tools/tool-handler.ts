@@ -1,6 +1,6 @@
-import type { AgentBrowserLog } from '../../browser/index.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import type { ToolCallHandler } from '../../harness/index.ts';
+import type { AgentBrowserLog } from '../../page-automation/index.ts';
 import { parseChromeCaller } from '../caller.ts';
 import type { ChromeExecutor } from './executor.ts';
 import { chromeToolFailure, renderChromeTool, toToolResult } from './tool-results.ts';

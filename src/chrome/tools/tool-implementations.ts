@@ -1,3 +1,4 @@
+import { isText, nonEmptyText } from '../../common/records.ts';
 import {
   type ActionArguments,
   AGENT_HANDOFF_REASONS,
@@ -7,8 +8,7 @@ import {
   captureInCssPixels,
   type PageAction,
   parseHandoffRequest,
-} from '../../browser/index.ts';
-import { isText, nonEmptyText } from '../../common/records.ts';
+} from '../../page-automation/index.ts';
 import type { ChromeOperations } from '../session/operations.ts';
 import type { ChromeTabInfo } from '../tab-info.ts';
 import type { ChromeTab, ChromeWrites } from '../tabs/chrome-tab.ts';

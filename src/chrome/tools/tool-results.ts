@@ -1,7 +1,7 @@
-import { clip } from '../../browser/index.ts';
 import { describeError, errorCode } from '../../common/errors.ts';
 import { isFiniteNumber, isRecord, isText } from '../../common/records.ts';
 import type { ToolCallResult } from '../../harness/index.ts';
+import { clip } from '../../page-automation/index.ts';
 import { toolErrorCode } from '../tool-error.ts';
 import type { ChromeToolName } from './tool-set.ts';
 

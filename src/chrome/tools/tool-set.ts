@@ -1,5 +1,5 @@
-import { AGENT_HANDOFF_REASONS } from '../../browser/index.ts';
 import type { BridgeTool } from '../../harness/index.ts';
+import { AGENT_HANDOFF_REASONS } from '../../page-automation/index.ts';
 import { COMPUTER_ACTIONS } from '../writing/computer.ts';
 
 type Schema = Readonly<Record<string, unknown>>;

@@ -1,4 +1,4 @@
-import { elementBox, findElement } from '../../browser/index.ts';
+import { elementBox, findElement } from '../../page-automation/index.ts';
 import type {
   ChromeConfirmAnswer,
   ChromeConfirmQuestion,

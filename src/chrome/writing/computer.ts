@@ -1,6 +1,11 @@
-import { badRequest, captureInCssPixels, evaluate, pageFunction } from '../../browser/index.ts';
 import { isFiniteNumber, isOneOf } from '../../common/records.ts';
 import { wait } from '../../common/wait.ts';
+import {
+  badRequest,
+  captureInCssPixels,
+  evaluate,
+  pageFunction,
+} from '../../page-automation/index.ts';
 import type { ChromeWrite } from '../tabs/chrome-tab.ts';
 import { createKeyboard } from './keyboard.ts';
 import { createMouse } from './mouse.ts';

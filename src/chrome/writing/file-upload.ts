@@ -1,9 +1,15 @@
 import { stat } from 'node:fs/promises';
 import { basename, isAbsolute, resolve } from 'node:path';
-import { badRequest, chooseFiles, realPathOf, refOf, resolveElement } from '../../browser/index.ts';
 import { describeError } from '../../common/errors.ts';
 import { isWithin } from '../../common/files.ts';
 import { isText } from '../../common/records.ts';
+import {
+  badRequest,
+  chooseFiles,
+  realPathOf,
+  refOf,
+  resolveElement,
+} from '../../page-automation/index.ts';
 import type { ChromeWrite } from '../tabs/chrome-tab.ts';
 import { ChromeToolError } from '../tool-error.ts';
 import { createCallConsent } from './write-gate.ts';

@@ -1,3 +1,4 @@
+import { isFiniteNumber, isText } from '../../common/records.ts';
 import {
   badRequest,
   callOn,
@@ -10,8 +11,7 @@ import {
   resolveElement,
   selectOptions,
   startTyping,
-} from '../../browser/index.ts';
-import { isFiniteNumber, isText } from '../../common/records.ts';
+} from '../../page-automation/index.ts';
 import type { ChromeWrite } from '../tabs/chrome-tab.ts';
 import { pressKey, typeInto } from './keyboard.ts';
 import { type ChromeWriteContext, createCallConsent } from './write-gate.ts';

@@ -1,6 +1,6 @@
-import { badRequest, parseAgentKey } from '../../browser/index.ts';
 import { type KeyPress, modifierBits } from '../../common/keys.ts';
 import { isFiniteNumber, isText } from '../../common/records.ts';
+import { badRequest, parseAgentKey } from '../../page-automation/index.ts';
 
 const MAX_KEYS = 50;
 const LONGEST_SEQUENCE = 1000;

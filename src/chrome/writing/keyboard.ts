@@ -1,3 +1,5 @@
+import { describeKey, type KeyPress } from '../../common/keys.ts';
+import { isCount, isText } from '../../common/records.ts';
 import {
   type ActionContext,
   badRequest,
@@ -8,9 +10,7 @@ import {
   sendCommand,
   sendInputTo,
   type WriteTarget,
-} from '../../browser/index.ts';
-import { describeKey, type KeyPress } from '../../common/keys.ts';
-import { isCount, isText } from '../../common/records.ts';
+} from '../../page-automation/index.ts';
 import type { ChromeTab, ChromeTabHost } from '../tabs/chrome-tab.ts';
 import { ChromeToolError } from '../tool-error.ts';
 import { parseKeySequence } from './input-arguments.ts';

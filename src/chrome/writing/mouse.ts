@@ -1,3 +1,5 @@
+import { modifierBits } from '../../common/keys.ts';
+import { isCount, isText } from '../../common/records.ts';
 import {
   type ActionArguments,
   type ActionContext,
@@ -18,9 +20,7 @@ import {
   refOf,
   resolveElement,
   sendCommand,
-} from '../../browser/index.ts';
-import { modifierBits } from '../../common/keys.ts';
-import { isCount, isText } from '../../common/records.ts';
+} from '../../page-automation/index.ts';
 import type { ChromeTab, ChromeTabHost } from '../tabs/chrome-tab.ts';
 import { coordinateArg, type Point, parseClickModifiers } from './input-arguments.ts';
 import type { ChromeWriteContext } from './write-gate.ts';

@@ -1,3 +1,5 @@
+import { errorClassOf } from '../../common/errors.ts';
+import { isText, nonEmptyText } from '../../common/records.ts';
 import {
   type ActionArguments,
   type ActionContext,
@@ -20,9 +22,7 @@ import {
   urlHost,
   type WriteTarget,
   writeNeedsInspection,
-} from '../../browser/index.ts';
-import { errorClassOf } from '../../common/errors.ts';
-import { isText, nonEmptyText } from '../../common/records.ts';
+} from '../../page-automation/index.ts';
 import type { ChromeCaller } from '../caller.ts';
 import type { ChromeConfirmQuestion } from '../confirmation.ts';
 import { describeTab } from '../tabs/address-policy.ts';

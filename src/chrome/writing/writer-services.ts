@@ -3,7 +3,7 @@ import {
   type ActionContext,
   position,
   suppressFileDialogs,
-} from '../../browser/index.ts';
+} from '../../page-automation/index.ts';
 import type { ChromeOperations } from '../session/operations.ts';
 import type { ChromeTab, ChromeTabHost } from '../tabs/chrome-tab.ts';
 import type { AuthorizeWrite, ChromeWriteContext } from './write-gate.ts';

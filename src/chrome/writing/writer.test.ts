@@ -9,8 +9,8 @@ import {
   decideSiteAccess,
   type SiteRule,
   urlHost,
-} from '../../browser/index.ts';
-import { createTestPages } from '../../browser/test-pages.ts';
+} from '../../page-automation/index.ts';
+import { createTestPages } from '../../page-automation/test-pages.ts';
 import type { ChromeCaller } from '../caller.ts';
 import { ChromeConfirmBroker } from '../session/confirm-broker.ts';
 import { ChromeOperations } from '../session/operations.ts';

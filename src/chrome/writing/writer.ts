@@ -1,4 +1,4 @@
-import { HighRiskConfirmations } from '../../browser/index.ts';
+import { HighRiskConfirmations } from '../../page-automation/index.ts';
 import type { ChromeConfirmBroker } from '../session/confirm-broker.ts';
 import type { ChromeOperations } from '../session/operations.ts';
 import type { ChromeWrites } from '../tabs/chrome-tab.ts';

@@ -2,30 +2,32 @@ import { join } from 'node:path';
 import { type SessionManager, signedInUserId } from '../../account/index.ts';
 import {
   type AgentBrowserLifecycleEvent,
-  type AgentBrowserLog,
-  answerSiteRulesRequest,
-  type BrowserChoiceStore,
   type BrowserGuests,
   browserIdentityOf,
-  createAgentBrowserLog,
   createAgentBrowserRpcServer,
-  createBrowserChoiceStore,
   createDesktopAgentTabs,
-  createHighRiskSettingsStore,
   createSidebarBrowser,
-  createSiteRuleStore,
-  type HighRiskSettingsStore,
   registerAgentBrowserIpcHandlers,
-  registerBrowserChoiceIpcHandlers,
   registerBrowserIpcHandlers,
-  registerHighRiskIpcHandlers,
-  registerSiteRulesIpcHandlers,
-  type SettingsOwner,
-  type SiteRuleStore,
 } from '../../browser/index.ts';
 import { describeError, errorClassOf } from '../../common/errors.ts';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
 import { BROWSER_SETTINGS_FOLDER } from '../../harness/index.ts';
+import {
+  type AgentBrowserLog,
+  answerSiteRulesRequest,
+  type BrowserChoiceStore,
+  createAgentBrowserLog,
+  createBrowserChoiceStore,
+  createHighRiskSettingsStore,
+  createSiteRuleStore,
+  type HighRiskSettingsStore,
+  registerBrowserChoiceIpcHandlers,
+  registerHighRiskIpcHandlers,
+  registerSiteRulesIpcHandlers,
+  type SettingsOwner,
+  type SiteRuleStore,
+} from '../../page-automation/index.ts';
 import type { AppServices } from '../app-services.ts';
 import { createNotificationPresenter } from '../notifications/presenter.ts';
 import { ravkHomePath } from '../paths.ts';

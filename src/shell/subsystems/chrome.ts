@@ -1,7 +1,6 @@
 import { homedir, userInfo } from 'node:os';
 import { join } from 'node:path';
 import { signedInUserId } from '../../account/index.ts';
-import { createAgentBrowserLog } from '../../browser/index.ts';
 import {
   type ChromeBridgeService,
   createChromeBridgeService,
@@ -13,6 +12,7 @@ import {
 } from '../../chrome/index.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import { harnessHostExecutable, RUN_AS_SCRIPT_SWITCH } from '../../harness/index.ts';
+import { createAgentBrowserLog } from '../../page-automation/index.ts';
 import type { AppServices } from '../app-services.ts';
 import { createNotificationPresenter } from '../notifications/presenter.ts';
 import { locateInstallation } from '../process/installation.ts';

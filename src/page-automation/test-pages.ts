@@ -1,8 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { eventually } from '../../tests/support/until.ts';
+import type { GuestHost, GuestTab } from '../browser/actions/guest-host.ts';
 import { createTestBrowser, openSite } from '../platform/chromium/test-browser.ts';
 import type { DevTools } from '../platform/index.ts';
-import type { GuestHost, GuestTab } from './actions/guest-host.ts';
 import type { ActionArguments, PageAction } from './actions/page-host.ts';
 
 /** Real pages for tests of what the agent does on them: a browser, without the app around it. */

@@ -1,0 +1,124 @@
+export {
+  type CaptureMethod,
+  capture,
+  captureInCssPixels,
+  INVALID_REF_MESSAGE,
+  parseCaptureRequest,
+} from './actions/capture.ts';
+export { chooseFiles, realPathOf } from './actions/choose-files.ts';
+export { type Click, clickElement } from './actions/click-element.ts';
+export { clip } from './actions/clip.ts';
+export {
+  callOn,
+  type ElementBox,
+  type ElementRef,
+  elementBox,
+  nodeCommand,
+  type ResolvedElement,
+  refOf,
+  resolveElement,
+} from './actions/elements.ts';
+export { evaluate } from './actions/evaluate.ts';
+export { imageSize } from './actions/image-size.ts';
+export { COMMAND_KEY, DELETE_KEY, parseAgentKey } from './actions/keys.ts';
+export { pageFunction } from './actions/page-function.ts';
+export {
+  type ActionArguments,
+  type ActionContext,
+  type PageAction,
+  type PageHost,
+  type PageInfo,
+  type PageTab,
+  sendCommand,
+} from './actions/page-host.ts';
+export { position } from './actions/position.ts';
+export { badRequest, notInteractable } from './actions/refusals.ts';
+export { type CheckFocus, sendInputTo } from './actions/reserved-input.ts';
+export { selectOptions } from './actions/select-options.ts';
+export { startTyping } from './actions/start-typing.ts';
+export { AGENT_WRITE_ACTIONS, isWriteAction, type WriteAction } from './actions/write-actions.ts';
+export {
+  confirmationTargetOf,
+  elementToWrite,
+  findElement,
+  focusedElement,
+  inspectElementOf,
+  inspectWriteTarget,
+  keywordNamesOf,
+  secretField,
+  submitMode,
+  type WriteTarget,
+  writeNeedsInspection,
+} from './actions/write-target.ts';
+export { type AgentBlockReason, agentNavigationBlock } from './addresses/address-policy.ts';
+export {
+  describeAgentBlock,
+  hostOf,
+  isAllowedGuestNavigation,
+  leaseFromBootstrapUrl,
+  urlHost,
+} from './addresses/guest-addresses.ts';
+export type { GuestFilterFacts } from './addresses/guest-filter.ts';
+export { AgentBrowserError } from './agent-browser-error.ts';
+export { describeBlockedAction } from './blocked-actions.ts';
+export type { CdpEvent, CdpTransport } from './cdp-transport.ts';
+export {
+  AGENT_HANDOFF_REASONS,
+  type AgentHandoff,
+  type AgentHandoffReason,
+  parseHandoffRequest,
+} from './handoff.ts';
+export { isSessionId, isWorkspaceKey } from './harness-ids.ts';
+export { type AgentBrowserLog, createAgentBrowserLog } from './log.ts';
+export { type AutomatedPage, attachWithoutDialogs, suppressFileDialogs } from './page-dialogs.ts';
+export type { BrowserChoice } from './settings/browser-choice.ts';
+export {
+  type BrowserChoiceStore,
+  createBrowserChoiceStore,
+} from './settings/browser-choice-store.ts';
+export {
+  type ConfirmationRequest,
+  type ConfirmationSubject,
+  HighRiskConfirmations,
+  MAX_IMPACT_LENGTH,
+} from './settings/high-risk-confirmations.ts';
+export type { ConfirmationTarget, HighRiskReason } from './settings/high-risk-judgement.ts';
+export { highRiskReasonsFor } from './settings/high-risk-reasons.ts';
+export {
+  DEFAULT_HIGH_RISK_KEYWORDS,
+  DEFAULT_HIGH_RISK_SETTINGS,
+  type HighRiskSettings,
+  parseHighRiskKeywords,
+} from './settings/high-risk-settings.ts';
+export {
+  createHighRiskSettingsStore,
+  type HighRiskSettingsStore,
+} from './settings/high-risk-settings-store.ts';
+export type { SettingsOwner } from './settings/owner-document.ts';
+export {
+  registerBrowserChoiceIpcHandlers,
+  registerHighRiskIpcHandlers,
+  registerSiteRulesIpcHandlers,
+} from './settings/page-requests.ts';
+export {
+  decideSiteAccess,
+  describeSiteDenial,
+  type SiteAccess,
+  type SiteDecision,
+  type SiteDenial,
+} from './settings/site-access.ts';
+export { siteHostOf } from './settings/site-pattern.ts';
+export { parseSiteRule, type SiteRule, type SiteTier } from './settings/site-rule.ts';
+export {
+  createSiteRuleStore,
+  type LegacyTrustedSite,
+  type SiteRuleStore,
+} from './settings/site-rule-store.ts';
+export {
+  type AgentSiteRulesRequest,
+  answerSiteRulesRequest,
+} from './settings/site-rules-request.ts';
+export { formatAgentSnapshot } from './snapshot/outline.ts';
+export { AGENT_SNAPSHOT_ACTIONS } from './snapshot/snapshot.ts';
+export { DEFAULT_TABLE_PAGE_ROWS, MAX_TABLE_PAGE_ROWS } from './tables/read-table.ts';
+export { AGENT_TABLE_ACTIONS } from './tables/table-actions.ts';
