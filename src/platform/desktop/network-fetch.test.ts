@@ -120,7 +120,7 @@ test('a connection that does not come about is given up, and a slow answer is wa
   const impatient = createNetworkFetch(direct, limitMs);
   const slow = impatient(origin).then((response) => response.text());
   const requests = Array.from({ length: 4 }, () => impatient(`http://127.0.0.1:${port}`));
-  await assert.rejects(Promise.race(requests), /is out of reach/);
+  await assert.rejects(Promise.race(requests), { code: 'ETIMEDOUT', message: /is out of reach/ });
   assert.equal(await slow, 'late');
 });
 

@@ -59,7 +59,9 @@ export function createNetworkFetch(
       request.on('timeout', () => {
         // Once there is a connection, only the caller decides how long to wait.
         const waits = request.socket?.connecting;
-        if (waits) request.destroy(new Error(`${address.host} is out of reach.`));
+        if (!waits) return;
+        const error = new Error(`${address.host} is out of reach.`);
+        request.destroy(Object.assign(error, { code: 'ETIMEDOUT' }));
       });
       request.on('response', (message) => {
         const empty = method === 'HEAD' || WITHOUT_BODY.includes(message.statusCode ?? 0);
