@@ -27,10 +27,6 @@ const CAUSES: Readonly<
     },
     says: /zavro-desk-dev.*EEXIST/s,
   },
-  'a lock that cannot be read': {
-    damage: (data) => mkdirSync(join(data, 'instance.lock')),
-    says: /zavro-desk-dev.*unable to open/s,
-  },
   'an environment that does not exist': {
     variables: { ZAVRO_ENV: 'moon' },
     says: /moon/,
@@ -60,4 +56,15 @@ test('an app that cannot start, or go on, says why, and ends as one that failed'
       assert.match(app.log(), logs);
     });
   }
+});
+
+test('starts although the lock is a folder and the browser profile a file', async (t) => {
+  const app = await prepareApp(t);
+  mkdirSync(join(app.directory, 'instance.lock'), { recursive: true });
+  for (const name of ['browser', 'Partitions']) {
+    rmSync(join(app.directory, name), { recursive: true, force: true });
+    writeFileSync(join(app.directory, name), '');
+  }
+  app.start();
+  await app.user.sees('登录');
 });

@@ -20,6 +20,7 @@ import { isOnline } from './desktop/online.ts';
 import { getRunInfo } from './desktop/run-info.ts';
 import { createSecretStore } from './desktop/secret-store.ts';
 import { createSessionBus, sessionBusAddress } from './desktop/session-bus.ts';
+import { setAsideUnless } from './desktop/set-aside.ts';
 import { createSystemProxy } from './desktop/system-proxy.ts';
 import { createSystemTools } from './desktop/system-tools.ts';
 import { showTray } from './desktop/tray.ts';
@@ -54,10 +55,14 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
   let host: BrowserHost | undefined;
   /** Only made when it is needed: name and folders must be known by then. */
   function browser(): BrowserHost {
-    host ??= createBrowserHost({
+    if (host) return host;
+    const profileDirectory = join(identity.path('userData'), 'browser');
+    const partitionsDirectory = join(identity.path('userData'), PARTITIONS_FOLDER);
+    for (const path of [profileDirectory, partitionsDirectory]) setAsideUnless('folder', path);
+    host = createBrowserHost({
       executable: requireBrowser(settings.browser),
-      profileDirectory: join(identity.path('userData'), 'browser'),
-      partitionsDirectory: join(identity.path('userData'), PARTITIONS_FOLDER),
+      profileDirectory,
+      partitionsDirectory,
       headless: settings.headless,
       extraArguments: settings.browserArguments,
       presentedSystem,

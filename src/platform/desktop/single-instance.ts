@@ -10,6 +10,7 @@ import { isPort, type LoopbackConnection } from '../../common/loopback.ts';
 import { verifyState } from '../../common/pkce.ts';
 import { isRecord, isText, parseJsonObject } from '../../common/records.ts';
 import { sleepSync } from '../../common/wait.ts';
+import { setAsideUnless } from './set-aside.ts';
 
 /** One running app for each user-data directory. */
 export interface SingleInstance {
@@ -43,9 +44,11 @@ export function createSingleInstance(options: {
     request(directory: string) {
       mkdirSync(directory, { recursive: true, mode: 0o700 });
       const addressFile = join(directory, 'instance.json');
+      const lockFile = join(directory, 'instance.lock');
+      for (const path of [addressFile, lockFile]) setAsideUnless('file', path);
       const end = performance.now() + BETWEEN_INSTANCES_LIMIT;
       for (;;) {
-        const lock = takeLock(join(directory, 'instance.lock'));
+        const lock = takeLock(lockFile);
         if (lock) {
           leave = () => rmSync(addressFile, { force: true });
           leave();
