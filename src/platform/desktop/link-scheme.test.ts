@@ -1,19 +1,19 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync, readlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { folderWith } from '../../../tests/support/folder.ts';
 import type { SystemName, SystemTool } from '../platform.ts';
 import { registerLinkScheme } from './link-scheme.ts';
 
-/** What is asked of the system, and the refusal. */
-async function register(system: SystemName, directory: string) {
+/** Returns the tools that were run, and the refusal. */
+async function register(system: SystemName, directory: string, userData = '/data') {
   const asked: string[] = [];
   const refusal = await registerLinkScheme({
     system,
     scheme: 'orvaneai',
     windowClass: 'crx_abc',
-    identity: { name: 'Orvane AI', icon: '/icon.png', directory },
+    identity: { name: 'Orvane AI', icon: '/icon.png', directory, path: () => userData },
     tools: {
       async run(tool: SystemTool) {
         asked.push([tool.program, ...tool.arguments].join(' '));
@@ -24,21 +24,23 @@ async function register(system: SystemName, directory: string) {
   return { asked, refusal };
 }
 
-test('on Linux a folder of any name reaches the desktop as one word', async (t) => {
+test('on Linux the command has no quotes that a simple desktop would not understand', async (t) => {
   const { XDG_DATA_HOME } = process.env;
-  const data = mkdtempSync(join(tmpdir(), 'orvane-links-'));
+  const data = folderWith(t);
   process.env.XDG_DATA_HOME = data;
   t.after(() => {
     if (XDG_DATA_HOME === undefined) delete process.env.XDG_DATA_HOME;
     else process.env.XDG_DATA_HOME = XDG_DATA_HOME;
-    rmSync(data, { recursive: true });
   });
-  const words = [
-    ['/opt/orvane', '/opt/orvane'],
-    ['/a $b "c" 5% d\\e', String.raw`"/a \\$b \\"c\\" 5%% d\\\\e"`],
-  ] as const;
-  for (const [directory, word] of words) {
-    assert.deepEqual(await register('linux', directory), {
+  const strange = '/a $b "c" 5% d\\e';
+  const link = join(data, 'launch', 'app');
+  for (const [directory, userData, word] of [
+    ['/opt/orvane', data, '/opt/orvane'],
+    [strange, data, link],
+    // No link without blanks is possible there.
+    [strange, join(data, 'my data'), String.raw`"/a \\$b \\"c\\" 5%% d\\\\e"`],
+  ] as const) {
+    assert.deepEqual(await register('linux', directory, userData), {
       asked: ['xdg-mime default orvaneai.desktop x-scheme-handler/orvaneai'],
       refusal: '',
     });
@@ -46,6 +48,7 @@ test('on Linux a folder of any name reaches the desktop as one word', async (t) 
     assert.ok(entry.includes(` ${word} %u\n`), entry);
     assert.match(entry, /^StartupWMClass=crx_abc$/m);
   }
+  assert.equal(readlinkSync(link), strange);
 });
 
 test('on Windows the link comes last, behind the end of all options', async () => {

@@ -1,6 +1,6 @@
-import { mkdir } from 'node:fs/promises';
+import { mkdirSync, rmSync, symlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { writeTextAtomic } from '../../common/atomic-files.ts';
 import { describeError } from '../../common/errors.ts';
 import type { SystemName, SystemTool } from '../platform.ts';
@@ -12,7 +12,7 @@ interface LinkScheme {
   readonly scheme: string;
   /** By which a Linux desktop tells that a window is the app's. */
   readonly windowClass: string;
-  readonly identity: Pick<Identity, 'name' | 'icon' | 'directory'>;
+  readonly identity: Pick<Identity, 'name' | 'icon' | 'directory' | 'path'>;
 }
 
 /** Answers why the system refuses; empty when links of the scheme start the app from now on. */
@@ -38,7 +38,7 @@ const STEPS: Readonly<Record<SystemName, (link: LinkScheme) => Promise<readonly 
     const entry = desktopEntryOf(scheme);
     const data = process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share');
     const folder = join(data, 'applications');
-    await mkdir(folder, { recursive: true });
+    mkdirSync(folder, { recursive: true });
     writeTextAtomic(join(folder, entry), describeApp({ scheme, identity, windowClass }));
     return [{ program: 'xdg-mime', arguments: ['default', entry, `x-scheme-handler/${scheme}`] }];
   },
@@ -73,21 +73,41 @@ export function desktopEntryOf(scheme: string): string {
 
 function describeApp({ scheme, identity, windowClass }: LinkScheme): string {
   const { name, icon, directory } = identity;
+  const links = join(identity.path('userData'), 'launch');
+  const command = [
+    withoutBlanks(process.execPath, join(links, 'node')),
+    withoutBlanks(directory, join(links, 'app')),
+  ];
   return `[Desktop Entry]
 Type=Application
 Name=${name}
 Icon=${icon}
-Exec=${[process.execPath, directory].map(asWord).join(' ')} %u
+Exec=${command.map(asWord).join(' ')} %u
 MimeType=x-scheme-handler/${scheme};
 NoDisplay=true
 StartupWMClass=${windowClass}
 `;
 }
 
-/** Some desktops know nothing of quotation marks, so only a path that needs them has any. */
+/** Characters that a path can contain without being quoted. */
+const PLAIN_PATH = /^[\w@%+=:,./-]+$/;
+
+/**
+ * Returns the path, or a link to it if the path would have to be quoted. Without a desktop such as
+ * GNOME or KDE, `xdg-open` does not understand quotes.
+ */
+function withoutBlanks(path: string, link: string): string {
+  if (PLAIN_PATH.test(path) || !PLAIN_PATH.test(link)) return path;
+  mkdirSync(dirname(link), { recursive: true, mode: 0o700 });
+  rmSync(link, { force: true });
+  symlinkSync(path, link);
+  return link;
+}
+
+/** Quotes a path for a desktop entry if necessary. */
 function asWord(path: string): string {
   const word = path.replaceAll('%', '%%');
-  if (!/[^\w@%+=:,./-]/.test(word)) return word;
-  // Once for the word, and once more for the file.
+  if (PLAIN_PATH.test(word)) return word;
+  // Escaped once for the quoted word, and once more for the file.
   return `"${word.replace(/["`$\\]/g, '\\$&').replaceAll('\\', '\\\\')}"`;
 }
