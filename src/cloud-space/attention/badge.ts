@@ -1,4 +1,4 @@
-import { errorClassOf } from '../../common/errors.ts';
+import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 
 /** Shows the number of unread reminders on the app's icon. */
@@ -18,7 +18,7 @@ export function createCloudSpaceBadge(options: {
 
   const draw = () =>
     void setBadgeCount(shown).catch((error: unknown) =>
-      log(`badge update failed: ${errorClassOf(error)}`),
+      log(`badge update failed: ${describeError(error)}`),
     );
 
   return Object.freeze<CloudSpaceBadge>({

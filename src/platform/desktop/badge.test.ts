@@ -16,7 +16,12 @@ test('the dock of a Linux desktop shows the latest number, and none for 0', asyn
   await eventually(() => centre.badges.size === 0);
 });
 
-test('a desktop that cannot be told says why', async () => {
+test('a desktop that cannot be told says why, and one without a bus needs no telling', async () => {
+  await setDockBadge(
+    createSessionBus(() => undefined),
+    'orvaneai.desktop',
+    1,
+  );
   const bus = createSessionBus(() => 'unix:path=/nowhere/bus');
   await assert.rejects(setDockBadge(bus, 'orvaneai.desktop', 1), /closed/);
   await assert.rejects(setDockBadge(bus, undefined, 1), /does not know/);

@@ -6,12 +6,16 @@ const LAUNCHER = {
   interface: 'com.canonical.Unity.LauncherEntry',
 } as const;
 
-/** Of a Linux desktop. `entry` is the file that describes the app there. */
+/**
+ * Shows the number on the app's icon in a Linux dock. `entry` is the file that describes the app to
+ * the desktop. Does nothing in a session without a bus, because it has no dock either.
+ */
 export async function setDockBadge(
-  { connected }: SessionBus,
+  { exists, connected }: SessionBus,
   entry: string | undefined,
   count: number,
 ): Promise<void> {
+  if (!exists) return;
   if (!entry) throw new Error('The desktop does not know the app.');
   const bus = await connected();
   const { Variant } = await import('dbus-native');
