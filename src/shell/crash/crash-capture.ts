@@ -21,7 +21,8 @@ const EXPECTED_ENDS = ['clean-exit', 'killed'];
 /** A run from the sources has none, and neither has one that can keep nothing. */
 export function initializeDesktopService(platform: Platform): CrashCapture | undefined {
   const { application, presentedSystem } = platform;
-  if (!application.packaged) return undefined;
+  // Crash records exist for macOS and Windows only.
+  if (!application.packaged || presentedSystem === 'linux') return undefined;
   try {
     const service = new DesktopService({
       stateDir: desktopServiceStateDir(application.path('userData')),
