@@ -6,6 +6,7 @@ import { createApplication } from './desktop/application.ts';
 import { setDockBadge } from './desktop/badge.ts';
 import { installedBrowsers } from './desktop/browsers.mjs';
 import { createDesktopTools } from './desktop/desktop-tools.ts';
+import { createFileDialogs } from './desktop/file-dialogs.ts';
 import { createIdentity, systemCaches } from './desktop/identity.ts';
 import {
   createFileKeyStore,
@@ -103,6 +104,9 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
   const sessionBus = createSessionBus(() => sessionBusAddress(process.env));
   let desktopEntry: string | undefined;
 
+  const showMessage: Platform['dialogs']['showMessage'] = (message, owner) =>
+    browser().showMessage(message, owner);
+
   const platform: Platform = {
     presentedSystem,
     realSystem,
@@ -118,9 +122,8 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
     },
     dialogs: {
       showError: tools.showError,
-      showMessage: (message, owner) => browser().showMessage(message, owner),
-      pick: tools.pick,
-      pickSavePath: tools.pickSavePath,
+      showMessage,
+      ...createFileDialogs({ tools, showMessage, language: () => identity.language }),
     },
     secretStore: createSecretStore(keys),
     notifications:

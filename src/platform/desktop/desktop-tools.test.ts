@@ -90,6 +90,28 @@ test('a missing tool is named, and an error still reaches the terminal', async (
   assert.deepEqual(terminal.mock.calls[0]?.arguments, ['Title\nText']);
 });
 
+test('adds a missing ending, and asks again before it replaces a file', posix, async (t) => {
+  for (const [found, dialogs] of [
+    ['no file', 1],
+    ['an older file', 2],
+  ] as const) {
+    await t.test(found, async (t) => {
+      const folder = replaceSearchPath(t, {
+        name: 'zenity',
+        // Leaves out the ending the first time, then confirms the suggestion.
+        script: `for word; do case $word in --filename=*) name=\${word#*=};; esac; done
+          [ -e "$0.calls" ] || name=\${name%.zip}
+          echo >> "$0.calls"; echo "$name"`,
+      });
+      const suggestion = join(folder, 'diagnostics.zip');
+      if (dialogs > 1) writeFileSync(suggestion, 'an older one');
+      const filter = { name: 'Zip', ending: 'zip' };
+      assert.equal(await tools.pickSavePath({ title: 'Save', suggestion, filter }), suggestion);
+      assert.equal(readFileSync(join(folder, 'zenity.calls'), 'utf8').length, dialogs);
+    });
+  }
+});
+
 test('an error is shown however long it is', posix, async (t) => {
   const folder = replaceSearchPath(t, { name: 'zenity', script: `printf %s "$4" > "$0.text"` });
   await tools.showError('Title', `What failed\0: ${'x'.repeat(1_000_000)}`);

@@ -1,5 +1,6 @@
 import { execFile, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { resolve as absolute, parse } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorCode } from '../../common/errors.ts';
@@ -12,6 +13,17 @@ export interface DesktopTools
     Pick<Dialogs, 'showError'> {
   pick(options: PickOptions): Promise<readonly string[]>;
   pickSavePath(options: SaveOptions): Promise<string | undefined>;
+}
+
+/** Thrown if the desktop's program for an operation is not installed. */
+export class MissingProgramError extends Error {
+  override readonly name = 'MissingProgramError';
+  readonly program: string;
+
+  constructor(program: string) {
+    super(`"${program}" is not installed.`);
+    this.program = program;
+  }
 }
 
 /** The program that was started may itself become the browser, and stay. */
@@ -42,6 +54,19 @@ export function createDesktopTools(options: {
     return standIn ? act(command(operation, target)) : launch(command(operation, target), system);
   }
 
+  async function pickSavePath(options: SaveOptions): Promise<string | undefined> {
+    const { title, suggestion, filter } = options;
+    const { dir, base } = parse(absolute(suggestion));
+    const only = filter ? [filter.name, filter.ending] : [];
+    const chosen = await question(command('pick-save-path', title, dir, base, ...only));
+    if (!chosen) return undefined;
+    const ending = filter ? `.${filter.ending}` : '';
+    if (chosen.toLowerCase().endsWith(ending.toLowerCase())) return chosen;
+    const path = chosen + ending;
+    // The dialog has asked about replacing the file without the ending, not this one.
+    return existsSync(path) ? pickSavePath({ ...options, suggestion: path }) : path;
+  }
+
   return Object.freeze({
     async openExternal(address: string) {
       const { protocol, href } = new URL(address);
@@ -65,30 +90,26 @@ export function createDesktopTools(options: {
         .filter(Boolean)
         .map((path) => absolute(path));
     },
-    async pickSavePath({ title, suggestion, filter }: SaveOptions) {
-      const { dir, base } = parse(absolute(suggestion));
-      const only = filter ? [filter.name, filter.ending] : [];
-      return (await question(command('pick-save-path', title, dir, base, ...only))) || undefined;
-    },
+    pickSavePath,
     async showError(title: string, text: string) {
       // Nobody reads more, and no system takes any length or a zero byte.
       const readable = text.replaceAll('\0', '').slice(0, LONGEST_TEXT);
       const { failure } = await ask(command('show-error', title, readable));
-      if (failure !== undefined) console.error(`${title}\n${text}`);
+      if (failure) console.error(`${title}\n${text}`);
     },
   });
 }
 
 async function question(command: ToolCommand): Promise<string> {
   const { output, failure } = await ask(command);
-  if (failure !== undefined) throw new Error(failure);
+  if (failure) throw failure;
   return output;
 }
 
 /** Answers why it failed; empty on success. */
 async function act(command: ToolCommand): Promise<string> {
-  const { failure = '' } = await ask(command);
-  return failure;
+  const { failure } = await ask(command);
+  return failure?.message ?? '';
 }
 
 /** Starts a program that outlives the app and has nothing of it. */
@@ -99,18 +120,18 @@ async function launch(command: ToolCommand, system: SystemName): Promise<string>
       detached: system !== 'win32',
       stdio: 'ignore',
     });
-    child.once('error', (error) => resolve(describeFailure(command, error)));
+    child.once('error', (error) => resolve(toFailure(command, error).message));
     child.once('exit', (code) =>
       resolve(code === 0 ? '' : `"${command.program}" could not open it (${code}).`),
     );
-  }).catch((error) => describeFailure(command, error));
+  }).catch((error) => toFailure(command, error).message);
   const failure = await Promise.race([ended, sleep(OPENING_LIMIT, '', { ref: false })]);
   return failure && command.otherwise ? launch(command.otherwise, system) : failure;
 }
 
 interface Answer {
   readonly output: string;
-  readonly failure?: string;
+  readonly failure?: Error;
 }
 
 /** Waits for the person's answer, and takes the question away when the app ends. */
@@ -124,23 +145,21 @@ async function ask(command: ToolCommand): Promise<Answer> {
       (error, output, warnings) => {
         process.off('exit', end);
         const closed = error?.code === command.closedCode && !/cannot open display/.test(warnings);
-        if (error && !closed)
-          resolve({ output, failure: describeFailure(command, error, warnings) });
+        if (error && !closed) resolve({ output, failure: toFailure(command, error, warnings) });
         else resolve({ output: output.replace(/\r?\n$/, '') });
       },
     );
     const end = () => child.kill();
     process.once('exit', end);
-  }).catch((error) => ({ output: '', failure: describeFailure(command, error) }));
-  const failed = answer.failure !== undefined;
-  return failed && command.otherwise ? ask(command.otherwise) : answer;
+  }).catch((error) => ({ output: '', failure: toFailure(command, error) }));
+  return answer.failure && command.otherwise ? ask(command.otherwise) : answer;
 }
 
 function surroundings({ environment }: ToolCommand) {
   return { env: { ...process.env, ...environment }, windowsHide: true };
 }
 
-function describeFailure({ program }: ToolCommand, error: Error, words = ''): string {
-  if (errorCode(error) === 'ENOENT') return `"${program}" is not installed.`;
-  return words.trim() || error.message;
+function toFailure({ program }: ToolCommand, error: Error, words = ''): Error {
+  if (errorCode(error) === 'ENOENT') return new MissingProgramError(program);
+  return new Error(words.trim() || error.message);
 }
