@@ -277,10 +277,10 @@ test('an address is refused by the app, by the person, and where a page leads to
 
 test('while the person has the tab the agent waits, and goes on where they leave it', async (t: TestContext) => {
   const notices: unknown[] = [];
-  let hidden = false;
+  let focused = true;
   const { service, page, open, ask, latest, lines, fileDialogs } = start({
     options: {
-      windowHidden: () => hidden,
+      windowFocused: () => focused,
       notifyHandoff(handoff) {
         notices.push(handoff);
         throw new Error('No notice can be shown.');
@@ -315,7 +315,7 @@ test('while the person has the tab the agent waits, and goes on where they leave
 
   await t.test('also when the agent itself asks for a person', async () => {
     page.pushed.length = 0;
-    hidden = true;
+    focused = false;
     assert.equal(await ask('handoff', { reason: 'payment' }), 'bad-request');
     const details = `  ${'x'.repeat(400)}`;
     const handedOver = ask('handoff', { reason: 'captcha', details });

@@ -51,6 +51,8 @@ export interface AgentTabServiceOptions {
   readonly log: AgentBrowserLog;
   /** Whether the main window draws nothing. */
   readonly windowHidden?: () => boolean;
+  /** Returns whether the user works in the main window. */
+  readonly windowFocused?: () => boolean;
   readonly onWindowHidden?: () => void;
   readonly notifyHandoff?: (handoff: {
     readonly sessionId: string;
@@ -120,6 +122,7 @@ export class AgentTabService {
       gate: this.#gate,
       protectedUrls: options.protectedUrls,
       windowHidden: options.windowHidden ?? (() => false),
+      windowFocused: options.windowFocused ?? (() => true),
       onWindowHidden: options.onWindowHidden ?? (() => {}),
       notify: options.notifyHandoff ?? (() => {}),
       log,

@@ -38,6 +38,7 @@ export function createDesktopAgentTabs(options: DesktopAgentTabsOptions): AgentT
   return new AgentTabService({
     ...options,
     windowHidden: () => isAgentHostWindowHidden(window()),
+    windowFocused: () => !isAgentHostWindowHidden(window()) && window()?.focused === true,
     onWindowHidden: createAgentWindowNotice(() => show(hiddenWindowNotice)),
     notifyHandoff({ reason }) {
       if (show({ title: handoffTitle, body: handoffBodies[reason] })) return;

@@ -22,7 +22,9 @@ export const handoff: AgentTabAction = async (context, { reason, details }) => {
 
 export interface HandBackOptions {
   readonly windowHidden: () => boolean;
-  /** Where the person would not see the page's own request. */
+  /** Returns whether the user works in the main window, and so sees the request on the page. */
+  readonly windowFocused: () => boolean;
+  /** Asks the user outside the window. */
   readonly notify: (handoff: {
     readonly sessionId: string;
     readonly reason: AgentHandoffReason;
@@ -34,7 +36,7 @@ export async function waitForHandBack(
   tab: AgentTab,
   wanted: AgentHandoff,
   signal: AbortSignal,
-  { windowHidden, notify, log }: HandBackOptions,
+  { windowHidden, windowFocused, notify, log }: HandBackOptions,
 ): Promise<void> {
   const { sessionId } = tab;
   const taken = tab.holder === 'agent';
@@ -42,8 +44,8 @@ export async function waitForHandBack(
   tab.handoff = wanted;
   publishLock(tab);
   log(`handoff requested; session=${sessionId} reason=${wanted.reason}`);
-  if (windowHidden()) {
-    log(`handoff waits for the hidden window; session=${sessionId}`);
+  if (windowHidden()) log(`handoff waits for the hidden window; session=${sessionId}`);
+  if (!windowFocused()) {
     try {
       notify({ sessionId, reason: wanted.reason });
     } catch (error) {
