@@ -49,4 +49,13 @@ test('a person hears of the agent outside of the window, and a click leads them 
     });
     assert.equal(titles()[3], '回复已完成');
   });
+
+  await t.test('none stays on the screen after a quit', async () => {
+    assert.equal(centre.notifications.at(-1)?.visible, true);
+    await app.quit();
+    assert.deepEqual(
+      centre.notifications.filter(({ visible }) => visible),
+      [],
+    );
+  });
 });

@@ -17,6 +17,8 @@ export interface DisplayedNotification {
   readonly app: string;
   readonly title: string;
   readonly body: string;
+  readonly visible: boolean;
+  /** Some desktops leave a clicked notification on the screen, and so does this one. */
   click(): void;
   close(): void;
 }
@@ -24,6 +26,7 @@ export interface DisplayedNotification {
 const NAME = 'org.freedesktop.Notifications';
 const PATH = '/org/freedesktop/Notifications';
 const DISMISSED = 2;
+const CLOSED_BY_APP = 3;
 const LAUNCHER = 'com.canonical.Unity.LauncherEntry';
 
 export async function startNotificationCentre(): Promise<NotificationCentre> {
@@ -35,29 +38,40 @@ export async function startNotificationCentre(): Promise<NotificationCentre> {
   // It ends with the bus, whatever it was about to say.
   bus.connection.on('error', () => {});
   const notifications: DisplayedNotification[] = [];
+  const closed = new Set<number>();
   let refusal: string | undefined;
 
   const say = (signal: string, signature: string, ...values: readonly unknown[]) =>
     bus.sendSignal(PATH, NAME, signal, signature, [...values]);
+  function remove(id: number, reason: number): void {
+    closed.add(id);
+    say('NotificationClosed', 'uu', id, reason);
+  }
   const centre = {
     GetCapabilities: () => ['actions', 'body', 'body-markup'],
     Notify(app: string, _replaces: number, _icon: string, title: string, body: string): number {
       if (refusal !== undefined) throw new Error(refusal);
       const id = notifications.length + 1;
-      const close = () => say('NotificationClosed', 'uu', id, DISMISSED);
-      const click = () => {
-        say('ActionInvoked', 'us', id, 'default');
-        close();
-      };
-      notifications.push({ app, title, body, click, close });
+      notifications.push({
+        app,
+        title,
+        body,
+        get visible() {
+          return !closed.has(id);
+        },
+        click: () => say('ActionInvoked', 'us', id, 'default'),
+        close: () => remove(id, DISMISSED),
+      });
       return id;
     },
+    CloseNotification: (id: number) => remove(id, CLOSED_BY_APP),
   };
   bus.exportInterface(centre, PATH, {
     name: NAME,
     methods: {
       GetCapabilities: ['', 'as', [], []],
       Notify: ['susssasa{sv}i', 'u', [], []],
+      CloseNotification: ['u', '', [], []],
     },
   });
   const badges = new Map<string, number>();

@@ -5,6 +5,7 @@ import { type BrowserHost, createBrowserHost, windowClass } from './chromium/ind
 import { createApplication } from './desktop/application.ts';
 import { setDockBadge } from './desktop/badge.ts';
 import { installedBrowsers } from './desktop/browsers.mjs';
+import { createBusNotifications } from './desktop/bus-notifications.ts';
 import { createDesktopTools } from './desktop/desktop-tools.ts';
 import { createFileDialogs } from './desktop/file-dialogs.ts';
 import { createIdentity, systemCaches } from './desktop/identity.ts';
@@ -16,7 +17,7 @@ import {
 import { desktopEntryOf, registerLinkScheme } from './desktop/link-scheme.ts';
 import { createNetworkFetch } from './desktop/network-fetch.ts';
 import { createNetworkRequest } from './desktop/network-request.ts';
-import { createBusNotifications } from './desktop/notifications.ts';
+import { createNotifications } from './desktop/notifications.ts';
 import { isOnline } from './desktop/online.ts';
 import { getRunInfo } from './desktop/run-info.ts';
 import { createSecretStore } from './desktop/secret-store.ts';
@@ -98,11 +99,21 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
     browser,
     beingReplaced: () => isBeingReplaced(updateCache(), identity.version),
     showError: tools.showError,
+    closeNotifications: () => notifications.closeAll(),
     log,
   });
 
   const sessionBus = createSessionBus(() => sessionBusAddress(process.env));
   let desktopEntry: string | undefined;
+  const notifications = createNotifications(
+    realSystem === 'linux'
+      ? createBusNotifications({
+          bus: sessionBus,
+          name: () => identity.name,
+          icon: () => identity.icon,
+        })
+      : { supported: true, show: (text) => browser().showNotification(text) },
+  );
 
   const showMessage: Platform['dialogs']['showMessage'] = (message, owner) =>
     browser().showMessage(message, owner);
@@ -126,14 +137,7 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
       ...createFileDialogs({ tools, showMessage, language: () => identity.language }),
     },
     secretStore: createSecretStore(keys),
-    notifications:
-      realSystem === 'linux'
-        ? createBusNotifications({
-            bus: sessionBus,
-            name: () => identity.name,
-            icon: () => identity.icon,
-          })
-        : { supported: true, show: (text) => browser().showNotification(text) },
+    notifications,
     request: createNetworkRequest(fetch),
     fetch,
     updater: createUpdater({

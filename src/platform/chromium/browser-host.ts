@@ -6,6 +6,7 @@ import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
 import { awakeTimeout } from '../../common/wait.ts';
+import type { NotificationDisplay } from '../desktop/notifications.ts';
 import { createMenus } from '../menu/menus.ts';
 import type {
   Application,
@@ -14,7 +15,6 @@ import type {
   GraphicsLevel,
   LostProcess,
   MessageOptions,
-  Notifications,
   NotificationText,
   PageRequestHandler,
   PageRequests,
@@ -84,7 +84,7 @@ export interface BrowserHost {
   readonly theme: Theme;
   readonly pageRequests: PageRequests;
   readonly clipboard: Platform['clipboard'];
-  readonly showNotification: Notifications['show'];
+  readonly showNotification: NotificationDisplay['show'];
   readonly setBadgeCount: Platform['setBadgeCount'];
   readonly partition: Platform['partition'];
   readonly setApplicationMenu: Platform['setApplicationMenu'];

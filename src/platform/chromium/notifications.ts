@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import type { NotificationText, ShownNotification } from '../platform.ts';
+import type { ClosableNotification } from '../desktop/notifications.ts';
+import type { NotificationText } from '../platform.ts';
 
 /**
  * By way of the browser, which knows how on every system. People see its name on the notification,
@@ -9,7 +10,7 @@ export async function showNotification(
   { title, body }: NotificationText,
   /** In a page that may show them. */
   runScript: (expression: string) => Promise<unknown>,
-): Promise<ShownNotification> {
+): Promise<ClosableNotification> {
   // The page keeps it, or would forget it before it is clicked.
   const kept = `globalThis[${JSON.stringify(randomUUID())}]`;
   const first = (...events: readonly string[]) =>
@@ -27,5 +28,5 @@ export async function showNotification(
     (last) => (last === 'click' ? 'clicked' : 'closed'),
     () => 'closed' as const,
   );
-  return { ended };
+  return { ended, close: () => runScript(`${kept}?.close()`) };
 }

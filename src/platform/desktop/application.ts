@@ -26,6 +26,8 @@ export function createApplication(options: {
   /** Whether others put a new version in the place of this one. */
   readonly beingReplaced: () => boolean;
   readonly showError: Dialogs['showError'];
+  /** Removes the app's notifications from the screen. A click on them would do nothing any more. */
+  readonly closeNotifications: () => Promise<void>;
   readonly log: Log;
 }): Application & {
   /**
@@ -115,7 +117,10 @@ export function createApplication(options: {
   }
 
   async function endBrowser(): Promise<void> {
+    // Before the browser stops, which displays them on some systems.
+    const closing = options.closeNotifications();
     for (const window of browser?.windows() ?? []) window.close();
+    await closing;
     await browser?.stop();
   }
 

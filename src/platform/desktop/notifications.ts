@@ -1,84 +1,53 @@
-import type { Message, MessageBus } from 'dbus-native';
-import type { Notifications, ShownNotification } from '../platform.ts';
-import type { SessionBus } from './session-bus.ts';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Notifications, NotificationText, ShownNotification } from '../platform.ts';
 
-type Ending = 'clicked' | 'closed';
-/** Of the notifications on show, by their number. */
-type Endings = Map<unknown, (how: Ending) => void>;
-
-const SERVICE = 'org.freedesktop.Notifications';
-const CENTRE = {
-  destination: SERVICE,
-  path: '/org/freedesktop/Notifications',
-  interface: SERVICE,
-} as const;
-/** What a click on the notification itself is called there. */
-const CLICK = 'default';
-/** The desktop decides how long one is seen. */
-const ITS_USUAL_TIME = -1;
-
-/** Of a Linux desktop, where one program shows those of all. */
-export function createBusNotifications(options: {
-  readonly bus: SessionBus;
-  readonly name: () => string;
-  /** The path of a picture. */
-  readonly icon: () => string;
-}): Notifications {
-  const { name, icon } = options;
-  const followed = new WeakMap<MessageBus, Promise<Endings>>();
-
-  return Object.freeze<Notifications>({
-    get supported() {
-      return options.bus.exists;
-    },
-    async show({ title, body }) {
-      const bus = await options.bus.connected();
-      const following = followed.get(bus) ?? followEndings(bus);
-      followed.set(bus, following);
-      const endings = await following;
-      const abilities: unknown = await bus.invoke({ ...CENTRE, member: 'GetCapabilities' });
-      const marked = Array.isArray(abilities) && abilities.includes('body-markup');
-      const heading = withoutZeros(title);
-      const text = withoutZeros(marked ? asMarkup(body) : body);
-      const values = [name(), 0, icon(), heading, text, [CLICK, name()], {}, ITS_USUAL_TIME];
-      const call = { ...CENTRE, member: 'Notify', signature: 'susssasa{sv}i', body: values };
-      return new Promise<ShownNotification>((resolve, reject) => {
-        bus.invoke(call, (error: Error | null, id: unknown) => {
-          if (error) return reject(error);
-          const { promise: ended, resolve: end } = Promise.withResolvers<Ending>();
-          // At once: its end can be the very next that the bus has to say.
-          endings.set(id, end);
-          resolve({ ended });
-        });
-      });
-    },
-  });
+export interface ClosableNotification extends ShownNotification {
+  /** Removes the notification from the screen. May reject. */
+  close(): Promise<unknown>;
 }
 
-async function followEndings(bus: MessageBus): Promise<Endings> {
-  const endings: Endings = new Map();
-  function end(id: unknown, how: Ending): void {
-    endings.get(id)?.(how);
-    endings.delete(id);
+/** The part of the system or the browser that displays notifications. */
+export interface NotificationDisplay {
+  readonly supported: boolean;
+  show(text: NotificationText): Promise<ClosableNotification>;
+}
+
+/** A quit must not wait longer for a desktop that does not respond. */
+const CLOSE_TIMEOUT_MS = 1000;
+
+/** Shows notifications, and closes each one after a click and all of them on quit. */
+export function createNotifications(
+  display: NotificationDisplay,
+): Notifications & { closeAll(): Promise<void> } {
+  const open = new Set<ClosableNotification>();
+  let closing = false;
+
+  async function close(notification: ClosableNotification): Promise<void> {
+    open.delete(notification);
+    // It may be gone already, or the desktop may be.
+    await notification.close().catch(() => undefined);
   }
-  bus.connection.on('close', () => {
-    for (const id of endings.keys()) end(id, 'closed');
-  });
-  bus.connection.on('message', ({ interface: from, member, body = [] }: Message) => {
-    if (from !== SERVICE) return;
-    const [id, action] = body;
-    if (member === 'ActionInvoked' && action === CLICK) end(id, 'clicked');
-    if (member === 'NotificationClosed') end(id, 'closed');
-  });
-  await bus.addMatch(`type='signal',sender='${SERVICE}',interface='${SERVICE}'`);
-  return endings;
-}
 
-/** The bus refuses a text that has one in it. */
-function withoutZeros(text: string): string {
-  return text.replaceAll('\0', '');
-}
-
-function asMarkup(text: string): string {
-  return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
+  return Object.freeze({
+    get supported() {
+      return display.supported;
+    },
+    async show(text: NotificationText) {
+      const notification = await display.show(text);
+      open.add(notification);
+      void notification.ended.then((how) => {
+        open.delete(notification);
+        if (how === 'clicked') void close(notification);
+      });
+      if (closing) void close(notification);
+      return notification;
+    },
+    async closeAll() {
+      closing = true;
+      await Promise.race([
+        Promise.all([...open].map(close)),
+        sleep(CLOSE_TIMEOUT_MS, undefined, { ref: false }),
+      ]);
+    },
+  });
 }

@@ -1,19 +1,22 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { startNotificationCentre } from '../../../peers/desktop-tools/notification-centre.ts';
-import { createBusNotifications } from './notifications.ts';
+import { eventually } from '../../../tests/support/until.ts';
+import { createBusNotifications } from './bus-notifications.ts';
+import { createNotifications } from './notifications.ts';
 import { createSessionBus, sessionBusAddress } from './session-bus.ts';
 
 function notificationsAt(address: string | undefined) {
   const name = () => 'Orvane AI';
   const bus = createSessionBus(() => address);
-  return createBusNotifications({ bus, name, icon: () => '/icon.png' });
+  return createNotifications(createBusNotifications({ bus, name, icon: () => '/icon.png' }));
 }
 
 test('a notification is shown as it was written, and tells how it left', async (t) => {
   const centre = await startNotificationCentre();
   t.after(centre.stop);
-  const { supported, show } = notificationsAt(sessionBusAddress(centre.environment));
+  const address = sessionBusAddress(centre.environment);
+  const { supported, show } = notificationsAt(address);
   assert.equal(supported, true);
 
   const first = await show({ title: 'Task\0 <1>', body: '<b>a & b\0</b>' });
@@ -27,6 +30,13 @@ test('a notification is shown as it was written, and tells how it left', async (
   assert.equal(await second.ended, 'closed');
   task?.click();
   assert.equal(await first.ended, 'clicked');
+  await eventually(() => task?.visible === false);
+
+  const quitting = notificationsAt(address);
+  const last = await quitting.show({ title: 'Last', body: '' });
+  await quitting.closeAll();
+  assert.equal(await last.ended, 'closed');
+  assert.equal(centre.notifications.at(-1)?.visible, false);
 
   const third = await show({ title: 'Three', body: '' });
   centre.refuse('Too many notifications');
