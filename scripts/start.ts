@@ -1,5 +1,5 @@
 // Runs the app from the sources, with the world that it needs around it, until the app ends.
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -53,6 +53,9 @@ if (process.platform === 'linux' && !settings.DISPLAY && !settings.WAYLAND_DISPL
   await hideWindow();
 } else {
   tell('sign in', 'with the button in the window; then choose a person in your browser');
+  if (process.platform === 'linux' && spawnSync('zenity', ['--version']).error) {
+    tell('file dialogs', 'none, because zenity is not installed');
+  }
 }
 
 // In a process group of its own, so that Ctrl+C comes to the app once and not to its harness. The log
