@@ -20,6 +20,7 @@ export {
 } from './actions/elements.ts';
 export { evaluate } from './actions/evaluate.ts';
 export { imageSize } from './actions/image-size.ts';
+export { type InputKind, inputKindOf } from './actions/input-kind.ts';
 export { COMMAND_KEY, DELETE_KEY, parseAgentKey } from './actions/keys.ts';
 export { pageFunction } from './actions/page-function.ts';
 export {
@@ -32,10 +33,11 @@ export {
   sendCommand,
 } from './actions/page-host.ts';
 export { position } from './actions/position.ts';
+export { readValue } from './actions/read-value.ts';
 export { badRequest, notInteractable } from './actions/refusals.ts';
+export { type PageKeyboard, replaceText, setFieldValue } from './actions/replace-text.ts';
 export { type CheckFocus, sendInputTo } from './actions/reserved-input.ts';
 export { selectOptions } from './actions/select-options.ts';
-export { startTyping } from './actions/start-typing.ts';
 export { AGENT_WRITE_ACTIONS, isWriteAction, type WriteAction } from './actions/write-actions.ts';
 export {
   confirmationTargetOf,

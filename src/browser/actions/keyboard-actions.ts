@@ -5,32 +5,26 @@ import {
   type ActionContext,
   badRequest,
   type CheckFocus,
-  COMMAND_KEY,
-  callOn,
-  clip,
-  DELETE_KEY,
   elementToWrite,
   focusedElement,
   inspectElementOf,
-  pageFunction,
+  type PageKeyboard,
   parseAgentKey,
   type ResolvedElement,
+  readValue,
+  replaceText,
   secretField,
   sendInputTo,
-  startTyping,
 } from '../../page-automation/index.ts';
 import { checkHost } from './check-host.ts';
 import type { GuestAction, GuestHost, GuestTab } from './guest-host.ts';
-
-const READ_VALUE = pageFunction(new URL('page/read-value.ts', import.meta.url));
 
 const LONGEST_TEXT = 20_000;
 const LONGEST_KEY = 64;
 const MASK = '••••••';
 const ENTER: KeyPress = { key: 'Enter', modifiers: [], text: '\r' };
-const SELECT_ALL: KeyPress = { key: 'a', modifiers: [COMMAND_KEY], text: undefined };
 
-/** Puts the text in the place of all that the element holds. An empty one clears it. */
+/** Types the text in place of everything that the element holds. An empty text clears the element. */
 export const type: GuestAction = async (context, values, judged) => {
   const { host, tab, signal } = context;
   checkHost(tab, values);
@@ -41,28 +35,15 @@ export const type: GuestAction = async (context, values, judged) => {
   }
   if (submits) host.assertRendering(tab);
   const element = await elementToWrite(context, values, judged);
-  const { password, field } = judged ?? (await inspectElementOf(context, element, undefined));
+  const { password } = judged ?? (await inspectElementOf(context, element, undefined));
   if (password && text !== '') throw secretField();
 
-  const { ref, objectId } = element;
-  const started = await startTyping(context, element, field, text);
-  if (started === 'unselected') await press(context, element, SELECT_ALL);
-  if (started !== 'done' && text === '') {
-    // An editor that keeps a text of its own learns of a key, not of what a script does to the page.
-    await press(context, element, DELETE_KEY);
-  } else if (started !== 'done') {
-    const insert = bounded(host, (lastLook) => tab.guest.insertText(text, lastLook), signal);
-    await sendInputTo(context, element, undefined, insert);
-  }
+  await replaceText(context, element, text, keyboardOf(context));
   tab.blocked = undefined;
   if (submits) await press(context, element, ENTER);
   const page = submits ? await host.afterInput(tab, signal) : host.pageInfo(tab);
-  const value = await callOn(context, ref, objectId, READ_VALUE, []).catch(() => {
-    // The text may have led to another page by now.
-    signal.throwIfAborted();
-    return undefined;
-  });
-  return { ...page, ...(isText(value) && { value: password ? MASK : clip(value) }) };
+  const value = await readValue(context, element);
+  return { ...page, ...(value !== undefined && { value: password ? MASK : value }) };
 };
 
 export const pressKey: GuestAction = async (context, values, judged) => {
@@ -88,6 +69,20 @@ export function keyArg({ key }: ActionArguments): KeyPress {
   );
 }
 
+function keyboardOf(context: ActionContext<GuestHost, GuestTab>): PageKeyboard {
+  const { host, tab, signal } = context;
+  return {
+    insertText: (element, text) =>
+      sendInputTo(
+        context,
+        element,
+        undefined,
+        bounded(host, (lastLook) => tab.guest.insertText(text, lastLook), signal),
+      ),
+    press: (element, key) => press(context, element, key),
+  };
+}
+
 function press(
   context: ActionContext<GuestHost, GuestTab>,
   element: ResolvedElement | undefined,
@@ -98,7 +93,10 @@ function press(
   return element ? sendInputTo(context, element, key.key, send) : send(async () => {});
 }
 
-/** What still waits for a person's pause when the time is up is not sent any more. */
+/**
+ * Limits the time of an input, which waits until the user pauses typing. When the time is up, the input is
+ * not sent any more.
+ */
 function bounded(
   host: GuestHost,
   send: (lastLook: CheckFocus) => Promise<void>,

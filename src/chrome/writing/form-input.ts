@@ -3,30 +3,31 @@ import {
   badRequest,
   callOn,
   clip,
-  DELETE_KEY,
+  type InputKind,
+  inputKindOf,
   notInteractable,
   pageFunction,
   type ResolvedElement,
+  readValue,
   refOf,
+  replaceText,
   resolveElement,
   selectOptions,
-  startTyping,
+  setFieldValue,
 } from '../../page-automation/index.ts';
 import type { ChromeWrite } from '../tabs/chrome-tab.ts';
-import { pressKey, typeInto } from './keyboard.ts';
+import { createPageKeyboard } from './keyboard.ts';
 import { type ChromeWriteContext, createCallConsent } from './write-gate.ts';
 import { type ChromeWriterServices, toDisplayInput, toWriteResult } from './writer-services.ts';
 
-const FORM_KIND = pageFunction(new URL('page/form-kind.ts', import.meta.url));
-const SET_FORM_VALUE = pageFunction(new URL('page/set-form-value.ts', import.meta.url));
-const TEXT_OF_EDITOR = 'function () { return this.textContent; }';
+const SET_CHECKED = pageFunction(new URL('page/set-checked.ts', import.meta.url));
 const LONGEST_TEXT = 20_000;
 const MOST_VALUES = 100;
 const LONGEST_VALUE = 1000;
 
 type FormValue = string | number | boolean | readonly string[];
 
-/** Sets a field of a form in one go. */
+/** Sets the value of a form field or an editor in one step. */
 export function createFormInput({
   host,
   authorize,
@@ -38,44 +39,49 @@ export function createFormInput({
     const wanted = refOf(tab, values);
     const { ref } = wanted;
     const element = await resolveElement(write, wanted);
-    const kind = await callOn(write, ref, element.objectId, FORM_KIND, []);
+    const kind = await inputKindOf(write, element);
     if (kind === 'disabled') throw notInteractable(`element ${ref} is disabled or read-only.`);
-    if (!['select', 'check', 'text', 'editor'].includes(String(kind))) {
+    if (['none', 'foreign-frame', 'edit-context'].includes(kind)) {
       throw notInteractable(
         `element ${ref} is not a form field (text field, select, checkbox or radio). Use computer with left_click for buttons and custom controls.`,
       );
     }
-    const isSelect = kind === 'select';
     const texts = typeof value === 'object' ? value : [String(value)];
     const target = await authorize(write, {
-      action: isSelect ? 'select_option' : 'type',
+      action: kind === 'select' ? 'select_option' : 'type',
       element: wanted,
       input: toDisplayInput(texts.join(', ')),
       refusePassword: true,
     });
-    const agreed = target?.element ?? element;
     operations.aim(caller.sessionId, target ? { name: target.name } : {});
-    const on = (pageFunction: string, ...given: unknown[]) =>
-      callOn(write, ref, agreed.objectId, pageFunction, given);
-    if (kind === 'editor') await fillEditor(write, agreed, texts.join());
-    const shown = isSelect
-      ? (await selectOptions(write, agreed, texts)).join(', ')
-      : await (kind === 'editor' ? on(TEXT_OF_EDITOR) : on(SET_FORM_VALUE, value));
-    if (!isText(shown)) throw notInteractable(`element ${ref} did not take the value.`);
+    const shown = await setValue(write, target?.element ?? element, kind, value);
+    if (shown === undefined) throw notInteractable(`element ${ref} did not take the value.`);
     return toWriteResult(tab, `Set ${ref} to ${JSON.stringify(clip(shown))}`);
   };
 }
 
-/** It keeps a text of its own, and hears of what is typed, not of what a script does to the page. */
-async function fillEditor(
+/** Returns what the element shows afterwards, or undefined if it refuses the value. */
+async function setValue(
   write: ChromeWriteContext,
   element: ResolvedElement,
-  text: string,
-): Promise<void> {
-  const { host, tab, signal } = write;
-  await startTyping(write, element, false, text);
-  if (text !== '') return typeInto(write, { element }, text);
-  await host.withoutOverlay(tab, signal, () => pressKey(write, { element }, DELETE_KEY));
+  kind: InputKind,
+  value: FormValue,
+): Promise<string | undefined> {
+  const texts = typeof value === 'object' ? value : [String(value)];
+  switch (kind) {
+    case 'select':
+      return (await selectOptions(write, element, texts)).join(', ');
+    case 'check': {
+      const { ref, objectId } = element;
+      const state = await callOn(write, ref, objectId, SET_CHECKED, [value]);
+      return isText(state) ? state : undefined;
+    }
+    case 'content':
+      await replaceText(write, element, texts.join(), createPageKeyboard(write));
+      return readValue(write, element);
+    default:
+      return setFieldValue(write, element, texts.join());
+  }
 }
 
 function formValueOf(value: unknown): FormValue {

@@ -6,6 +6,7 @@ import {
   DELETE_KEY,
   evaluate,
   notInteractable,
+  type PageKeyboard,
   pageFunction,
   sendCommand,
   sendInputTo,
@@ -53,7 +54,7 @@ export function createKeyboard({ host, authorize }: ChromeWriterServices) {
     }
     const input = toDisplayInput(text);
     const target = await authorize(write, { action: 'type', input, refusePassword: true });
-    await typeInto(write, target, text);
+    await typeAtFocus(write, target, text);
     return toWriteResult(tab, `Typed ${[...text].length} character(s) at the focused element`);
   };
 
@@ -70,7 +71,7 @@ export function createKeyboard({ host, authorize }: ChromeWriterServices) {
       const use = clipboardUseOf(press);
       if (use === 'paste') {
         if (copied.sessionId !== tab.sessionId) throw usersClipboard();
-        await typeInto(write, target, copied.text);
+        await typeAtFocus(write, target, copied.text);
         continue;
       }
       const hasCopied = use !== undefined && (await copy(write));
@@ -88,10 +89,10 @@ export function createKeyboard({ host, authorize }: ChromeWriterServices) {
   return { type, key };
 }
 
-/** Puts the text where the focus was when that was judged, or nowhere. */
-export async function typeInto(
+/** Types the text into the element that had the focus when the write was authorized. */
+async function typeAtFocus(
   write: ChromeWriteContext,
-  target: Pick<WriteTarget, 'element'> | undefined,
+  target: WriteTarget | undefined,
   text: string,
 ): Promise<void> {
   const element = target?.element;
@@ -100,11 +101,23 @@ export async function typeInto(
       'nothing on the page has the focus, so nothing was typed. Click the field first.',
     );
   }
-  const insert = async () => {
-    await sendCommand(write, 'Input.insertText', { text });
-  };
+  await createPageKeyboard(write).insertText(element, text);
+}
+
+/** Types into the page while the extension's own elements are out of the way. */
+export function createPageKeyboard(write: ChromeWriteContext): PageKeyboard {
   const { host, tab, signal } = write;
-  await host.withoutOverlay(tab, signal, () => sendInputTo(write, element, undefined, insert));
+  return {
+    insertText(element, text) {
+      const insert = async () => {
+        await sendCommand(write, 'Input.insertText', { text });
+      };
+      const send = () => sendInputTo(write, element, undefined, insert);
+      return host.withoutOverlay(tab, signal, send);
+    },
+    press: (element, key) =>
+      host.withoutOverlay(tab, signal, () => pressKey(write, { element }, key)),
+  };
 }
 
 const CLIPBOARD_KEYS: Readonly<Record<string, 'copy' | 'cut' | 'paste'>> = {
@@ -130,7 +143,7 @@ function usersClipboard(): ChromeToolError {
 }
 
 /** Presses a key where the focus was when the press was judged, or not at all. */
-export async function pressKey(
+async function pressKey(
   context: ActionContext<ChromeTabHost, ChromeTab>,
   { element }: Pick<WriteTarget, 'element'>,
   { key, modifiers, text }: KeyPress,

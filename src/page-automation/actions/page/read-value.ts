@@ -1,8 +1,7 @@
-/** The beginning of what the element holds: nobody is told more. */
+/** Returns the start of what an element holds, or undefined if only the page's own script knows its text. */
 export function readValue(
   this: Element & { readonly editContext?: object | null },
 ): string | undefined {
-  // The page's own script has the text, and nobody else.
   if (this.editContext) return undefined;
   const { value }: Partial<HTMLInputElement> = this;
   const text = this.matches('input, textarea') ? value : this.textContent;

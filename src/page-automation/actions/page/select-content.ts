@@ -1,0 +1,29 @@
+/**
+ * Gives an element that takes text the focus, and selects everything in it. Returns "unselected" for an
+ * editor that keeps its text elsewhere, where only its own keys select.
+ */
+export function selectContent(
+  this: HTMLElement &
+    Partial<Pick<HTMLInputElement, 'select' | 'value'>> & { readonly editContext?: object | null },
+): 'selected' | 'unselected' | 'not-focused' {
+  const isField = this.matches('input, textarea');
+
+  /** Returns true if the element has the focus of the whole page. Each frame and component has its own. */
+  function hasFocus(element: Element): boolean {
+    const root = element.getRootNode() as Document | ShadowRoot;
+    if (root.activeElement !== element) return false;
+    const around = 'host' in root ? root.host : root.defaultView?.frameElement;
+    return around ? hasFocus(around) : true;
+  }
+
+  // In editable content, only the outermost editable element takes the focus.
+  let editor: HTMLElement = this;
+  while (!isField && editor.parentElement?.isContentEditable) editor = editor.parentElement;
+  editor.focus();
+  if (!hasFocus(editor)) return 'not-focused';
+
+  if (this.editContext || (this.matches('textarea') && this.value === '')) return 'unselected';
+  if (isField) this.select?.();
+  else this.ownerDocument.getSelection()?.selectAllChildren(this);
+  return 'selected';
+}

@@ -1,0 +1,62 @@
+import type { KeyPress } from '../../common/keys.ts';
+import { isText } from '../../common/records.ts';
+import { callOn, type ResolvedElement } from './elements.ts';
+import { inputKindOf } from './input-kind.ts';
+import { COMMAND_KEY, DELETE_KEY } from './keys.ts';
+import { pageFunction } from './page-function.ts';
+import type { ActionContext } from './page-host.ts';
+import { badRequest, notInteractable } from './refusals.ts';
+
+/** Sends text and keys to one element, or rejects if that has lost the focus. Each browser has its own. */
+export interface PageKeyboard {
+  insertText(element: ResolvedElement, text: string): Promise<void>;
+  press(element: ResolvedElement, key: KeyPress): Promise<void>;
+}
+
+const SELECT_CONTENT = pageFunction(new URL('page/select-content.ts', import.meta.url));
+const SET_FIELD_VALUE = pageFunction(new URL('page/set-field-value.ts', import.meta.url));
+const SELECT_ALL: KeyPress = { key: 'a', modifiers: [COMMAND_KEY], text: undefined };
+
+/** Types the text in place of everything that the element holds. An empty text clears the element. */
+export async function replaceText(
+  context: ActionContext,
+  element: ResolvedElement,
+  text: string,
+  keyboard: PageKeyboard,
+): Promise<void> {
+  const { ref, objectId } = element;
+  const kind = await inputKindOf(context, element);
+  if (kind === 'disabled') throw notInteractable(`element ${ref} is disabled or read-only.`);
+  const isField = kind === 'text' || kind === 'date';
+  if (!isField && kind !== 'content' && kind !== 'edit-context') {
+    throw notInteractable(
+      `element ${ref} is not a text field. Call browser_snapshot and pick a textbox, searchbox or combobox ref.`,
+    );
+  }
+  const selected = await callOn(context, ref, objectId, SELECT_CONTENT, []);
+  if (selected === 'not-focused') {
+    throw notInteractable(
+      `element ${ref} does not take the focus, so nothing was typed. Call browser_snapshot; it may be hidden, or covered by a dialog.`,
+    );
+  }
+  if (kind === 'date' || (isField && text === '' && selected === 'selected')) {
+    if ((await setFieldValue(context, element, text)) !== undefined) return;
+    throw badRequest(
+      `element ${ref} takes a date or a time, which the text is not, so nothing was typed. Write a date as 2024-05-31, a time as 13:45, both as 2024-05-31T13:45, a month as 2024-05, a week as 2024-W22.`,
+    );
+  }
+  if (selected === 'unselected') await keyboard.press(element, SELECT_ALL);
+  // Editors that keep their own text notice a key press, but not what a script does to the page.
+  if (text === '') await keyboard.press(element, DELETE_KEY);
+  else await keyboard.insertText(element, text);
+}
+
+/** Sets the value of a field without typing. Returns the new value, or undefined if the field refuses it. */
+export async function setFieldValue(
+  context: ActionContext,
+  { ref, objectId }: ResolvedElement,
+  text: string,
+): Promise<string | undefined> {
+  const value = await callOn(context, ref, objectId, SET_FIELD_VALUE, [text]);
+  return isText(value) ? value : undefined;
+}
