@@ -554,7 +554,7 @@ test('only files of the workspace leave it', async (t) => {
     'link is outside': ['many', 'link'],
     'secret is outside': ['many', '../secret'],
     'missing is not an existing file': ['many', 'missing'],
-    'work is not an existing file': ['many', '.'],
+    'work is outside': ['many', '.'],
     'takes a folder': ['folder', 'a.txt'],
     'is not a file upload field': ['none', 'a.txt'],
   } satisfies Record<string, [element: string, ...names: string[]]>;

@@ -7,6 +7,7 @@ import { eventually } from '../../../tests/support/until.ts';
 import {
   DEFAULT_HIGH_RISK_SETTINGS,
   decideSiteAccess,
+  findUploadFiles,
   type SiteRule,
   urlHost,
 } from '../../page-automation/index.ts';
@@ -16,7 +17,7 @@ import { ChromeConfirmBroker } from '../session/confirm-broker.ts';
 import { ChromeOperations } from '../session/operations.ts';
 import type { ChromeTab, ChromeTabHost } from '../tabs/chrome-tab.ts';
 import { createAskUser } from './ask-user.ts';
-import { workspaceUploadFiles } from './file-upload.ts';
+import { UPLOAD_ERRORS } from './file-upload.ts';
 import { coordinateArg, parseClickModifiers, parseKeySequence } from './input-arguments.ts';
 import { createChromeWriter } from './writer.ts';
 
@@ -311,7 +312,9 @@ test('only files of the conversation’s own folder can be uploaded', async (t: 
   const workspace = folderWith(t, { 'a.txt': 'a' });
   mkdirSync(join(workspace, 'folder'));
   symlinkSync(join(outside, 'notes.txt'), join(workspace, 'link.txt'));
-  assert.equal((await workspaceUploadFiles(workspace, ['a.txt'])).length, 1);
+  const find = (folder: string | undefined, paths: readonly string[]) =>
+    findUploadFiles(folder, paths, UPLOAD_ERRORS);
+  assert.equal((await find(workspace, ['a.txt'])).length, 1);
   const cases = [
     [workspace, ['../notes.txt'], 'outside-workspace'],
     [workspace, [join(outside, 'notes.txt')], 'outside-workspace'],
@@ -323,6 +326,6 @@ test('only files of the conversation’s own folder can be uploaded', async (t: 
     [undefined, ['a.txt'], 'outside-workspace'],
   ] as const;
   for (const [folder, paths, code] of cases) {
-    await assert.rejects(workspaceUploadFiles(folder, paths), { code }, paths[0]);
+    await assert.rejects(find(folder, paths), { code }, paths[0]);
   }
 });
