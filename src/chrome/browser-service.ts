@@ -5,6 +5,7 @@ import type { Unsubscribe } from '../common/signal.ts';
 import { type BridgeInfo, createConnectorsBridge } from '../harness/index.ts';
 import type {
   AgentBrowserLog,
+  AgentClipboards,
   BrowserChoiceStore,
   HighRiskSettingsStore,
   SiteRuleStore,
@@ -28,6 +29,7 @@ export interface ChromeBrowserServiceOptions {
   readonly choice: Pick<BrowserChoiceStore, 'get' | 'onChange'>;
   readonly siteRules: SiteRuleStore;
   readonly highRisk: HighRiskSettingsStore;
+  readonly clipboards: Pick<AgentClipboards, 'of'>;
   readonly signedIn: () => boolean;
   readonly display: Omit<ChromeOperationsOptions, 'log'>;
   readonly look: ChromeLook;
@@ -54,7 +56,7 @@ export interface ChromeBrowserService {
 export function createChromeBrowserService(
   options: ChromeBrowserServiceOptions,
 ): ChromeBrowserService {
-  const { bridge, choice, display, look, protectedUrls, log } = options;
+  const { bridge, choice, clipboards, display, look, protectedUrls, log } = options;
   const operations = new ChromeOperations({ ...display, log });
   const confirmBroker = new ChromeConfirmBroker({ locale: display.locale, log });
   const safety = createExtensionSafetySettings({ ...options, connections: bridge });
@@ -64,6 +66,7 @@ export function createChromeBrowserService(
     host: tabs.host,
     siteRules,
     highRisk,
+    clipboards,
     broker: confirmBroker,
     operations,
     log,

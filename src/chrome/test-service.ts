@@ -1,5 +1,9 @@
 import assert from 'node:assert/strict';
-import { createHighRiskSettingsStore, createSiteRuleStore } from '../page-automation/index.ts';
+import {
+  createAgentClipboards,
+  createHighRiskSettingsStore,
+  createSiteRuleStore,
+} from '../page-automation/index.ts';
 import { type ChromeBrowserServiceOptions, createChromeBrowserService } from './browser-service.ts';
 
 /** The service of somebody who has chosen Chrome and settled nothing yet. */
@@ -11,6 +15,7 @@ export function createTestService(
     choice: { get: async () => ({ browser: 'chrome' }), onChange: () => () => {} },
     siteRules: createSiteRuleStore(nobodys),
     highRisk: createHighRiskSettingsStore(nobodys),
+    clipboards: createAgentClipboards(() => {}),
     signedIn: () => false,
     display: { theme: () => 'light', locale: () => 'zh', reveal() {} },
     look: { choose: async () => {}, describe: async () => assert.fail('Nobody looked.') },

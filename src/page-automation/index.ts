@@ -63,6 +63,7 @@ export {
 } from './addresses/guest-addresses.ts';
 export type { GuestFilterFacts } from './addresses/guest-filter.ts';
 export { AgentBrowserError } from './agent-browser-error.ts';
+export { type AgentClipboards, createAgentClipboards } from './agent-clipboards.ts';
 export { describeBlockedAction } from './blocked-actions.ts';
 export type { CdpEvent, CdpTransport } from './cdp-transport.ts';
 export {

@@ -1,6 +1,8 @@
+import assert from 'node:assert/strict';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { eventually } from '../../tests/support/until.ts';
 import type { GuestHost, GuestTab } from '../browser/actions/guest-host.ts';
+import { createSeparateClipboard } from '../common/separate-clipboard.ts';
 import { createTestBrowser, openSite } from '../platform/chromium/test-browser.ts';
 import type { DevTools } from '../platform/index.ts';
 import type { ActionArguments, PageAction } from './actions/page-host.ts';
@@ -53,7 +55,7 @@ export function createTestPages(): TestPages {
     const { window, site, shown } = await started;
     const filter = { script: 'decideBy(() => undefined)', facts: undefined };
     const guest = await window.openGuest({ partition: 'test', filter });
-    guest.setDriven(true);
+    guest.setDriven(createSeparateClipboard(assert.ifError));
     const devTools = await guest.openDevTools();
     const tab: GuestTab = {
       sessionId: 'test',

@@ -1,6 +1,7 @@
 import type { KeyModifier, KeyPress } from '../common/keys.ts';
 import { describePageUrl } from '../common/page-address.ts';
 import type { RequestSender, SendPush } from '../common/page-channel.ts';
+import type { SeparateClipboard } from '../common/separate-clipboard.ts';
 import type { Unsubscribe } from '../common/signal.ts';
 
 /**
@@ -471,10 +472,10 @@ export interface Guest {
   insertText(text: string, lastLook?: () => Promise<void>): Promise<void>;
   press(key: KeyPress, lastLook?: () => Promise<void>): Promise<void>;
   /**
-   * While the program works with it, the page believes that it has the keyboard, wherever the person is.
-   * Copying and pasting there leave their clipboard alone: the program pastes what it has copied itself.
+   * Call with a clipboard while the program works with the page, and without one when the user does. The
+   * page then believes that it has the keyboard, and copies and pastes with that clipboard, not the user's.
    */
-  setDriven(driven: boolean): void;
+  setDriven(clipboard: SeparateClipboard | undefined): void;
   /** Also of a parked guest. Rejects when there is no picture in time, as in a minimised window. */
   capture(options: CaptureOptions): Promise<Uint8Array>;
   openDevTools(): Promise<DevTools>;

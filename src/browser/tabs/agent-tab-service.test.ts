@@ -4,7 +4,7 @@ import { eventually } from '../../../tests/support/until.ts';
 import type { PagePush, RequestSender } from '../../common/page-channel.ts';
 import { createSignal } from '../../common/signal.ts';
 import type { CdpTransport, SiteRule, SiteTier } from '../../page-automation/index.ts';
-import { decideSiteAccess } from '../../page-automation/index.ts';
+import { createAgentClipboards, decideSiteAccess } from '../../page-automation/index.ts';
 import type { Guest } from '../../platform/index.ts';
 import type { AgentLeaseHooks } from '../guests/browser-guests.ts';
 import { AgentTabService, type AgentTabServiceOptions } from './agent-tab-service.ts';
@@ -56,7 +56,7 @@ function scriptedGuest() {
       destroyed = true;
       closed.emit();
     },
-    setDriven: (driven: boolean) => drivers.push(driven ? 'agent' : 'person'),
+    setDriven: (clipboard?: object) => drivers.push(clipboard ? 'agent' : 'person'),
     onRefused: () => () => {},
     onNewWindow: () => () => {},
     onBlockedAction: () => () => {},
@@ -103,6 +103,7 @@ function start({ rules = {}, options = {}, isBlind = false }: Setting = {}) {
     subscribe: () => () => {},
   };
   const service = new AgentTabService({
+    clipboards: createAgentClipboards(() => {}),
     guests: {
       async acquire(_document, key, hook) {
         const lease = `${key} ${bound.size}`;

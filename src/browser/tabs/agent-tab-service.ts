@@ -5,6 +5,7 @@ import { createQueue, type Queue } from '../../common/queue.ts';
 import type { HarnessSnapshot } from '../../harness/index.ts';
 import type {
   AgentBrowserLog,
+  AgentClipboards,
   AgentHandoffReason,
   CdpTransport,
   HighRiskSettingsStore,
@@ -42,6 +43,7 @@ import { createWebviewCdpTransport } from './webview-transport.ts';
 
 export interface AgentTabServiceOptions {
   readonly guests: Pick<BrowserGuests, 'acquire' | 'guestOf' | 'release'>;
+  readonly clipboards: Pick<AgentClipboards, 'of'>;
   /** Absent: every site counts as unlisted. */
   readonly siteRules?: Pick<SiteRuleStore, 'decide'>;
   /** Absent: the settings that everybody begins with. */

@@ -1,5 +1,6 @@
 import { BRAND_SHORT_NAME } from '../../common/brand.ts';
 import type { RequestSender } from '../../common/page-channel.ts';
+import type { SeparateClipboard } from '../../common/separate-clipboard.ts';
 import type { Waiters } from '../../common/waiters.ts';
 import type {
   ActionArguments,
@@ -19,6 +20,8 @@ import type { TabHolder } from './channels.ts';
 /** The one tab of an agent session. */
 export interface AgentTab extends GuestTab, AutomatedPage {
   readonly lease: string;
+  /** The agent's own, in this conversation. */
+  readonly clipboard: SeparateClipboard;
   /** The document that shows it. */
   readonly owner: RequestSender;
   /** What the page held is gone, and nothing may be done there any more. */

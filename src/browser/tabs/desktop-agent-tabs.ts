@@ -7,7 +7,7 @@ import { handoffBodies, handoffTitle, hiddenWindowNotice } from './texts.ts';
 export interface DesktopAgentTabsOptions
   extends Pick<
     AgentTabServiceOptions,
-    'guests' | 'siteRules' | 'highRisk' | 'protectedUrls' | 'log'
+    'guests' | 'clipboards' | 'siteRules' | 'highRisk' | 'protectedUrls' | 'log'
   > {
   readonly window: () => DesktopWindow | undefined;
   readonly locale: () => Language;

@@ -3,7 +3,11 @@ import { errorClassOf } from '../../common/errors.ts';
 import type { RequestSender } from '../../common/page-channel.ts';
 import { createWaiters } from '../../common/waiters.ts';
 import { withTimeout } from '../../common/with-timeout.ts';
-import type { AgentBrowserLog, CdpTransport } from '../../page-automation/index.ts';
+import type {
+  AgentBrowserLog,
+  AgentClipboards,
+  CdpTransport,
+} from '../../page-automation/index.ts';
 import { AgentBrowserError, hostOf } from '../../page-automation/index.ts';
 import type { Guest } from '../../platform/index.ts';
 import type { BrowserGuests } from '../guests/browser-guests.ts';
@@ -12,6 +16,7 @@ import { AGENT_BROWSER_IPC } from './channels.ts';
 
 export interface TabOpeningOptions {
   readonly guests: Pick<BrowserGuests, 'acquire' | 'guestOf' | 'release'>;
+  readonly clipboards: Pick<AgentClipboards, 'of'>;
   readonly cdpTransport: (guest: Guest) => CdpTransport;
   readonly attachTimeoutMs: number;
   readonly commandTimeoutMs: number;
@@ -54,6 +59,7 @@ export async function openTab(
       sessionId,
       workspaceKey,
       lease,
+      clipboard: options.clipboards.of(sessionId),
       owner,
       guest,
       cdp,

@@ -23,7 +23,7 @@ export function publishLock(tab: AgentTab): void {
 function setSurroundings(tab: AgentTab): void {
   const isAgents = tab.holder === 'agent';
   suppressFileDialogs(tab, isAgents);
-  tab.guest.setDriven(isAgents);
+  tab.guest.setDriven(isAgents ? tab.clipboard : undefined);
 }
 
 /** However long the person needs the tab. */

@@ -34,14 +34,11 @@ const MAC_COMMANDS: Readonly<Record<string, string>> = {
 };
 
 /** What the agent types and presses, by its names for both. */
-export function createKeyboard({ host, authorize }: ChromeWriterServices) {
-  /** What the agent has copied last. The clipboard itself is the person's, and may hold their passwords. */
-  let copied = { sessionId: '', text: '' };
-
-  /** Whether there was something to copy. Without that the key may mean something else to the page. */
+export function createKeyboard({ host, authorize, clipboards }: ChromeWriterServices) {
+  /** Returns false if nothing is selected. The key may then mean something else to the page. */
   async function copy(write: ChromeWriteContext): Promise<boolean> {
     const text = String(await evaluate(write, SELECTED_TEXT, []));
-    if (text !== '') copied = { sessionId: write.tab.sessionId, text };
+    if (text !== '') clipboards.of(write.tab.sessionId).copy(text);
     return text !== '';
   }
 
@@ -70,8 +67,9 @@ export function createKeyboard({ host, authorize }: ChromeWriterServices) {
       const target = await authorize(write, step);
       const use = clipboardUseOf(press);
       if (use === 'paste') {
-        if (copied.sessionId !== tab.sessionId) throw usersClipboard();
-        await typeAtFocus(write, target, copied.text);
+        const copied = clipboards.of(tab.sessionId).text;
+        if (copied === '') throw usersClipboard();
+        await typeAtFocus(write, target, copied);
         continue;
       }
       const hasCopied = use !== undefined && (await copy(write));

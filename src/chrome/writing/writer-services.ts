@@ -1,6 +1,7 @@
 import {
   type ActionArguments,
   type ActionContext,
+  type AgentClipboards,
   position,
   suppressFileDialogs,
 } from '../../page-automation/index.ts';
@@ -12,6 +13,7 @@ import type { AuthorizeWrite, ChromeWriteContext } from './write-gate.ts';
 export interface ChromeWriterServices {
   readonly host: ChromeTabHost;
   readonly authorize: AuthorizeWrite;
+  readonly clipboards: Pick<AgentClipboards, 'of'>;
   readonly operations: Pick<ChromeOperations, 'aim'>;
 }
 

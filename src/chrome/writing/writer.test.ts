@@ -5,6 +5,7 @@ import { after, type TestContext, test } from 'node:test';
 import { folderWith } from '../../../tests/support/folder.ts';
 import { eventually } from '../../../tests/support/until.ts';
 import {
+  createAgentClipboards,
   DEFAULT_HIGH_RISK_SETTINGS,
   decideSiteAccess,
   findUploadFiles,
@@ -62,6 +63,7 @@ async function atWork(html: string, tier?: SiteRule['tier']) {
       async trust() {},
     },
     highRisk: { get: async () => DEFAULT_HIGH_RISK_SETTINGS },
+    clipboards: createAgentClipboards(log),
     broker,
     operations,
     log,

@@ -1,4 +1,4 @@
-import { HighRiskConfirmations } from '../../page-automation/index.ts';
+import { type AgentClipboards, HighRiskConfirmations } from '../../page-automation/index.ts';
 import type { ChromeConfirmBroker } from '../session/confirm-broker.ts';
 import type { ChromeOperations } from '../session/operations.ts';
 import type { ChromeWrites } from '../tabs/chrome-tab.ts';
@@ -9,19 +9,20 @@ import { createFormInput } from './form-input.ts';
 import { createWriteGate, type WriteGateOptions } from './write-gate.ts';
 
 export interface ChromeWriterOptions extends Omit<WriteGateOptions, 'ask' | 'confirmations'> {
+  readonly clipboards: Pick<AgentClipboards, 'of'>;
   readonly broker: ChromeConfirmBroker;
   readonly operations: ChromeOperations;
 }
 
 /** All by which the agent changes a page in the person's Chrome. Nothing of it passes without the gate. */
 export function createChromeWriter(options: ChromeWriterOptions): ChromeWrites {
-  const { host, operations } = options;
+  const { host, clipboards, operations } = options;
   const authorize = createWriteGate({
     ...options,
     confirmations: new HighRiskConfirmations(),
     ask: createAskUser(options),
   });
-  const parts = { host, authorize, operations };
+  const parts = { host, authorize, clipboards, operations };
   return Object.freeze<ChromeWrites>({
     computer: createComputer(parts),
     formInput: createFormInput(parts),

@@ -6,6 +6,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { openPage } from '../../../peers/simulated-user/page-connection.ts';
 import { build } from '../../../scripts/build.ts';
 import { eventually } from '../../../tests/support/until.ts';
+import { createSeparateClipboard } from '../../common/separate-clipboard.ts';
 import type { DesktopWindow, DevTools, GuestOptions } from '../platform.ts';
 import { createTestBrowser, openSite, type Site } from './test-browser.ts';
 
@@ -210,7 +211,7 @@ async function openFields(t: TestContext, window: DesktopWindow) {
   window.show();
   await eventually(() => window.focused);
   const guest = await window.openGuest(OPEN);
-  guest.setDriven(true);
+  guest.setDriven(createSeparateClipboard(assert.ifError));
   await guest.load(site.origin);
   const devTools = await guest.openDevTools();
   return {
@@ -422,7 +423,8 @@ test('a program copies and pastes for itself, and leaves the person’s clipboar
   const [agent, person] = [await open(), await open()];
   const secret = 'what the person has copied';
   await browser.host.clipboard.writeText(secret);
-  agent.guest.setDriven(true);
+  const clipboard = createSeparateClipboard(assert.ifError);
+  agent.guest.setDriven(clipboard);
   assert.deepEqual(await agent.pastes(), ['', '']);
 
   await agent.run('field.value = "of the page"');
@@ -435,8 +437,12 @@ test('a program copies and pastes for itself, and leaves the person’s clipboar
   await agent.guest.load(`${site.origin}/next`);
   assert.deepEqual(await agent.pastes(), ['written', 'written']);
   assert.deepEqual(await person.pastes(), [secret, secret]);
+  // The agent copies in the user's Chrome, too.
+  assert.equal(clipboard.text, 'written');
+  clipboard.copy('elsewhere');
+  await eventually(async () => Object(await agent.pastes())[0] === 'elsewhere');
 
-  agent.guest.setDriven(false);
+  agent.guest.setDriven(undefined);
   assert.deepEqual(await agent.pastes(), [secret, secret]);
 });
 

@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { describeError } from '../../common/errors.ts';
 import type { KeyPress } from '../../common/keys.ts';
 import type { Log } from '../../common/log.ts';
+import type { SeparateClipboard } from '../../common/separate-clipboard.ts';
 import { createSignal } from '../../common/signal.ts';
 import { withTimeout } from '../../common/with-timeout.ts';
 import {
@@ -242,11 +243,13 @@ export async function createGuest(parts: GuestDependencies): Promise<Guest> {
     return Buffer.from(answer.data, 'base64');
   }
 
-  let driven = false;
-  /** By the program. */
-  let copied = '';
+  /** Present while the program works with the page. */
+  let clipboard: SeparateClipboard | undefined;
+  let stopFollowingClipboard = () => {};
   const separateClipboard = () =>
-    frames.run(`separateClipboard(${driven}, ${JSON.stringify(copied)})`);
+    frames.run(
+      `separateClipboard(${clipboard !== undefined}, ${JSON.stringify(clipboard?.text ?? '')})`,
+    );
 
   function takePlace(): void {
     view.tell('place', place ? viewPlace(place, parts.page.zoomFactor) : { layer: 'behind' });
@@ -267,16 +270,16 @@ export async function createGuest(parts: GuestDependencies): Promise<Guest> {
       } else if (message.type === 'program' || message.type === 'form')
         blockedActions.emit(message);
       else if (message.type === 'copied') {
-        copied = message.text;
-        if (driven) separateClipboard();
+        clipboard?.copy(message.text);
       } else {
-        if (!driven) reportKeyboardFocus(view, message);
+        if (!clipboard) reportKeyboardFocus(view, message);
         parts.onMessage(message, document);
       }
     },
     log,
   });
   void session.ended.then(parts.page.onZoomChanged(takePlace));
+  void session.ended.then(() => stopFollowingClipboard());
   await Promise.all([
     session.send('Page.enable'),
     session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
@@ -324,10 +327,12 @@ export async function createGuest(parts: GuestDependencies): Promise<Guest> {
     },
     press: (key: KeyPress, lastLook?: () => Promise<void>) =>
       sendInput(() => sendKeyPress(session, key), lastLook, key.key),
-    setDriven(now: boolean) {
-      driven = now;
-      // Else a page that closes its menus when it loses the focus would close them between two clicks.
-      session.tell('Emulation.setFocusEmulationEnabled', { enabled: driven });
+    setDriven(separate: SeparateClipboard | undefined) {
+      stopFollowingClipboard();
+      clipboard = separate;
+      stopFollowingClipboard = clipboard?.onChanged(separateClipboard) ?? (() => {});
+      // Without focus emulation, some pages close their menus between two clicks.
+      session.tell('Emulation.setFocusEmulationEnabled', { enabled: clipboard !== undefined });
       separateClipboard();
     },
     capture: (wanted: CaptureOptions) => dialogs.during(() => capture(wanted)),

@@ -15,9 +15,11 @@ import { createSignal, type Unsubscribe } from '../../common/signal.ts';
 import { BROWSER_SETTINGS_FOLDER } from '../../harness/index.ts';
 import {
   type AgentBrowserLog,
+  type AgentClipboards,
   answerSiteRulesRequest,
   type BrowserChoiceStore,
   createAgentBrowserLog,
+  createAgentClipboards,
   createBrowserChoiceStore,
   createHighRiskSettingsStore,
   createSiteRuleStore,
@@ -43,6 +45,7 @@ export interface BrowserSettings {
 export interface AgentBrowser extends BrowserSettings {
   /** Told before the agent's tabs are. */
   onLifecycle(listener: (event: AgentBrowserLifecycleEvent) => void): Unsubscribe;
+  readonly clipboards: AgentClipboards;
 }
 
 /** The browser that the agent uses, and what the person lets it do there. */
@@ -53,8 +56,13 @@ export async function startAgentBrowser(services: AppServices): Promise<AgentBro
   const lifecycle = createSignal<[AgentBrowserLifecycleEvent]>((error) =>
     log('a lifecycle listener failed', errorClassOf(error)),
   );
-  await startAgentTabs(services, { ...settings, guests, onLifecycle: lifecycle.emit, log });
-  return { ...settings, onLifecycle: lifecycle.subscribe };
+  const clipboards = createAgentClipboards(log);
+  lifecycle.subscribe((event) => {
+    if (event.event === 'session-ended') clipboards.forget(event.sessionId);
+  });
+  const onLifecycle = lifecycle.emit;
+  await startAgentTabs(services, { ...settings, guests, clipboards, onLifecycle, log });
+  return { ...settings, clipboards, onLifecycle: lifecycle.subscribe };
 }
 
 function startBrowserSettings(services: AppServices, log: AgentBrowserLog): BrowserSettings {
@@ -128,6 +136,7 @@ async function startAgentTabs(
   services: AppServices,
   {
     guests,
+    clipboards,
     siteRules,
     highRisk,
     browserChoice,
@@ -135,6 +144,7 @@ async function startAgentTabs(
     log,
   }: BrowserSettings & {
     readonly guests: BrowserGuests;
+    readonly clipboards: AgentClipboards;
     readonly onLifecycle: (event: AgentBrowserLifecycleEvent) => void;
     readonly log: AgentBrowserLog;
   },
@@ -142,6 +152,7 @@ async function startAgentTabs(
   const { harness, window, requests, quitSteps, locale } = services;
   const agentTabs = createDesktopAgentTabs({
     guests,
+    clipboards,
     siteRules,
     highRisk,
     protectedUrls: harness.serviceUrls,

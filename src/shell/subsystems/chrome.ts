@@ -32,7 +32,7 @@ export async function startChrome(
 ): Promise<void> {
   const { platform, account, harness, window, requests, quitSteps, locale } = services;
   const { agentBrowser, openSession } = neighbours;
-  const { siteRules, highRisk, browserChoice, onLifecycle } = agentBrowser;
+  const { siteRules, highRisk, browserChoice, clipboards, onLifecycle } = agentBrowser;
   const log = createAgentBrowserLog((line) => services.log(`[chrome] ${line}`));
   const page = { requests, push: window.push };
   const { bridge } = startBridge(services);
@@ -42,6 +42,7 @@ export async function startChrome(
     choice: browserChoice,
     siteRules,
     highRisk,
+    clipboards,
     signedIn: () => signedInUserId(account.session) !== null,
     display: {
       theme: () => (platform.theme.dark ? 'dark' : 'light'),
