@@ -82,6 +82,39 @@ test('the agent acts in a real Chrome, behind the person’s back and with their
     assert.equal(await person.evaluate(`document.querySelector('input').value`), 'Mei');
   });
 
+  await t.test('text goes to the focused frame, and never to a caret elsewhere', async () => {
+    await call('navigate', { url: 'http://tea.test/form' });
+    const page = chrome.at('tea.test/form');
+    await page.evaluate(`
+      document.body.innerHTML = \`
+        <style>body > * { position: fixed; left: 0; height: 90px; border: 0 }</style>
+        <iframe id=letter style="top: 0"></iframe>
+        <iframe id=foreign style="top: 100px" sandbox=allow-scripts></iframe>
+        <input id=secret style="top: 200px" type=password>
+        <button id=show style="top: 300px">Show</button>\`;
+      letter.srcdoc = '<body contenteditable style="height: 90px">';
+      foreign.srcdoc = '<input style="height: 70px" oninput="parent.postMessage(value, \\'*\\')">';
+      onmessage = ({ data }) => { heard = data; };
+    `);
+    const click = (y: number) => call('computer', { action: 'left_click', coordinate: [20, y] });
+    const type = () => call('computer', { action: 'type', text: 'tea' });
+
+    await click(20);
+    assert.match(await type(), /^Typed 3/);
+    assert.equal(await page.evaluate('letter.contentDocument.body.textContent'), 'tea');
+    const clicked = click(120);
+    await answers('allow-once');
+    await clicked;
+    assert.match(await type(), /^Typed 3/);
+    await until('the text', async () => (await page.evaluate('globalThis.heard')) === 'tea');
+
+    await click(220);
+    await assert.rejects(type(), { code: 'password-field' });
+    await click(320);
+    await assert.rejects(type(), { code: 'not-interactable', message: /Click the field first/ });
+    assert.equal(await page.evaluate('secret.value'), '');
+  });
+
   await t.test('the small window of a page is one more tab for the agent', async () => {
     await call('navigate', { url: 'http://tea.test/windows' });
     await call('computer', { action: 'left_click', ref: await refOf('button') });

@@ -20,7 +20,7 @@ export {
 } from './actions/elements.ts';
 export { evaluate } from './actions/evaluate.ts';
 export { imageSize } from './actions/image-size.ts';
-export { type InputKind, inputKindOf } from './actions/input-kind.ts';
+export { assertFocusTakesText, type InputKind, inputKindOf } from './actions/input-kind.ts';
 export { COMMAND_KEY, DELETE_KEY, parseAgentKey } from './actions/keys.ts';
 export { pageFunction } from './actions/page-function.ts';
 export {

@@ -2,10 +2,10 @@ import { describeKey, type KeyPress } from '../../common/keys.ts';
 import { isCount, isText } from '../../common/records.ts';
 import {
   type ActionContext,
+  assertFocusTakesText,
   badRequest,
   DELETE_KEY,
   evaluate,
-  notInteractable,
   type PageKeyboard,
   pageFunction,
   sendCommand,
@@ -93,12 +93,7 @@ async function typeAtFocus(
   target: WriteTarget | undefined,
   text: string,
 ): Promise<void> {
-  const element = target?.element;
-  if (!element) {
-    throw notInteractable(
-      'nothing on the page has the focus, so nothing was typed. Click the field first.',
-    );
-  }
+  const element = await assertFocusTakesText(write, target?.element);
   await createPageKeyboard(write).insertText(element, text);
 }
 

@@ -275,6 +275,41 @@ test('text and keys go to the field that has the focus, and never to one for pas
   assert.equal(await page.evaluate('secret.value'), '');
 });
 
+test('text is typed only if an element that takes text has the focus', async () => {
+  const { page, refTo, computer } = await atWork(
+    `<input id=secret type=password><input id=draft><button id=show>Show</button>
+     <input id=fixed readonly value=fixed><input id=loud type=range value=5><input id=day type=date><p id=note>Note</p>`,
+    'operate',
+  );
+  const click = async (element: string) =>
+    computer({ action: 'left_click', ref: await refTo(element) });
+  const type = () => computer({ action: 'type', text: 'x' });
+
+  await click('secret');
+  await assert.rejects(type(), { code: 'password-field' });
+  // The caret stays in the field when a button takes the focus.
+  const clickFirst = { code: 'not-interactable', message: /Click the field first/ };
+  for (const field of ['secret', 'draft']) {
+    await click(field);
+    await click('show');
+    await assert.rejects(type(), clickFirst, field);
+  }
+  for (const element of ['fixed', 'note']) {
+    await click(element);
+    await assert.rejects(type(), clickFirst, element);
+  }
+  for (const element of ['day', 'loud']) {
+    await click(element);
+    await assert.rejects(type(), { code: 'not-interactable', message: /form_input/ }, element);
+  }
+  assert.deepEqual(await page.evaluate('[secret, draft, fixed, day].map(({ value }) => value)'), [
+    '',
+    '',
+    'fixed',
+    '',
+  ]);
+});
+
 test('a read-only site is looked at, and no more', async () => {
   const { page, refTo, computer } = await atWork(
     '<style>::-webkit-scrollbar { width: 15px }</style><button id=add>Add</button><p style="height: 9999px">',
