@@ -41,7 +41,7 @@ export function createFormInput({
     const element = await resolveElement(write, wanted);
     const kind = await inputKindOf(write, element);
     if (kind === 'disabled') throw notInteractable(`element ${ref} is disabled or read-only.`);
-    if (['none', 'foreign-frame', 'edit-context'].includes(kind)) {
+    if (kind === 'none' || kind === 'foreign-frame') {
       throw notInteractable(
         `element ${ref} is not a form field (text field, select, checkbox or radio). Use computer with left_click for buttons and custom controls.`,
       );
@@ -54,7 +54,15 @@ export function createFormInput({
       refusePassword: true,
     });
     operations.aim(caller.sessionId, target ? { name: target.name } : {});
-    const shown = await setValue(write, target?.element ?? element, kind, value);
+    const agreed = target?.element ?? element;
+    if (kind === 'edit-context') {
+      await replaceText(write, agreed, texts.join(), createPageKeyboard(write));
+      return toWriteResult(
+        tab,
+        `Typed the value into ${ref} in place of its old text. The editor does not tell what it holds: take a screenshot to check`,
+      );
+    }
+    const shown = await setValue(write, agreed, kind, value);
     if (shown === undefined) throw notInteractable(`element ${ref} did not take the value.`);
     return toWriteResult(tab, `Set ${ref} to ${JSON.stringify(clip(shown))}`);
   };

@@ -310,6 +310,29 @@ test('text is typed only if an element that takes text has the focus', async () 
   ]);
 });
 
+test('form_input replaces the text of an editor that draws it itself', async () => {
+  const { page, refTo, formInput } = await atWork(
+    `<div id=editor tabindex=0></div><script>
+      drawn = 'old';
+      selected = '';
+      put = (text) => { drawn = drawn.replace(selected, '') + text; selected = ''; };
+      editor.onkeydown = ({ key, ctrlKey, metaKey }) => {
+        if (key === 'a' && (ctrlKey || metaKey)) selected = drawn;
+        if (key === 'Delete') put('');
+      };
+      editor.editContext = new EditContext();
+      editor.editContext.ontextupdate = ({ text }) => put(text);
+    </script>`,
+    'operate',
+  );
+  const ref = await refTo('editor');
+  for (const value of ['new', '']) {
+    const { done } = Object(await formInput({ ref, value }));
+    assert.equal(await page.evaluate('drawn'), value);
+    assert.match(done, /take a screenshot to check/);
+  }
+});
+
 test('a read-only site is looked at, and no more', async () => {
   const { page, refTo, computer } = await atWork(
     '<style>::-webkit-scrollbar { width: 15px }</style><button id=add>Add</button><p style="height: 9999px">',
