@@ -116,5 +116,3 @@ const planWhileAsking = (id: string) => `(async () => {
   await planned;
   return [performance.now() - began, longest];
 })()`;
-
-if (import.meta.main) await measureAssistants();

@@ -177,5 +177,4 @@ if (import.meta.main) {
   const [role, gatewayBaseUrl = ''] = process.argv.slice(2);
   if (role === 'gateway') await runGateway();
   else if (role === 'relay') await runRelay(gatewayBaseUrl);
-  else await measureBroker();
 }

@@ -154,5 +154,4 @@ async function runApp(origin: string, first: string, large: string): Promise<voi
 if (import.meta.main) {
   const [role, origin = '', first = '', large = ''] = process.argv.slice(2);
   if (role === 'app') await runApp(origin, first, large);
-  else await measureCloudSpace();
 }

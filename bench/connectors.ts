@@ -117,5 +117,3 @@ async function quit(registry: Registry): Promise<number> {
   await registry.stop();
   return Math.round(performance.now() - began);
 }
-
-if (import.meta.main) await measureConnectors();

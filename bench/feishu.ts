@@ -152,5 +152,5 @@ if (import.meta.main) {
     await measureRequests();
     await measureSockets(JSON.parse(value));
     process.exit();
-  } else await measureFeishu();
+  }
 }

@@ -162,5 +162,4 @@ if (import.meta.main) {
   const [role, origin = '', directory = ''] = process.argv.slice(2);
   if (role === 'storage') await runStorage();
   else if (role === 'app') await runApp(origin, directory);
-  else await measureFileContents();
 }

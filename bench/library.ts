@@ -80,5 +80,3 @@ const COUNT = `void (globalThis.told = { pushes: 0, done: 0 }, ravkTeamSpace.onU
   told.pushes += 1;
   told.done = uploads.filter(({ status }) => status === 'done').length;
 }))`;
-
-if (import.meta.main) await measureLibrary();

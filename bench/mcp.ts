@@ -134,5 +134,4 @@ if (import.meta.main) {
   const role = process.argv[2];
   if (role === 'ours') process.send?.(await serveOurs());
   else if (role === 'sdk') process.send?.(await serveWithSdk());
-  else await measureMcpTools();
 }

@@ -95,5 +95,3 @@ function nodeOf(index: number) {
     updatedAt: time,
   };
 }
-
-if (import.meta.main) await measurePageResults();

@@ -68,5 +68,3 @@ function longTable(): string {
   const rows = Array.from({ length: ROWS }, (_, index) => row(index)).join('');
   return `<table><tr><th>Number<th>Name<th>Day<th>State</tr>${rows}</table>`;
 }
-
-if (import.meta.main) await measurePages();

@@ -1,63 +1,27 @@
-// The desktop under the app against the browser alone: the same page, on copies of one profile.
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
+// The desktop layer under the app against the browser alone: the same page, on copies of one profile.
 import { writeFileSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
-import { createServer } from 'node:http';
-import { dirname, extname, join } from 'node:path';
+import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { listen } from '../peers/common/listen.ts';
 import { pagePush } from '../src/common/page-channel.ts';
 import { createTestBrowser, type TestBrowser } from '../src/platform/chromium/test-browser.ts';
+import { FIRST_PAGE, PAGES, startPaintServer, WATCH_PAINT } from './first-paint.ts';
 import { median, printMeasurement } from './measurements.ts';
 
 const ROUNDS = 7;
 const REQUESTS = 3000;
-/** The first that a person sees of the app. */
-const PAGE = 'splash.html?theme=light&locale=en';
-const TYPES: Readonly<Record<string, string>> = {
-  '.html': 'text/html',
-  '.css': 'text/css',
-  '.js': 'text/javascript',
-};
 
-/** Has `tell` called with the time of the page's first paint, in milliseconds since 1970. */
-const WATCH_PAINT = `new PerformanceObserver((list) => {
-  const [paint] = list.getEntriesByName('first-contentful-paint');
-  if (paint) tell(performance.timeOrigin + paint.startTime);
-}).observe({ type: 'paint', buffered: true });`;
-
-/** Answers what the browser alone needs for its first paint, in milliseconds. */
-export async function measurePlatform(): Promise<number> {
-  const pages = join(dirname(import.meta.dirname), 'build');
-  const server = createServer(async (request, response) => {
-    const [path = '', query] = request.url?.split('?') ?? [];
-    if (path === '/painted') server.emit('painted', Number(query));
-    const file = await readFile(join(pages, path)).catch(() => '');
-    const script = path.endsWith('.html')
-      ? `<script>{ const tell = (time) => fetch('/painted?' + time); ${WATCH_PAINT} }</script>`
-      : '';
-    response.setHeader('content-type', TYPES[extname(path)] ?? 'text/plain');
-    response.end(Buffer.concat([Buffer.from(script), Buffer.from(file)]));
-  });
-  const origin = `http://127.0.0.1:${await listen(server)}`;
-  const paintAfter = async (start: () => unknown) => {
-    const startedAt = Date.now();
-    const painted = once(server, 'painted');
-    await start();
-    return Number((await painted)[0]) - startedAt;
-  };
-
+export async function measurePlatform(): Promise<void> {
+  const server = await startPaintServer();
   const alone: number[] = [];
   const layered: number[] = [];
   try {
     for (let round = 0; round < ROUNDS; round += 1) {
-      alone.push(await paintAlone(`${origin}/${PAGE}`, paintAfter));
+      alone.push(await server.timeBrowserAlone());
       const browser = createTestBrowser();
-      const time = await paintAfter(async () => {
+      const time = await server.timeToPaint(async () => {
         await browser.host.start();
-        browser.host.pageRequests.handle('painted', (_sender, [time]) =>
-          server.emit('painted', Number(time)),
+        browser.host.pageRequests.handle('painted', (_sender, [paintedAt]) =>
+          server.report(Number(paintedAt)),
         );
         const window = browser.open({
           bridge: {
@@ -66,19 +30,18 @@ export async function measurePlatform(): Promise<number> {
             initialData: () => undefined,
           },
         });
-        await window.page.load(`${pathToFileURL(pages)}/${PAGE}`);
+        await window.page.load(`${pathToFileURL(PAGES)}/${FIRST_PAGE}`);
         window.show();
       });
       layered.push(time);
       if (round === ROUNDS - 1) {
-        await measureRequests(browser, `${origin}/`);
-        await measureFile(browser, `${origin}/`);
+        await measureRequests(browser, `${server.origin}/`);
+        await measureFile(browser, `${server.origin}/`);
       }
       await browser.end();
     }
   } finally {
-    server.close();
-    server.closeAllConnections();
+    server.stop();
   }
   const yardstick = median(alone);
   const ours = median(layered);
@@ -89,40 +52,6 @@ export async function measurePlatform(): Promise<number> {
     `${Math.round(ours)} ms, ${share}`,
     'less than 1.5 times',
   );
-  return Math.round(yardstick);
-}
-
-async function paintAlone(
-  page: string,
-  paintAfter: (start: () => unknown) => Promise<number>,
-): Promise<number> {
-  const profile = createTestBrowser();
-  const root = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
-  const flags = [
-    '--headless=new',
-    '--no-first-run',
-    '--disable-background-networking',
-    '--disable-component-update',
-    '--disable-sync',
-    '--password-store=basic',
-    ...root,
-  ];
-  let end = async () => {};
-  const time = await paintAfter(() => {
-    const browser = spawn(
-      process.env.ORVANE_BROWSER ?? 'chromium',
-      [...flags, `--user-data-dir=${profile.profileDirectory}`, `--app=${page}`],
-      { stdio: 'ignore' },
-    );
-    end = async () => {
-      const ended = once(browser, 'exit');
-      browser.kill();
-      await ended;
-    };
-  });
-  await end();
-  await profile.end();
-  return time;
 }
 
 async function measureRequests(browser: TestBrowser, page: string): Promise<void> {
@@ -186,5 +115,3 @@ async function measureFile(browser: TestBrowser, page: string): Promise<void> {
   const figure = `${Math.round(time)} ms, the process grew by ${grown} MB`;
   printMeasurement(`a file of ${FILE_MEGABYTES} MB to a page`, figure, 'less than 3 s, and 30 MB');
 }
-
-if (import.meta.main) await measurePlatform();

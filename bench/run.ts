@@ -1,4 +1,5 @@
-// Each figure against its yardstick, from the same run. The machine should have nothing else to do.
+// Prints each figure beside its yardstick from the same run. The machine should have nothing else to do.
+// `npm run bench start uploads` measures only these parts.
 import { build } from '../scripts/build.ts';
 import { measureAssistants } from './assistants.ts';
 import { measureBackup } from './backup.ts';
@@ -18,21 +19,35 @@ import { measureStart } from './start.ts';
 import { measureUpdates } from './updates.ts';
 import { measureUploads } from './uploads.ts';
 
+const PARTS = new Map<string, () => void | Promise<void>>([
+  ['platform', measurePlatform],
+  ['start', measureStart],
+  ['page-results', measurePageResults],
+  ['backup', measureBackup],
+  ['broker', measureBroker],
+  ['mcp', measureMcpTools],
+  ['connectors', measureConnectors],
+  ['pages', measurePages],
+  ['updates', measureUpdates],
+  ['uploads', measureUploads],
+  ['file-contents', measureFileContents],
+  ['library', measureLibrary],
+  ['cloud-space', measureCloudSpace],
+  ['assistants', measureAssistants],
+  ['feishu', measureFeishu],
+  ['chrome', measureChrome],
+  ['diagnostics', measureDiagnostics],
+]);
+
+const chosen = process.argv.slice(2);
+const unknown = chosen.filter((name) => !PARTS.has(name));
+if (unknown.length > 0) {
+  console.error(
+    `There is no "${unknown.join('", "')}". Choose from: ${[...PARTS.keys()].join(', ')}`,
+  );
+  process.exit(1);
+}
 await build();
-const browserAlone = await measurePlatform();
-await measureStart(browserAlone);
-await measurePageResults();
-await measureBackup();
-await measureBroker();
-await measureMcpTools();
-await measureConnectors();
-await measurePages();
-await measureUpdates();
-await measureUploads();
-await measureFileContents();
-await measureLibrary();
-await measureCloudSpace();
-await measureAssistants();
-await measureFeishu();
-await measureChrome();
-await measureDiagnostics();
+for (const [name, measure] of PARTS) {
+  if (chosen.length === 0 || chosen.includes(name)) await measure();
+}

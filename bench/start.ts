@@ -3,7 +3,9 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { TestedApp } from '../tests/support/app.ts';
 import { SIGNED_IN_TEXT, startSignedInApp } from '../tests/support/signed-in-app.ts';
-import { printMeasurement } from './measurements.ts';
+import { startPaintServer } from './first-paint.ts';
+import { median, printMeasurement } from './measurements.ts';
+import { measureStartSteps } from './start-steps.ts';
 
 const UNAVAILABLE_MS = 1000;
 
@@ -13,8 +15,8 @@ const FIRST_PAINT = `(() => {
   return paint && performance.timeOrigin + paint.startTime;
 })()`;
 
-/** `browserAlone`: what the browser needs for a first paint without the app, in milliseconds. */
-export async function measureStart(browserAlone: number): Promise<void> {
+export async function measureStart(): Promise<void> {
+  const browserAlone = await timeBrowserAlone();
   const endings: (() => unknown)[] = [];
   const owner = {
     after: (end: () => unknown) => void endings.push(end),
@@ -28,6 +30,9 @@ export async function measureStart(browserAlone: number): Promise<void> {
     const asked = Date.now();
     await app.quit();
     printMeasurement('quit, agent ignores it', `${Date.now() - asked} ms`, 'less than 5000 ms');
+
+    app.harnessPlays('');
+    if (process.platform === 'linux') await measureStartSteps(app, browserAlone);
 
     app.harnessPlays(`unavailable=${UNAVAILABLE_MS}`);
     await start(app);
@@ -63,6 +68,17 @@ export async function measureStart(browserAlone: number): Promise<void> {
     );
   } finally {
     for (const end of endings) await end();
+  }
+}
+
+async function timeBrowserAlone(): Promise<number> {
+  const server = await startPaintServer();
+  try {
+    const times: number[] = [];
+    for (let round = 0; round < 5; round += 1) times.push(await server.timeBrowserAlone());
+    return Math.round(median(times));
+  } finally {
+    server.stop();
   }
 }
 

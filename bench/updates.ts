@@ -127,5 +127,3 @@ async function measureWindow(): Promise<void> {
     for (const end of endings) await end();
   }
 }
-
-if (import.meta.main) await measureUpdates();

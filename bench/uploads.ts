@@ -97,5 +97,4 @@ if (import.meta.main) {
   const [role, origin = '', ...files] = process.argv.slice(2);
   if (role === 'storage') await runStorage();
   else if (role === 'app') await runApp(origin, files);
-  else await measureUploads();
 }
