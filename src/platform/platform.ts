@@ -1,4 +1,5 @@
 import type { KeyModifier, KeyPress } from '../common/keys.ts';
+import type { Bilingual } from '../common/language.ts';
 import { describePageUrl } from '../common/page-address.ts';
 import type { RequestSender, SendPush } from '../common/page-channel.ts';
 import type { SeparateClipboard } from '../common/separate-clipboard.ts';
@@ -682,6 +683,11 @@ export interface PickOptions {
   readonly title: string;
   readonly filter?: FileFilter;
 }
+
+/** Shows a dialog over the main window. Returns no paths if the user cancels or no window is open. */
+export type PickFiles = (
+  options: Omit<PickOptions, 'title'> & { readonly title: Bilingual },
+) => Promise<readonly string[]>;
 
 /** Offers only files with this ending, such as "zip". */
 export interface FileFilter {

@@ -11,6 +11,7 @@ import type { Diagnostics } from './diagnostics/diagnostics.ts';
 import { showDeskLog } from './menus/commands.ts';
 import { type FailureActions, runFailureAction } from './startup-failure/startup-failure.ts';
 import { pickDirectoryTitle } from './texts.ts';
+import { createFilePicker } from './window/file-picker.ts';
 import { parseStorageAction } from './window/page-storage.ts';
 import { applyWindowChromeTheme } from './window/window-chrome.ts';
 
@@ -18,6 +19,7 @@ import { applyWindowChromeTheme } from './window/window-chrome.ts';
 export function registerShellRequests(app: App, diagnostics: Diagnostics): void {
   const { services, failure, webImport, recovery } = app;
   const { platform, harness, window, requests, locale, wall } = services;
+  const pickFiles = createFilePicker(services);
 
   requests.handle(desktopRequests.changeStorage, ([value]) => {
     const action = parseStorageAction(value);
@@ -40,10 +42,7 @@ export function registerShellRequests(app: App, diagnostics: Diagnostics): void 
     return { ok: true };
   });
   requests.handle(desktopRequests.pickDirectory, async () => {
-    const owner = window.current;
-    if (!owner) return null;
-    const title = pickDirectoryTitle[locale()];
-    const [folder] = await platform.dialogs.pick({ kind: 'folder', title }, owner);
+    const [folder] = await pickFiles({ kind: 'folder', title: pickDirectoryTitle });
     return folder ?? null;
   });
   requests.handle(desktopRequests.automationMigration, () => harness.automationMigration);

@@ -5,32 +5,33 @@ import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import type { PageRequestRegistry } from '../../common/page-channel.ts';
 import { isOneOf } from '../../common/records.ts';
+import type { PickFiles } from '../../platform/index.ts';
 import { MATERIAL_KINDS, type MaterialKind } from '../assistants/records.ts';
 import {
   assistantMaterialRequests,
   type MaterialPickAnswer,
   type PickedMaterial,
 } from './channels.ts';
+import { materialPickerTitles } from './texts.ts';
 
 const MAX_PICKED_MATERIALS = 100;
 
-/** Has the person choose files or folders of this computer for an assistant to work from. */
+/** Lets the user pick local files or folders as materials for an assistant. */
 export function registerMaterialPickerIpc(options: {
   readonly requests: PageRequestRegistry;
-  /** None when they choose nothing. */
-  readonly showPicker: (kind: MaterialKind) => Promise<readonly string[]>;
-  /** What the agent gets with its start. */
+  readonly pickFiles: PickFiles;
+  /** Shared with the harness, which accepts only paths that were signed with it. */
   readonly secret: string;
   readonly log: Log;
 }): void {
-  const { requests, showPicker, secret } = options;
+  const { requests, pickFiles, secret } = options;
   const log = (line: string) => options.log(`[desktop] assistant materials: ${line}`);
 
   requests.handle(assistantMaterialRequests.pick, async ([kind]): Promise<MaterialPickAnswer> => {
     if (!isOneOf(MATERIAL_KINDS, kind)) {
       throw new Error('A material pick needs a kind: file or folder.');
     }
-    const paths = await showPicker(kind);
+    const paths = await pickFiles({ kind: `${kind}s`, title: materialPickerTitles[kind] });
     if (paths.length > MAX_PICKED_MATERIALS) {
       return { picked: [], errorCode: 'too_many_materials' };
     }

@@ -1,23 +1,24 @@
 import { readFileBounded } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
 import type { PageRequestRegistry } from '../../common/page-channel.ts';
+import type { PickFiles } from '../../platform/index.ts';
 import { SKILL_UPLOAD_LIMITS } from '../archives/limits.ts';
 import { localSkillRequests } from './channels.ts';
 import { LocalSkillPackageReader } from './package-reader.ts';
 import type { LocalSkillImportResult } from './records.ts';
 import { isAccessDenied, type LocalSkillStore } from './store.ts';
+import { skillZipPickerTitle } from './texts.ts';
 
 export interface LocalSkillRequestOptions {
   readonly requests: PageRequestRegistry;
   readonly store: LocalSkillStore;
-  /** Has the person choose an archive; nothing when they don't. */
-  readonly pickZip: () => Promise<string | undefined>;
+  readonly pickFiles: PickFiles;
   readonly log: Log;
 }
 
-/** What a page asks of the person's own skills. */
+/** Registers the page requests for the user's own skills. */
 export function registerLocalSkillHandlers(options: LocalSkillRequestOptions): void {
-  const { requests, store, pickZip, log } = options;
+  const { requests, store, pickFiles, log } = options;
   const reader = new LocalSkillPackageReader(store.home);
   requests.handle(localSkillRequests.list, () => orFailed(store.list()));
   requests.handle(localSkillRequests.detail, ([name]) => orFailed(store.detail(name)));
@@ -31,7 +32,8 @@ export function registerLocalSkillHandlers(options: LocalSkillRequestOptions): v
   }
 
   async function importZip(): Promise<LocalSkillImportResult> {
-    const path = await pickZip();
+    const filter = { name: 'Skill ZIP', ending: 'zip' };
+    const [path] = await pickFiles({ kind: 'file', title: skillZipPickerTitle, filter });
     if (path === undefined) return { kind: 'cancelled' };
     const content = await readFileBounded(path, { maxBytes: SKILL_UPLOAD_LIMITS.zipBytes });
     switch (content.kind) {
