@@ -1,11 +1,10 @@
 import { join } from 'node:path';
 import type { AppServerAccess, SessionManager } from '../account/index.ts';
 import { errorClassOf } from '../common/errors.ts';
-import type { Bilingual } from '../common/language.ts';
 import type { Log } from '../common/log.ts';
 import type { PageRequestRegistry, SendPush } from '../common/page-channel.ts';
 import { throttle } from '../common/throttle.ts';
-import type { NetworkFetch } from '../platform/index.ts';
+import type { NetworkFetch, PickFiles } from '../platform/index.ts';
 import type { FileSpaceChannels } from './channels.ts';
 import { createMyFilesCache } from './contents/cache.ts';
 import { createMyFilesFetch } from './contents/fetch.ts';
@@ -31,9 +30,8 @@ export interface FileSpaceOptions extends AppServerAccess {
   /** To and from the storage of the files' contents. */
   readonly put: StoragePut;
   readonly fetch: NetworkFetch;
-  /** Has the person choose files of this computer; none when they choose nothing. */
-  readonly pick: (kind: 'file' | 'files', title: Bilingual) => Promise<readonly string[]>;
-  /** Asks where a file of this name is to go. */
+  readonly pickFiles: PickFiles;
+  /** Asks the user where to save a file with this name. Returns undefined if the user cancels. */
   readonly pickSaveLocation: (name: string) => Promise<string | undefined>;
   /** Which files the agent has made. */
   readonly indexedPaths: LibraryIndex;
@@ -61,7 +59,7 @@ export interface FileSpaceDefinition {
 
 /** A client, a place on this computer, uploads and downloads, and the pages that ask for them. */
 export function openFileSpace(options: FileSpaceOptions, space: FileSpaceDefinition) {
-  const { session, userData, requests, push, pick, log } = options;
+  const { session, userData, requests, push, pickFiles, log } = options;
   const { name, channels, client, isShared } = space;
   const directory = join(userData, 'library', name);
   const store = createMyFilesOfflineStore({ directory, label: name, log });
@@ -116,8 +114,11 @@ export function openFileSpace(options: FileSpaceOptions, space: FileSpaceDefinit
     channels,
     client,
     queue: uploads,
-    pickFiles: () => pick('files', dialogTitles[name].upload),
-    pickReplaceFile: async () => (await pick('file', dialogTitles[name].replace))[0],
+    pickFiles: () => pickFiles({ kind: 'files', title: dialogTitles[name].upload }),
+    async pickReplaceFile() {
+      const [path] = await pickFiles({ kind: 'file', title: dialogTitles[name].replace });
+      return path;
+    },
     async findReplaceTarget(id) {
       const answer = await service.list();
       if (answer.kind !== 'live') return { kind: answer.kind };

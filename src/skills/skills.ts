@@ -15,7 +15,7 @@ import {
   type HarnessAccess,
   type HarnessServices,
 } from '../harness/index.ts';
-import type { MyFiles, TeamSpace } from '../library/index.ts';
+import type { Library } from '../library/index.ts';
 import type { PickFiles, Platform } from '../platform/index.ts';
 import { workspaceAssistantsChanged } from './assistants/channels.ts';
 import { createWorkspaceAssistants, type WorkspaceAssistants } from './assistants/service.ts';
@@ -53,7 +53,7 @@ export interface SkillsOptions {
   readonly harness: HarnessAccess;
   /** The harness's own folder. It contains the user's skills. */
   readonly harnessHome: string;
-  readonly library: { readonly myFiles: MyFiles; readonly teamSpace: TeamSpace };
+  readonly library: Pick<Library, 'myFiles' | 'teamSpace'>;
   readonly requests: PageRequestRegistry;
   readonly push: SendPush;
   readonly pickFiles: PickFiles;

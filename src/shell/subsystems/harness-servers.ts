@@ -1,6 +1,6 @@
 import { createMyFilesRpcServer, createWorkflowSourceRpc } from '../../harness/index.ts';
+import type { Library } from '../../library/index.ts';
 import type { AppServices } from '../app-services.ts';
-import type { Library } from './library.ts';
 import { startOptionalServer } from './optional-server.ts';
 
 /** The servers through which the harness asks for the person's files and databases. */

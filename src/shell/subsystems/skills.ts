@@ -1,9 +1,9 @@
+import type { Library } from '../../library/index.ts';
 import { registerSkills, type Skills } from '../../skills/index.ts';
 import type { AppServices } from '../app-services.ts';
 import { ravkHomePath } from '../paths.ts';
 import { createFilePicker } from '../window/file-picker.ts';
 import { connectorPollInterval } from './connectors.ts';
-import type { Library } from './library.ts';
 
 /** Starts the user's skills, the skill market, and the workspace's assistants. */
 export function startSkills(services: AppServices, library: Library): Skills {
