@@ -19,7 +19,7 @@ export interface ConnectorHistory {
 /** The connectors of the present list, and what each has reported. One that has left it reports nothing. */
 export interface ActiveConnectors {
   readonly entries: readonly ConnectorEntry[];
-  /** Changes with every new list. */
+  /** Changes whenever a list is applied, even if it has the same connectors. */
   readonly generation: number;
   /** Throws for an id that is not in the list. */
   find(id: string): ConnectorEntry;
@@ -30,8 +30,8 @@ export interface ActiveConnectors {
   setConnectFailure(id: string, failure: ConnectFailure | undefined): void;
   /** Ends all, and begins anew with these. */
   replace(connectors: readonly ConnectorDescriptor[]): void;
-  /** Keeps the clients of those that are as they were, and answers them. */
-  merge(connectors: readonly ConnectorDescriptor[]): ReadonlySet<ConnectorController>;
+  /** Keeps the controllers of connectors that have not changed. */
+  merge(connectors: readonly ConnectorDescriptor[]): void;
   /** For the same connectors in the same order, described anew. */
   describe(connectors: readonly ConnectorDescriptor[]): void;
   /** Ends all, without a word to anybody. */
@@ -156,9 +156,9 @@ export function createActiveConnectors({
         tools.delete(id);
       }
       pushTools();
-      return kept;
     },
     describe(connectors) {
+      generation += 1;
       entries = entries.map((entry, position) => ({
         ...entry,
         connector: connectors[position] ?? entry.connector,

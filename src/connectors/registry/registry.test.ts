@@ -129,6 +129,28 @@ test('nobody uses the connectors of whoever was signed in before', async (t) => 
   assert.deepEqual(sent.map(({ body }) => body.token).sort(), revoked.sort());
 });
 
+test('a catalog that arrives after the sign-out is not applied', async (t) => {
+  const { world, startRegistry } = await startTestWorkspace(t);
+  const registry = await startRegistry();
+  await t.waitFor(() => assert.equal(registry.list().length, 3), PATIENCE);
+  for (const load of [registry.refreshFromUi, registry.refresh]) {
+    const requested = Promise.withResolvers<void>();
+    const response = Promise.withResolvers<void>();
+    world.workspaceAsked = () => {
+      requested.resolve();
+      return response.promise;
+    };
+    const loading = Promise.allSettled([load()]);
+    await requested.promise;
+    await registry.clearForSignOut();
+    response.resolve();
+    await loading;
+    assert.deepEqual([registry.list(), registry.directoryKnown()], [[], false]);
+    await registry.refresh();
+    assert.equal(registry.list().length, 3);
+  }
+});
+
 test('the list follows the catalog, and leaves alone what has not changed', async (t) => {
   const workspace = await startTestWorkspace(t);
   const { world, startRegistry, appServer, authServer, external, internal } = workspace;

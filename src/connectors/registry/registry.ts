@@ -30,6 +30,12 @@ import { clearConnectorCredentials } from './sign-out.ts';
 type List = readonly ConnectorListEntry[];
 
 /**
+ * The reason for applying a list. "session" rebuilds every connector, "poll" updates only what has
+ * changed, and "manual" also asks the connectors that have not changed for their tools.
+ */
+type UpdateReason = 'session' | 'poll' | 'manual';
+
+/**
  * The connectors of whoever is signed in: their list, kept fresh, and the one server through which the
  * harness reaches the tools of them all.
  */
@@ -82,12 +88,11 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
   );
   const background = createBackgroundWork();
   const { track } = background;
-  const scopes = createScopeChanges();
+  const noteScopes = createScopeChanges();
   let directoryKnown = false;
   /** Whose the list is. */
   let listOwner: string | undefined;
-  /** Counts the sign-ins and sign-outs, which have the last word on the list. */
-  let sessions = 0;
+  /** The latest refresh for a new session. A sign-out ends it. */
   let sessionRefresh: Promise<void> | undefined;
   let manualRefresh: Promise<List> | undefined;
   let catalogPollFailing = false;
@@ -160,75 +165,121 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
     if (!stopped) changed.emit(list());
   }
 
-  function replaceEntries(connectors: readonly ConnectorDescriptor[], known: boolean): void {
+  /**
+   * Makes these connectors the current list and brings each of them up to date in the background.
+   * `known` is false if the list lacks the workspace's catalog. Returns one result for each connector,
+   * false if its server could not be used.
+   */
+  function applyList(
+    connectors: readonly ConnectorDescriptor[],
+    reason: UpdateReason,
+    known = true,
+  ): readonly Promise<boolean>[] {
+    const isRebuild = reason === 'session';
+    const isSame = !isRebuild && isSameList(activeConnectors.entries, connectors);
+    const wasKnown = directoryKnown;
     directoryKnown = known;
-    scopes.reset(connectors);
-    activeConnectors.replace(connectors);
-    for (const entry of activeConnectors.entries) void coldStart(entry);
-    polls.spread();
-    emit();
+    const rescoped = noteScopes(connectors);
+    const before = new Set(activeConnectors.entries.map(({ controller }) => controller));
+    if (isRebuild) activeConnectors.replace(connectors);
+    else if (isSame) activeConnectors.describe(connectors);
+    else activeConnectors.merge(connectors);
+    if (reason === 'poll' && !isSame) {
+      log(`connector catalog poll: the catalog changed; ${connectors.length} service(s) listed`);
+    }
+
+    const updates = activeConnectors.entries.map((entry) => {
+      const { connector, controller } = entry;
+      return before.has(controller)
+        ? track(update(controller, reason, rescoped.has(connector.id)))
+        : track(coldStart(controller));
+    });
+    void track(migrateInternalCredentials(connectors));
+    if (!isSame) polls.spread();
+    if (!isSame || known !== wasKnown) emit();
+    return updates;
   }
 
-  function merge(connectors: readonly ConnectorDescriptor[]): ReadonlySet<ConnectorController> {
-    const kept = activeConnectors.merge(connectors);
-    polls.spread();
-    emit();
-    return kept;
+  /** Updates a connector that stays in the list. */
+  async function update(
+    controller: ConnectorController,
+    reason: UpdateReason,
+    rescoped: boolean,
+  ): Promise<boolean> {
+    const { connectorId, status } = controller;
+    const label = reason === 'manual' ? 'connector refresh' : 'connector catalog poll';
+    try {
+      // The workspace may have given the user access since the last attempt.
+      if (status.kind === 'not_granted' || status.kind === 'grant_revoked') {
+        await controller.retryAccess();
+        return true;
+      }
+      if (rescoped) {
+        log(`${label}: ${connectorId} scopes changed; exchanging a new token and listing tools`);
+        return await controller.renewTokenAndRelist();
+      }
+      return reason !== 'manual' || (await controller.refreshTools());
+    } catch (error) {
+      log(`${label}: ${connectorId} failed (${describeError(error)})`);
+      return false;
+    }
   }
 
-  /** Never fails. */
-  function coldStart({ connector, controller }: ConnectorEntry): Promise<void> {
-    const failed = (error: unknown) => {
+  async function coldStart(controller: ConnectorController): Promise<boolean> {
+    try {
+      await controller.coldStart();
+    } catch (error) {
       const reason = `stage=start code=unexpected_error (${describeError(error)})`;
-      log(`cold start: connector=${JSON.stringify(connector.id)} ${reason}`);
-    };
-    return track(controller.coldStart().catch(failed));
+      log(`cold start: connector=${JSON.stringify(controller.connectorId)} ${reason}`);
+    }
+    return controller.status.kind !== 'unavailable';
   }
 
-  /** Nobody uses the connectors of whoever was signed in before, not even until the catalog is read. */
+  /** Adds or removes connectors of the user's own. A new one waits until the user connects it. */
+  function merge(connectors: readonly ConnectorDescriptor[]): void {
+    activeConnectors.merge(connectors);
+    polls.spread();
+    emit();
+  }
+
+  /** Empties the list if it belongs to a former user, who may have left without a sign-out. */
   function leaveFormerOwner(): void {
     const key = directory.owner?.key;
     if (!key || key === listOwner) return;
     listOwner = key;
-    if (activeConnectors.entries.length > 0) replaceEntries([], false);
+    if (activeConnectors.entries.length > 0) applyList([], 'session', false);
+  }
+
+  /** Loads the catalog. The result is outdated if another list was applied during the request. */
+  async function loadCatalog(): Promise<CatalogLoad & { readonly outdated: boolean }> {
+    leaveFormerOwner();
+    const { generation } = activeConnectors;
+    const load = await directory.load();
+    return { ...load, outdated: stopped || generation !== activeConnectors.generation };
   }
 
   function refresh(): Promise<void> {
-    const running = track(loadForSession()).finally(() => {
+    const isLatest = () => !stopped && sessionRefresh === running;
+    const running: Promise<void> = track(loadForSession(isLatest)).finally(() => {
       if (sessionRefresh === running) sessionRefresh = undefined;
     });
     sessionRefresh = running;
     return running;
   }
 
-  async function loadForSession(): Promise<void> {
-    sessions += 1;
-    const mine = sessions;
-    leaveFormerOwner();
-    let load: CatalogLoad;
-    let generation: number;
-    do {
-      generation = activeConnectors.generation;
-      load = await directory.load();
-      if (stopped || mine !== sessions) return;
-      // A personal connector was added or removed meanwhile, and the load may not know of it.
-    } while (generation !== activeConnectors.generation);
+  async function loadForSession(isLatest: () => boolean): Promise<void> {
+    let load = await loadCatalog();
+    // The user has added or removed a connector of their own, which the result may lack.
+    while (load.outdated && isLatest()) load = await loadCatalog();
+    if (!isLatest()) return;
 
     if (load.kind === 'ok') {
-      replaceEntries(load.connectors, true);
+      applyList(load.connectors, 'session');
     } else {
       log(`connector catalog: ${load.message}; starting with an empty connector list`);
-      replaceEntries(directory.personal(), false);
+      applyList(directory.personal(), 'session', false);
     }
     void track(services.tokenRevoker.retryPending('refresh'));
-    if (load.kind === 'ok') void track(migrateInternalCredentials(load.connectors));
-  }
-
-  /** For a list that goes on. Answers the ids of the services whose scopes have changed. */
-  function learnCatalog(connectors: readonly ConnectorDescriptor[]): ReadonlySet<string> {
-    directoryKnown = true;
-    void track(migrateInternalCredentials(connectors));
-    return scopes.note(connectors);
   }
 
   async function migrateInternalCredentials(
@@ -248,10 +299,9 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
   }
 
   async function pollCatalog(): Promise<void> {
-    if (manualRefresh || sessionRefresh) return;
-    leaveFormerOwner();
-    const { generation } = activeConnectors;
-    const load = await directory.load();
+    const isRefreshing = () => manualRefresh !== undefined || sessionRefresh !== undefined;
+    if (isRefreshing()) return;
+    const load = await loadCatalog();
     if (load.kind !== 'ok') {
       if (!catalogPollFailing) {
         log(`connector catalog poll: ${load.message}; keeping the current list`);
@@ -261,81 +311,24 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
     }
     if (catalogPollFailing) log('connector catalog poll: the catalog answers again');
     catalogPollFailing = false;
-    if (stopped || manualRefresh || generation !== activeConnectors.generation) return;
-
-    const { connectors } = load;
-    const wasKnown = directoryKnown;
-    const rescoped = learnCatalog(connectors);
-    let kept: ReadonlySet<ConnectorController> | undefined;
-    if (isSameList(activeConnectors.entries, connectors)) {
-      activeConnectors.describe(connectors);
-      if (!wasKnown) emit();
-    } else {
-      kept = merge(connectors);
-      const { length } = activeConnectors.entries;
-      log(`connector catalog poll: the catalog changed; ${length} service(s) listed`);
-    }
-    for (const entry of activeConnectors.entries) {
-      const { connector, controller } = entry;
-      if (kept && !kept.has(controller)) {
-        void coldStart(entry);
-        continue;
-      }
-      if (rescoped.has(connector.id)) {
-        log(`connector catalog poll: ${describeRescoped(connector.id)}`);
-        void track(controller.renewTokenAndRelist());
-      }
-      // The workspace may have opened the service to the person meanwhile.
-      if (isRefused(controller)) void track(controller.retryAccess());
-    }
+    // A refresh that began during the request will bring a newer list.
+    if (!load.outdated && !isRefreshing()) applyList(load.connectors, 'poll');
   }
 
   async function refreshNow(): Promise<List> {
-    // Somebody who is quicker than the list after a start has done nothing wrong.
+    // The user may click before the first list has been loaded.
     await sessionRefresh;
-    leaveFormerOwner();
-    const { generation } = activeConnectors;
-    const load = await directory.load();
+    const load = await loadCatalog();
     if (load.kind !== 'ok') {
       throw new Error(`Could not refresh the connector catalog: ${load.message}`);
     }
-    if (stopped || generation !== activeConnectors.generation) {
+    if (load.outdated) {
       throw new Error('Connector catalog changed during refresh. Please retry.');
     }
-    const rescoped = learnCatalog(load.connectors);
-    const kept = merge(load.connectors);
-    const checks = activeConnectors.entries.map((entry) =>
-      recheck(entry, kept.has(entry.controller), rescoped.has(entry.connector.id)),
-    );
-    const done = await Promise.all(checks);
+    const updates = await Promise.all(applyList(load.connectors, 'manual'));
     emit();
-    if (done.every(Boolean)) return list();
+    if (updates.every(Boolean)) return list();
     throw new Error('Some connectors could not be refreshed. Check their status and retry.');
-  }
-
-  /** Whether the connector is as its server wants it. */
-  async function recheck(
-    entry: ConnectorEntry,
-    kept: boolean,
-    rescoped: boolean,
-  ): Promise<boolean> {
-    const { connector, controller } = entry;
-    try {
-      if (!kept) {
-        await coldStart(entry);
-        return controller.status.kind !== 'unavailable';
-      }
-      if (isRefused(controller)) {
-        await controller.retryAccess();
-        return true;
-      }
-      if (!rescoped) return await controller.refreshTools();
-      log(`connector refresh: ${describeRescoped(connector.id)}`);
-      return await controller.renewTokenAndRelist();
-    } catch (error) {
-      log(`connector refresh: ${connector.id} failed (${describeError(error)})`);
-      return false;
-    }
   }
 
   return Object.freeze<ConnectorRegistry>({
@@ -367,9 +360,9 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
     directoryKnown: () => directoryKnown,
     list,
     async clearForSignOut() {
-      sessions += 1;
+      sessionRefresh = undefined;
       const { entries } = activeConnectors;
-      replaceEntries([], false);
+      applyList([], 'session', false);
       await clearConnectorCredentials({ entries, services, log });
     },
     async onSystemResume() {
@@ -378,14 +371,6 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
     },
     onChanged: changed.subscribe,
   });
-}
-
-function isRefused({ status }: ConnectorController): boolean {
-  return status.kind === 'not_granted' || status.kind === 'grant_revoked';
-}
-
-function describeRescoped(id: string): string {
-  return `${id} scopes changed; exchanging a new token and listing tools`;
 }
 
 /** Scopes may differ: they need no new client. */

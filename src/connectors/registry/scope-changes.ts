@@ -1,35 +1,29 @@
 import type { ConnectorDescriptor } from './descriptor.ts';
 
-/** Notices which of the workspace's own services have other scopes than before. */
-export interface ScopeChanges {
-  /** Begins with a new list, in which nothing has changed yet. */
-  reset(connectors: readonly ConnectorDescriptor[]): void;
-  /** The ids of those that have changed since the last list. One that is new, or another person's, has not. */
-  note(connectors: readonly ConnectorDescriptor[]): ReadonlySet<string>;
-}
+/**
+ * Returns the ids of the internal services whose scopes differ from those in the previous list.
+ * A service that is new, or listed for another user, has not changed.
+ */
+export type NoteScopes = (connectors: readonly ConnectorDescriptor[]) => ReadonlySet<string>;
 
-export function createScopeChanges(): ScopeChanges {
-  /** By storage key. */
+export function createScopeChanges(): NoteScopes {
   let known: ReadonlyMap<string, string> = new Map();
 
-  function reset(connectors: readonly ConnectorDescriptor[]): void {
+  return (connectors) => {
+    const before = known;
     known = new Map(
-      connectors.flatMap(({ id, storageKey, scopes }) =>
-        scopes ? [[`${id}\n${storageKey}`, JSON.stringify(scopes)]] : [],
+      connectors.flatMap((connector) =>
+        connector.scopes ? [[keyOf(connector), JSON.stringify(connector.scopes)]] : [],
       ),
     );
-  }
+    const changed = connectors.filter((connector) => {
+      const key = keyOf(connector);
+      return before.has(key) && known.has(key) && before.get(key) !== known.get(key);
+    });
+    return new Set(changed.map(({ id }) => id));
+  };
+}
 
-  return Object.freeze<ScopeChanges>({
-    reset,
-    note(connectors) {
-      const before = known;
-      reset(connectors);
-      const changed = connectors.filter(({ id, storageKey }) => {
-        const key = `${id}\n${storageKey}`;
-        return before.has(key) && known.has(key) && before.get(key) !== known.get(key);
-      });
-      return new Set(changed.map(({ id }) => id));
-    },
-  });
+function keyOf({ id, storageKey }: ConnectorDescriptor): string {
+  return `${id}\n${storageKey}`;
 }
