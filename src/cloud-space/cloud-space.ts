@@ -17,13 +17,13 @@ export interface CloudSpaceBaseOptions {
   readonly session: AppServerAccess['session'] & CloudSpaceActivationOptions['session'];
   readonly platform: Platform;
   readonly requests: PageRequestRegistry;
-  readonly window: () => DesktopWindow | undefined;
-  readonly locale: () => Language;
   readonly log: Log;
 }
 
 export interface CloudSpaceOptions extends CloudSpaceBaseOptions {
   readonly push: SendPush;
+  readonly window: () => DesktopWindow | undefined;
+  readonly locale: () => Language;
   readonly showNotification: ReminderNotifierOptions['show'];
   /** Brings the agent's page to the front and sends it `cloudSpaceNavigate`. */
   readonly reveal: () => void;

@@ -1,4 +1,5 @@
 import type { HarnessAccess, ResolveWorkspace } from '../harness/index.ts';
+import type { PickFiles } from '../platform/index.ts';
 import { createCloudSpaceAttachments } from './attachments/attachments.ts';
 import { createCloudSpaceLocalHandoff } from './attachments/local-handoff.ts';
 import { createOriginMarker } from './attachments/origin-marker.ts';
@@ -11,6 +12,7 @@ import { createHarnessSessionCwd } from './session-files/session-folder.ts';
 
 export interface CloudSpaceFilesOptions extends CloudSpaceBaseOptions {
   readonly productName: string;
+  readonly pickFiles: PickFiles;
   /** Folder for attachments that the user only views. It is emptied at start. */
   readonly tempDir: string;
   readonly harness: HarnessAccess;

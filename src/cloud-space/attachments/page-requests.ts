@@ -1,11 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { realpath, stat } from 'node:fs/promises';
 import { fileExtension, normalizedBaseName } from '../../common/file-names.ts';
-import type { Language } from '../../common/language.ts';
 import { mimeTypeOf } from '../../common/mime-types.ts';
 import { requiredId, requiredText } from '../../common/page-arguments.ts';
 import type { PageRequestRegistry } from '../../common/page-channel.ts';
-import type { DesktopWindow, Platform } from '../../platform/index.ts';
+import type { PickFiles, Platform } from '../../platform/index.ts';
 import { cloudSpaceRequests } from '../channels.ts';
 import type { AttachmentPick } from '../records.ts';
 import { chooseAttachmentsTitle } from '../texts.ts';
@@ -14,9 +13,8 @@ import type { CloudSpaceAttachments, LocalAttachmentFile } from './attachments.t
 export interface AttachmentPageOptions {
   readonly requests: PageRequestRegistry;
   readonly attachments: CloudSpaceAttachments;
-  readonly platform: Pick<Platform, 'dialogs' | 'openPath' | 'revealPath'>;
-  readonly window: () => DesktopWindow | undefined;
-  readonly locale: () => Language;
+  readonly platform: Pick<Platform, 'openPath' | 'revealPath'>;
+  readonly pickFiles: PickFiles;
 }
 
 const MAX_REMEMBERED_PICKS = 500;
@@ -39,7 +37,7 @@ const SAFE_TO_OPEN: ReadonlySet<string> = new Set(
 
 /** Handles page requests about attachments. Pages get tokens and ids, never file paths. */
 export function registerCloudSpaceAttachmentIpcHandlers(options: AttachmentPageOptions) {
-  const { requests, attachments, platform } = options;
+  const { requests, attachments, platform, pickFiles } = options;
   /** Picked files by token, oldest first. */
   const picks = new Map<string, LocalAttachmentFile>();
 
@@ -64,10 +62,7 @@ export function registerCloudSpaceAttachmentIpcHandlers(options: AttachmentPageO
   }
 
   requests.handle(cloudSpaceRequests.pickAttachments, async () => {
-    const owner = options.window();
-    if (!owner) return [];
-    const title = chooseAttachmentsTitle[options.locale()];
-    const paths = await platform.dialogs.pick({ kind: 'files', title }, owner);
+    const paths = await pickFiles({ kind: 'files', title: chooseAttachmentsTitle });
     const picked = await Promise.all(paths.map(pick));
     return picked.filter((each) => each !== undefined);
   });

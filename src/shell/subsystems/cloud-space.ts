@@ -11,6 +11,7 @@ import type { AppServices } from '../app-services.ts';
 import { createNotificationPresenter } from '../notifications/presenter.ts';
 import { revealAgentPage } from '../notifications/reveal.ts';
 import { ravkHomePath } from '../paths.ts';
+import { createFilePicker } from '../window/file-picker.ts';
 
 /** The channels in which the person works with their team, and the files in them. */
 export function startCloudSpace(services: AppServices): void {
@@ -22,20 +23,21 @@ export function startCloudSpace(services: AppServices): void {
     session: account.session,
     platform,
     requests: services.requests,
-    window: () => window.current,
-    locale: services.locale,
     log,
   };
 
   const cloudSpace = registerCloudSpace({
     ...shared,
     push: window.push,
+    window: () => window.current,
+    locale: services.locale,
     showNotification: createNotificationPresenter(services),
     reveal: () => void revealAgentPage(services, cloudSpaceNavigate, 'a reminder', log),
   });
   const files = registerAttachments({
     ...shared,
     productName,
+    pickFiles: createFilePicker(services),
     tempDir: cloudAttachmentTempDir(tmpdir(), userData, dataDirectory),
     harness: harness.access,
     resolveWorkspace: createHarnessWorkspaceResolver(ravkHomePath(services)),
