@@ -162,7 +162,7 @@ export function matchesSecret(presented: string, secret: string): boolean {
 }
 
 /** Returns the token from an Authorization header of type "Bearer". Empty if there is none. */
-export function bearerToken(header: string | undefined): string {
+function bearerToken(header: string | undefined): string {
   return /^Bearer[ \t]+(\S+)$/i.exec(header?.trim() ?? '')?.[1] ?? '';
 }
 
@@ -200,20 +200,21 @@ export function readBody(
   });
 }
 
-/** Why a client is refused: it is on another computer, or does not know the server's token. */
+/** Why a client is refused: it is on another computer, or does not know the server's secret. */
 export type CallerRefusal = 'not-local' | 'unauthorized';
 
 /**
- * Returns undefined if the client may send requests. Without a token, which means that the server
- * is starting or stopping, every client is refused.
+ * Returns undefined if the client may send requests. Without a secret, which means that the server
+ * is starting or stopping, every client is refused. Clients present the secret as a bearer token,
+ * unless the server passes another part of the request in `presented`.
  */
 export function refusalOfCaller(
   { socket, headers }: IncomingMessage,
-  token: string | undefined,
+  secret: string | undefined,
+  presented = bearerToken(headers.authorization),
 ): CallerRefusal | undefined {
   if (!isLoopbackAddress(socket.remoteAddress)) return 'not-local';
-  const known = token !== undefined && matchesSecret(bearerToken(headers.authorization), token);
-  return known ? undefined : 'unauthorized';
+  return secret !== undefined && matchesSecret(presented, secret) ? undefined : 'unauthorized';
 }
 
 /** Why a request does not reach a route. */

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { isLoopbackAddress, reserveLoopbackPort } from '../../common/loopback.ts';
-import { bearerToken, createLoopbackServer, matchesSecret } from '../../common/loopback-server.ts';
+import { reserveLoopbackPort } from '../../common/loopback.ts';
+import { createLoopbackServer, refusalOfCaller } from '../../common/loopback-server.ts';
 import type { ModelProfile } from './connection.ts';
 import { type BrokerErrorCode, sendBrokerError } from './failures.ts';
 import {
@@ -89,13 +89,11 @@ export function createGatewayBroker(options: GatewayBrokerOptions): GatewayBroke
   ): Promise<void> {
     const refuse = (code: BrokerErrorCode, detail?: string) =>
       sendBrokerError(response, code, locale(), detail);
-    const { method, url = '', headers, socket } = request;
+    const { method, url = '' } = request;
 
-    if (!isLoopbackAddress(socket.remoteAddress)) return refuse('forbidden_address');
-    if (!info) return refuse('broker_not_running');
-    if (!matchesSecret(bearerToken(headers.authorization), info.localToken)) {
-      return refuse('invalid_broker_token');
-    }
+    const refusal = refusalOfCaller(request, info?.localToken);
+    if (refusal === 'not-local') return refuse('forbidden_address');
+    if (refusal) return refuse(info ? 'invalid_broker_token' : 'broker_not_running');
     const path = url.replace(/\?.*/s, '');
     const route = GATEWAY_ROUTES.get(`${method} ${path}`);
     if (!route) return refuse('unknown_route', `${method} ${path}`);

@@ -2,12 +2,11 @@ import { randomBytes } from 'node:crypto';
 import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http';
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
-import { isLoopbackAddress } from '../../common/loopback.ts';
 import {
   clientDisconnectSignal,
   createLoopbackServer,
-  matchesSecret,
   readBody,
+  refusalOfCaller,
   sendJson,
   sendResponse,
 } from '../../common/loopback-server.ts';
@@ -135,13 +134,10 @@ export function createConnectorsBridge(options: ConnectorsBridgeOptions): Connec
       health.reset();
     },
     async handleRequest(request, response, info) {
-      if (!isLoopbackAddress(request.socket.remoteAddress)) {
-        return sendText(response, 403, 'Loopback clients only.');
-      }
       const path = URL.parse(request.url ?? '', 'http://127.0.0.1')?.pathname ?? '';
-      if (!info || !matchesSecret(path, `/${info.bridgeToken}/mcp`)) {
-        return sendText(response, 404, 'Not found.');
-      }
+      const refusal = refusalOfCaller(request, info && `/${info.bridgeToken}/mcp`, path);
+      if (refusal === 'not-local') return sendText(response, 403, 'Loopback clients only.');
+      if (refusal) return sendText(response, 404, 'Not found.');
       if (request.method === 'POST') return answerMessage(request, response);
       if (request.method !== 'GET') {
         return sendText(response, 405, 'Method not allowed.', { allow: 'GET, POST' });

@@ -6,8 +6,8 @@ import {
   clientDisconnectSignal,
   createLoopbackServer,
   type LoopbackServer,
-  matchesSecret,
   readBody,
+  refusalOfCaller,
   sendJson,
 } from '../../common/loopback-server.ts';
 import { parseJson } from '../../common/records.ts';
@@ -36,7 +36,8 @@ export function createMyFilesRpcServer(
     opened: (port) => ({ port, token: randomBytes(32).toString('hex') }),
     async handleRequest(request, response, info) {
       const { method, url, headers } = request;
-      if (!info || !matchesSecret(headers.authorization ?? '', `Bearer ${info.token}`)) {
+      const secret = info && `Bearer ${info.token}`;
+      if (!info || refusalOfCaller(request, secret, headers.authorization ?? '')) {
         return sendJson(response, 401, { kind: 'unauthorized' });
       }
       // A web page has an origin, and may have found a name of its own for this machine.

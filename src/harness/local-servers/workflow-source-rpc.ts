@@ -3,13 +3,13 @@ import type { IncomingMessage } from 'node:http';
 import { createIdentityWatch } from '../../account/index.ts';
 import type { SessionManager, SessionState } from '../../account/session.ts';
 import type { Log } from '../../common/log.ts';
-import { isLoopbackAddress, type LoopbackConnection } from '../../common/loopback.ts';
+import type { LoopbackConnection } from '../../common/loopback.ts';
 import {
   clientDisconnectSignal,
   createLoopbackServer,
   type LoopbackServer,
-  matchesSecret,
   readBody,
+  refusalOfCaller,
   sendJson,
 } from '../../common/loopback-server.ts';
 import { isRecord, parseJson } from '../../common/records.ts';
@@ -80,13 +80,10 @@ export function createWorkflowSourceRpc(options: WorkflowSourceRpcOptions): Work
     },
   });
 
-  function admit({ method, headers, socket }: IncomingMessage): void {
+  function admit(request: IncomingMessage): void {
+    const { method, headers } = request;
     const presented = headers.authorization?.replace(/^Bearer /, '') ?? '';
-    if (
-      !isLoopbackAddress(socket.remoteAddress) ||
-      headers.origin ||
-      !matchesSecret(presented, token)
-    ) {
+    if (headers.origin || refusalOfCaller(request, token, presented)) {
       throw new SourceRpcError('unauthorized', 401);
     }
     if (method !== 'POST') throw new SourceRpcError('invalid_request', 405);
