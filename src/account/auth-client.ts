@@ -93,7 +93,6 @@ export interface AuthOrganization {
 export interface AuthClientOptions {
   readonly auth: Pick<Environment['auth'], 'authOrigin' | 'clientId'>;
   readonly request: NetworkRequest;
-  readonly timeoutMs?: number;
   /** Gets a line for each request; successful polls are left out. */
   readonly log: Log;
 }
@@ -105,7 +104,7 @@ const DEFAULT_POLL_INTERVAL_SEC = 2;
 const REFRESH_TIMEOUT_MS = 60_000;
 
 export function createOrvaneAuthClient(options: AuthClientOptions): AuthClient {
-  const { auth, request, timeoutMs } = options;
+  const { auth, request } = options;
   const log = (line: string) => options.log(redact(line));
 
   async function send(
@@ -115,7 +114,7 @@ export function createOrvaneAuthClient(options: AuthClientOptions): AuthClient {
     logged: { readonly path: string; readonly successToo: boolean } = { path, successToo: true },
   ): Promise<Answer> {
     const url = endpoint(auth.authOrigin, path);
-    const answer = await sendBounded({ request, url, method, timeoutMs, ...parts });
+    const answer = await sendBounded({ request, url, method, ...parts });
     const what = `${method} ${logged.path}`;
     switch (answer.kind) {
       case 'answered':

@@ -1,6 +1,5 @@
-import { existsSync } from 'node:fs';
 import { mkdir, rm } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { join } from 'node:path';
 import { writeTextAtomic } from '../common/atomic-files.ts';
 
 export interface CommandShimOptions {
@@ -9,8 +8,6 @@ export interface CommandShimOptions {
   readonly nodeExecutablePath: string;
   /** The package installer that the app ships. */
   readonly pnpmEntryPath: string;
-  /** Stands before the installer and mends its lock; does without when the file is missing. */
-  readonly pnpmRunnerPath?: string;
 }
 
 /** In the harness home. It comes first in the harness's search path. */
@@ -20,12 +17,12 @@ export const SHIM_FOLDER = '.desktop-bin';
 export async function ensureProfilePnpmShim(options: CommandShimOptions): Promise<string> {
   const folder = join(options.ravkHome, SHIM_FOLDER);
   await mkdir(folder, { recursive: true });
-  const leftovers = ['generations', basename(options.pnpmRunnerPath ?? '')].filter(Boolean);
-  for (const name of leftovers) await rm(join(folder, name), { recursive: true, force: true });
+  // Left behind by older versions.
+  await rm(join(folder, 'generations'), { recursive: true, force: true });
 
   const commands = {
     node: [options.nodeExecutablePath],
-    pnpm: [options.nodeExecutablePath, ...buildPnpmShimCommand(options)],
+    pnpm: [options.nodeExecutablePath, options.pnpmEntryPath],
   };
   for (const [name, command] of Object.entries(commands)) {
     const shim = commandShim(name, command, process.platform);
@@ -49,11 +46,6 @@ export function commandShim(
     file: `${name}.cmd`,
     script: `@chcp 65001 >nul\r\n@echo off\r\n${line} %*\r\n`,
   };
-}
-
-function buildPnpmShimCommand(options: CommandShimOptions): readonly string[] {
-  const runner = options.pnpmRunnerPath;
-  return runner && existsSync(runner) ? [runner, options.pnpmEntryPath] : [options.pnpmEntryPath];
 }
 
 function shellQuote(text: string): string {

@@ -23,7 +23,6 @@ test('the commands of the harness run what the app ships, with every argument as
     ravkHome: home,
     nodeExecutablePath: process.execPath,
     pnpmEntryPath: join(home, "it's $HOME/pnpm.mjs"),
-    pnpmRunnerPath: join(home, 'missing.mjs'),
   });
   const run = (command: string, ...args: string[]) =>
     execFileSync(join(folder, command), args, { encoding: 'utf8' }).trim();

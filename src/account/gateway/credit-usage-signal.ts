@@ -13,12 +13,11 @@ const CREDIT_USAGE_CHANGE_INTERVAL_MS = 10_000;
 export function createCreditUsageChangeSignal(options: {
   readonly notify: () => void;
   readonly log: Log;
-  readonly intervalMs?: number;
 }): CreditUsageChangeSignal {
-  const { notify, log, intervalMs = CREDIT_USAGE_CHANGE_INTERVAL_MS } = options;
+  const { notify, log } = options;
   let disposed = false;
 
-  const note = throttle(intervalMs, () => {
+  const note = throttle(CREDIT_USAGE_CHANGE_INTERVAL_MS, () => {
     if (disposed) return;
     try {
       notify();

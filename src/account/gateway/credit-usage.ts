@@ -18,7 +18,6 @@ export interface CreditUsageOptions {
   readonly gatewayBaseUrl: () => string;
   readonly request: NetworkRequest;
   readonly log: Log;
-  readonly timeoutMs?: number;
 }
 
 const DEFAULT_TIMEOUT_MS = 10_000;
@@ -29,7 +28,7 @@ const BILLING_PERIOD = /^\d{4}-(0[1-9]|1[0-2])$/;
 const DATE = /^\d{4}-(0[1-9]|1[0-2])-(0[1-9]|[12]\d|3[01])$/;
 
 export function createCreditUsageReader(options: CreditUsageOptions): CreditUsageReader {
-  const { session, gatewayBaseUrl, request, timeoutMs = DEFAULT_TIMEOUT_MS } = options;
+  const { session, gatewayBaseUrl, request } = options;
   let reading: Promise<CreditUsage> | undefined;
 
   session.subscribe(({ status }) => {
@@ -52,7 +51,13 @@ export function createCreditUsageReader(options: CreditUsageOptions): CreditUsag
     if (!accessToken) return { status: 'signed-out' };
 
     const url = `${gatewayBaseUrl()}/v1/me/usage`;
-    const answer = await sendBounded({ request, url, method: 'GET', accessToken, timeoutMs });
+    const answer = await sendBounded({
+      request,
+      url,
+      method: 'GET',
+      accessToken,
+      timeoutMs: DEFAULT_TIMEOUT_MS,
+    });
     if (answer.kind !== 'answered') {
       return unavailable(`could not reach ${url} (${nameOf(answer.cause)})`);
     }

@@ -60,7 +60,6 @@ export interface AgentTabServiceOptions {
     readonly sessionId: string;
     readonly reason: AgentHandoffReason;
   }) => void;
-  readonly confirmations?: HighRiskConfirmations;
   readonly cdpTransport?: (guest: Guest) => CdpTransport;
   readonly limits?: Partial<typeof LIMITS>;
 }
@@ -97,7 +96,7 @@ export class AgentTabService {
   readonly #openingOptions: TabOpeningOptions;
   readonly #maxTabs: number;
   readonly #log: AgentBrowserLog;
-  readonly #confirmations: HighRiskConfirmations;
+  readonly #confirmations = new HighRiskConfirmations();
   readonly #gate: HighRiskGate;
   readonly #host: AgentTabHost;
   readonly #hosting: HostingDocument;
@@ -111,7 +110,6 @@ export class AgentTabService {
     this.#maxTabs = limits.maxTabs;
     this.#log = log;
     this.#openingOptions = { cdpTransport: createWebviewCdpTransport, ...limits, ...options };
-    this.#confirmations = options.confirmations ?? new HighRiskConfirmations();
     this.#gate = createHighRiskGate({
       siteRules,
       highRisk,

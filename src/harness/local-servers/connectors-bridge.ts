@@ -50,15 +50,10 @@ export interface BridgeInfo {
 }
 
 export interface ConnectorsBridgeOptions {
-  /** Absent, or 0: one that the system picks. */
-  readonly port?: number;
   readonly serverName?: string;
   readonly onToolCall: ToolCallHandler;
   readonly logger?: Log;
   readonly now?: () => number;
-  readonly staleStreamThresholdMs?: number;
-  readonly healthPollIntervalMs?: number;
-  readonly heartbeatIntervalMs?: number;
 }
 
 /** An MCP server on this machine: the harness reaches through it the tools that live in the app. */
@@ -99,32 +94,22 @@ type Reply =
 const TOOLS_CHANGED = { jsonrpc: '2.0', method: 'notifications/tools/list_changed' };
 
 export function createConnectorsBridge(options: ConnectorsBridgeOptions): ConnectorsBridge {
-  const {
-    port = 0,
-    serverName = SERVER_NAME,
-    onToolCall,
-    logger = console.log,
-    now = Date.now,
-    staleStreamThresholdMs = DEFAULT_STALE_STREAM_THRESHOLD_MS,
-    healthPollIntervalMs = DEFAULT_HEALTH_POLL_INTERVAL_MS,
-    heartbeatIntervalMs = DEFAULT_HEARTBEAT_INTERVAL_MS,
-  } = options;
+  const { serverName = SERVER_NAME, onToolCall, logger = console.log, now = Date.now } = options;
   let tools: readonly BridgeTool[] = [];
   let names: ReadonlySet<string> = new Set();
   let timers: readonly NodeJS.Timeout[] = [];
 
   const log: Log = (line) => logger(`connectors bridge: ${line}`);
   const streams = createEventStreams();
-  const health = createStreamHealth({ staleMs: staleStreamThresholdMs, now, log });
+  const health = createStreamHealth({ staleMs: DEFAULT_STALE_STREAM_THRESHOLD_MS, now, log });
 
   const server = createLoopbackServer<BridgeInfo>({
-    port: () => port,
     log,
     opened(port) {
       const bridgeToken = randomBytes(24).toString('base64url');
       timers = [
-        setInterval(streams.beat, heartbeatIntervalMs).unref(),
-        setInterval(health.check, healthPollIntervalMs).unref(),
+        setInterval(streams.beat, DEFAULT_HEARTBEAT_INTERVAL_MS).unref(),
+        setInterval(health.check, DEFAULT_HEALTH_POLL_INTERVAL_MS).unref(),
       ];
       return { port, bridgeToken, url: `http://127.0.0.1:${port}/${bridgeToken}/mcp` };
     },

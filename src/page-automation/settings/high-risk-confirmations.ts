@@ -25,12 +25,6 @@ export interface ConfirmationRequest {
   readonly expiresAt: number;
 }
 
-export interface HighRiskConfirmationsOptions {
-  readonly ttlMs?: number;
-  readonly now?: () => number;
-  readonly randomId?: () => string;
-}
-
 const DEFAULT_TTL_MS = 15 * 60_000;
 const MAX_OPEN_PER_SESSION = 16;
 export const MAX_IMPACT_LENGTH = 300;
@@ -42,17 +36,8 @@ interface OpenRequest {
 
 /** A person's word for one act, which is good once and for that act alone. */
 export class HighRiskConfirmations {
-  readonly #ttlMs: number;
-  readonly #now: () => number;
-  readonly #randomId: () => string;
   /** By id, the oldest first. */
   readonly #open = new Map<string, OpenRequest>();
-
-  constructor(options: HighRiskConfirmationsOptions = {}) {
-    this.#ttlMs = options.ttlMs ?? DEFAULT_TTL_MS;
-    this.#now = options.now ?? Date.now;
-    this.#randomId = options.randomId ?? randomUUID;
-  }
 
   issue(
     subject: ConfirmationSubject,
@@ -65,8 +50,8 @@ export class HighRiskConfirmations {
     const own = [...this.#open].filter(([, open]) => open.subject.sessionId === sessionId);
     for (const [id] of own.slice(0, 1 - MAX_OPEN_PER_SESSION)) this.#open.delete(id);
 
-    const id = this.#randomId();
-    const expiresAt = this.#now() + this.#ttlMs;
+    const id = randomUUID();
+    const expiresAt = Date.now() + DEFAULT_TTL_MS;
     this.#open.set(id, { subject, expiresAt });
     return {
       id,
@@ -95,7 +80,7 @@ export class HighRiskConfirmations {
   }
 
   prune(): void {
-    const now = this.#now();
+    const now = Date.now();
     this.#dropWhere(({ expiresAt }) => expiresAt <= now);
   }
 

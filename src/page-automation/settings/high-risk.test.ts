@@ -83,9 +83,9 @@ test('an act is high-risk for reasons that a person can read', () => {
   ]);
 });
 
-test('a confirmation is good once, in time, and for its own act alone', () => {
-  let now = 0;
-  const confirmations = new HighRiskConfirmations({ ttlMs: 100, now: () => now });
+test('a confirmation is good once, in time, and for its own act alone', (t) => {
+  t.mock.timers.enable({ apis: ['Date'] });
+  const confirmations = new HighRiskConfirmations();
   const subject = { sessionId: 's1', action: 'click', host: 'shop.test', target: 'e5' };
   const ask = (sessionId = 's1') =>
     confirmations.issue({ ...subject, sessionId }, { role: 'button', name: 'Pay' }, [], 'Pays.').id;
@@ -104,7 +104,7 @@ test('a confirmation is good once, in time, and for its own act alone', () => {
   );
 
   const late = ask();
-  now = 100;
+  t.mock.timers.tick(15 * 60_000);
   assert.equal(confirmations.consume(late, subject), false);
 
   const elsewhere = ask('s2');

@@ -9,17 +9,17 @@ import { PAGE_STORAGE_FILENAME } from '../../harness/index.ts';
 import type { DesktopStorageAction, StorageEntry } from '../channels.ts';
 
 export interface DesktopStorageOptions {
-  /** From the first unsaved change to its save. */
-  readonly debounceMs?: number;
   readonly onError: (
     error: unknown,
     context: 'load-from-disk' | 'async-flush' | 'sync-flush',
   ) => void;
 }
 
+/** Delay from the first unsaved change to its save, which later changes do not prolong. */
+const SAVE_DELAY_MS = 200;
+
 /** The local storage that all pages of the main window share, whatever their origin, in one file. */
 export class DesktopStorageManager {
-  readonly #debounceMs: number;
   readonly #onError: DesktopStorageOptions['onError'];
   #path: string;
   #entries = new Map<string, string>();
@@ -31,8 +31,7 @@ export class DesktopStorageManager {
   #sinceFailedLoad: DesktopStorageAction[] | undefined;
   #erased = false;
 
-  constructor(profileDirectory: string, { debounceMs = 200, onError }: DesktopStorageOptions) {
-    this.#debounceMs = debounceMs;
+  constructor(profileDirectory: string, { onError }: DesktopStorageOptions) {
     this.#onError = onError;
     this.#path = join(profileDirectory, PAGE_STORAGE_FILENAME);
     this.#load();
@@ -49,7 +48,7 @@ export class DesktopStorageManager {
     if (!changed && !this.#sinceFailedLoad) return;
     this.#sinceFailedLoad?.push(action);
     this.#changed += 1;
-    this.#timer ??= setTimeout(() => void this.flush(), this.#debounceMs);
+    this.#timer ??= setTimeout(() => void this.flush(), SAVE_DELAY_MS);
   }
 
   /** Before each launch: what the home's maintenance changed is read, what is unsaved is written. */

@@ -3,7 +3,7 @@ import { writeFileDurably } from '../../../common/atomic-files.ts';
 import { errorClassOf } from '../../../common/errors.ts';
 import type { Log } from '../../../common/log.ts';
 import { serialize } from '../../../common/records.ts';
-import { createHarnessWorkspaceResolver, type ResolveWorkspace } from '../workspace-folders.ts';
+import { createHarnessWorkspaceResolver } from '../workspace-folders.ts';
 import { type MigrationCounts, planMigration } from './automation-plan.ts';
 import {
   type HarnessStorageDocument,
@@ -20,7 +20,6 @@ export type AutomationMigrationResult =
 export interface AutomationMigrationOptions {
   readonly ravkHome: string;
   readonly note: Log;
-  readonly resolveWorkspace?: ResolveWorkspace;
   readonly writeFileAtomically?: (path: string, text: string) => Promise<void>;
 }
 
@@ -31,9 +30,9 @@ export interface AutomationMigrationOptions {
 export async function migrateAutomationStorage({
   ravkHome,
   note,
-  resolveWorkspace = createHarnessWorkspaceResolver(ravkHome),
   writeFileAtomically = writeFileDurably,
 }: AutomationMigrationOptions): Promise<AutomationMigrationResult> {
+  const resolveWorkspace = createHarnessWorkspaceResolver(ravkHome);
   const schedulePath = join(ravkHome, 'storages', 'schedule.json');
   const desktopPath = join(ravkHome, 'storages', 'desktop_automation.json');
 

@@ -13,7 +13,6 @@ const BACKUP_NAME = /^harness\.pre-(\d+\.\d+\.\d+)(?:\.partial)?$/;
 export interface CleanupOptions {
   readonly userData: string;
   readonly note: Log;
-  readonly baseline?: string;
   readonly superseded?: readonly string[];
 }
 
@@ -22,8 +21,8 @@ export interface CleanupOptions {
  * Never rejects; what stays is tried again at the next launch.
  */
 export async function removeSupersededBackups(options: CleanupOptions): Promise<readonly string[]> {
-  const { userData, baseline = HARNESS_BACKUP_BASELINE } = options;
-  const { superseded = SUPERSEDED_BACKUP_BASELINES } = options;
+  const { userData, superseded = SUPERSEDED_BACKUP_BASELINES } = options;
+  const baseline = HARNESS_BACKUP_BASELINE;
   const note = (line: string) => options.note(`[desktop] pre-upgrade backup cleanup: ${line}`);
 
   const targets = (await listNames()).filter((name) => {

@@ -36,9 +36,7 @@ export interface PreUpgradeBackupOptions {
   readonly signal?: AbortSignal;
   /** Told before a copy that may take its time. */
   readonly onCopying?: () => void;
-  readonly baseline?: string;
   readonly now?: () => Date;
-  readonly platform?: NodeJS.Platform;
   readonly freeBytes?: (path: string) => Promise<number>;
   readonly copyFile?: CopyFile;
 }
@@ -73,8 +71,9 @@ export interface PreUpgradeBackupFailure extends BackupFailureFacts {
 export async function ensurePreUpgradeBackup(
   options: PreUpgradeBackupOptions,
 ): Promise<PreUpgradeBackupResult> {
-  const { userData, note, baseline = HARNESS_BACKUP_BASELINE } = options;
+  const { userData, note } = options;
   const { signal = new AbortController().signal, now = () => new Date() } = options;
+  const baseline = HARNESS_BACKUP_BASELINE;
   const home = join(userData, 'harness');
   const visibleAt = backupPathOf(userData, baseline);
   const at = () => now().toISOString();
@@ -125,7 +124,7 @@ export async function ensurePreUpgradeBackup(
       backupPath,
       baseline,
       createdAt: at(),
-      platform: options.platform ?? process.platform,
+      platform: process.platform,
       freeBytes: options.freeBytes ?? freeBytesAt,
       copyFile: options.copyFile ?? cloneFile,
       signal,
