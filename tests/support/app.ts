@@ -98,6 +98,8 @@ export async function prepareApp(
     });
     symlinkSync(join(ROOT, 'node_modules'), join(code, 'node_modules'));
   }
+  // Without a prepared profile, nothing else creates the folder before the app starts.
+  mkdirSync(directory, { recursive: true });
   if (data) cpSync(data, directory, { recursive: true });
   else copyPreparedProfile(profile);
 
