@@ -36,6 +36,7 @@ const PAGE_SIDE = ['channels.ts', 'page.ts', 'texts.ts'];
 const PAGES = ['page-bridge', 'pages', 'chrome-extension'];
 /** Other files that pages and the Chrome extension may import. The rules for code in pages apply to them. */
 const SHARED_WITH_PAGES = [
+  'page-automation/actions/page/input-kind.ts',
   'page-automation/actions/page/inspect-element.ts',
   'page-automation/handoff.ts',
   'page-automation/harness-ids.ts',

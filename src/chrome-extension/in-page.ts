@@ -1,3 +1,4 @@
+import { inputKind } from '../page-automation/actions/page/input-kind.ts';
 import { inspectElement } from '../page-automation/actions/page/inspect-element.ts';
 import { createAgentOverlay } from './agent-overlay.ts';
 import type { ContentScriptMessage, OverlayState } from './content-script-messages.ts';
@@ -5,9 +6,12 @@ import type { ContentScriptMessage, OverlayState } from './content-script-messag
 // Runs in each document of a tab that the agent works in, and leaves it together with the agent.
 
 declare global {
-  /** There while this script runs here: what takes what is typed now in this document. Pages don't see it. */
-  var orvaneInPage: (() => 'secret' | 'frame' | undefined) | undefined;
+  /** Present while this script runs in the document. The page's own scripts don't see it. */
+  var orvaneInPage: (() => FocusKind | undefined) | undefined;
 }
+
+/** The focused element: a field for secrets, a frame, another element that takes text, or one that does not. */
+type FocusKind = 'secret' | 'frame' | 'text' | 'other';
 
 const STAY_MS = 500;
 /** Longer than between two keys of somebody who types, shorter than anybody needs to see what has come. */
@@ -18,7 +22,7 @@ const HELD_KEYS = new Set(['Alt', 'AltGraph', 'CapsLock', 'Control', 'Fn', 'Meta
 if (!globalThis.orvaneInPage && document.documentElement instanceof HTMLElement) begin();
 
 function begin(): void {
-  globalThis.orvaneInPage = whatTakesText;
+  globalThis.orvaneInPage = focusKind;
   const port = chrome.runtime.connect();
   const tell = (message: ContentScriptMessage) => port.postMessage(message);
   const overlay = window === top ? createAgentOverlay(tell) : undefined;
@@ -73,13 +77,15 @@ function begin(): void {
   listen();
 }
 
-/** A field for secrets, or a frame, in which its own document knows. */
-function whatTakesText(): 'secret' | 'frame' | undefined {
+/** Returns undefined if the document does not have the focus. */
+function focusKind(): FocusKind | undefined {
   let focused = document.hasFocus() ? document.activeElement : null;
   for (let inner = focused; inner; inner = focusIn(inner)) focused = inner;
   if (!focused) return undefined;
   if ('contentWindow' in focused) return 'frame';
-  return inspectElement.call(focused, undefined, 'label').password ? 'secret' : undefined;
+  if (inspectElement.call(focused, undefined, 'label').password) return 'secret';
+  const kind = focused instanceof HTMLElement ? inputKind.call(focused) : 'none';
+  return ['text', 'content', 'edit-context'].includes(kind) ? 'text' : 'other';
 }
 
 /** Also where a component is closed to all others. */

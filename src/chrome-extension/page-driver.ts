@@ -79,7 +79,12 @@ export function createPageDriver({ tell, settings }: PageDriverOptions): PageDri
         }
       }
       if (isTyping(method, params)) {
-        if (await takesSecret(tabId)) throw new Refusal('password-field');
+        const focused = await focusKinds(tabId);
+        if (focused.includes('secret')) throw new Refusal('password-field');
+        // Chrome inserts text at the caret, which stays in a field when a button takes the focus.
+        if (method === 'Input.insertText' && focused.includes('other')) {
+          throw new Refusal('no-text-field');
+        }
         if (withPersonsFocus.has(tabId)) throw new Refusal('persons-focus');
       }
       if (params.type === 'mousePressed') withPersonsFocus.delete(tabId);
@@ -145,20 +150,22 @@ function isTyping(method: string, { type }: Readonly<Record<string, unknown>>): 
   return method === 'Input.insertText';
 }
 
-/** The app sees no field in the frames of other sites, of which one may have come only now. */
-async function takesSecret(tabId: number): Promise<boolean> {
+/**
+ * Returns what has the focus in the tab, and in each of its frames if it is in one. The app itself cannot see
+ * into the frames of other sites.
+ */
+async function focusKinds(tabId: number): Promise<readonly unknown[]> {
   const ask = async (allFrames: boolean) => {
+    // A frame may have been added just now, without the script.
     const place = { target: { tabId, allFrames }, injectImmediately: true };
     await chrome.scripting.executeScript({ ...place, files: [CONTENT_SCRIPT] });
     const func = () => globalThis.orvaneInPage?.();
     return (await chrome.scripting.executeScript({ ...place, func })).map(({ result }) => result);
   };
   // Some pages let nobody in.
-  const [taker] = await ask(false).catch(() => []);
-  if (taker !== 'frame') return taker === 'secret';
+  const focused: readonly unknown[] = await ask(false).catch(() => []);
+  if (!focused.includes('frame')) return focused;
   // One frame that hangs keeps back the answers of all.
   const exceeded = () => new Refusal('frame-silent', FRAME_SILENT);
-  return withTimeout({ milliseconds: FRAMES_MS, exceeded }, async () =>
-    (await ask(true)).includes('secret'),
-  );
+  return withTimeout({ milliseconds: FRAMES_MS, exceeded }, () => ask(true));
 }

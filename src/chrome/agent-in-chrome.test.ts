@@ -93,26 +93,41 @@ test('the agent acts in a real Chrome, behind the person’s back and with their
         <input id=secret style="top: 200px" type=password>
         <button id=show style="top: 300px">Show</button>\`;
       letter.srcdoc = '<body contenteditable style="height: 90px">';
-      foreign.srcdoc = '<input style="height: 70px" oninput="parent.postMessage(value, \\'*\\')">';
+      foreign.srcdoc = \`
+        <style>body > * { position: fixed; top: 0; height: 70px; width: 50px }</style>
+        <input style="left: 0"><input style="left: 60px" type=password><button style="left: 120px">
+        <script>oninput = ({ target }) => parent.postMessage(target.type + target.value, '*')</script>\`;
       onmessage = ({ data }) => { heard = data; };
     `);
-    const click = (y: number) => call('computer', { action: 'left_click', coordinate: [20, y] });
+    const click = (y: number, x = 20) =>
+      call('computer', { action: 'left_click', coordinate: [x, y] });
     const type = () => call('computer', { action: 'type', text: 'tea' });
 
     await click(20);
     assert.match(await type(), /^Typed 3/);
     assert.equal(await page.evaluate('letter.contentDocument.body.textContent'), 'tea');
-    const clicked = click(120);
-    await answers('allow-once');
-    await clicked;
+    const clickInForeign = async (x: number) => {
+      const clicked = click(120, x);
+      await answers('allow-once');
+      await clicked;
+    };
+    await clickInForeign(20);
     assert.match(await type(), /^Typed 3/);
-    await until('the text', async () => (await page.evaluate('globalThis.heard')) === 'tea');
+    const heard = () => page.evaluate('globalThis.heard');
+    await until('the text', async () => (await heard()) === 'texttea');
 
+    const clickFirst = { code: 'not-interactable', message: /Click the field first/ };
     await click(220);
     await assert.rejects(type(), { code: 'password-field' });
     await click(320);
-    await assert.rejects(type(), { code: 'not-interactable', message: /Click the field first/ });
+    await assert.rejects(type(), clickFirst);
     assert.equal(await page.evaluate('secret.value'), '');
+
+    await clickInForeign(80);
+    await assert.rejects(type(), { code: 'password-field' });
+    await clickInForeign(140);
+    await assert.rejects(type(), clickFirst);
+    assert.equal(await heard(), 'texttea');
   });
 
   await t.test('the small window of a page is one more tab for the agent', async () => {

@@ -20,7 +20,12 @@ export {
 } from './actions/elements.ts';
 export { evaluate } from './actions/evaluate.ts';
 export { imageSize } from './actions/image-size.ts';
-export { assertFocusTakesText, type InputKind, inputKindOf } from './actions/input-kind.ts';
+export {
+  assertFocusTakesText,
+  type InputKind,
+  inputKindOf,
+  noTextField,
+} from './actions/input-kind.ts';
 export { COMMAND_KEY, DELETE_KEY, parseAgentKey } from './actions/keys.ts';
 export { pageFunction } from './actions/page-function.ts';
 export {

@@ -2,6 +2,7 @@ import { describeError, errorClassOf, errorCode } from '../../common/errors.ts';
 import {
   AgentBrowserError,
   type AgentBrowserLog,
+  noTextField,
   secretField,
 } from '../../page-automation/index.ts';
 import type { ChromeConnection } from '../connection.ts';
@@ -33,6 +34,7 @@ export function commandFailure(error: unknown, tab: ChromeTab, log: AgentBrowser
     return siteRefusal;
   }
   if (code === 'password-field') return secretField();
+  if (code === 'no-text-field') return noTextField();
   if (code === 'persons-focus') return personsFocus();
   // As when a click leads to another program. Nobody knows how much of the command was done.
   if (/detached while handling/i.test(describeError(error))) {

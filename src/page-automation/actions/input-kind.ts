@@ -1,4 +1,5 @@
 import { isOneOf } from '../../common/records.ts';
+import type { AgentBrowserError } from '../agent-browser-error.ts';
 import { callOn, type ResolvedElement } from './elements.ts';
 import { pageFunction } from './page-function.ts';
 import type { ActionContext } from './page-host.ts';
@@ -37,7 +38,11 @@ export async function assertFocusTakesText(
       'the focused field does not take typed text, so nothing was typed. Set its value with form_input.',
     );
   }
-  throw notInteractable(
+  throw noTextField();
+}
+
+export function noTextField(): AgentBrowserError {
+  return notInteractable(
     'no element that takes text has the focus, so nothing was typed. Click the field first.',
   );
 }
