@@ -278,6 +278,7 @@ test('text and keys go to the field that has the focus, and never to one for pas
 test('text is typed only if an element that takes text has the focus', async () => {
   const { page, refTo, computer } = await atWork(
     `<input id=secret type=password><input id=draft><button id=show>Show</button>
+     <button id=reveal onclick="secret.type = 'text'; secret.focus()">Reveal</button>
      <input id=fixed readonly value=fixed><input id=loud type=range value=5><input id=day type=date><p id=note>Note</p>`,
     'operate',
   );
@@ -302,6 +303,9 @@ test('text is typed only if an element that takes text has the focus', async () 
     await click(element);
     await assert.rejects(type(), { code: 'not-interactable', message: /form_input/ }, element);
   }
+  // A password is still one while the page shows it.
+  await click('reveal');
+  await assert.rejects(type(), { code: 'password-field' });
   assert.deepEqual(await page.evaluate('[secret, draft, fixed, day].map(({ value }) => value)'), [
     '',
     '',

@@ -1,3 +1,8 @@
+declare global {
+  /** Every password field that was seen so far. The page's own scripts don't see this variable. */
+  var passwordFields: WeakSet<Element> | undefined;
+}
+
 /** Whether an element takes a secret, and whether what is about to be done to it would send a form. */
 export function inspectElement(this: Element, mode: string | undefined, controls: string) {
   /** By what it has, not by its class: each frame has classes of its own. */
@@ -13,8 +18,15 @@ export function inspectElement(this: Element, mode: string | undefined, controls
     !isButton &&
     !isInputOf('checkbox radio file range color hidden');
 
+  // Many pages turn a password field into a text field to show the password.
+  globalThis.passwordFields ??= new WeakSet();
+  const root = element.getRootNode() as Document | ShadowRoot;
+  for (const password of root.querySelectorAll('input[type=password i]')) {
+    globalThis.passwordFields.add(password);
+  }
+
   function takesSecret(): boolean {
-    if (isInputOf('password')) return true;
+    if (isInputOf('password') || globalThis.passwordFields?.has(element)) return true;
     const autocomplete =
       partsOf(element).autocomplete || element.getAttribute('autocomplete') || '';
     // Where one chooses from a list it only keeps the browser's suggestions away.
@@ -66,7 +78,6 @@ export function inspectElement(this: Element, mode: string | undefined, controls
       (element.matches('input') && !isButton && !isInputOf('file color'));
     if (!form || !sends) return nothing;
     // It may lie outside of the form, and still be the form's own.
-    const root = element.getRootNode() as Document | ShadowRoot;
     const first = [...root.querySelectorAll('button, input')].find(
       (one) => isSubmitter(one) && partsOf(one).form === form,
     );
