@@ -43,6 +43,7 @@ export { badRequest, notInteractable } from './actions/refusals.ts';
 export { type PageKeyboard, replaceText, setFieldValue } from './actions/replace-text.ts';
 export { type CheckFocus, sendInputTo } from './actions/reserved-input.ts';
 export { selectOptions } from './actions/select-options.ts';
+export { typingProblem } from './actions/typing-result.ts';
 export { findUploadFiles, type UploadErrors } from './actions/upload-files.ts';
 export { AGENT_WRITE_ACTIONS, isWriteAction, type WriteAction } from './actions/write-actions.ts';
 export {

@@ -55,6 +55,7 @@ test('text takes the place of all that a field holds', async () => {
     <input id=number type=number value=1><input id=day type=date onchange="told = value"><div id=editor contenteditable><p>one</p><p id=two>two</p></div>
     <div id=host></div><iframe id=frame srcdoc="<input value=old>"></iframe>
     <input id=secret type=password value=old><input id=off disabled><input id=tick type=checkbox>
+    <input id=short maxlength=1><textarea id=sheet style="opacity: 0"></textarea>
     <script>host.attachShadow({ mode: 'open' }).innerHTML = '<div contenteditable>old</div>'</script>`);
   const text = '新 ü "x"\\';
   for (const element of [
@@ -76,6 +77,11 @@ test('text takes the place of all that a field holds', async () => {
   assert.equal(await page.evaluate('told'), 'deleteContentForward');
 
   assert.equal((await act(page, 'type', 'number', { text: '12' })).value, '12');
+  assert.equal(
+    (await act(page, 'type', 'short', { text })).note,
+    'The text was typed, but the field now holds "新".',
+  );
+  assert.match((await act(page, 'type', 'sheet', { text })).note, /the field is invisible/);
   assert.equal((await act(page, 'type', 'day', { text: '2024-05-31' })).value, '2024-05-31');
   await assert.rejects(act(page, 'type', 'day', { text: '31 May' }), { code: 'bad-request' });
   assert.deepEqual(await page.evaluate('[day.value, told]'), ['2024-05-31', '2024-05-31']);

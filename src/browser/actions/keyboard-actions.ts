@@ -15,6 +15,7 @@ import {
   replaceText,
   secretField,
   sendInputTo,
+  typingProblem,
 } from '../../page-automation/index.ts';
 import { checkHost } from './check-host.ts';
 import type { GuestAction, GuestHost, GuestTab } from './guest-host.ts';
@@ -39,11 +40,16 @@ export const type: GuestAction = async (context, values, judged) => {
   if (password && text !== '') throw secretField();
 
   await replaceText(context, element, text, keyboardOf(context));
+  const problem = text === '' ? undefined : await typingProblem(context, element, text);
   tab.blocked = undefined;
   if (submits) await press(context, element, ENTER);
   const page = submits ? await host.afterInput(tab, signal) : host.pageInfo(tab);
   const value = await readValue(context, element);
-  return { ...page, ...(value !== undefined && { value: password ? MASK : value }) };
+  return {
+    ...(problem !== undefined && { note: `The text was typed, but ${problem}.` }),
+    ...page,
+    ...(value !== undefined && { value: password ? MASK : value }),
+  };
 };
 
 export const pressKey: GuestAction = async (context, values, judged) => {

@@ -8,8 +8,10 @@ import {
   evaluate,
   type PageKeyboard,
   pageFunction,
+  type ResolvedElement,
   sendCommand,
   sendInputTo,
+  typingProblem,
   type WriteTarget,
 } from '../../page-automation/index.ts';
 import type { ChromeTab, ChromeTabHost } from '../tabs/chrome-tab.ts';
@@ -51,8 +53,10 @@ export function createKeyboard({ host, authorize, clipboards }: ChromeWriterServ
     }
     const input = toDisplayInput(text);
     const target = await authorize(write, { action: 'type', input, refusePassword: true });
-    await typeAtFocus(write, target, text);
-    return toWriteResult(tab, `Typed ${[...text].length} character(s) at the focused element`);
+    const element = await typeAtFocus(write, target, text);
+    const typed = `Typed ${[...text].length} character(s) at the focused element`;
+    const problem = await typingProblem(write, element, text);
+    return toWriteResult(tab, problem === undefined ? typed : `${typed}, but ${problem}`);
   };
 
   const key: ComputerWrite = async (write, { text, repeat = 1 }) => {
@@ -87,14 +91,15 @@ export function createKeyboard({ host, authorize, clipboards }: ChromeWriterServ
   return { type, key };
 }
 
-/** Types the text into the element that had the focus when the write was authorized. */
+/** Types the text into the element that had the focus when the write was authorized, and returns it. */
 async function typeAtFocus(
   write: ChromeWriteContext,
   target: WriteTarget | undefined,
   text: string,
-): Promise<void> {
+): Promise<ResolvedElement> {
   const element = await assertFocusTakesText(write, target?.element);
   await createPageKeyboard(write).insertText(element, text);
+  return element;
 }
 
 /** Types into the page while the extension's own elements are out of the way. */

@@ -314,6 +314,26 @@ test('text is typed only if an element that takes text has the focus', async () 
   ]);
 });
 
+test('the agent is told when a field does not hold what it has typed', async () => {
+  const { page, computer } = await atWork(
+    `<input id=short maxlength=1><input id=code oninput="value = value.toUpperCase()">
+     <input id=chat oninput="value = ''"><textarea id=note></textarea>
+     <textarea id=sheet style="position: fixed; width: 0; height: 0; padding: 0; border: 0"></textarea>`,
+    'operate',
+  );
+  const cases = {
+    short: /^Typed 4 character\(s\) at the focused element, but the field now holds "a"$/,
+    code: /, but the field now holds "AB C"$/,
+    chat: /, but the field is empty now, so take a screenshot/,
+    note: /at the focused element$/,
+    sheet: /, but the field is invisible, so take a screenshot/,
+  };
+  for (const [field, expected] of Object.entries(cases)) {
+    await page.evaluate(`${field}.focus()`);
+    assert.match(Object(await computer({ action: 'type', text: 'ab\nc' })).done, expected, field);
+  }
+});
+
 test('form_input replaces the text of an editor that draws it itself', async () => {
   const { page, refTo, formInput } = await atWork(
     `<div id=editor tabindex=0></div><script>
