@@ -232,7 +232,7 @@ test('a right click is the page’s, and opens no menu of the browser’s', asyn
 
 test('text and keys go to the field that has the focus, and never to one for passwords', async () => {
   const { page, refTo, computer, formInput } = await atWork(
-    `<input id=name><input id=secret type=password><input id=tick type=checkbox>
+    `<input id=name><input id=secret type=password><input id=tick type=checkbox readonly>
      <input id=loud type=range><input id=day type=date value="2027-01-01">
      <select id=size><option>S<option>M</select><button id=other>Other</button>
      <div id=editor contenteditable></div><script>

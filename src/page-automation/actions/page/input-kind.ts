@@ -5,11 +5,12 @@ export function inputKind(
     Partial<Pick<HTMLIFrameElement, 'contentDocument'>> & { readonly editContext?: object | null },
 ) {
   const type = this.matches('input') ? String(this.type) : '';
-  if (this.matches(':disabled') || this.readOnly) return 'disabled';
+  if (this.matches(':disabled')) return 'disabled';
   if (this.matches('select')) return 'select';
   if (this.matches('input, textarea')) {
     if (['checkbox', 'radio'].includes(type)) return 'check';
     if (['button', 'submit', 'reset', 'file', 'image', 'hidden'].includes(type)) return 'none';
+    if (this.readOnly) return 'disabled';
     // The browser ignores text that is typed into these.
     if (['date', 'time', 'datetime-local', 'month', 'week'].includes(type)) return 'date';
     return ['range', 'color'].includes(type) ? 'picker' : 'text';
