@@ -14,12 +14,11 @@ export {
   type AppServerRequest,
   type AppServerResponse,
   askAppServer,
-  authorizedScope,
-  encodePath,
-  endpoint,
-  sendAuthorized,
-  sendBounded,
+  parseServerAddress,
+  type ServerAddressRequest,
+  workspaceUrl,
 } from './server-requests.ts';
+export { type AppServerStreamAccess, openAppServerStream } from './server-stream.ts';
 export { type SessionManager, signedInUserId, signedInWorkspace } from './session.ts';
 export { type SessionGuard, startSessionGuard, watchSessionDuringBoot } from './session-guard.ts';
 export { createSessionListeners, type SessionListener } from './session-listeners.ts';

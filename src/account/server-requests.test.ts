@@ -75,6 +75,7 @@ test('the app server is asked in the name of whoever is signed in, and an id lea
   reset.abort();
   assert.equal(await dropped, 'signed-out');
   assert.equal(await broken, 'unreachable');
+  assert.equal(await ask({ path: ['x'], workspaceSlug: 'other' }), 'signed-out');
   state = SIGNED_IN;
   assert.equal(await ask({ path: ['x'] }), 'signed-out');
 });
@@ -111,7 +112,8 @@ test('a scope ends with its workspace and with its person', () => {
   let state: SessionState = ann;
   const session = { getState: () => state };
   const scope = authorizedScope(session, 'https://app.test//');
-  assert.equal(scope?.url('/files?x=1'), 'https://app.test/s/a%20b/api/files?x=1');
+  const url = scope?.urlOf({ path: ['files'], query: { x: 1 } });
+  assert.equal(url, 'https://app.test/s/a%20b/api/files?x=1');
   for (const [next, current] of [
     [{ ...ann, organizationName: 'new' }, true],
     [{ ...ann, user: { id: 'ben' } }, false],

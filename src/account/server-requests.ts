@@ -1,67 +1,83 @@
 import { withoutTrailingSlashes } from '../common/environment.ts';
 import { errorCode } from '../common/errors.ts';
-import { parseJsonObject } from '../common/records.ts';
+import { isSecureAddress } from '../common/page-address.ts';
+import { isText, parseJsonObject } from '../common/records.ts';
 import type { NetworkRequest } from '../platform/platform.ts';
 import type { SessionManager } from './session.ts';
 
 export const DEFAULT_REQUEST_TIMEOUT_MS = 20_000;
 
-/** What it takes to ask the app server in the name of whoever is signed in. */
+/** Access to the app server as the signed-in user. */
 export interface AppServerAccess {
   readonly appOrigin: string;
   readonly session: Pick<SessionManager, 'getState' | 'getAccessToken' | 'refreshAccessToken'>;
   readonly request: NetworkRequest;
 }
 
-export interface AppServerRequest {
-  readonly method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
-  /** Part by part, ids among them: ["channels", id, "messages"]. */
+export interface ApiPath {
+  /** Segments of the path, which are encoded one by one: ["channels", id, "messages"]. */
   readonly path: readonly string[];
   readonly query?: QueryParameters;
-  /** Sent as JSON, or as the form that it is. */
-  readonly body?: Readonly<Record<string, unknown>> | FormData;
-  /** The path is not one of the workspace. */
+  /** True if the path is not part of the workspace's API. */
   readonly outsideWorkspace?: boolean;
-  /** For each of at most two requests. */
+}
+
+/** If one of these conditions fails, the result is "signed-out". */
+export interface ResponseConditions {
+  /** Workspace that the request is for. Default: the one that the user works in. */
+  readonly workspaceSlug?: string;
+  /** Returns false once the caller no longer wants the response. */
+  readonly alive?: () => boolean;
+}
+
+export interface AppServerRequest extends ApiPath, ResponseConditions {
+  readonly method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
+  /** Sent as JSON or, if it is a form, as multipart form data. */
+  readonly body?: Readonly<Record<string, unknown>> | FormData;
+  /** Timeout for each attempt. There is a second one if the server refuses the access token. */
   readonly timeoutMs?: number | undefined;
-  /** Of the answer, when it may be longer than 32 MiB. */
+  /** Size limit for the response. Default: 32 MiB. */
   readonly maxBytes?: number;
   readonly signal?: AbortSignal;
-  /** Whether the caller still wants the answer. Else, as after a sign-out, there is none. */
-  readonly alive?: () => boolean;
-  /** Whether a refused token is renewed, and the request sent again. */
+  /** False to return a 401 response instead of trying again with a new access token. */
   readonly renewsToken?: boolean;
 }
 
+/** Request to an address that came in a response of the app server, such as for a download. */
+export interface ServerAddressRequest extends Omit<AppServerRequest, keyof ApiPath> {
+  /** Gets the user's access token, so it must come from `parseServerAddress`. */
+  readonly address: URL;
+}
+
 export type AppServerResponse =
-  /** Nobody is, or somebody else, or the answer is not wanted any more. */
+  /** The user has signed out or changed, or the caller no longer wants the response. */
   | { readonly kind: 'signed-out' }
   | { readonly kind: 'unreachable' | 'timeout'; readonly cause: unknown }
   | {
       readonly kind: 'answered';
       readonly status: number;
-      /** The status is one of success. */
+      /** True if the status is between 200 and 299. */
       readonly ok: boolean;
-      /** Null when there is none, or it is no JSON object. */
+      /** Null if the response is not a JSON object. */
       readonly body: Readonly<Record<string, unknown>> | null;
+      readonly text: string;
     };
 
 /**
- * Asks the app server for JSON in the signed-in person's workspace. Never fails. An id that no address
- * can hold is answered as one that the server does not know.
+ * Requests JSON from the app server as the signed-in user. Never rejects. If an id cannot be part of
+ * a URL, the result is the same as for an unknown id.
  */
 export async function askAppServer(
   { appOrigin, session, request }: AppServerAccess,
-  asked: AppServerRequest,
+  asked: AppServerRequest | ServerAddressRequest,
 ): Promise<AppServerResponse> {
   const { method = 'GET', body, timeoutMs, maxBytes, signal, renewsToken = true } = asked;
-  const scope = authorizedScope(session, appOrigin, asked.alive);
+  const scope = authorizedScope(session, appOrigin, asked);
   if (!scope) return { kind: 'signed-out' };
-  const path = encodePath(asked.path, asked.query);
-  if (path === undefined) {
-    return { kind: 'answered', status: 404, ok: false, body: { error: 'not_found' } };
+  const url = 'address' in asked ? asked.address.href : scope.urlOf(asked);
+  if (url === undefined) {
+    return { kind: 'answered', status: 404, ok: false, body: { error: 'not_found' }, text: '' };
   }
-  const url = asked.outsideWorkspace ? endpoint(appOrigin, path) : scope.url(path);
   const bounded = { request, url, method, timeoutMs, maxBytes, signal };
   try {
     const content = body instanceof FormData ? { form: await encode(body) } : { body };
@@ -76,11 +92,22 @@ export async function askAppServer(
     if (answer.kind !== 'answered') return { kind: answer.kind, cause: answer.cause };
     const { status } = answer;
     const ok = status >= 200 && status <= 299;
-    return { kind: 'answered', status, ok, body: parseJsonObject(answer.body) };
+    return { kind: 'answered', status, ok, body: parseJsonObject(answer.body), text: answer.body };
   } catch (cause) {
-    // No token could be had.
+    // No access token was available.
     return { kind: 'unreachable', cause };
   }
+}
+
+/**
+ * Parses an address from a response of the app server. Returns undefined if requests to it would
+ * reveal the access token on the network.
+ */
+export function parseServerAddress(value: unknown, appOrigin: string): URL | undefined {
+  const address = isText(value) ? URL.parse(value) : null;
+  if (!address) return undefined;
+  const isAppServer = address.origin === new URL(appOrigin).origin;
+  return isAppServer || isSecureAddress(address.href) ? address : undefined;
 }
 
 async function encode(form: FormData): Promise<EncodedForm> {
@@ -107,6 +134,20 @@ export function encodePath(
     if (value !== undefined) search.append(name, String(value));
   }
   return search.size > 0 ? `${path}?${search}` : path;
+}
+
+/**
+ * Returns the URL of a workspace, or of a path in it. Returns undefined if a segment cannot be part
+ * of a URL.
+ */
+export function workspaceUrl(
+  appOrigin: string,
+  slug: string,
+  path: readonly string[] = [],
+  query?: QueryParameters,
+): string | undefined {
+  const encoded = encodePath(['s', slug, ...path], query);
+  return encoded === undefined ? undefined : endpoint(appOrigin, encoded);
 }
 
 export interface BoundedRequest {
@@ -197,30 +238,31 @@ export async function sendBounded(options: BoundedRequest): Promise<BoundedAnswe
   }
 }
 
-/** The app server as one person sees it in one workspace. */
+/** The app server's API for one user in one workspace. */
 export interface AuthorizedScope {
-  readonly slug: string;
-  /** The address of a path that begins with "/". */
-  url(path: string): string;
-  /** False from the moment when that person or that workspace is no longer signed in. */
+  /** Returns undefined if a segment of the path cannot be part of a URL. */
+  urlOf(target: ApiPath): string | undefined;
+  /** Returns false once another user or workspace is signed in, or a condition fails. */
   stillCurrent(): boolean;
 }
 
-/** Nothing while nobody is signed in, or the workspace is not known yet. */
+/** Returns null if the user is not signed in to the workspace, or the workspace is not known yet. */
 export function authorizedScope(
   session: Pick<SessionManager, 'getState'>,
   appOrigin: string,
-  alive: () => boolean = () => true,
+  { workspaceSlug, alive = () => true }: ResponseConditions = {},
 ): AuthorizedScope | null {
   const state = session.getState();
   if (state.status !== 'signed-in' || !state.workspaceSlug) return null;
   const slug = state.workspaceSlug;
-  const root = encodePath(['s', slug, 'api']);
-  if (root === undefined) return null;
+  if (workspaceSlug !== undefined && workspaceSlug !== slug) return null;
   const userId = state.user?.id;
   return Object.freeze({
-    slug,
-    url: (path: string) => endpoint(appOrigin, root + path),
+    urlOf({ path, query, outsideWorkspace }: ApiPath) {
+      if (!outsideWorkspace) return workspaceUrl(appOrigin, slug, ['api', ...path], query);
+      const encoded = encodePath(path, query);
+      return encoded === undefined ? undefined : endpoint(appOrigin, encoded);
+    },
     stillCurrent() {
       const now = session.getState();
       return (

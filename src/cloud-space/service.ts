@@ -1,9 +1,9 @@
 import {
   type AppServerAccess,
+  type AppServerRequest,
   askAppServer,
-  encodePath,
-  endpoint,
   signedInWorkspace,
+  workspaceUrl,
 } from '../account/index.ts';
 import { readOverview } from './overview.ts';
 import {
@@ -72,7 +72,7 @@ export interface CloudSpaceService {
 }
 
 type JsonObject = Readonly<Record<string, unknown>>;
-type AskOptions = Omit<Parameters<typeof askAppServer>[1], 'signal' | 'alive'>;
+type AskOptions = Omit<AppServerRequest, 'signal' | 'alive'>;
 /** Sends a request and parses its response with `read`. Returns "failed" if `read` returns null. */
 export type FetchAndParse = <Value>(
   asked: AskOptions,
@@ -195,8 +195,7 @@ export function createCloudSpaceService(access: AppServerAccess): CloudSpaceServ
     },
     webUrl() {
       const slug = signedInWorkspace(session);
-      const path = slug === undefined ? undefined : encodePath(['s', slug]);
-      return path === undefined ? null : endpoint(appOrigin, path);
+      return slug === undefined ? null : (workspaceUrl(appOrigin, slug) ?? null);
     },
     reset() {
       controller.abort();

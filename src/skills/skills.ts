@@ -117,7 +117,6 @@ function createAssistants(options: SkillsOptions): Pick<Skills, 'assistants' | '
 
   const assistants = createWorkspaceAssistants({
     ...options,
-    getAccessToken: session.getAccessToken,
     getSignedInUserId: () => (leaving ? null : signedInUserId(session)),
     getOrganizationId: session.getOrganizationId,
     getWorkspaceSlug: () => fetchWorkspace({ appOrigin, session, request }),

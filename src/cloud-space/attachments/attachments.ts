@@ -1,6 +1,7 @@
 import { chmod, lstat, realpath } from 'node:fs/promises';
 import { type AppServerAccess, askAppServer } from '../../account/index.ts';
 import { createBackgroundWork } from '../../common/background-work.ts';
+import { discardBody } from '../../common/discard-body.ts';
 import { readFileBounded } from '../../common/files.ts';
 import { attachmentOf, failureOfStatus } from '../parse-responses.ts';
 import type { AttachmentPreview, CloudSpaceResult, UploadResult } from '../records.ts';
@@ -8,7 +9,6 @@ import { contentDispositionFileName, safeAttachmentFileName } from './file-names
 import {
   type AttachmentRequest,
   DEFAULT_TRANSFER_TIMEOUT_MS,
-  discardBody,
   receiveAttachment,
 } from './receive.ts';
 import {

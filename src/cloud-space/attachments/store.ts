@@ -2,13 +2,14 @@ import { randomUUID } from 'node:crypto';
 import { type FileHandle, open, readdir, realpath, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { renameWithRetrySync } from '../../common/atomic-files.ts';
+import { discardBody } from '../../common/discard-body.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { saveBody } from '../../common/save-body.ts';
 import type { CloudSpaceResult } from '../records.ts';
 import { claimFile } from './claim-file.ts';
 import type { OriginMarker } from './origin-marker.ts';
-import { DEFAULT_TRANSFER_TIMEOUT_MS, discardBody } from './receive.ts';
+import { DEFAULT_TRANSFER_TIMEOUT_MS } from './receive.ts';
 
 export interface DownloadedAttachment {
   readonly path: string;

@@ -1,9 +1,9 @@
 import { createParser } from 'eventsource-parser';
-import { type AppServerAccess, authorizedScope, sendAuthorized } from '../../account/index.ts';
+import { type AppServerStreamAccess, openAppServerStream } from '../../account/index.ts';
+import { discardBody } from '../../common/discard-body.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { withTimeout } from '../../common/with-timeout.ts';
-import type { NetworkFetch } from '../../platform/index.ts';
 
 /** Why an event stream ended. */
 export type StreamEnd =
@@ -16,9 +16,7 @@ export type StreamEnd =
   | 'ended';
 
 export interface EventStreamOptions {
-  readonly access: Pick<AppServerAccess, 'appOrigin' | 'session'> & {
-    readonly fetch: NetworkFetch;
-  };
+  readonly access: AppServerStreamAccess;
   /** The workspace's name in URLs. */
   readonly slug: string;
   /** Aborted when the stream is no longer needed. */
@@ -39,21 +37,26 @@ const MAX_EVENT_LENGTH = 1_000_000;
 
 /** Opens the server's event stream and follows it until it ends. Never rejects. */
 export async function followEvents(options: EventStreamOptions): Promise<StreamEnd> {
-  const { signal, log } = options;
+  const { access, slug, signal, log } = options;
   const connection = new AbortController();
   let opened = false;
   try {
     return await withTimeout(
       { milliseconds: IDLE_TIMEOUT_MS, exceeded: timeoutError, signal },
       async (timeoutSignal, restartTimeout) => {
-        const response = await requestEvents(
-          options,
-          AbortSignal.any([timeoutSignal, connection.signal]),
-        );
-        if (!response) return 'signed-out';
+        const result = await openAppServerStream(access, {
+          path: ['events'],
+          headers: { accept: 'text/event-stream', 'cache-control': 'no-cache' },
+          workspaceSlug: slug,
+          signal: AbortSignal.any([timeoutSignal, connection.signal]),
+          alive: () => !signal.aborted,
+        });
+        if (result.kind === 'signed-out') return 'signed-out';
+        if (result.kind === 'unreachable') return 'offline';
+        const { response } = result;
         if (!isEventStream(response)) {
           log(`live stream refused: status ${response.status}`);
-          await response.body?.cancel().catch(() => undefined);
+          discardBody(response);
           return response.status === 401 ? 'signed-out' : 'refused';
         }
         timeoutSignal.throwIfAborted();
@@ -74,32 +77,6 @@ export async function followEvents(options: EventStreamOptions): Promise<StreamE
 }
 
 const timeoutError = () => new DOMException('Nothing came for too long.', 'TimeoutError');
-
-/** Returns undefined if the user is no longer signed in to this workspace. */
-async function requestEvents(
-  { access, slug, signal }: EventStreamOptions,
-  timeoutSignal: AbortSignal,
-): Promise<Response | undefined> {
-  const { appOrigin, session, fetch } = access;
-  const scope = authorizedScope(session, appOrigin, () => !signal.aborted);
-  if (scope?.slug !== slug) return undefined;
-  const result = await sendAuthorized<Response>({
-    session,
-    stillCurrent: scope.stillCurrent,
-    send: (token) =>
-      fetch(scope.url('/events'), {
-        signal: timeoutSignal,
-        headers: {
-          authorization: `Bearer ${token}`,
-          accept: 'text/event-stream',
-          'cache-control': 'no-cache',
-        },
-      }),
-    unauthorized: ({ status }) => status === 401,
-    release: ({ body }) => void body?.cancel().catch(() => undefined),
-  });
-  return result.kind === 'answered' ? result.answer : undefined;
-}
 
 function isEventStream({ ok, body, headers }: Response): boolean {
   const type = headers.get('content-type') ?? '';

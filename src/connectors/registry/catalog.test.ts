@@ -16,7 +16,7 @@ test("the workspace's services are read with the person's token", async (t) => {
   assert.ok(mei);
   const ask = (slug: string, timeoutMs = 15_000) =>
     fetchDeskCatalog({
-      url: deskCatalogUrl(`${server.origin}/`, slug),
+      url: deskCatalogUrl(`${server.origin}/`, slug) ?? assert.fail(),
       accessToken: issueAccessToken(mei, 60),
       timeoutMs,
     });

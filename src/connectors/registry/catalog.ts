@@ -1,4 +1,4 @@
-import { withoutTrailingSlashes } from '../../common/environment.ts';
+import { workspaceUrl } from '../../account/index.ts';
 import type { SendHttpRequest } from '../../common/http-request.ts';
 import { isSecureAddress } from '../../common/page-address.ts';
 import { isFiniteNumber, isOneOf, isRecord, isText, parseJson } from '../../common/records.ts';
@@ -27,10 +27,9 @@ export type DeskCatalogResult =
 const KINDS = ['internal', 'external'] as const;
 const DEFAULT_REQUEST_TIMEOUT_MS = 60_000;
 
-/** Also lists the services that the person has not been granted. */
-export function deskCatalogUrl(appOrigin: string, slug: string): string {
-  const workspace = `${withoutTrailingSlashes(appOrigin)}/s/${encodeURIComponent(slug)}`;
-  return `${workspace}/api/desk/mcp-catalog?includeUngranted=1`;
+/** Returns the catalog's URL. The catalog also lists services that the user has no access to. */
+export function deskCatalogUrl(appOrigin: string, slug: string): string | undefined {
+  return workspaceUrl(appOrigin, slug, ['api', 'desk', 'mcp-catalog'], { includeUngranted: 1 });
 }
 
 /** Never fails. */

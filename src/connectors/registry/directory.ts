@@ -76,8 +76,10 @@ export function createConnectorDirectory(options: ConnectorDirectoryOptions): Co
     if (!owner) return unavailable('the session names no organization');
     const slug = await options.getWorkspaceSlug();
     if (!slug) return unavailable('no workspace slug from /api/workspace');
+    const url = deskCatalogUrl(appOrigin, slug);
+    if (!url) return unavailable('the workspace slug cannot be part of a URL');
     const catalog = await fetchDeskCatalog({
-      url: deskCatalogUrl(appOrigin, slug),
+      url,
       accessToken,
       timeoutMs: CONNECT_PHASE_TIMEOUT_MS,
       request,

@@ -1,4 +1,4 @@
-import { type AppServerAccess, askAppServer } from '../../account/index.ts';
+import { type AppServerAccess, type AppServerRequest, askAppServer } from '../../account/index.ts';
 import type { MyFilesCallAnswer, MyFilesClient } from '../contracts.ts';
 import type { MyFilesAnswer } from '../records.ts';
 import {
@@ -36,7 +36,7 @@ type ReadClient = Pick<MyFilesClient, 'owner' | 'call' | 'list'>;
 
 function createReadClient(access: AppServerAccess, resource: FileSpaceResource): ReadClient {
   async function ask(
-    request: Omit<Parameters<typeof askAppServer>[1], 'path'>,
+    request: Omit<AppServerRequest, 'path'>,
     path: readonly string[] = [],
   ): Promise<MyFilesCallAnswer> {
     const answer = await askAppServer(access, { ...request, path: [resource.path, ...path] });

@@ -1,8 +1,7 @@
-import { encodePath, endpoint, sendBounded } from '../../account/index.ts';
+import { type AppServerAccess, askAppServer } from '../../account/index.ts';
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { isRecord, isText, parseJson } from '../../common/records.ts';
-import type { NetworkRequest } from '../../platform/index.ts';
 import {
   type AssistantFault,
   checkWorkspaceAssistant,
@@ -27,38 +26,39 @@ export type DeskAssistantsAnswer =
 /** Told of each entry that is left out: which one, and why. */
 export type OnSkippedEntry = (index: number, reason: string) => void;
 
-const DESK_ASSISTANTS_PATH = ['api', 'desk', 'assistants'];
+const DESK_ASSISTANTS_PATH = ['desk', 'assistants'];
 const TIMEOUT_MS = 15_000;
 
-/** The workspace's assistants as the server tells them now. Never fails. */
-export async function fetchDeskAssistants(options: {
-  readonly appOrigin: string;
-  readonly slug: string;
-  readonly accessToken: string;
-  readonly request: NetworkRequest;
-  readonly signal: AbortSignal;
-  readonly logger: Log;
-}): Promise<DeskAssistantsAnswer> {
-  const { appOrigin, slug, logger, ...asked } = options;
-  const path = encodePath(['s', slug, ...DESK_ASSISTANTS_PATH]);
-  if (path === undefined) return unavailable('The workspace has a name that no address can hold');
-  const url = endpoint(appOrigin, path);
-  const answer = await sendBounded({ ...asked, url, method: 'GET', timeoutMs: TIMEOUT_MS });
-  if (answer.kind === 'timeout') {
-    return unavailable(`The workspace assistants did not answer within ${TIMEOUT_MS} ms`);
+/** Fetches the workspace's assistants. Never rejects. */
+export async function fetchDeskAssistants(
+  access: AppServerAccess,
+  options: { readonly slug: string; readonly signal: AbortSignal; readonly logger: Log },
+): Promise<DeskAssistantsAnswer> {
+  const { slug, signal, logger } = options;
+  const answer = await askAppServer(access, {
+    path: DESK_ASSISTANTS_PATH,
+    workspaceSlug: slug,
+    timeoutMs: TIMEOUT_MS,
+    signal,
+    renewsToken: false,
+  });
+  if (answer.kind === 'signed-out') return unavailable('The user has left the workspace');
+  if (answer.kind !== 'answered') {
+    return unavailable(
+      answer.kind === 'timeout'
+        ? `The workspace assistants did not answer within ${TIMEOUT_MS} ms`
+        : `Could not reach the workspace assistants: ${describeError(answer.cause)}`,
+    );
   }
-  if (answer.kind === 'unreachable') {
-    return unavailable(`Could not reach the workspace assistants: ${describeError(answer.cause)}`);
-  }
-  const { status } = answer;
+  const { status, ok } = answer;
   if (status === 403) {
     const message = 'The workspace assistants answered 403 (not a member of this workspace)';
     return { kind: 'forbidden', message };
   }
-  if (status < 200 || status > 299) {
+  if (!ok) {
     return unavailable(`The workspace assistants answered ${status}`);
   }
-  const json = parseJson(answer.body);
+  const json = parseJson(answer.text);
   if (!json) return unavailable('The workspace assistants answered with a non-JSON body');
   const assistants = parseDeskAssistants(json.value, (index, reason) =>
     logger(`workspace assistants: skipped entry ${index} (${reason})`),

@@ -3,6 +3,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { folderWith } from '../../../tests/support/folder.ts';
+import { SIGNED_IN } from '../../account/test-session.ts';
 import { createWorkspaceAssistants } from './service.ts';
 
 const ENTRY = { id: 'a1', name: ' Quotes ', connectorIds: ['crm'], updatedAt: '2026-01-01T00:00Z' };
@@ -24,7 +25,15 @@ function start(t: TestContext) {
   const service = createWorkspaceAssistants({
     userData: folder,
     appOrigin: 'https://app.test/',
-    getAccessToken: async () => world.userId && `token of ${world.userId}`,
+    session: {
+      getState: () => ({
+        ...SIGNED_IN,
+        user: world.userId ? { id: world.userId } : undefined,
+        workspaceSlug: world.slug ?? undefined,
+      }),
+      getAccessToken: async () => world.userId && `token of ${world.userId}`,
+      refreshAccessToken: async () => null,
+    },
     getSignedInUserId: () => world.userId,
     getOrganizationId: () => world.organizationId,
     getWorkspaceSlug: async () => world.slug,

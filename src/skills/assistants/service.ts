@@ -1,6 +1,6 @@
+import type { AppServerAccess } from '../../account/index.ts';
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
-import type { NetworkRequest } from '../../platform/index.ts';
 import {
   CACHE_VERSION,
   createWorkspaceAssistantsFile,
@@ -26,16 +26,13 @@ export type WorkspaceAssistantsRefresh =
   /** The last list stands, for this reason. */
   | { readonly kind: 'kept'; readonly message: string };
 
-export interface WorkspaceAssistantsOptions {
+export interface WorkspaceAssistantsOptions extends AppServerAccess {
   readonly userData: string;
-  readonly appOrigin: string;
-  readonly getAccessToken: () => Promise<string | null>;
   /** Nobody any more as soon as they are signing out, or a refresh would bring their list back. */
   readonly getSignedInUserId: () => string | null;
   readonly getOrganizationId: () => string | null;
   /** As the server says now. */
   readonly getWorkspaceSlug: () => Promise<string | null>;
-  readonly request: NetworkRequest;
   readonly pollIntervalMs: number;
   readonly logger: Log;
   /** Called when the list has changed. */
@@ -98,7 +95,7 @@ export function createWorkspaceAssistants(
 
   async function refreshOnce(signal: AbortSignal): Promise<WorkspaceAssistantsRefresh> {
     const userId = getSignedInUserId();
-    const accessToken = userId && (await options.getAccessToken());
+    const accessToken = userId && (await options.session.getAccessToken());
     /** After each wait somebody else may be there, with a list of their own. */
     const isGone = () => signal.aborted || getSignedInUserId() !== userId;
     if (isGone()) return GONE;
@@ -124,7 +121,7 @@ export function createWorkspaceAssistants(
       cached = undefined;
     }
 
-    const answer = await fetchDeskAssistants({ ...options, slug, accessToken, signal });
+    const answer = await fetchDeskAssistants(options, { slug, signal, logger: options.logger });
     if (isGone()) return GONE;
     if (answer.kind === 'unavailable') return keep(answer.message);
     if (answer.kind === 'forbidden') log(`${answer.message}; no workspace assistants`);

@@ -2,18 +2,10 @@ import {
   type AppServerAccess,
   type AppServerRequest,
   askAppServer,
-  authorizedScope,
-  sendAuthorized,
-  sendBounded,
+  parseServerAddress,
+  type ServerAddressRequest,
 } from '../../account/index.ts';
-import { isSecureAddress } from '../../common/page-address.ts';
-import {
-  isRecord,
-  isText,
-  nonEmptyText,
-  parseEach,
-  parseJsonObject,
-} from '../../common/records.ts';
+import { isRecord, isText, nonEmptyText, parseEach } from '../../common/records.ts';
 import type { SkillFile } from '../archives/content-hash.ts';
 import { storedZip } from '../archives/stored-zip.ts';
 import {
@@ -35,33 +27,28 @@ export interface SkillMarketClient {
   downloadBundle(skillId: string, contentHash: string): Promise<MarketResult<Uint8Array>>;
 }
 
-/** Of a whole skill, over a slow connection. */
+/** Timeout for downloading a whole skill over a slow connection. */
 const DOWNLOAD_TIMEOUT_MS = 60_000;
+const MARKET_PATH = 'skill-market';
 
 /** The workspace's skill market on the app server. */
 export function createSkillMarketClient(access: AppServerAccess): SkillMarketClient {
-  const { appOrigin, session, request } = access;
-
   async function ask<Value>(
-    asked: AppServerRequest,
+    asked: AppServerRequest | ServerAddressRequest,
     parse: (body: Readonly<Record<string, unknown>>) => Value | undefined,
   ): Promise<MarketResult<Value>> {
-    const answer = await askAppServer(access, {
-      ...asked,
-      path: ['skill-market', ...asked.path],
-      renewsToken: false,
-    });
+    const answer = await askAppServer(access, { ...asked, renewsToken: false });
     if (answer.kind === 'signed-out') return { kind: 'signed-out' };
     if (answer.kind !== 'answered') return { kind: 'network-error' };
-    return resultOf(answer.status, answer.body, parse);
+    if (!answer.ok) return { kind: failure(answer.status) };
+    const value = answer.body ? parse(answer.body) : undefined;
+    return value === undefined ? { kind: 'invalid-response' } : { kind: 'ok', value };
   }
 
-  /** With the address, which stays in this process. */
+  /** Returns the download address too, which never leaves this process. */
   function requestGrant(skillId: string, contentHash: string) {
-    return ask(
-      { method: 'POST', path: [skillId, 'download-grants'], body: { contentHash } },
-      parseGrant,
-    );
+    const path = [MARKET_PATH, skillId, 'download-grants'];
+    return ask({ method: 'POST', path, body: { contentHash } }, parseGrant);
   }
 
   return Object.freeze<SkillMarketClient>({
@@ -72,9 +59,9 @@ export function createSkillMarketClient(access: AppServerAccess): SkillMarketCli
         cursor: cursor || undefined,
         limit,
       };
-      return ask({ path: [], query }, parseMarketPage);
+      return ask({ path: [MARKET_PATH], query }, parseMarketPage);
     },
-    detail: (skillId) => ask({ path: [skillId] }, parseMarketDetail),
+    detail: (skillId) => ask({ path: [MARKET_PATH, skillId] }, parseMarketDetail),
     async requestDownload(skillId, requested) {
       const grant = await requestGrant(skillId, requested);
       if (grant.kind !== 'ok') return grant;
@@ -82,41 +69,15 @@ export function createSkillMarketClient(access: AppServerAccess): SkillMarketCli
       return { kind: 'ok', value: { contentHash, expiresAt } };
     },
     async downloadBundle(skillId, contentHash) {
-      const scope = authorizedScope(session, appOrigin);
-      if (!scope) return { kind: 'signed-out' };
       const grant = await requestGrant(skillId, contentHash);
       if (grant.kind !== 'ok') return grant;
-      const { url } = grant.value;
-      // The person's token goes along, and nobody on the way may read it.
-      const isSafe = isSecureAddress(url) || URL.parse(url)?.origin === new URL(appOrigin).origin;
-      if (grant.value.contentHash !== contentHash || !isSafe) return { kind: 'invalid-response' };
-
-      const timeoutMs = DOWNLOAD_TIMEOUT_MS;
-      const result = await sendAuthorized({
-        session,
-        stillCurrent: scope.stillCurrent,
-        send: (accessToken) => sendBounded({ request, url, method: 'GET', accessToken, timeoutMs }),
-        unauthorized: () => false,
-      }).catch(() => undefined);
-      if (result?.kind === 'signed-out') return result;
-      // Without a result, no token could be had.
-      if (result?.answer.kind !== 'answered') return { kind: 'network-error' };
-      const { answer } = result;
-      return resultOf(answer.status, parseJsonObject(answer.body), (body) =>
+      const address = parseServerAddress(grant.value.url, access.appOrigin);
+      if (grant.value.contentHash !== contentHash || !address) return { kind: 'invalid-response' };
+      return ask({ address, timeoutMs: DOWNLOAD_TIMEOUT_MS }, (body) =>
         archiveDistributedFiles(body, contentHash),
       );
     },
   });
-}
-
-function resultOf<Value>(
-  status: number,
-  body: Readonly<Record<string, unknown>> | null,
-  parse: (body: Readonly<Record<string, unknown>>) => Value | undefined,
-): MarketResult<Value> {
-  if (status < 200 || status > 299) return { kind: failure(status) };
-  const value = body ? parse(body) : undefined;
-  return value === undefined ? { kind: 'invalid-response' } : { kind: 'ok', value };
 }
 
 const FAILURES = new Map<number, MarketFailureKind>([

@@ -1,0 +1,84 @@
+import { discardBody } from '../common/discard-body.ts';
+import type { FetchOptions, NetworkFetch } from '../platform/platform.ts';
+import {
+  type ApiPath,
+  type AppServerAccess,
+  authorizedScope,
+  type ResponseConditions,
+  sendAuthorized,
+} from './server-requests.ts';
+
+export interface AppServerStreamAccess extends Omit<AppServerAccess, 'request'> {
+  readonly fetch: NetworkFetch;
+}
+
+export interface AppServerStreamRequest extends ApiPath, ResponseConditions {
+  readonly headers: Readonly<Record<string, string>>;
+  /** Aborts the request, or the response while it is being read. */
+  readonly signal: AbortSignal;
+  /**
+   * True if the app server may redirect the request to another origin, such as to a storage server.
+   * Only the app server gets the access token.
+   */
+  readonly mayLeaveOrigin?: boolean;
+}
+
+export type AppServerStream =
+  /** The user has signed out or changed, or the caller no longer wants the response. */
+  | { readonly kind: 'signed-out' }
+  | { readonly kind: 'unreachable'; readonly cause: unknown }
+  | {
+      readonly kind: 'answered';
+      /** Read its body to the end, or free its connection with `discardBody`. */
+      readonly response: Response;
+      /** Call after reading. If it returns false, the content must not be used. */
+      readonly stillCurrent: () => boolean;
+    };
+
+/**
+ * Requests a response of any length from the app server as the signed-in user. Resolves when the
+ * response headers have arrived. Never rejects, and has no timeout of its own.
+ */
+export async function openAppServerStream(
+  { appOrigin, session, fetch }: AppServerStreamAccess,
+  asked: AppServerStreamRequest,
+): Promise<AppServerStream> {
+  const scope = authorizedScope(session, appOrigin, asked);
+  if (!scope) return { kind: 'signed-out' };
+  const { stillCurrent } = scope;
+  const url = scope.urlOf(asked);
+  if (url === undefined) {
+    return { kind: 'answered', response: new Response(null, { status: 404 }), stillCurrent };
+  }
+  const { headers, signal, mayLeaveOrigin } = asked;
+  const send = mayLeaveOrigin ? withRedirects(fetch) : fetch;
+  try {
+    const result = await sendAuthorized<Response>({
+      session,
+      stillCurrent,
+      send: (accessToken) =>
+        send(url, { signal, headers: { ...headers, authorization: `Bearer ${accessToken}` } }),
+      unauthorized: ({ status }) => status === 401,
+      release: discardBody,
+    });
+    if (result.kind === 'signed-out') return result;
+    return { kind: 'answered', response: result.answer, stillCurrent };
+  } catch (cause) {
+    // The connection failed, no access token was available, or the signal was aborted.
+    return stillCurrent() ? { kind: 'unreachable', cause } : { kind: 'signed-out' };
+  }
+}
+
+/** Returns a `fetch` that follows a redirect to another origin, but without the access token. */
+function withRedirects(fetch: NetworkFetch): NetworkFetch {
+  return async (address, options: FetchOptions = {}) => {
+    const response = await fetch(address, { ...options, redirect: 'manual' });
+    const location = response.headers.get('location');
+    if (response.status < 300 || response.status > 399 || location === null) return response;
+    discardBody(response);
+    const target = new URL(location, address);
+    const { authorization: _, ...withoutToken } = options.headers ?? {};
+    const isSameOrigin = target.origin === new URL(address).origin;
+    return fetch(target.href, isSameOrigin ? options : { ...options, headers: withoutToken });
+  };
+}
