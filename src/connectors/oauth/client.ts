@@ -107,8 +107,6 @@ export interface ConnectorOAuthClientOptions {
   readonly request?: SendHttpRequest | undefined;
   /** Of each request. */
   readonly requestTimeoutMs?: number | undefined;
-  /** For the person to finish in the browser. Absent: 15 minutes. */
-  readonly connectTimeoutMs?: number | undefined;
   readonly openExternal: (url: string) => Promise<void>;
   readonly log: Log;
   /** On the page that the browser ends on. */

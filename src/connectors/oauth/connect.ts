@@ -33,8 +33,6 @@ export interface ConnectAttempt {
 
 export interface ConnectFlowOptions {
   readonly identity: OAuthIdentity;
-  /** For the person to finish in the browser. Absent: the listener's own. */
-  readonly connectTimeoutMs?: number | undefined;
   readonly productName?: string | undefined;
   readonly openExternal: (url: string) => Promise<void>;
 }
@@ -65,7 +63,6 @@ export async function runConnect(
     const listener = await startLoopbackCallbackServer({
       locale,
       productName: options.productName,
-      timeoutMs: options.connectTimeoutMs,
       isExpectedState: (received) => verifyState(state, received),
       afterError: (error) =>
         error === 'invalid_scope' ? askForLess(attempt, discovered, log) : undefined,
