@@ -35,13 +35,13 @@ export { REGISTRY_TOOL } from './desktop/system-tools.ts';
 export * from './platform.ts';
 
 /**
- * How long each address of a server may take to answer before the next one is tried, for all that the
- * process connects to. Its own quarter of a second keeps out whoever lives far from the server, or
- * loses a packet: the last address is often one that their network does not reach at all.
+ * Timeout for connecting to each address of a server, for all connections of the process. Node's
+ * default of 250 ms is too short for distant servers and lost packets: the next address is often an
+ * IPv6 address that the network cannot reach.
  */
 const ADDRESS_PATIENCE_MS = 1500;
 
-/** Called once, when the program loads. Looks at nothing of the machine before it is asked to. */
+/** Call once when the program loads. Does not access the computer until a member is used. */
 export function createPlatform(log: Log = (line) => console.error(line)): Platform {
   setDefaultAutoSelectFamilyAttemptTimeout(ADDRESS_PATIENCE_MS);
   const { system: realSystem, directory, resources, settings } = getRunInfo();
@@ -55,7 +55,7 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
   });
 
   let host: BrowserHost | undefined;
-  /** Only made when it is needed: name and folders must be known by then. */
+  /** Created at the first use, because the app's name and folders must be set before. */
   function browser(): BrowserHost {
     if (host) return host;
     const profileDirectory = join(identity.path('userData'), 'browser');

@@ -6,15 +6,17 @@ import type { SeparateClipboard } from '../common/separate-clipboard.ts';
 import type { Unsubscribe } from '../common/signal.ts';
 
 /**
- * The desktop as the app sees it. Nothing here names the browser that stands under it.
- *
- * Objects answer at once from what they last heard; what they are told to do is carried out in
- * order. So a window can be used from the line after its creation.
+ * The desktop layer: windows, files, menus and system services. Nothing here depends on the browser
+ * that implements it. Objects return their last known state immediately, and commands are queued in
+ * order. So a window can be used as soon as `createWindow` has returned.
  */
 export interface Platform {
-  /** What a person sees: title bar, menus, texts, what closing does. A setting of unpackaged runs. */
+  /**
+   * The system whose look and behavior the user gets: title bar, menus, texts, what closing a
+   * window does. Differs from `realSystem` only in development.
+   */
   readonly presentedSystem: SystemName;
-  /** What the machine is: paths, shells, signals, file modes, tools. */
+  /** The operating system: decides about paths, shells, signals, file modes and tools. */
   readonly realSystem: SystemName;
   readonly application: Application;
   readonly theme: Theme;
@@ -23,68 +25,74 @@ export interface Platform {
   readonly secretStore: SecretStore;
   readonly notifications: Notifications;
   readonly pageRequests: PageRequests;
-  /** Requests that follow the system's proxy, without cookies and without a cache. */
+  /** Sends a request through the system's proxy, without cookies and without a cache. */
   readonly request: NetworkRequest;
-  /** The same for contents of any size, and for answers that come piece by piece. */
+  /** Sends a request like `request`, but streams the bodies, so that they can have any size. */
   readonly fetch: NetworkFetch;
   readonly updater: Updater;
-  /** Runs one of the system's own programs to its end; rejects when it fails. */
+  /** Runs one of the system's own programs and returns its output. Rejects if the program fails. */
   runTool(tool: SystemTool, signal?: AbortSignal): Promise<string>;
 
-  /** Whether the computer is in any network. The internet may be out of reach all the same. */
+  /**
+   * Returns whether the computer is connected to a network, which may still lack internet access.
+   */
   isOnline(): boolean;
 
   /** Opens a web address in the system browser. */
   openExternal(address: string): Promise<void>;
-  /** Opens a file or folder with its default application; answers an error text, empty on success. */
+  /** Opens a file or folder with its default application. Returns why it failed, or "". */
   openPath(path: string): Promise<string>;
-  /** Shows a file or folder in its folder, in the system's file manager; answers as `openPath`. */
+  /** Shows a file or folder in the system's file manager. Returns why it failed, or "". */
   revealPath(path: string): Promise<string>;
-  /** Moves a file or folder to the system's trash; answers as `openPath`. */
+  /** Moves a file or folder to the system's trash. Returns why it failed, or "". */
   trashPath(path: string): Promise<string>;
   /**
-   * From now on a link of the scheme starts the app, and is the last word of that start's command
-   * line; answers as `openPath`.
+   * Makes links with this scheme start the app, with the link as the last argument. Returns why it
+   * failed, or "".
    */
   registerLinkScheme(scheme: string): Promise<string>;
 
   /**
-   * Of the whole application, in the place of the earlier one. Where the system has no place for it, a
-   * button in each window opens it; on Windows only its keys count, since the app has a menu of its own.
+   * Replaces the application menu. Where the system has no place for it, each window shows a button
+   * that opens it. On Windows only its keyboard shortcuts work, because the app draws its own menu.
    */
   setApplicationMenu(menus: readonly Menu[]): void;
 
-  /** An icon beside the clock, until the answer is called. Systems without a place for it show none. */
+  /**
+   * Shows an icon in the notification area. Returns a function that removes it. Does nothing on
+   * systems other than Windows.
+   */
   showTray(options: TrayOptions): () => void;
   /**
-   * A number on the app's icon in the dock or taskbar; 0 takes it away. On Linux only with `registerLinkScheme`,
-   * by which the desktop knows the app. Rejects when it cannot be told.
+   * Shows a number on the app's icon in the dock or taskbar, or removes it for 0. On Linux this
+   * requires `registerLinkScheme`, which tells the dock about the app. Rejects if the number cannot
+   * be set.
    */
   setBadgeCount(count: number): Promise<void>;
 
-  /** The displays' work areas. Known once the browser has started. */
+  /** Returns the work areas of all displays. Empty until the browser has started. */
   workAreas(): readonly Bounds[];
   createWindow(options: WindowOptions): DesktopWindow;
   /**
-   * An empty page that nobody sees, with this script alone in it, which runs as a function's body where
-   * `host` is its `HiddenPageHost`. What it asks the network for goes the browser's ways.
+   * Opens an invisible page that runs only this script. The script is a function body in which
+   * `host` is the page's `HiddenPageHost`. Its requests use the browser's network stack.
    */
   openHiddenPage(script: string): HiddenPage;
   /**
-   * What pages keep in the browser, apart for each partition. One whose name begins with "persist:"
-   * outlives the browser. A guest's lies in a folder of its own, which can be deleted once its guests
-   * are closed: by the rest of its name, in `PARTITIONS_FOLDER` of the user data.
+   * Returns a storage partition. It outlives the browser if its name begins with "persist:". The
+   * partition of a guest has its own folder in `PARTITIONS_FOLDER` of the user data, named after
+   * the rest of the name, which can be deleted after the guests are closed.
    */
   partition(name: string): Partition;
 }
 
 export const PARTITIONS_FOLDER = 'Partitions';
 
-/** Of the app's own pages. */
+/** Partition of the app's own pages. */
 export const APP_PARTITION = 'persist:main';
 
 export interface Partition {
-  /** All that pages of any address have left there: stores, cookies and the cache. */
+  /** Deletes the storage, cookies and cache of all sites in the partition. */
   erase(): Promise<void>;
   clearHttpCache(): Promise<void>;
   cookies(address: string): Promise<readonly { readonly name: string }[]>;
@@ -102,73 +110,82 @@ export interface Bounds {
 
 export type Size = Pick<Bounds, 'width' | 'height'>;
 
-/** An event that its listeners can hold back. */
+/** An event whose default action can be prevented. */
 export interface Cancellable {
   preventDefault(): void;
 }
 
 export interface Application {
-  /** False when the app runs from its sources. */
+  /** False if the app runs from its sources. */
   readonly packaged: boolean;
   readonly version: string;
-  /** The directory of the application's own files. */
+  /** Folder of the app's own code. */
   readonly directory: string;
-  /** What ships beside the code. */
+  /** Folder of the files that ship with the code. */
   readonly resourcesDirectory: string;
   readonly executablePath: string;
 
   setName(name: string): void;
-  /** A PNG picture of 256 pixels or more. */
+  /** Sets the app's icon, a PNG image of at least 256 pixels. */
   setIcon(path: string): void;
   setUserDataDirectory(path: string): void;
-  /** What the browser speaks, such as "zh-CN"; by itself it would follow the system. Before `start`. */
+  /**
+   * Sets the browser's language, such as "zh-CN". Call before `start`; the default is the system's
+   * language.
+   */
   setLanguage(language: string): void;
-  /** From the browser's next start on. */
+  /** Takes effect when the browser starts the next time. */
   setGraphicsLevel(level: GraphicsLevel): void;
-  /** Looked up at each call, so that everything lands below the directory set above. */
+  /** Returns a standard folder. Call it each time, because the user-data folder can be changed. */
   path(name: 'appData' | 'userData' | 'logs' | 'downloads'): string;
 
   /**
-   * False when another instance runs; that one is told of this start's command line. False as well while
-   * an update replaces the app, which then starts again by itself.
+   * Returns false if another instance is running, which then receives this command line. Also
+   * returns false while an update replaces the app, which restarts afterwards.
    */
   requestSingleInstanceLock(): boolean;
   onSecondInstance(listener: (commandLine: readonly string[]) => void): Unsubscribe;
 
-  /** Starts the browser; again after its loss. */
+  /** Starts the browser. Call again after `onBrowserLost`. */
   start(): Promise<void>;
-  /** The browser is gone, and every window with it, without their "closed". */
+  /**
+   * Called when the browser has exited unexpectedly. Its windows are gone and do not report
+   * "closed".
+   */
   onBrowserLost(listener: () => void): Unsubscribe;
-  /** Told before a page's own `onCrashed`. The browser brings a lost graphics process back by itself. */
+  /**
+   * Called when a browser process has crashed, before the page's own `onCrashed`. The browser
+   * restarts a lost graphics process itself.
+   */
   onProcessLost(listener: (loss: LostProcess) => void): Unsubscribe;
-  /** By feature, what the browser leaves to the graphics hardware. Rejects when it does not say so in time. */
+  /** Returns the state of hardware acceleration by feature. Rejects on a timeout. */
   graphicsStatus(): Promise<object>;
 
-  /** The computer has slept. Told some seconds after it woke. */
+  /** Called some seconds after the computer has woken from sleep. */
   onResume(listener: () => void): Unsubscribe;
 
-  /** Asks every listener of `onQuitRequested`, closes the windows, and ends the process. */
+  /** Calls the `onQuitRequested` listeners, closes the windows and ends the process. */
   quit(): void;
-  /** The app cannot go on: shows why, waits until that is read, and quits with code 1. */
+  /** Shows a fatal error, waits until the user has closed it, and quits with exit code 1. */
   fail(title: string, text: string): Promise<void>;
-  /** Ends the process without asking anybody. */
+  /** Ends the process without calling the `onQuitRequested` listeners. */
   exit(code: number): void;
-  /** Has the app start again, with the same command line, as soon as this process has ended. */
+  /** Restarts the app with the same command line as soon as this process has ended. */
   relaunch(): void;
-  /** On every quit request: `quit`, a signal, the last window closed. */
+  /** Called for every quit request: `quit`, a signal, or the last window closed. */
   onQuitRequested(listener: (event: Cancellable) => void): Unsubscribe;
   onAllWindowsClosed(listener: () => void): Unsubscribe;
 }
 
-/** How much the browser trusts the computer's graphics, from all of it to none. */
+/** How much of the graphics hardware the browser uses, from all of it to none. */
 export const GRAPHICS_LEVELS = ['default', 'sandbox-disabled', 'gpu-disabled'] as const;
 export type GraphicsLevel = (typeof GRAPHICS_LEVELS)[number];
 
-/** How a process of the browser has ended that should not have. */
+/** Describes the unexpected end of a browser process. */
 export interface ProcessLoss {
-  /** "crashed", "killed", "oom" and so on. */
+  /** Such as "crashed", "killed" or "oom". */
   readonly reason: string;
-  /** The signal's number where a signal ended it. */
+  /** Exit code, or the number of the signal that ended the process. */
   readonly exitCode: number;
 }
 
@@ -179,22 +196,22 @@ export type LostProcess = ProcessLoss &
   );
 
 /**
- * New versions of the app itself: fetched from a directory of the download site, checked, and handed
- * to the system's installer. It does nothing by itself.
+ * Finds new versions of the app on the download site, verifies them and passes them to the system's
+ * installer. Does nothing on its own.
  */
 export interface Updater {
-  /** Where downloads belong. */
+  /** Folder for downloads. */
   readonly cacheDirectory: string;
-  /** The ".app" that holds the running code; none outside macOS. */
+  /** The ".app" bundle that contains the running code. Undefined on systems other than macOS. */
   readonly appBundle: string | undefined;
-  /** How long the app waits between checks, against an installed build. */
+  /** Factor for the delays between checks for updates. 1 except in development. */
   readonly pace: number;
 
-  /** What the directory offers this system. */
+  /** Returns the release that a feed offers for this system. Rejects if there is none. */
   check(feedUrl: string, signal: AbortSignal): Promise<UpdateRelease>;
   /**
-   * Into a directory; what an earlier run has left there is used again. Rejects unless it is, byte for
-   * byte, what the release names.
+   * Downloads a release into a folder, or reuses a complete earlier download. Rejects unless the
+   * file matches the release's checksum.
    */
   download(
     release: UpdateRelease,
@@ -204,14 +221,16 @@ export interface Updater {
       readonly onProgress: (report: DownloadReport) => void;
     },
   ): Promise<DownloadedUpdate>;
-  /** Whether an installer from the cache still runs. Only Windows has any. */
+  /**
+   * Returns whether an installer from the cache is still running. Always false outside of Windows.
+   */
   installerRunning(): Promise<boolean>;
   /**
-   * Checks the download once more: that it was signed by whoever signed the running app, and holds a
-   * newer one. Leaves the app as it is.
+   * Verifies that the download is newer and has the same signer as the running app, and prepares
+   * the installation. Does not change the installed app.
    */
   stage(update: DownloadedUpdate, signal: AbortSignal): Promise<StagedUpdate>;
-  /** Deletes what an earlier run has staged and nobody will install. Never fails. */
+  /** Deletes a staged update that was never installed. Never rejects. */
   removeStaged(): Promise<void>;
 }
 
@@ -219,16 +238,16 @@ export interface UpdateRelease {
   readonly version: string;
   readonly file: {
     readonly address: string;
-    /** Bytes. */
+    /** Size in bytes. */
     readonly size: number;
-    /** In base64. */
+    /** Checksum in base64. */
     readonly sha512: string;
   };
 }
 
 export interface DownloadReport {
   readonly percent: number;
-  /** Bytes. */
+  /** Number of bytes received so far. */
   readonly transferred: number;
   readonly bytesPerSecond: number;
 }
@@ -240,16 +259,16 @@ export interface DownloadedUpdate {
 
 export interface StagedUpdate {
   /**
-   * Has the installer wait for the app's end, and quits. The new version is then started. Rejects when the
-   * update is no longer what was staged.
+   * Quits the app, so that the installer can replace and restart it. Rejects if the staged update
+   * was modified.
    */
   quitAndInstall(): Promise<void>;
-  /** For an app that stays after all: takes back at once what can still be taken back. */
+  /** Cancels the installation as far as it can still be canceled. */
   giveUp(): void;
 }
 
 export interface Theme {
-  /** Set once from the person's preference; "system" follows the desktop. */
+  /** Sets the color scheme. "system" follows the desktop. */
   setSource(source: 'system' | 'light' | 'dark'): void;
   readonly dark: boolean;
   onChanged(listener: () => void): Unsubscribe;
@@ -258,26 +277,26 @@ export interface Theme {
 export interface WindowOptions {
   readonly width: number;
   readonly height: number;
-  /** Absent: the system places the window. */
+  /** If undefined, the system places the window. */
   readonly position: { readonly x: number; readonly y: number } | undefined;
   readonly minimumWidth: number;
   readonly minimumHeight: number;
   readonly backgroundColor: string;
   readonly bridge: PageBridgeOptions;
   /**
-   * By their key: what the command key does with it and with no other. The page never hears of them,
-   * and neither does a menu.
+   * Actions by key, called when the user presses the key with only the command key. The page and
+   * the menus do not receive these key presses.
    */
   readonly shortcuts?: Readonly<Record<string, () => void>>;
 }
 
-/** What every page of the window runs before its own scripts. */
+/** Script that every page of the window runs before its own scripts. */
 export interface PageBridgeOptions {
-  /** Runs in the page's world as a function's body, in which `host` is its `PageBridgeHost`. */
+  /** Function body that runs in the page, with `host` as its `PageBridgeHost`. */
   readonly script: string;
-  /** Readable in the script: the page's command line. */
+  /** Arguments that the script can read from `host`. */
   readonly arguments: readonly string[];
-  /** Asked at every page load, while the page waits. Plain data, for the script alone. */
+  /** Returns data for the script. Called for every page load, which waits for it. */
   initialData(page: Page): unknown;
 }
 
@@ -288,12 +307,12 @@ export interface Menu {
 
 export type MenuItem = 'separator' | StandardMenuItem | CommandMenuItem;
 
-/** What every application has. Its key, and what it does to the window in front, are the platform's. */
+/** A menu item that every application has. The platform provides its key and its action. */
 export interface StandardMenuItem {
   readonly standard: StandardCommand;
-  /** Absent: the platform's own, which is English. */
+  /** Defaults to the platform's English label. */
   readonly label?: string | undefined;
-  /** Absent: it can be chosen. */
+  /** Defaults to true. */
   readonly enabled?: boolean;
 }
 
@@ -315,43 +334,43 @@ export type StandardCommand =
 export interface CommandMenuItem {
   readonly label: string;
   readonly key?: KeyEquivalent;
-  /** Asked whenever the menu opens. Absent: it can always be chosen. */
+  /** Called when the menu opens. The item is enabled if this is absent. */
   readonly enabled?: () => boolean;
   run(): void;
 }
 
 export interface TrayOptions {
   readonly iconPath: string;
-  /** What the icon says of itself. */
+  /** Text that appears when the pointer is on the icon. */
   readonly tooltip: string;
   readonly items: readonly ('separator' | CommandMenuItem)[];
   readonly onClick: () => void;
 }
 
-/** A key that does the same as an item, wherever the page in front has no use for it. */
+/** Keyboard shortcut of a menu item. It works unless the page handles the key itself. */
 export interface KeyEquivalent {
-  /** What it types, or its name, such as "R", "+" or "F11". */
+  /** The character that the key types, or its name, such as "R", "+" or "F11". */
   readonly key: string;
-  /** "primary" is the command key: Control, and on macOS Command. */
+  /** "primary" is Command on macOS and Control elsewhere. */
   readonly modifiers: readonly (KeyModifier | 'primary')[];
 }
 
-/** What a person has clicked on with the right button, where the page has no menu of its own. */
+/** Describes a right click on a page that has no context menu of its own. */
 export interface ContextMenuRequest {
-  /** The address of the link under the pointer. */
+  /** Address of the clicked link. */
   readonly link: string | undefined;
-  /** Something is selected that is more than blanks, and no secret. */
+  /** True if the selection contains more than white space and is not in a password field. */
   readonly hasSelection: boolean;
   readonly hasImage: boolean;
   readonly editable: boolean;
   readonly can: Readonly<Record<EditAction, boolean>>;
-  /** Puts the picture that is there on the clipboard. */
+  /** Copies the clicked image to the clipboard. */
   copyImage(): Promise<void>;
   /** Shows the menu at the pointer. */
   popUp(items: readonly MenuItem[]): void;
 }
 
-/** Created hidden; the first `show` brings it up. */
+/** A window with one page. It is hidden until the first `show`. */
 export interface DesktopWindow {
   readonly page: Page;
   readonly destroyed: boolean;
@@ -361,10 +380,10 @@ export interface DesktopWindow {
   readonly fullScreen: boolean;
   readonly focused: boolean;
   readonly bounds: Bounds;
-  /** Of its page, which is a little smaller. */
+  /** Size of the window's page, which is smaller than the window. */
   readonly contentSize: Size;
 
-  /** Brings it up, in front and with the keyboard. */
+  /** Shows the window in front of others and gives it the keyboard focus. */
   show(): void;
   showInactive(): void;
   hide(): void;
@@ -373,12 +392,14 @@ export interface DesktopWindow {
   maximize(): void;
   setFullScreen(fullScreen: boolean): void;
   setColors(look: WindowColors): void;
-  /** As if the person had closed it: the listeners of `onClose` are asked. */
+  /**
+   * Closes the window like a click on its close button, so that `onClose` listeners can prevent it.
+   */
   close(): void;
 
-  /** A further page of the app's own, over the window's page. */
+  /** Opens another page of the app on top of the window's page. */
   openOverlay(options: OverlayOptions): Overlay;
-  /** A web page that is none of the app's. Rejects when the window closes before it is there. */
+  /** Opens an untrusted web page. Rejects if the window closes meanwhile. */
   openGuest(options: GuestOptions): Promise<Guest>;
 
   onClose(listener: (event: Cancellable) => void): Unsubscribe;
@@ -386,24 +407,30 @@ export interface DesktopWindow {
   onFocus(listener: () => void): Unsubscribe;
   onBlur(listener: () => void): Unsubscribe;
   onContextMenu(listener: (request: ContextMenuRequest) => void): Unsubscribe;
-  /** Moved, resized, maximised, in full screen, or back from that. */
+  /**
+   * Called when the window was moved or resized, or has entered or left the maximized state or full
+   * screen.
+   */
   onBoundsChanged(listener: () => void): Unsubscribe;
 }
 
-/** What lies around the window's page: its title bar and buttons, and the menus and messages above it. */
+/** Colors of the title bar, and of the menus and messages on top of the page. */
 export interface WindowColors {
   readonly dark: boolean;
-  /** As "#rrggbb". */
+  /** Color as "#rrggbb". */
   readonly background: string;
 }
 
 export interface OverlayOptions {
   readonly bridge: PageBridgeOptions;
-  /** From the top left of the window's page, in pixels of the window. */
+  /** Position in window pixels, relative to the top left of the window's page. */
   readonly bounds: Bounds;
 }
 
-/** Closes with its window, and is never zoomed. Where its page has no ground of its own, the page below is seen. */
+/**
+ * A page on top of the window's page. It closes with the window and is never zoomed. The page below
+ * shows through where it has no background.
+ */
 export interface Overlay {
   readonly page: Page;
   setBounds(bounds: Bounds): void;
@@ -417,30 +444,29 @@ export interface GuestOptions {
   readonly filter: RequestFilter;
 }
 
-/** Asked before anything leaves a guest: a load, a fetch, a WebSocket, in any frame or worker. */
+/** Decides about every request of a guest before it is sent, in all frames and workers. */
 export interface RequestFilter {
   /**
-   * Runs once, as a function's body in which `decideBy` takes the `RequestRule`. The rule has to
-   * answer at once, and so runs beside the browser and knows nothing but the facts it is given.
+   * Function body that runs once and passes a `RequestRule` to `decideBy`. The rule must return
+   * synchronously, so it runs in the browser and only knows `facts`.
    */
   readonly script: string;
-  /** Plain data. */
+  /** Plain data for the rule. */
   readonly facts: unknown;
 }
 
-/** Answers why the request is refused, or nothing for one that may go. */
+/** Returns why the request is blocked, or undefined if it is allowed. */
 export type RequestRule = (request: GuestRequest, facts: unknown) => string | undefined;
 
 export interface GuestRequest {
   readonly address: string;
-  /** "main-frame" and "sub-frame" for documents, "websocket", "image" and so on for the rest. */
+  /** "main-frame" or "sub-frame" for documents, otherwise "websocket", "image" and so on. */
   readonly resource: string;
 }
 
 /**
- * A web page in a window, as a stranger: it gets no bridge, no permission and no window of its own.
- * What it asks the person never keeps the program waiting. It is parked unseen behind the window's
- * page until it is given a place.
+ * An untrusted web page in a window. It has no bridge, no permissions and cannot open windows. Its
+ * dialogs never block the app. It is invisible until `place` gives it a position.
  */
 export interface Guest {
   /** Empty before the first load. */
@@ -450,144 +476,161 @@ export interface Guest {
   readonly destroyed: boolean;
 
   /**
-   * Loads a web address, or "about:blank". Rejects with a `NavigationError`; its code is
-   * "ERR_BLOCKED_BY_CLIENT" when the filter refused, which `onRefused` has told by then.
+   * Loads a web address or "about:blank". Rejects with a `NavigationError`. If the filter has
+   * blocked the address, its code is "ERR_BLOCKED_BY_CLIENT", and `onRefused` was called before.
    */
   load(address: string): Promise<void>;
   stop(): void;
   reload(): void;
-  /** False when there is nothing to go back to. */
+  /** Goes back in the history. Returns false if there is no earlier page. */
   back(): Promise<boolean>;
   forward(): Promise<boolean>;
 
-  /** Without a place it is parked. */
+  /** Shows the guest at a position, or hides it if the position is undefined. */
   place(place: GuestPosition | undefined): void;
-  /** Gives it the keyboard. */
+  /** Moves the keyboard focus into the guest. */
   focus(): void;
   close(): void;
 
   /**
-   * As if typed, in the place of what is selected. The person keeps the keyboard, and is waited for while
-   * they type, so `lastLook` is called right before it goes: when that rejects, nothing is typed.
+   * Replaces the selection with a text, as if typed. The user keeps the keyboard focus, and the
+   * text waits while they type. `lastLook` is called immediately before the input; if it rejects,
+   * nothing is typed.
    */
   insertText(text: string, lastLook?: () => Promise<void>): Promise<void>;
   press(key: KeyPress, lastLook?: () => Promise<void>): Promise<void>;
   /**
-   * Call with a clipboard while the program works with the page, and without one when the user does. The
-   * page then believes that it has the keyboard, and copies and pastes with that clipboard, not the user's.
+   * Call with a clipboard while the agent works in the page, and with undefined while the user does.
+   * The page then behaves as if it had the focus, and copies and pastes with that clipboard instead
+   * of the user's.
    */
   setDriven(clipboard: SeparateClipboard | undefined): void;
-  /** Also of a parked guest. Rejects when there is no picture in time, as in a minimised window. */
+  /**
+   * Takes a screenshot, even of an invisible guest. Rejects on a timeout, for example in a
+   * minimized window.
+   */
   capture(options: CaptureOptions): Promise<Uint8Array>;
   openDevTools(): Promise<DevTools>;
 
-  /** Address, title or whether it loads. */
+  /** Called when the address, the title or the loading state has changed. */
   onChanged(listener: () => void): Unsubscribe;
-  /** Another document has taken the place of the last. */
+  /** Called when a new document has replaced the previous one. */
   onNavigated(listener: () => void): Unsubscribe;
   onRefused(listener: (request: GuestRequest & { readonly reason: string }) => void): Unsubscribe;
-  /** It asked for a new window, and never gets one. */
+  /** Called when the page asked for a new window, which it never gets. */
   onNewWindow(listener: (address: string) => void): Unsubscribe;
   onBlockedAction(listener: (wish: BlockedPageAction) => void): Unsubscribe;
-  /** Its process has ended; a new load gets another one. */
+  /** Called when the page's process has ended. The next load starts a new one. */
   onCrashed(listener: () => void): Unsubscribe;
   onClosed(listener: () => void): Unsubscribe;
 }
 
-/** What a page in a guest wanted, and did not get. */
+/** Something that a guest attempted and that was blocked. */
 export type BlockedPageAction =
-  /** To load a file, to send a form to a new window, or to open what needs another program, such as "mailto:". */
+  /** A download, a form for a new window, or a link to another program, such as "mailto:". */
   | { readonly type: 'download' | 'form' | 'program'; readonly address: string }
-  /** To tell or ask something while no person could answer. */
+  /** A dialog that no user could answer. */
   | { readonly type: 'alert' | 'confirm' | 'prompt'; readonly text: string };
 
-/** As the window's page measures it: from its top left, in its own pixels, however it is zoomed. */
+/** Position of a guest as measured by the window's page, in CSS pixels from its top left. */
 export interface GuestPosition {
   readonly bounds: Bounds;
-  /** The parts of the bounds that the page does not cover. Without any, only the size counts. */
+  /**
+   * Parts of the bounds that the page does not cover. If empty, the guest is hidden but keeps its
+   * size.
+   */
   readonly seen: readonly Bounds[];
-  /** What is clicked there is the page below, as while that waits for a click beside its menu. */
+  /** True if clicks must go to the page below, for example to close an open menu. */
   readonly untouched?: boolean;
 }
 
 export interface CaptureOptions {
-  /** Of the visible page, in its own pixels; all of it when absent. */
+  /** Part of the visible page in CSS pixels. Defaults to all of it. */
   readonly area?: Bounds;
-  /** Of the picture against the page. */
+  /** Size of the image relative to the page. */
   readonly scale?: number;
   readonly type: 'png' | 'jpeg';
-  /** From 0 to 100, of a JPEG. */
+  /** JPEG quality from 0 to 100. */
   readonly quality?: number;
 }
 
-/** A line of its own to the page's developer tools. */
+/** A separate DevTools connection to the page. */
 export interface DevTools {
   /**
-   * Input takes its turn in the window, and leaves the person the keyboard. Nothing is sent any more when
-   * the signal fires before that.
+   * Sends a command. Input commands are queued with other input in the window and leave the
+   * keyboard focus to the user. If the signal fires first, the command is not sent.
    */
   send(method: string, parameters?: object, signal?: AbortSignal): Promise<unknown>;
   onEvent(listener: (method: string, parameters: unknown) => void): Unsubscribe;
-  /** With the page, by the browser, or by `close`. */
+  /** Called when the connection has ended: with the page, by the browser, or after `close`. */
   onClosed(listener: () => void): Unsubscribe;
   close(): void;
 }
 
 export interface Page {
-  /** The address in the main frame, empty before the first load; our own pages as "file:" addresses. */
+  /**
+   * Address of the main frame, or "" before the first load. The app's own pages have "file:"
+   * addresses.
+   */
   readonly address: string;
   readonly destroyed: boolean;
 
   /**
-   * Loads a web address or one of the app's own pages by its "file:" address. Rejects with a
-   * `NavigationError`, also when a newer load or `stop` took its place.
+   * Loads a web address or the "file:" address of one of the app's own pages. Rejects with a
+   * `NavigationError`, also if a newer load or `stop` replaced it.
    */
   load(address: string): Promise<void>;
   stop(): void;
-  /** The same once more, whatever it shows. */
+  /** Loads the current page again. */
   reload(): void;
   /**
-   * After a crash: loads what was there, and settles as `load`. A load that was on its way begins
-   * anew, and still answers whoever started it.
+   * Reloads the page after a crash. Rejects like `load`. A load that was interrupted by the crash
+   * starts again, and its promise settles as usual.
    */
   recover(): Promise<void>;
   readonly push: SendPush;
 
-  /** Where the keyboard is in the page, as if by the keys for it. */
+  /** Runs an editing command where the keyboard focus is. */
   edit(action: EditAction): Promise<void>;
   /**
-   * The value of a script in the page's own world, as plain data. Rejects when the script throws, and
-   * when the page does not answer.
+   * Runs a script in the page and returns its value as plain data. Rejects if the script throws or
+   * the page does not respond.
    */
   evaluate(script: string): Promise<unknown>;
-  /** Opens the browser's tools for developers on the page, or closes them. */
+  /** Opens or closes the browser's developer tools for the page. */
   toggleDevTools(): Promise<void>;
 
-  /** 0 is 100 %, each step a factor of 1.2. */
+  /** 0 is 100 %, and each step is a factor of 1.2. */
   readonly zoomLevel: number;
   /** 1 is 100 %. */
   readonly zoomFactor: number;
   setZoomLevel(level: number): void;
-  /** For a person who asks for it: by half a step, and three either way at most. */
+  /** Zooms by half a level, within three levels in each direction. */
   zoom(change: 'in' | 'out' | 'reset'): void;
-  /** By the person: from a menu, or with the mouse wheel. */
+  /** Called when the user has zoomed with a menu item or the mouse wheel. */
   onZoomChanged(listener: () => void): Unsubscribe;
   onLoadFinished(listener: () => void): Unsubscribe;
-  /** Its process has ended. A load that was on its way waits for `recover`, `stop` or another load. */
+  /**
+   * Called when the page's process has ended. An unfinished load then waits for `recover`, `stop`
+   * or another load.
+   */
   onCrashed(listener: (loss: ProcessLoss) => void): Unsubscribe;
-  /** What its developer tools show as an error: logged, thrown and caught by nobody, or not loaded. */
+  /**
+   * Called for every error in the page's console: logged errors, uncaught exceptions and failed
+   * requests.
+   */
   onConsoleError(listener: (error: ConsoleError) => void): Unsubscribe;
 
-  /** A move that the page itself starts in its main frame, before anything of it is sent. */
+  /** Called when the page navigates its main frame, before a request is sent. */
   onNavigation(listener: (event: Cancellable & { readonly address: string }) => void): Unsubscribe;
   /**
-   * The page asked for a new window, or a frame in it, after a click there. It never gets one; the
-   * listener decides what happens instead.
+   * Called when the page asked for a new window, or a frame did after a click. No window opens; the
+   * listener decides what to do with the address.
    */
   onNewWindow(listener: (address: string) => void): Unsubscribe;
-  /** Nothing is kept of one that no listener saves. */
+  /** Called when the page starts a download. The file is discarded unless a listener saves it. */
   onDownload(listener: (download: Download) => void): Unsubscribe;
-  /** Without a policy every permission is refused. */
+  /** Sets which permissions the page gets. Without a policy it gets none. */
   setPermissionPolicy(policy: (question: PermissionRequest) => boolean): void;
 }
 
@@ -595,14 +638,17 @@ export type EditAction = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll
 
 export interface ConsoleError {
   readonly text: string;
-  /** The address of the script or file that it is about; the page's own when the browser names none. */
+  /** Address of the script or file that caused the error. Defaults to the page's own address. */
   readonly source: string;
 }
 
-/** A file that the page has begun to load, as by a click on a link to one. */
+/** A download that has started in the page. */
 export interface Download {
   readonly suggestedName: string;
-  /** Settles when the whole file is there; replaces what was. Rejects when it cannot be had or kept. */
+  /**
+   * Saves the file and replaces an existing one. Resolves when it is complete, and rejects if the
+   * download or the writing fails.
+   */
   save(path: string): Promise<void>;
   cancel(): void;
 }
@@ -611,14 +657,14 @@ export interface PermissionRequest {
   readonly permission: 'clipboard-write' | 'notifications' | 'media' | 'other';
   readonly address: string | undefined;
   readonly mainFrame: boolean;
-  /** With 'media' alone. */
+  /** Only defined for 'media'. */
   readonly mediaTypes: readonly ('audio' | 'video')[] | undefined;
 }
 
-/** A page that could not be loaded. */
+/** Error for a page that could not be loaded. */
 export class NavigationError extends Error {
   override readonly name = 'NavigationError';
-  /** "ERR_ABORTED" when a newer load or a stop took its place. */
+  /** Error code. "ERR_ABORTED" means that a newer load or `stop` replaced this one. */
   readonly code: string;
 
   constructor(code: string, address: string) {
@@ -628,53 +674,66 @@ export class NavigationError extends Error {
 }
 
 export interface PageRequests {
-  /** One handler for each channel: a later one takes the place of the earlier. */
+  /** Sets the handler of a channel and replaces an earlier one. */
   handle(channel: string, handler: PageRequestHandler): void;
 }
 
 /**
- * A rejection, or a throw, reaches the page as its message and nothing else. An answer may be of any size;
- * a large one is written bit by bit, and must not change any more.
+ * Handles a request of a page. If it throws or rejects, the page only receives the message. The
+ * result can have any size, but must not be modified afterwards, because large results are sent in
+ * parts.
  */
 export type PageRequestHandler = (
   sender: PageSender,
   values: readonly unknown[],
 ) => unknown | Promise<unknown>;
 
-/** Told by the browser, never by the page. The address has the form of `Page.address`. */
+/**
+ * Identifies the sender of a request. The browser provides this, not the page. The address has the
+ * form of `Page.address`.
+ */
 export interface PageSender extends RequestSender {
   readonly page: Page;
   readonly mainFrame: boolean;
 }
 
 /**
- * Each side hears the other's messages in their order: plain data, with bytes as `Uint8Array`. It outlives
- * every window, and none of them knows of it.
+ * An invisible page. Messages are plain data, may contain a `Uint8Array`, and arrive in order. The
+ * page does not belong to a window and outlives all of them.
  */
 export interface HiddenPage {
-  /** From the line after its opening on. */
+  /** Sends a message. Can be called immediately after `openHiddenPage`. */
   tell(message: unknown): void;
   onMessage(listener: (message: unknown) => void): Unsubscribe;
-  /** By itself: it did not open, has crashed, or the browser is gone. */
+  /**
+   * Called when the page has failed to open or has crashed, or the browser has exited. Not called
+   * after `close`.
+   */
   onEnded(listener: () => void): Unsubscribe;
   close(): void;
 }
 
-/** The page's end of it. */
+/** The API of the script in a hidden page. */
 export interface HiddenPageHost {
   tell(message: unknown): void;
-  /** One listener: a later one takes the place of the earlier. */
+  /** Sets the listener and replaces an earlier one. */
   onMessage(listener: (message: unknown) => void): void;
 }
 
 export interface Dialogs {
-  /** Works before there is any window. */
+  /** Shows an error dialog of the system. Works before any window exists. */
   showError(title: string, text: string): Promise<void>;
-  /** Answers the chosen button's index. */
+  /** Shows a message and returns the index of the clicked button. */
   showMessage(options: MessageOptions, owner?: DesktopWindow): Promise<number>;
-  /** Answers the chosen paths, none when the person chose nothing. */
+  /**
+   * Lets the user choose files or folders. Returns their paths, or an empty list if the dialog was
+   * canceled.
+   */
   pick(options: PickOptions, owner: DesktopWindow): Promise<readonly string[]>;
-  /** Answers where to save, or nothing. The person has agreed to replace what is there. */
+  /**
+   * Lets the user choose where to save a file. Returns undefined if the dialog was canceled. The
+   * user has confirmed that an existing file may be replaced.
+   */
   pickSavePath(options: SaveOptions, owner?: DesktopWindow): Promise<string | undefined>;
 }
 
@@ -689,7 +748,7 @@ export type PickFiles = (
   options: Omit<PickOptions, 'title'> & { readonly title: Bilingual },
 ) => Promise<readonly string[]>;
 
-/** Offers only files with this ending, such as "zip". */
+/** Limits a file dialog to files with an ending, such as "zip". */
 export interface FileFilter {
   readonly name: string;
   readonly ending: string;
@@ -697,7 +756,7 @@ export interface FileFilter {
 
 export interface SaveOptions {
   readonly title: string;
-  /** The whole path that stands there first. */
+  /** Full path that the dialog suggests. */
   readonly suggestion: string;
   readonly filter?: FileFilter;
 }
@@ -708,27 +767,32 @@ export interface MessageOptions {
   readonly detail: string;
   readonly buttons: readonly string[];
   readonly defaultIndex: number;
-  /** The answer when the dialog is closed. */
+  /** Result if the user closes the dialog. */
   readonly cancelIndex: number;
 }
 
-/** One of the system's own programs, and what it is to do. */
+/** One of the system's own programs, with its arguments. */
 export interface SystemTool {
-  /** Its whole path: another program of that name may come first in the search path. */
+  /**
+   * Full path of the program, because the search path could contain another one of the same name.
+   */
   readonly program: string;
   readonly arguments: readonly string[];
   readonly environment?: Readonly<Record<string, string>>;
 }
 
-/** What the system shows of the app outside of its windows. */
+/** Notifications outside of the app's windows. */
 export interface Notifications {
-  /** Whether there are any. */
+  /** False if the system has no notifications. */
   readonly supported: boolean;
-  /** Settles when it is shown; rejects with the system's reason when it is not. */
+  /**
+   * Resolves when the notification is visible. Rejects with the system's reason if it cannot be
+   * shown.
+   */
   show(text: NotificationText): Promise<ShownNotification>;
 }
 
-/** Shows a notification. False: this system has none. */
+/** Shows a notification. Returns false if the system has no notifications. */
 export type ShowNotification = (
   text: NotificationText,
   onClick: () => void,
@@ -747,16 +811,19 @@ export interface ShownNotification {
   readonly ended: Promise<'clicked' | 'closed'>;
 }
 
-/** The system's keyring. Synchronous, and usable once the application has started. */
+/**
+ * Encrypts texts with a key from the system keychain. Synchronous. Available after the application
+ * has started.
+ */
 export interface SecretStore {
   isEncryptionAvailable(): boolean;
   /**
-   * The same for a person who has just asked for what needs it: a locked keyring asks them again to
-   * unlock it, however often they closed that question.
+   * Asks the user to unlock the keychain, even if they have declined before. Call only when the
+   * user has just requested something that needs it. Returns whether encryption is available.
    */
   unlock(): boolean;
   encryptString(text: string): Uint8Array;
-  /** Throws for bytes that this user on this computer did not make. */
+  /** Throws if the bytes were not encrypted by this user on this computer. */
   decryptString(bytes: Uint8Array): string;
 }
 
@@ -767,48 +834,53 @@ export type NetworkRequest = (
     readonly headers: Readonly<Record<string, string>>;
     readonly body?: string | Uint8Array;
     readonly signal?: AbortSignal;
-    /** Of the answer. A longer one breaks off; without a number, at 32 MiB. */
+    /** Maximum size of the response, by default 32 MiB. A longer response fails. */
     readonly maxBytes?: number | undefined;
   },
 ) => Promise<NetworkResponse>;
 
 export interface NetworkResponse {
   readonly status: number;
-  /** The whole body; the request's signal ends this read too. */
+  /** Returns the whole body. The request's signal also cancels this. */
   text(): Promise<string>;
 }
 
 /**
- * As the web's own `fetch`. Whoever gets a response reads its body to the end, cancels it, or aborts
- * the signal; until then it holds a connection. Nothing here has a time limit or a bound on length.
+ * Works like the web's `fetch`. Read the response's body to the end, cancel it or abort the signal,
+ * because it occupies a connection until then. There is no limit for time or size.
  */
 export type NetworkFetch = (url: string, options?: FetchOptions) => Promise<Response>;
 
 export interface FetchOptions {
   readonly method?: string;
   readonly headers?: Readonly<Record<string, string>>;
-  /** Bytes keep their length to themselves only when they come piece by piece. */
+  /** The request has a "content-length" header unless the body is an `AsyncIterable`. */
   readonly body?: string | Uint8Array | AsyncIterable<Uint8Array>;
-  /** Its reason is what the request, or the reading of the body, fails with. */
+  /** If the signal fires, the request or the reading of the body rejects with its reason. */
   readonly signal?: AbortSignal;
-  /** 'manual' answers the redirect itself. A secret, or a body, is never taken to another origin. */
+  /**
+   * 'manual' returns the redirect response itself. 'follow' refuses to send a secret or a body to
+   * another origin.
+   */
   readonly redirect?: 'follow' | 'error' | 'manual';
-  /** Told again and again how many bytes of the body are on their way. */
+  /** Called repeatedly with the number of bytes of the body that were sent. */
   readonly onSent?: (bytes: number) => void;
 }
 
-/** What the bridge script of a page is given by the layer, in the page's own world. */
+/** The API of a page's bridge script. */
 export interface PageBridgeHost {
-  /** The page's address, our own pages as "file:" addresses. */
+  /** Address of the page. The app's own pages have "file:" addresses. */
   readonly address: string;
   readonly arguments: readonly string[];
   readonly initialData: unknown;
   /**
-   * Plain data both ways; a missing value stays different from null, and bytes may be among them, as a
-   * `Uint8Array`: up to 8 MiB to the app, any number from there.
+   * Sends a request to the app. Values and result are plain data, in which undefined and null
+   * differ and a `Uint8Array` is allowed. Values can have up to 8 MiB, results any size.
    */
   request(channel: string, values: readonly unknown[]): Promise<unknown>;
-  /** Of a file that the person has dropped or chosen; empty when it is on no disk. */
+  /**
+   * Returns the path of a file that the user has dropped or chosen, or "" if it is not on a disk.
+   */
   pathOf(file: object): Promise<string>;
   subscribe(channel: string, listener: (...values: readonly unknown[]) => void): Unsubscribe;
 }

@@ -1,8 +1,8 @@
 import type { Bilingual } from '../common/language.ts';
 
 /**
- * Why the app cannot start, as its person reads it. In both languages, since so early nothing tells
- * theirs, and without a stack, which would tell them nothing.
+ * Explains to the user why the app cannot start. In both languages, because the user's language is
+ * not known so early, and without a stack trace.
  */
 export class StartProblem extends Error {
   override readonly name = 'StartProblem';

@@ -12,27 +12,29 @@ import { relaunchProcess } from './relaunch.ts';
 import { createSingleInstance } from './single-instance.ts';
 import { watchForWakeUp } from './wake-up.ts';
 
-/** More than the browser gets: one that hangs is killed within this, and nothing keeps the process. */
+/** Timeout for stopping the browser, which kills a process that hangs before this. */
 const ENDING_LIMIT = 12_000;
-/** More than an app in order needs to stop everything. */
+/** Longer than a working app needs to stop everything. */
 const FAILED_QUIT_LIMIT = 20_000;
 const REPLACEMENT_PAUSE = 100;
 
-/** The life of the process, from the lock to the last window. */
+/** Manages the life of the process, from the lock to the last window. */
 export function createApplication(options: {
   readonly identity: Identity;
-  /** Asked for at the first start, when name, icon and folders are known. */
+  /** Returns the browser. Called at the first start, after name, icon and folders were set. */
   readonly browser: () => BrowserHost;
-  /** Whether others put a new version in the place of this one. */
+  /** Returns whether an update is currently replacing the app's files. */
   readonly beingReplaced: () => boolean;
   readonly showError: Dialogs['showError'];
-  /** Removes the app's notifications from the screen. A click on them would do nothing any more. */
+  /**
+   * Removes the app's notifications from the screen, because a click would no longer do anything.
+   */
   readonly closeNotifications: () => Promise<void>;
   readonly log: Log;
 }): Application & {
   /**
-   * As `quit`, for an installer that waits. A start that comes meanwhile does not wait as well: it would
-   * run what is just being replaced.
+   * Quits like `quit`, but for an installer that waits. A new instance then does not wait for this
+   * one, because it would run files that are being replaced.
    */
   quitForUpdate(): void;
 } {
@@ -58,10 +60,13 @@ export function createApplication(options: {
   process.on('uncaughtException', endOnError);
   watchForWakeUp(resumed.emit);
 
-  /** Else the old code would go on over the new files. */
+  /**
+   * Waits for a running update. Returns true if there was one, and this process must exit.
+   * Otherwise old code would run with new files.
+   */
   function givesWayToUpdate(): boolean {
     if (!options.beingReplaced()) return false;
-    // Who waited there would keep the installer from those files. It starts the app when it is done.
+    // Waiting would lock the files for the installer, which starts the app when it is done.
     if (process.platform === 'win32') return true;
     while (options.beingReplaced()) sleepSync(REPLACEMENT_PAUSE);
     relaunch();
@@ -75,7 +80,7 @@ export function createApplication(options: {
       browser.onProcessLost(processLost.emit);
       browser.onAllWindowsClosed(allWindowsClosed.emit);
     }
-    // Takes a moment, in which there is nothing to do but wait for the browser, whose process comes first.
+    // Takes a moment, so it runs while the browser's process starts.
     setImmediate(trustSystemCertificates);
     await browser.start();
   }
@@ -104,27 +109,27 @@ export function createApplication(options: {
     exitCode = 1;
     await showError(title, text);
     quit();
-    // What holds the quit back may be what is broken.
+    // The cause of the failure may also prevent the quit.
     setTimeout(exit, FAILED_QUIT_LIMIT, exitCode).unref();
   }
 
-  /** What nobody caught leaves the app in no state to go on, but it does not vanish without a word. */
+  /** Shows an uncaught error and quits, because the app's state is unknown. */
   function endOnError(error: unknown): void {
     log(`[platform] nobody caught: ${describeWithStack(error)}`);
-    // One more on the way out needs no box of its own.
+    // A second error during the quit needs no dialog.
     if (ending || exitCode !== 0) return;
     void fail(`${identity.name} encountered an error`, describeWithStack(error));
   }
 
   async function endBrowser(): Promise<void> {
-    // Before the browser stops, which displays them on some systems.
+    // Requested before the browser stops, which displays them on some systems.
     const closing = options.closeNotifications();
     for (const window of browser?.windows() ?? []) window.close();
     await closing;
     await browser?.stop();
   }
 
-  /** The browser, if it still runs, ends with our end of its pipe. */
+  /** Ends the process. A running browser exits too, because its pipe closes. */
   function exit(code: number): void {
     void instance.toldOther().then(() => process.exit(code));
   }

@@ -1,6 +1,6 @@
 import type { SessionBus } from './session-bus.ts';
 
-/** The docks of Linux desktops listen for it, whoever sends it, and forget the number with its sender. */
+/** Signal that Linux docks listen for. They remove the number when its sender disconnects. */
 const LAUNCHER = {
   path: '/com/canonical/unity/launcherentry/1',
   interface: 'com.canonical.Unity.LauncherEntry',

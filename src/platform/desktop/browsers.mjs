@@ -1,4 +1,4 @@
-// Plain JavaScript, because the set-up step asks here too, before any package is installed.
+// Plain JavaScript, because the set-up step imports it before any package is installed.
 import { accessSync, constants } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
@@ -29,7 +29,7 @@ const USUAL_PLACES = {
   linux: () => COMMANDS.flatMap((name) => [`/usr/bin/${name}`, `/snap/bin/${name}`]),
 };
 
-/** The browsers of this machine that the app can stand on, the first choice first. */
+/** Returns the installed browsers that the app can use, with the preferred one first. */
 export function installedBrowsers(system = process.platform, environment = process.env) {
   const searchPath = (environment.PATH ?? '').split(delimiter).filter(Boolean);
   const onThePath = COMMANDS.flatMap((name) => searchPath.map((folder) => join(folder, name)));

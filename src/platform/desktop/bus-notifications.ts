@@ -3,7 +3,7 @@ import type { ClosableNotification, NotificationDisplay } from './notifications.
 import type { SessionBus } from './session-bus.ts';
 
 type Ending = 'clicked' | 'closed';
-/** Of the notifications on show, by their number. */
+/** Callbacks for the visible notifications by their ID. */
 type Endings = Map<unknown, (how: Ending) => void>;
 
 const SERVICE = 'org.freedesktop.Notifications';
@@ -12,16 +12,16 @@ const CENTRE = {
   path: '/org/freedesktop/Notifications',
   interface: SERVICE,
 } as const;
-/** What a click on the notification itself is called there. */
+/** Action name for a click on the notification itself. */
 const CLICK = 'default';
-/** The desktop decides how long one is seen. */
+/** Leaves the display time to the desktop. */
 const ITS_USUAL_TIME = -1;
 
-/** Of a Linux desktop, where one program shows those of all. */
+/** Shows notifications through the notification server of a Linux desktop. */
 export function createBusNotifications(options: {
   readonly bus: SessionBus;
   readonly name: () => string;
-  /** The path of a picture. */
+  /** Returns the path of the app's icon. */
   readonly icon: () => string;
 }): NotificationDisplay {
   const { name, icon } = options;
@@ -46,7 +46,7 @@ export function createBusNotifications(options: {
         bus.invoke(call, (error: Error | null, id: unknown) => {
           if (error) return reject(error);
           const { promise: ended, resolve: end } = Promise.withResolvers<Ending>();
-          // At once: its end can be the very next that the bus has to say.
+          // Set synchronously, because the next message may already report the end.
           endings.set(id, end);
           const closing = { ...CENTRE, member: 'CloseNotification', signature: 'u', body: [id] };
           resolve({ ended, close: async () => bus.invoke(closing) });
@@ -75,7 +75,7 @@ async function followEndings(bus: MessageBus): Promise<Endings> {
   return endings;
 }
 
-/** The bus refuses a text that has one in it. */
+/** The bus rejects texts with null characters. */
 function withoutZeros(text: string): string {
   return text.replaceAll('\0', '');
 }

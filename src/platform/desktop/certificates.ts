@@ -1,12 +1,12 @@
 import { getCACertificates, setDefaultCACertificates } from 'node:tls';
 
 /**
- * Node knows only the authorities that came with it. A company that looks into its people's traffic
- * has one of its own, which their computers trust.
+ * Adds the system's certificate authorities to Node's own. A company proxy that inspects traffic
+ * has a certificate that only the system trusts.
  */
 export function trustSystemCertificates(): void {
   const known = new Set(getCACertificates('default'));
   const others = getCACertificates('system').filter((certificate) => !known.has(certificate));
-  // Mostly there are none, and taking over hundreds anew costs every start.
+  // Replacing the list takes time at every start, and usually nothing is missing.
   if (others.length > 0) setDefaultCACertificates([...known, ...others]);
 }

@@ -5,8 +5,9 @@ import { systemCaches } from './identity.ts';
 import { getRunInfo } from './run-info.ts';
 
 /**
- * Where Node keeps what it has made of the code. An installed build is signed just as it lies there, so
- * its folder is among the system's caches: a new one for each version, in place of the last.
+ * Returns the folder for Node's compile cache. An installed build cannot write into its own folder,
+ * because that would break its signature, so it uses the system's cache folder. Deletes the cache
+ * of other versions.
  */
 export function compiledCodeFolder(
   { system, directory, resources } = getRunInfo(),
@@ -19,7 +20,7 @@ export function compiledCodeFolder(
   try {
     if (!existsSync(folder)) rmSync(versions, { recursive: true, force: true });
   } catch {
-    // It only takes room.
+    // A leftover cache only takes space.
   }
   return folder;
 }

@@ -7,7 +7,7 @@ import { errorCode } from '../../common/errors.ts';
 import type { Dialogs, PickOptions, Platform, SaveOptions, SystemName } from '../platform.ts';
 import { systemCommands, type ToolCommand, type ToolOperations } from './tool-commands.ts';
 
-/** What the desktop's own programs do for the app. */
+/** Operations that the desktop's own programs do for the app. */
 export interface DesktopTools
   extends Pick<Platform, 'openExternal' | 'openPath' | 'revealPath' | 'trashPath'>,
     Pick<Dialogs, 'showError'> {
@@ -26,13 +26,19 @@ export class MissingProgramError extends Error {
   }
 }
 
-/** The program that was started may itself become the browser, and stay. */
+/**
+ * Time after which a started program counts as successful. It may stay open, for example as the
+ * browser.
+ */
 const OPENING_LIMIT = 5000;
 const LONGEST_TEXT = 4000;
 
 export function createDesktopTools(options: {
   readonly system: SystemName;
-  /** A program asked in place of the system's: "OPERATION VALUE…", answered on stdout. */
+  /**
+   * Program that replaces the system's tools. Its arguments are the operation and its values, and
+   * it prints the result.
+   */
   readonly standIn: string | undefined;
 }): DesktopTools {
   const { system, standIn } = options;
@@ -46,7 +52,7 @@ export function createDesktopTools(options: {
       : systemCommands[system][operation](...values);
   }
 
-  /** Answers why it failed; empty on success. */
+  /** Returns why it failed, or "". */
   async function open(
     operation: 'open-external' | 'open-path' | 'reveal-path',
     target: string,
@@ -63,7 +69,7 @@ export function createDesktopTools(options: {
     const ending = filter ? `.${filter.ending}` : '';
     if (chosen.toLowerCase().endsWith(ending.toLowerCase())) return chosen;
     const path = chosen + ending;
-    // The dialog has asked about replacing the file without the ending, not this one.
+    // The dialog has only asked about replacing a file without the ending.
     return existsSync(path) ? pickSavePath({ ...options, suggestion: path }) : path;
   }
 
@@ -80,11 +86,11 @@ export function createDesktopTools(options: {
     revealPath: (path: string) => open('reveal-path', absolute(path)),
     trashPath: (path: string) => act(command('trash-path', absolute(path))),
     async pick({ kind, title, filter }: PickOptions) {
-      // A name can hold whatever else would stand between two.
+      // Random, because a file name can contain any fixed separator.
       const separator = randomUUID();
       const { name = '', ending = '' } = filter ?? {};
       const chosen = await question(command(`pick-${kind}`, title, separator, name, ending));
-      // macOS writes a slash behind a folder.
+      // `absolute` removes the slash that macOS adds to folders.
       return chosen
         .split(separator)
         .filter(Boolean)
@@ -92,7 +98,7 @@ export function createDesktopTools(options: {
     },
     pickSavePath,
     async showError(title: string, text: string) {
-      // Nobody reads more, and no system takes any length or a zero byte.
+      // Very long texts and null characters make the system's tools fail.
       const readable = text.replaceAll('\0', '').slice(0, LONGEST_TEXT);
       const { failure } = await ask(command('show-error', title, readable));
       if (failure) console.error(`${title}\n${text}`);
@@ -106,13 +112,13 @@ async function question(command: ToolCommand): Promise<string> {
   return output;
 }
 
-/** Answers why it failed; empty on success. */
+/** Runs a command without output. Returns why it failed, or "". */
 async function act(command: ToolCommand): Promise<string> {
   const { failure } = await ask(command);
   return failure?.message ?? '';
 }
 
-/** Starts a program that outlives the app and has nothing of it. */
+/** Starts a program that continues after the app has quit. Returns why it failed, or "". */
 async function launch(command: ToolCommand, system: SystemName): Promise<string> {
   const ended = new Promise<string>((resolve) => {
     const child = spawn(command.program, command.arguments, {
@@ -134,13 +140,13 @@ interface Answer {
   readonly failure?: Error;
 }
 
-/** Waits for the person's answer, and takes the question away when the app ends. */
+/** Runs a command and waits for the user. Ends it when the app exits. */
 async function ask(command: ToolCommand): Promise<Answer> {
   const answer = await new Promise<Answer>((resolve) => {
     const child = execFile(
       command.program,
       command.arguments,
-      // Some programs write warnings for as long as their dialog is open.
+      // Some programs print warnings for as long as their dialog is open.
       { ...surroundings(command), maxBuffer: Number.POSITIVE_INFINITY },
       (error, output, warnings) => {
         process.off('exit', end);

@@ -4,7 +4,7 @@ import { basename, dirname, join } from 'node:path';
 import { readJsonObject } from '../../common/atomic-files.ts';
 import type { Application, GraphicsLevel, SystemName } from '../platform.ts';
 
-/** What the app is called, where it lies, and where its data belongs. */
+/** Name and icon of the app, and the locations of its code and data. */
 export interface Identity
   extends Pick<
     Application,
@@ -25,7 +25,7 @@ export interface Identity
   readonly graphicsLevel: GraphicsLevel;
 }
 
-/** The resources folder of the installed build whose code lies in the directory, if it is one. */
+/** Returns the resources folder if the code in this folder belongs to an installed build. */
 export function installedResources(directory: string): string | undefined {
   const parent = dirname(directory);
   return basename(directory) === 'app' && /^resources$/i.test(basename(parent))
@@ -36,11 +36,11 @@ export function installedResources(directory: string): string | undefined {
 export function createIdentity(options: {
   readonly system: SystemName;
   readonly environment: NodeJS.ProcessEnv;
-  /** Where the running code lies. */
+  /** Folder of the running code. */
   readonly directory: string;
-  /** The resources folder of an installed build. */
+  /** Resources folder of an installed build. */
   readonly installed: string | undefined;
-  /** Takes the place of the person's application-data folder. */
+  /** Replaces the user's application-data folder. */
   readonly appData: string | undefined;
 }): Identity {
   const { system, environment, installed } = options;
@@ -54,7 +54,7 @@ export function createIdentity(options: {
   const places: Readonly<Record<Parameters<Application['path']>[0], () => string>> = {
     appData: () => options.appData ?? systemAppData(system, environment),
     userData() {
-      // A guess could open the data of another environment.
+      // A default could open the data of another environment.
       if (userData === undefined) throw new Error('The user-data directory is not set yet.');
       return userData;
     },
@@ -111,21 +111,24 @@ function systemAppData(system: SystemName, environment: NodeJS.ProcessEnv): stri
   return environment.XDG_CONFIG_HOME || join(homedir(), '.config');
 }
 
-/** Where the system keeps what can be fetched again. */
+/** Returns the system's folder for data that can be created again. */
 export function systemCaches(system: SystemName, environment: NodeJS.ProcessEnv): string {
   if (system === 'darwin') return join(homedir(), 'Library', 'Caches');
   if (system === 'win32') return environment.LOCALAPPDATA || join(homedir(), 'AppData', 'Local');
   return environment.XDG_CACHE_HOME || join(homedir(), '.cache');
 }
 
-/** People rename that folder, and their desktop names it in their language. */
+/**
+ * Returns the downloads folder from the desktop's settings, because the user can rename it, and
+ * desktops translate its name.
+ */
 function chosenDownloads(configuration: string): string | undefined {
   const path = join(configuration, 'user-dirs.dirs');
   const folders = existsSync(path) ? readFileSync(path, 'utf8') : '';
   return /^XDG_DOWNLOAD_DIR="(.+)"$/m.exec(folders)?.[1]?.replace('$HOME', homedir());
 }
 
-/** An app whose description is damaged still starts. */
+/** Returns the version, or "0.0.0" if the description is damaged, so that the app still starts. */
 function readVersion(directory: string): string {
   return String(readJsonObject(join(directory, 'package.json'))?.version ?? '0.0.0');
 }

@@ -4,9 +4,11 @@ import { dirname } from 'node:path';
 import { writeTextAtomic } from '../../common/atomic-files.ts';
 import { errorCode } from '../../common/errors.ts';
 
-/** Keeps one key. Both operations throw while the store is locked or absent. */
+/** Stores one key. Both operations throw if the store is locked or missing. */
 export interface KeyStore {
-  /** Nothing only when there is surely no key: the next one written would replace it. */
+  /**
+   * Returns undefined only if there is certainly no key, because a new key would then replace it.
+   */
   read(): string | undefined;
   write(key: string): void;
 }
@@ -16,12 +18,12 @@ type Entry = Pick<
   'getPassword' | 'setPassword' | 'deletePassword'
 >;
 
-/** An entry of the system's keyring. People find it there by these names. */
+/** Returns an entry of the system keychain, where the user can find it by these names. */
 export function systemKeyringEntry(service: string, account: string): Entry {
-  // Loaded at the first use: it is machine code, and this system may have none of it.
+  // Loaded on demand, because this native module may not support the system.
   const load = createRequire(import.meta.url);
   const keyring: typeof import('@napi-rs/keyring') = load('@napi-rs/keyring');
-  // Left to choose, Linux may take a kernel store, which is lost at the next boot.
+  // By default, Linux may use a kernel store, which is lost at the next boot.
   return new keyring.Entry(service, account, { linux: { store: 'secret-service' } });
 }
 
@@ -30,7 +32,7 @@ export function createKeyringKeyStore(entry: (suffix: string) => Entry): KeyStor
     read() {
       const key = entry('').getPassword();
       if (key !== null) return key;
-      // A locked keyring can read as empty, but it refuses to write.
+      // A locked keychain can look empty, but it refuses to write.
       const probe = entry(' (access test)');
       probe.setPassword('test');
       probe.deletePassword();
@@ -40,7 +42,10 @@ export function createKeyringKeyStore(entry: (suffix: string) => Entry): KeyStor
   });
 }
 
-/** A file beside the data that it protects, so it protects nothing: for development and tests. */
+/**
+ * Stores the key in a file next to the encrypted data, which protects nothing. For development and
+ * tests.
+ */
 export function createFileKeyStore(path: () => string): KeyStore {
   return Object.freeze({
     read() {

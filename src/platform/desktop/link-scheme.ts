@@ -10,12 +10,12 @@ import { REGISTRY_TOOL, type SystemTools } from './system-tools.ts';
 
 interface LinkScheme {
   readonly scheme: string;
-  /** By which a Linux desktop tells that a window is the app's. */
+  /** Lets a Linux desktop associate the app's windows with its entry. */
   readonly windowClass: string;
   readonly identity: Pick<Identity, 'name' | 'icon' | 'directory' | 'path'>;
 }
 
-/** Answers why the system refuses; empty when links of the scheme start the app from now on. */
+/** Makes links with the scheme start the app. Returns why it failed, or "". */
 export async function registerLinkScheme({
   system,
   tools,
@@ -32,7 +32,10 @@ export async function registerLinkScheme({
   }
 }
 
-/** The program is Node, so the app's own directory stands before the link. */
+/**
+ * Prepares the registration and returns the tools to run. The program is Node, so the app's folder
+ * precedes the link in the command.
+ */
 const STEPS: Readonly<Record<SystemName, (link: LinkScheme) => Promise<readonly SystemTool[]>>> = {
   async linux({ scheme, identity, windowClass }) {
     const entry = desktopEntryOf(scheme);
@@ -42,7 +45,7 @@ const STEPS: Readonly<Record<SystemName, (link: LinkScheme) => Promise<readonly 
     writeTextAtomic(join(folder, entry), describeApp({ scheme, identity, windowClass }));
     return [{ program: 'xdg-mime', arguments: ['default', entry, `x-scheme-handler/${scheme}`] }];
   },
-  /** The bundle's own description names the schemes; the system is told to read it. */
+  /** The bundle's own description contains the schemes. This makes the system read it. */
   async darwin({ identity }) {
     const bundle = appBundlePath(identity.directory);
     if (!bundle) throw new Error('Only an application bundle can have links of its own.');
@@ -66,7 +69,7 @@ function addToRegistry(key: string, value: readonly string[], data: string): Sys
   return { program: REGISTRY_TOOL, arguments: ['add', key, ...value, '/d', data, '/f'] };
 }
 
-/** The file that describes the app to a Linux desktop. */
+/** Returns the name of the file that describes the app to a Linux desktop. */
 export function desktopEntryOf(scheme: string): string {
   return `${scheme}.desktop`;
 }
@@ -89,12 +92,12 @@ StartupWMClass=${windowClass}
 `;
 }
 
-/** Characters that a path can contain without being quoted. */
+/** Matches paths that need no quotes in a desktop entry. */
 const PLAIN_PATH = /^[\w@%+=:,./-]+$/;
 
 /**
- * Returns the path, or a link to it if the path would have to be quoted. Without a desktop such as
- * GNOME or KDE, `xdg-open` does not understand quotes.
+ * Returns the path, or a link to it if the path would need quotes. Outside of desktops such as
+ * GNOME and KDE, `xdg-open` does not understand them.
  */
 function withoutBlanks(path: string, link: string): string {
   if (PLAIN_PATH.test(path) || !PLAIN_PATH.test(link)) return path;

@@ -9,17 +9,17 @@ import { type ProxySettings, proxyFor } from './system-proxy.ts';
 const REDIRECTS = [301, 302, 303, 307, 308];
 const MOST_REDIRECTS = 5;
 const WITHOUT_BODY = [204, 205, 304];
-/** Of a body that is there as a whole: small enough to tell how far it has come. */
+/** Chunk size for bodies in memory, small enough to report progress. */
 const PIECE = 256 * 1024;
 /**
- * After a sleep, or while a VPN comes back, what is sent may get lost for good: a later request gets
- * through, this one never would.
+ * Timeout for connecting. After a sleep or a VPN change, packets can get lost for good, and only a
+ * new request succeeds.
  */
 const CONNECTION_LIMIT_MS = 10_000;
 
 /**
- * Requests of the app itself. Each has a connection of its own, so that none fails on one that the
- * server was just closing, and nothing is kept between two: no cookie, no answer.
+ * Sends the app's own requests. Each one has its own connection, because a server may just be
+ * closing an idle one. There are no cookies and no cache.
  */
 export function createNetworkFetch(
   proxies: () => Promise<ProxySettings>,
@@ -48,7 +48,7 @@ export function createNetworkFetch(
       };
       const end = () => {
         signal?.removeEventListener('abort', abort);
-        // A server may answer before it has read everything, and never read the rest.
+        // A server can respond before it has read the whole body, and never read the rest.
         request.destroy();
       };
       signal?.addEventListener('abort', abort);
@@ -57,7 +57,7 @@ export function createNetworkFetch(
         reject(error);
       });
       request.on('timeout', () => {
-        // Once there is a connection, only the caller decides how long to wait.
+        // After connecting, only the caller decides how long to wait.
         const waits = request.socket?.connecting;
         if (!waits) return;
         const error = new Error(`${address.host} is out of reach.`);
@@ -74,7 +74,8 @@ export function createNetworkFetch(
         }
       });
       if (body) {
-        // Why the body broke off is told here first; the request only knows that it did.
+        // Rejects with the reason why the body failed. The request itself only reports an
+        // interruption.
         const pieces = Readable.from(count(isStream(body) ? body : piecesOf(body), onSent));
         pipeline(pieces, request, (error) => error && reject(error));
       } else request.end();
@@ -105,7 +106,10 @@ export function createNetworkFetch(
   return (url, options = {}) => follow(new URL(url), options, MOST_REDIRECTS);
 }
 
-/** After these answers everybody goes on with a plain GET. */
+/**
+ * Returns the options for the next request. After these status codes, all clients continue with
+ * GET.
+ */
 function redirected(options: FetchOptions, status: number): FetchOptions {
   const changes = status === 303 || (status < 303 && options.method === 'POST');
   if (!changes) return options;
@@ -114,7 +118,7 @@ function redirected(options: FetchOptions, status: number): FetchOptions {
   return { ...rest, method: 'GET', headers: Object.fromEntries(kept) };
 }
 
-/** Every body that the app sends may hold a token. */
+/** Returns whether the request contains a secret. Any body may contain a token. */
 function carriesSecret({ headers = {}, body }: FetchOptions): boolean {
   return body !== undefined || Object.keys(headers).some((name) => /^authorization$/i.test(name));
 }
@@ -127,13 +131,13 @@ function isStream(body: Body): body is AsyncIterable<Uint8Array> {
 
 async function* piecesOf(bytes: Uint8Array): AsyncGenerator<Uint8Array> {
   for (let start = 0; start < bytes.length; start += PIECE) {
-    // A server that takes them at once would have everything else wait until the last has gone.
+    // Otherwise a fast server would block all other work until the last chunk.
     if (start > 0) await setImmediate();
     yield bytes.subarray(start, start + PIECE);
   }
 }
 
-/** The next piece is asked for when the one before it is on its way. */
+/** Counts the sent bytes. The next chunk is requested when the previous one was sent. */
 async function* count(
   pieces: AsyncIterable<Uint8Array>,
   onSent: FetchOptions['onSent'],
@@ -157,7 +161,7 @@ function createResponse(message: http.IncomingMessage, content: Readable | undef
     return new Response(null, { status, headers });
   }
   if (content !== message) {
-    // They tell of the content as it travelled.
+    // These headers describe the compressed content.
     headers.delete('content-encoding');
     headers.delete('content-length');
   }

@@ -1,7 +1,7 @@
 import { readText } from '../../common/limit-body.ts';
 import type { NetworkFetch, NetworkRequest } from '../platform.ts';
 
-/** Reads every answer at once: the caller may ask for it later, or never. */
+/** Reads every body immediately, because the caller may read it later or never. */
 export function createNetworkRequest(fetch: NetworkFetch): NetworkRequest {
   return async (url, init) => {
     const response = await fetch(url, init);

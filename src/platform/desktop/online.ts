@@ -1,9 +1,9 @@
 import { networkInterfaces } from 'node:os';
 
-/** Addresses that a computer gives itself where nobody else gives it one. */
+/** Matches addresses that a computer assigns to itself when the network provides none. */
 const LINK_LOCAL = /^(?:169\.254\.|fe[89ab])/i;
 
-/** Whether the computer is in any network. */
+/** Returns whether the computer is connected to a network. */
 export function isOnline(): boolean {
   return Object.values(networkInterfaces())
     .flatMap((addresses) => addresses ?? [])

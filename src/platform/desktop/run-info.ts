@@ -5,20 +5,20 @@ import type { SystemName } from '../platform.ts';
 import { installedResources } from './identity.ts';
 import { parseSettings, type Settings } from './settings.ts';
 
-/** What is known of a run before anything of the app exists. */
+/** Facts about this run that are known before anything of the app exists. */
 export interface RunInfo {
   readonly system: SystemName;
-  /** Where the running code lies. */
+  /** Folder of the running code. */
   readonly directory: string;
-  /** The resources folder of an installed build. */
+  /** Resources folder of an installed build. */
   readonly resources: string | undefined;
   readonly settings: Settings;
 }
 
 export function getRunInfo(): RunInfo {
   const { platform } = process;
-  // On Windows its answer begins with "\\?\", and Node starts no program by such a path. An address has
-  // no such beginning.
+  // On Windows the returned path begins with "\\?\", and Node cannot start programs by such a path.
+  // Converting it to a URL and back removes this.
   const description = pathToFileURL(findPackageJSON(import.meta.url) ?? '');
   const directory = dirname(fileURLToPath(description));
   const resources = installedResources(directory);

@@ -8,10 +8,13 @@ const KEY_BYTES = 32;
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 
-/** Somebody who closed the system's "unlock" question is not asked again at every request. */
+/** After the user has declined to unlock the keychain, they are not asked again for this time. */
 const ASK_AGAIN = 5 * 60_000;
 
-/** Seals texts with one random key, which the key store keeps. The bytes: nonce, tag, text. */
+/**
+ * Encrypts texts with one random key from the key store. The result consists of nonce, tag and
+ * encrypted text.
+ */
 export function createSecretStore(
   keys: KeyStore,
   now: () => number = () => performance.now(),
@@ -19,7 +22,7 @@ export function createSecretStore(
   let known: Buffer | undefined;
   let refused: { readonly until: number; readonly error: unknown } | undefined;
 
-  /** Throws while the key store is locked or absent. */
+  /** Returns the key. Throws if the key store is locked or missing. */
   function key(): Buffer {
     if (known) return known;
     if (refused && now() < refused.until) throw refused.error;

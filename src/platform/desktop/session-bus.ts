@@ -2,11 +2,13 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { MessageBus } from 'dbus-native';
 
-/** Where the programs of a Linux desktop meet. */
+/** The D-Bus session bus, which connects the programs of a Linux desktop. */
 export interface SessionBus {
-  /** Whether the session has one. */
+  /** False if the desktop session has no bus. */
   readonly exists: boolean;
-  /** The same until it is lost. Rejects when nobody answers there. */
+  /**
+   * Returns the connection, and opens a new one after a loss. Rejects if the bus does not respond.
+   */
   connected(): Promise<MessageBus>;
 }
 
@@ -17,10 +19,10 @@ export function createSessionBus(address: () => string | undefined): SessionBus 
   };
 
   async function connect(): Promise<MessageBus> {
-    // Loaded when it is needed: many runs have nothing to say there.
+    // Imported on demand, because many runs never use the bus.
     const { sessionBus } = await import('dbus-native');
     const bus = sessionBus({ busAddress: String(address()) });
-    // Whoever waits for an answer hears of it all the same.
+    // Pending calls reject anyway.
     bus.connection.on('error', () => {});
     bus.connection.on('close', forget);
     await bus.invokeDbus({ member: 'GetId' });
@@ -39,7 +41,7 @@ export function createSessionBus(address: () => string | undefined): SessionBus 
   });
 }
 
-/** Nothing where the session has no bus. */
+/** Returns undefined if the session has no bus. */
 export function sessionBusAddress(variables: NodeJS.ProcessEnv): string | undefined {
   const { DBUS_SESSION_BUS_ADDRESS: address, XDG_RUNTIME_DIR: directory } = variables;
   if (address || !directory) return address || undefined;

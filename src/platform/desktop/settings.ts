@@ -1,25 +1,28 @@
 import type { SystemName } from '../platform.ts';
 
-/** How an unpackaged run is steered: by developers, by `npm start` and by tests. */
+/** Settings for runs from the sources: in development, by `npm start` and in tests. */
 export interface Settings {
   readonly browser: string | undefined;
   readonly browserArguments: readonly string[];
   readonly headless: boolean;
   readonly presentedSystem: SystemName | undefined;
-  /** Takes the place of the person's application-data folder; logs land below it too. */
+  /** Replaces the user's application-data folder. Logs are stored in it, too. */
   readonly appData: string | undefined;
   readonly secretStore: 'system' | 'data-directory';
-  /** A program that is asked in place of the system's own tools. */
+  /** Program that replaces the system's own tools. */
   readonly desktopTools: string | undefined;
-  /** The resources folder of an installed build that this run passes for. */
+  /** Resources folder of an installed build that this run imitates. */
   readonly installed: string | undefined;
-  /** How long the app waits between checks for updates, against an installed build. */
+  /** Factor for the delays between checks for updates. */
   readonly updatePace: number;
 }
 
 const SYSTEMS = ['darwin', 'win32', 'linux'] as const;
 
-/** An installed build passes no environment: nothing there may steer it. */
+/**
+ * Reads the settings from environment variables. An installed build passes an empty environment, so
+ * that variables cannot change its behavior.
+ */
 export function parseSettings(environment: NodeJS.ProcessEnv): Settings {
   return {
     browser: environment.ORVANE_BROWSER || undefined,

@@ -12,19 +12,25 @@ import { isRecord, isText, parseJsonObject } from '../../common/records.ts';
 import { sleepSync } from '../../common/wait.ts';
 import { setAsideUnless } from './set-aside.ts';
 
-/** One running app for each user-data directory. */
+/** Ensures that only one instance of the app runs for each user-data folder. */
 export interface SingleInstance {
-  /** False when another instance runs; that one is then told of this start. */
+  /**
+   * Takes the lock. Returns false if another instance has it, which then receives this command
+   * line.
+   */
   request(directory: string): boolean;
-  /** Settles when the other instance knows, or does not answer. */
+  /** Resolves when the other instance has received the command line, or does not respond. */
   toldOther(): Promise<unknown>;
-  /** From now on a later start waits until this one is gone, and then takes its place. */
+  /**
+   * Call when this instance starts to quit. New instances then wait for its end instead of
+   * contacting it.
+   */
   leave(): void;
 }
 
 /**
- * An instance that does not say where it listens is just beginning, or on its way out, and that may
- * take 22 seconds.
+ * Timeout for an instance that has the lock but no address. It is starting or quitting, and a quit
+ * can take 22 seconds.
  */
 const BETWEEN_INSTANCES_LIMIT = 25_000;
 const PAUSE = 50;
@@ -71,8 +77,9 @@ export function createSingleInstance(options: {
 }
 
 /**
- * A database's write lock is the operating system's own: it ends with its process, however that
- * ends, and of two that ask at the same instant one gets it. The file stays, and stays empty.
+ * Takes the lock, or returns undefined if another process has it. A write lock of SQLite belongs to
+ * the operating system: it ends with its process, even after a crash, and only one process can get
+ * it. The file stays empty.
  */
 function takeLock(path: string): DatabaseSync | undefined {
   const database = new DatabaseSync(path, { timeout: 0 });
@@ -83,7 +90,8 @@ function takeLock(path: string): DatabaseSync | undefined {
     database.close();
     if (isRecord(error) && error.errcode === SQLITE_BUSY) return undefined;
     if (statSync(path).size === 0) throw error;
-    // Something else has got into it. Emptied, and not replaced, it stays the one lock of all.
+    // The file contains something else. Emptying it keeps the lock of another process valid,
+    // replacing it would not.
     truncateSync(path);
     return takeLock(path);
   }

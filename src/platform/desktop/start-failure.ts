@@ -3,7 +3,10 @@ import { describeWithStack } from '../../common/errors.ts';
 import { createDesktopTools } from './desktop-tools.ts';
 import { getRunInfo } from './run-info.ts';
 
-/** For an app that could not be loaded or put together; so this needs as little of it as it can. */
+/**
+ * Shows an error that occurred while the app was loading. Imports as little as possible, because
+ * the error may be in any module.
+ */
 export async function showStartFailure(error: unknown): Promise<void> {
   const { system, settings } = getRunInfo();
   const tools = createDesktopTools({ system, standIn: settings.desktopTools });

@@ -2,15 +2,17 @@ import { execFile } from 'node:child_process';
 import { BlockList, isIP } from 'node:net';
 import type { SystemName } from '../platform.ts';
 
-/** The proxies, as "http://host:port", by the scheme of the address that is asked for. */
+/** Addresses of the proxies, such as "http://host:port", by the scheme of the requested address. */
 export interface ProxySettings {
   readonly http: string | undefined;
   readonly https: string | undefined;
-  /** Hosts that are reached without one: "a.test", "*.test", "10.0.0.0/8", "192.168.*", "<local>". */
+  /** Hosts that are reached directly: "a.test", "*.test", "10.0.0.0/8", "192.168.*", "<local>". */
   readonly direct: readonly string[];
 }
 
-/** Which proxy leads to the address. This machine itself is always reached without one. */
+/**
+ * Returns the proxy for an address, or undefined. This computer itself is always reached directly.
+ */
 export function proxyFor(address: URL, settings: ProxySettings): string | undefined {
   const host = address.hostname.replace(/^\[|\]$/g, '');
   const direct = ['localhost', '*.localhost', '127.0.0.0/8', '::1', ...settings.direct];
@@ -26,7 +28,7 @@ function matches(host: string, entry: string): boolean {
   return new RegExp(`^${pattern}$`).test(host);
 }
 
-/** The network may be cut short, as in "169.254/16". */
+/** Returns whether the host is in the network, which may be abbreviated, as in "169.254/16". */
 function inNetwork(host: string, network: string, bits: number): boolean {
   const family = isIP(host);
   const whole = family === 4 ? [...network.split('.'), 0, 0, 0].slice(0, 4).join('.') : network;
@@ -37,7 +39,10 @@ function inNetwork(host: string, network: string, bits: number): boolean {
   return list.check(host, type);
 }
 
-/** The settings are looked up again after this time: people switch networks while the app runs. */
+/**
+ * The settings are read again after this time, because the user may change the network while the
+ * app runs.
+ */
 const CURRENT_FOR = 30_000;
 
 export function createSystemProxy(
@@ -75,7 +80,10 @@ async function readSystemProxy(
   return parse(await outputOf(program, args));
 }
 
-/** Empty without the program: then there is no such setting either. */
+/**
+ * Returns the program's output. Empty if the program is missing, because then the setting does not
+ * exist either.
+ */
 function outputOf(program: string, args: readonly string[]): Promise<string> {
   return new Promise((resolve) => {
     execFile(program, args, { timeout: 2000, windowsHide: true }, (_error, output) =>
@@ -90,7 +98,7 @@ export function parseProxyVariables(environment: NodeJS.ProcessEnv): ProxySettin
   return {
     http: proxyAddress(variable('http_proxy') ?? variable('all_proxy')),
     https: proxyAddress(variable('https_proxy') ?? variable('all_proxy')),
-    // A name stands there for its subdomains too.
+    // A name also stands for its subdomains.
     direct: hosts.flatMap((host) => {
       const name = host.replace(/^\*?\./, '');
       return isIP(name) || /[/*]/.test(name) ? [name] : [name, `*.${name}`];
@@ -119,7 +127,7 @@ export function parseRegistryProxy(output: string): ProxySettings {
   const value = (name: string) =>
     new RegExp(`^\\s*${name}\\s+REG_\\w+\\s+(.+?)\\s*$`, 'm').exec(output)?.[1];
   const server = value('ProxyEnable') === '0x1' ? (value('ProxyServer') ?? '') : '';
-  // One proxy for all, or "http=a:1;https=b:2".
+  // Either one proxy for all schemes, or "http=a:1;https=b:2".
   const proxy = (scheme: string) =>
     proxyAddress(
       server.includes('=') ? new RegExp(`(?:^|;)${scheme}=([^;]+)`).exec(server)?.[1] : server,
@@ -147,7 +155,7 @@ export function parseGnomeProxy(output: string): ProxySettings {
   };
 }
 
-/** Only proxies that speak HTTP: a SOCKS address gives none. */
+/** Returns undefined for proxies that do not use HTTP, such as SOCKS. */
 function proxyAddress(text: string | undefined): string | undefined {
   if (!text) return undefined;
   const address = text.includes('://') ? text : `http://${text}`;

@@ -4,11 +4,11 @@ import { win32 } from 'node:path';
 import { promisify } from 'node:util';
 import type { SystemTool } from '../platform.ts';
 
-/** The system's own programs, and installers. */
+/** Runs the system's own programs, and installers. */
 export interface SystemTools {
-  /** Answers what it writes; rejects when it fails. */
+  /** Returns the program's output. Rejects if the program fails. */
   run(tool: SystemTool, signal?: AbortSignal): Promise<string>;
-  /** Starts what outlives the app. */
+  /** Starts a program that continues after the app has quit. */
   start(tool: SystemTool): Promise<StartedTool>;
 }
 
@@ -17,7 +17,7 @@ export interface StartedTool {
   end(): void;
 }
 
-/** Reads and writes the registry of Windows. */
+/** Path of the program that reads and writes the Windows registry. */
 export const REGISTRY_TOOL = win32.join(
   process.env.SystemRoot ?? 'C:\\Windows',
   'System32',
@@ -26,7 +26,10 @@ export const REGISTRY_TOOL = win32.join(
 
 const LONGEST_OUTPUT = 4 * 1024 * 1024;
 
-/** `standIn` is a program asked in place of all others: "OPERATION PROGRAM ARGUMENT…". */
+/**
+ * `standIn` is a program that replaces all others. Its arguments are the operation, the program and
+ * its arguments.
+ */
 export function createSystemTools(standIn: string | undefined): SystemTools {
   const resolve = (operation: string, tool: SystemTool): SystemTool =>
     standIn

@@ -2,21 +2,21 @@ import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { SystemName } from '../platform.ts';
 
-/** Each system's own small programs, for what the app cannot do itself. */
+/** Command of one of the system's own programs, for what the app cannot do itself. */
 export interface ToolCommand {
   readonly program: string;
   readonly arguments: readonly string[];
   readonly environment?: Readonly<Record<string, string>>;
-  /** How the program ends when its dialog is closed without an answer. */
+  /** Exit code if the user has closed the dialog. */
   readonly closedCode?: number;
-  /** Tried when this one fails, or is not there. */
+  /** Runs if this command fails or its program is missing. */
   readonly otherwise?: ToolCommand;
 }
 
-/** Several answers are written one after the other, with the separator between them. */
+/** The separator is printed between the chosen paths. */
 type Pick = readonly [title: string, separator: string, filter: string, ending: string];
 
-/** Each dialog writes what was chosen, or nothing. */
+/** Operations and their values. A dialog prints what the user has chosen, or nothing. */
 export interface ToolOperations {
   'open-external': readonly [address: string];
   'open-path': readonly [path: string];
@@ -26,7 +26,7 @@ export interface ToolOperations {
   'pick-files': Pick;
   'pick-folder': Pick;
   'pick-folders': Pick;
-  /** With a filter's name and ending, or without. */
+  /** The filter's name and ending are optional. */
   'pick-save-path': readonly [title: string, folder: string, name: string, ...filter: string[]];
   'show-error': readonly [title: string, text: string];
 }
@@ -37,7 +37,7 @@ type Commands = {
   ) => ToolCommand;
 };
 
-/** Values are arguments or variables of the programs, never a part of their scripts. */
+/** Values are passed as arguments or environment variables, never inside a script. */
 export const systemCommands: Readonly<Record<SystemName, Commands>> = {
   linux: {
     'open-external': (address) => run('xdg-open', address),
@@ -50,7 +50,7 @@ export const systemCommands: Readonly<Record<SystemName, Commands>> = {
         '--dest=org.freedesktop.FileManager1',
         '/org/freedesktop/FileManager1',
         'org.freedesktop.FileManager1.ShowItems',
-        // The program would take what follows a comma for the next item.
+        // The program treats a comma as the end of an array item.
         `array:string:${pathToFileURL(path).href.replaceAll(',', '%2C')}`,
         'string:',
       ),
@@ -111,10 +111,10 @@ export const systemCommands: Readonly<Record<SystemName, Commands>> = {
   win32: {
     'open-external': (address) => powerShell(OPEN, address),
     'open-path': (path) => powerShell(OPEN, path),
-    // No path holds a quotation mark there.
+    // Windows paths cannot contain quotation marks.
     'reveal-path': (path) =>
       powerShell(`Start-Process explorer.exe ('/select,"' + $env:VALUE_1 + '"')`, path),
-    // With its questions: where there is no recycle bin, the file would be gone.
+    // With the system's dialogs, because without a recycle bin the file would be deleted for good.
     'trash-path': (path) =>
       powerShell(
         `Add-Type -AssemblyName Microsoft.VisualBasic
@@ -125,7 +125,7 @@ export const systemCommands: Readonly<Record<SystemName, Commands>> = {
     'pick-file': windowsPick(false),
     'pick-files': windowsPick(true),
     'pick-folder': windowsFolder,
-    // Its dialog lets people choose one.
+    // This dialog only allows one folder.
     'pick-folders': windowsFolder,
     'pick-save-path': (...values) =>
       windowsQuestion(
@@ -171,19 +171,22 @@ function zenityFilter(name = '', ending = ''): readonly string[] {
   return ending ? [`--file-filter=${name} | *.${ending}`] : [];
 }
 
-/** For a program that takes every text with a tag in it for marked up. */
+/** Escapes a text for a program that interprets HTML tags. */
 function asMarkup(text: string): string {
   const escaped = text.replaceAll('&', '&amp;').replaceAll('<', '&lt;');
   return `<p style="white-space: pre-wrap">${escaped}</p>`;
 }
 
-/** The first argument is a fixed word, so that no value can be taken for an option. */
+/**
+ * Builds a command from script lines. The first argument is a fixed word, so that no value can be
+ * read as an option.
+ */
 function appleScript(lines: readonly string[], ...values: readonly string[]): ToolCommand {
   const script = ['on run values', ...lines, 'end run'];
   return run('osascript', ...script.flatMap((line) => ['-e', line]), 'values', ...values);
 }
 
-/** A closed dialog is an error there. */
+/** Builds a command for a dialog that prints nothing when the user cancels it. */
 function appleQuestion(lines: readonly string[], ...values: readonly string[]): ToolCommand {
   return appleScript(['try', ...lines, 'on error number -128', 'return ""', 'end try'], ...values);
 }
@@ -209,7 +212,7 @@ function applePick(kind: 'file' | 'folder', several = ''): Commands['pick-file']
     );
 }
 
-/** What a dialog belongs to. Windows opens those of a program in the background behind the app's window. */
+/** Owner window for dialogs. Without it, they would open behind the app's window. */
 const IN_FRONT = '(New-Object Windows.Forms.Form -Property @{ TopMost = $true })';
 
 const OPEN =
@@ -228,7 +231,7 @@ export function powerShell(script: string, ...values: readonly string[]): ToolCo
   };
 }
 
-/** Shows the `$dialog` that the script makes, and writes a member of it. */
+/** Shows the `$dialog` that the script creates, and prints one of its properties. */
 function windowsQuestion(
   script: string,
   answer: string,

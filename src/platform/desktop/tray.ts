@@ -5,8 +5,8 @@ import type { SystemName, TrayOptions } from '../platform.ts';
 import { powerShell } from './tool-commands.ts';
 
 /**
- * Writes a line for each choice: the item's place, or a word for the icon itself. Ends with its input, or
- * after the app.
+ * Shows the icon and prints a line for each choice: the item's index, or "icon". Ends when its
+ * input closes or the app has exited.
  */
 const TRAY = `Add-Type -AssemblyName System.Windows.Forms, System.Drawing
 $icon = New-Object Windows.Forms.NotifyIcon
@@ -34,13 +34,16 @@ $timer.add_Tick({
 $timer.Start()
 [Windows.Forms.Application]::Run()`;
 
-/** Shows an icon beside the clock, until the answer is called. Only Windows has a place for it. */
+/**
+ * Shows an icon in the notification area. Returns a function that removes it. Does nothing on
+ * systems other than Windows.
+ */
 export function showTray(
   { iconPath, tooltip, items, onClick }: TrayOptions,
   { system, log }: { readonly system: SystemName; readonly log: Log },
 ): () => void {
   if (system !== 'win32') return () => {};
-  // A single dash is a line between the others.
+  // A single hyphen is a separator.
   const labels = items.map((item) => (item === 'separator' ? '-' : item.label));
   const command = powerShell(TRAY, String(process.pid), iconPath, tooltip, labels.join('\n'));
   const child = spawn(command.program, command.arguments, {
@@ -54,7 +57,7 @@ export function showTray(
     if (line === 'icon') onClick();
     else if (item && item !== 'separator') item.run();
   });
-  // It may have ended before.
+  // The process may have ended already.
   child.stdin.on('error', () => {});
   return () => child.stdin.end();
 }

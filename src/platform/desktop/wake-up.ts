@@ -1,9 +1,12 @@
-/** A computer that sleeps runs no timers, while its clock goes on. */
+/** While the computer sleeps, timers stop but the clock continues. */
 const CHECK_EVERY = 5000;
-/** So late is no timer of a computer that is only busy. */
+/** A timer that is this late means sleep. On a busy computer, the delay is shorter. */
 const ASLEEP_FROM = 30_000;
 
-/** Tells when the computer has woken. Systems tell of it in ways of their own; this one serves on all. */
+/**
+ * Calls `onResume` some seconds after the computer has woken from sleep. Works the same on every
+ * system.
+ */
 export function watchForWakeUp(onResume: () => void): void {
   let last = Date.now();
   const timer = setInterval(() => {
