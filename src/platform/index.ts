@@ -39,11 +39,11 @@ export * from './platform.ts';
  * default of 250 ms is too short for distant servers and lost packets: the next address is often an
  * IPv6 address that the network cannot reach.
  */
-const ADDRESS_PATIENCE_MS = 1500;
+const ADDRESS_TIMEOUT_MS = 1500;
 
 /** Call once when the program loads. Does not access the computer until a member is used. */
 export function createPlatform(log: Log = (line) => console.error(line)): Platform {
-  setDefaultAutoSelectFamilyAttemptTimeout(ADDRESS_PATIENCE_MS);
+  setDefaultAutoSelectFamilyAttemptTimeout(ADDRESS_TIMEOUT_MS);
   const { system: realSystem, directory, resources, settings } = getRunInfo();
   const presentedSystem = settings.presentedSystem ?? realSystem;
   const identity = createIdentity({
@@ -97,7 +97,7 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
   const application = createApplication({
     identity,
     browser,
-    beingReplaced: () => isBeingReplaced(updateCache(), identity.version),
+    isBeingReplaced: () => isBeingReplaced(updateCache(), identity.version),
     showError: tools.showError,
     closeNotifications: () => notifications.closeAll(),
     log,

@@ -13,10 +13,10 @@ import { createSingleInstance } from './single-instance.ts';
 import { watchForWakeUp } from './wake-up.ts';
 
 /** Timeout for stopping the browser, which kills a process that hangs before this. */
-const ENDING_LIMIT = 12_000;
+const QUIT_TIMEOUT_MS = 12_000;
 /** Longer than a working app needs to stop everything. */
-const FAILED_QUIT_LIMIT = 20_000;
-const REPLACEMENT_PAUSE = 100;
+const FAILED_QUIT_TIMEOUT_MS = 20_000;
+const UPDATE_POLL_INTERVAL_MS = 100;
 
 /** Manages the life of the process, from the lock to the last window. */
 export function createApplication(options: {
@@ -24,7 +24,7 @@ export function createApplication(options: {
   /** Returns the browser. Called at the first start, after name, icon and folders were set. */
   readonly browser: () => BrowserHost;
   /** Returns whether an update is currently replacing the app's files. */
-  readonly beingReplaced: () => boolean;
+  readonly isBeingReplaced: () => boolean;
   readonly showError: Dialogs['showError'];
   /**
    * Removes the app's notifications from the screen, because a click would no longer do anything.
@@ -57,18 +57,18 @@ export function createApplication(options: {
   let exitCode = 0;
 
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, quit);
-  process.on('uncaughtException', endOnError);
+  process.on('uncaughtException', quitOnUncaughtError);
   watchForWakeUp(resumed.emit);
 
   /**
    * Waits for a running update. Returns true if there was one, and this process must exit.
    * Otherwise old code would run with new files.
    */
-  function givesWayToUpdate(): boolean {
-    if (!options.beingReplaced()) return false;
+  function waitForUpdate(): boolean {
+    if (!options.isBeingReplaced()) return false;
     // Waiting would lock the files for the installer, which starts the app when it is done.
     if (process.platform === 'win32') return true;
-    while (options.beingReplaced()) sleepSync(REPLACEMENT_PAUSE);
+    while (options.isBeingReplaced()) sleepSync(UPDATE_POLL_INTERVAL_MS);
     relaunch();
     return true;
   }
@@ -86,21 +86,21 @@ export function createApplication(options: {
   }
 
   function quit(): void {
-    if (!ending) instance.leave();
+    if (!ending) instance.beginQuit();
     requestQuit();
   }
 
   function requestQuit(): void {
     if (ending) return;
-    let held = false;
+    let prevented = false;
     quitRequested.emit({
       preventDefault() {
-        held = true;
+        prevented = true;
       },
     });
-    if (held) return;
+    if (prevented) return;
     ending = true;
-    void Promise.race([endBrowser(), sleep(ENDING_LIMIT)])
+    void Promise.race([stopBrowser(), sleep(QUIT_TIMEOUT_MS)])
       .catch((error) => log(`[platform] the browser did not end well: ${describeError(error)}`))
       .then(() => exit(exitCode));
   }
@@ -110,18 +110,18 @@ export function createApplication(options: {
     await showError(title, text);
     quit();
     // The cause of the failure may also prevent the quit.
-    setTimeout(exit, FAILED_QUIT_LIMIT, exitCode).unref();
+    setTimeout(exit, FAILED_QUIT_TIMEOUT_MS, exitCode).unref();
   }
 
   /** Shows an uncaught error and quits, because the app's state is unknown. */
-  function endOnError(error: unknown): void {
+  function quitOnUncaughtError(error: unknown): void {
     log(`[platform] nobody caught: ${describeWithStack(error)}`);
     // A second error during the quit needs no dialog.
     if (ending || exitCode !== 0) return;
     void fail(`${identity.name} encountered an error`, describeWithStack(error));
   }
 
-  async function endBrowser(): Promise<void> {
+  async function stopBrowser(): Promise<void> {
     // Requested before the browser stops, which displays them on some systems.
     const closing = options.closeNotifications();
     for (const window of browser?.windows() ?? []) window.close();
@@ -131,7 +131,7 @@ export function createApplication(options: {
 
   /** Ends the process. A running browser exits too, because its pipe closes. */
   function exit(code: number): void {
-    void instance.toldOther().then(() => process.exit(code));
+    void instance.otherNotified().then(() => process.exit(code));
   }
 
   function relaunch(): void {
@@ -160,7 +160,7 @@ export function createApplication(options: {
       } catch (error) {
         throw new StartProblem(dataFolderUnusable(directory), describeError(error));
       }
-      return !givesWayToUpdate();
+      return !waitForUpdate();
     },
     onSecondInstance: secondInstance.subscribe,
     start,

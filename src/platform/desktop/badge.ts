@@ -1,7 +1,7 @@
 import type { SessionBus } from './session-bus.ts';
 
 /** Signal that Linux docks listen for. They remove the number when its sender disconnects. */
-const LAUNCHER = {
+const LAUNCHER_ENTRY = {
   path: '/com/canonical/unity/launcherentry/1',
   interface: 'com.canonical.Unity.LauncherEntry',
 } as const;
@@ -19,7 +19,7 @@ export async function setDockBadge(
   if (!entry) throw new Error('The desktop does not know the app.');
   const bus = await connected();
   const { Variant } = await import('dbus-native');
-  const look = { count: new Variant('x', count), 'count-visible': count > 0 };
-  const values = [`application://${entry}`, look];
-  bus.sendSignal(LAUNCHER.path, LAUNCHER.interface, 'Update', 'sa{sv}', values);
+  const properties = { count: new Variant('x', count), 'count-visible': count > 0 };
+  const values = [`application://${entry}`, properties];
+  bus.sendSignal(LAUNCHER_ENTRY.path, LAUNCHER_ENTRY.interface, 'Update', 'sa{sv}', values);
 }

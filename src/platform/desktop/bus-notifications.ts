@@ -4,10 +4,10 @@ import type { SessionBus } from './session-bus.ts';
 
 type Ending = 'clicked' | 'closed';
 /** Callbacks for the visible notifications by their ID. */
-type Endings = Map<unknown, (how: Ending) => void>;
+type EndCallbacks = Map<unknown, (how: Ending) => void>;
 
 const SERVICE = 'org.freedesktop.Notifications';
-const CENTRE = {
+const SERVER = {
   destination: SERVICE,
   path: '/org/freedesktop/Notifications',
   interface: SERVICE,
@@ -15,7 +15,7 @@ const CENTRE = {
 /** Action name for a click on the notification itself. */
 const CLICK = 'default';
 /** Leaves the display time to the desktop. */
-const ITS_USUAL_TIME = -1;
+const DEFAULT_DISPLAY_TIME = -1;
 
 /** Shows notifications through the notification server of a Linux desktop. */
 export function createBusNotifications(options: {
@@ -25,7 +25,7 @@ export function createBusNotifications(options: {
   readonly icon: () => string;
 }): NotificationDisplay {
   const { name, icon } = options;
-  const followed = new WeakMap<MessageBus, Promise<Endings>>();
+  const listening = new WeakMap<MessageBus, Promise<EndCallbacks>>();
 
   return Object.freeze<NotificationDisplay>({
     get supported() {
@@ -33,22 +33,22 @@ export function createBusNotifications(options: {
     },
     async show({ title, body }) {
       const bus = await options.bus.connected();
-      const following = followed.get(bus) ?? followEndings(bus);
-      followed.set(bus, following);
-      const endings = await following;
-      const abilities: unknown = await bus.invoke({ ...CENTRE, member: 'GetCapabilities' });
-      const marked = Array.isArray(abilities) && abilities.includes('body-markup');
-      const heading = withoutZeros(title);
-      const text = withoutZeros(marked ? asMarkup(body) : body);
-      const values = [name(), 0, icon(), heading, text, [CLICK, name()], {}, ITS_USUAL_TIME];
-      const call = { ...CENTRE, member: 'Notify', signature: 'susssasa{sv}i', body: values };
+      const ready = listening.get(bus) ?? listenForEndings(bus);
+      listening.set(bus, ready);
+      const callbacks = await ready;
+      const capabilities: unknown = await bus.invoke({ ...SERVER, member: 'GetCapabilities' });
+      const hasMarkup = Array.isArray(capabilities) && capabilities.includes('body-markup');
+      const heading = removeNulls(title);
+      const text = removeNulls(hasMarkup ? escapeMarkup(body) : body);
+      const values = [name(), 0, icon(), heading, text, [CLICK, name()], {}, DEFAULT_DISPLAY_TIME];
+      const call = { ...SERVER, member: 'Notify', signature: 'susssasa{sv}i', body: values };
       return new Promise<ClosableNotification>((resolve, reject) => {
         bus.invoke(call, (error: Error | null, id: unknown) => {
           if (error) return reject(error);
           const { promise: ended, resolve: end } = Promise.withResolvers<Ending>();
           // Set synchronously, because the next message may already report the end.
-          endings.set(id, end);
-          const closing = { ...CENTRE, member: 'CloseNotification', signature: 'u', body: [id] };
+          callbacks.set(id, end);
+          const closing = { ...SERVER, member: 'CloseNotification', signature: 'u', body: [id] };
           resolve({ ended, close: async () => bus.invoke(closing) });
         });
       });
@@ -56,14 +56,14 @@ export function createBusNotifications(options: {
   });
 }
 
-async function followEndings(bus: MessageBus): Promise<Endings> {
-  const endings: Endings = new Map();
+async function listenForEndings(bus: MessageBus): Promise<EndCallbacks> {
+  const callbacks: EndCallbacks = new Map();
   function end(id: unknown, how: Ending): void {
-    endings.get(id)?.(how);
-    endings.delete(id);
+    callbacks.get(id)?.(how);
+    callbacks.delete(id);
   }
   bus.connection.on('close', () => {
-    for (const id of endings.keys()) end(id, 'closed');
+    for (const id of callbacks.keys()) end(id, 'closed');
   });
   bus.connection.on('message', ({ interface: from, member, body = [] }: Message) => {
     if (from !== SERVICE) return;
@@ -72,14 +72,14 @@ async function followEndings(bus: MessageBus): Promise<Endings> {
     if (member === 'NotificationClosed') end(id, 'closed');
   });
   await bus.addMatch(`type='signal',sender='${SERVICE}',interface='${SERVICE}'`);
-  return endings;
+  return callbacks;
 }
 
 /** The bus rejects texts with null characters. */
-function withoutZeros(text: string): string {
+function removeNulls(text: string): string {
   return text.replaceAll('\0', '');
 }
 
-function asMarkup(text: string): string {
+function escapeMarkup(text: string): string {
   return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
 }

@@ -6,7 +6,7 @@ import { getCACertificates, setDefaultCACertificates } from 'node:tls';
  */
 export function trustSystemCertificates(): void {
   const known = new Set(getCACertificates('default'));
-  const others = getCACertificates('system').filter((certificate) => !known.has(certificate));
+  const missing = getCACertificates('system').filter((certificate) => !known.has(certificate));
   // Replacing the list takes time at every start, and usually nothing is missing.
-  if (others.length > 0) setDefaultCACertificates([...known, ...others]);
+  if (missing.length > 0) setDefaultCACertificates([...known, ...missing]);
 }

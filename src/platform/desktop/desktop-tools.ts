@@ -30,8 +30,8 @@ export class MissingProgramError extends Error {
  * Time after which a started program counts as successful. It may stay open, for example as the
  * browser.
  */
-const OPENING_LIMIT = 5000;
-const LONGEST_TEXT = 4000;
+const LAUNCH_TIMEOUT_MS = 5000;
+const MAX_TEXT_LENGTH = 4000;
 
 export function createDesktopTools(options: {
   readonly system: SystemName;
@@ -57,14 +57,16 @@ export function createDesktopTools(options: {
     operation: 'open-external' | 'open-path' | 'reveal-path',
     target: string,
   ): Promise<string> {
-    return standIn ? act(command(operation, target)) : launch(command(operation, target), system);
+    return standIn
+      ? runAction(command(operation, target))
+      : launch(command(operation, target), system);
   }
 
   async function pickSavePath(options: SaveOptions): Promise<string | undefined> {
     const { title, suggestion, filter } = options;
     const { dir, base } = parse(absolute(suggestion));
-    const only = filter ? [filter.name, filter.ending] : [];
-    const chosen = await question(command('pick-save-path', title, dir, base, ...only));
+    const filterValues = filter ? [filter.name, filter.ending] : [];
+    const chosen = await runDialog(command('pick-save-path', title, dir, base, ...filterValues));
     if (!chosen) return undefined;
     const ending = filter ? `.${filter.ending}` : '';
     if (chosen.toLowerCase().endsWith(ending.toLowerCase())) return chosen;
@@ -84,12 +86,12 @@ export function createDesktopTools(options: {
     },
     openPath: (path: string) => open('open-path', absolute(path)),
     revealPath: (path: string) => open('reveal-path', absolute(path)),
-    trashPath: (path: string) => act(command('trash-path', absolute(path))),
+    trashPath: (path: string) => runAction(command('trash-path', absolute(path))),
     async pick({ kind, title, filter }: PickOptions) {
       // Random, because a file name can contain any fixed separator.
       const separator = randomUUID();
       const { name = '', ending = '' } = filter ?? {};
-      const chosen = await question(command(`pick-${kind}`, title, separator, name, ending));
+      const chosen = await runDialog(command(`pick-${kind}`, title, separator, name, ending));
       // `absolute` removes the slash that macOS adds to folders.
       return chosen
         .split(separator)
@@ -99,22 +101,22 @@ export function createDesktopTools(options: {
     pickSavePath,
     async showError(title: string, text: string) {
       // Very long texts and null characters make the system's tools fail.
-      const readable = text.replaceAll('\0', '').slice(0, LONGEST_TEXT);
-      const { failure } = await ask(command('show-error', title, readable));
+      const readable = text.replaceAll('\0', '').slice(0, MAX_TEXT_LENGTH);
+      const { failure } = await runTool(command('show-error', title, readable));
       if (failure) console.error(`${title}\n${text}`);
     },
   });
 }
 
-async function question(command: ToolCommand): Promise<string> {
-  const { output, failure } = await ask(command);
+async function runDialog(command: ToolCommand): Promise<string> {
+  const { output, failure } = await runTool(command);
   if (failure) throw failure;
   return output;
 }
 
 /** Runs a command without output. Returns why it failed, or "". */
-async function act(command: ToolCommand): Promise<string> {
-  const { failure } = await ask(command);
+async function runAction(command: ToolCommand): Promise<string> {
+  const { failure } = await runTool(command);
   return failure?.message ?? '';
 }
 
@@ -122,7 +124,7 @@ async function act(command: ToolCommand): Promise<string> {
 async function launch(command: ToolCommand, system: SystemName): Promise<string> {
   const ended = new Promise<string>((resolve) => {
     const child = spawn(command.program, command.arguments, {
-      ...surroundings(command),
+      ...processOptions(command),
       detached: system !== 'win32',
       stdio: 'ignore',
     });
@@ -131,26 +133,26 @@ async function launch(command: ToolCommand, system: SystemName): Promise<string>
       resolve(code === 0 ? '' : `"${command.program}" could not open it (${code}).`),
     );
   }).catch((error) => toFailure(command, error).message);
-  const failure = await Promise.race([ended, sleep(OPENING_LIMIT, '', { ref: false })]);
-  return failure && command.otherwise ? launch(command.otherwise, system) : failure;
+  const failure = await Promise.race([ended, sleep(LAUNCH_TIMEOUT_MS, '', { ref: false })]);
+  return failure && command.fallback ? launch(command.fallback, system) : failure;
 }
 
-interface Answer {
+interface ToolResult {
   readonly output: string;
   readonly failure?: Error;
 }
 
 /** Runs a command and waits for the user. Ends it when the app exits. */
-async function ask(command: ToolCommand): Promise<Answer> {
-  const answer = await new Promise<Answer>((resolve) => {
+async function runTool(command: ToolCommand): Promise<ToolResult> {
+  const result = await new Promise<ToolResult>((resolve) => {
     const child = execFile(
       command.program,
       command.arguments,
       // Some programs print warnings for as long as their dialog is open.
-      { ...surroundings(command), maxBuffer: Number.POSITIVE_INFINITY },
+      { ...processOptions(command), maxBuffer: Number.POSITIVE_INFINITY },
       (error, output, warnings) => {
         process.off('exit', end);
-        const closed = error?.code === command.closedCode && !/cannot open display/.test(warnings);
+        const closed = error?.code === command.cancelCode && !/cannot open display/.test(warnings);
         if (error && !closed) resolve({ output, failure: toFailure(command, error, warnings) });
         else resolve({ output: output.replace(/\r?\n$/, '') });
       },
@@ -158,14 +160,14 @@ async function ask(command: ToolCommand): Promise<Answer> {
     const end = () => child.kill();
     process.once('exit', end);
   }).catch((error) => ({ output: '', failure: toFailure(command, error) }));
-  return answer.failure && command.otherwise ? ask(command.otherwise) : answer;
+  return result.failure && command.fallback ? runTool(command.fallback) : result;
 }
 
-function surroundings({ environment }: ToolCommand) {
+function processOptions({ environment }: ToolCommand) {
   return { env: { ...process.env, ...environment }, windowsHide: true };
 }
 
-function toFailure({ program }: ToolCommand, error: Error, words = ''): Error {
+function toFailure({ program }: ToolCommand, error: Error, output = ''): Error {
   if (errorCode(error) === 'ENOENT') return new MissingProgramError(program);
-  return new Error(words.trim() || error.message);
+  return new Error(output.trim() || error.message);
 }

@@ -51,7 +51,7 @@ export function createIdentity(options: {
   let graphicsLevel: GraphicsLevel = 'default';
   let userData: string | undefined;
 
-  const places: Readonly<Record<Parameters<Application['path']>[0], () => string>> = {
+  const folders: Readonly<Record<Parameters<Application['path']>[0], () => string>> = {
     appData: () => options.appData ?? systemAppData(system, environment),
     userData() {
       // A default could open the data of another environment.
@@ -61,9 +61,9 @@ export function createIdentity(options: {
     logs: () =>
       system === 'darwin' && options.appData === undefined
         ? join(homedir(), 'Library', 'Logs', name)
-        : join(places.userData(), 'logs'),
+        : join(folders.userData(), 'logs'),
     downloads: () =>
-      (system === 'linux' && chosenDownloads(systemAppData(system, environment))) ||
+      (system === 'linux' && configuredDownloads(systemAppData(system, environment))) ||
       join(homedir(), 'Downloads'),
   };
 
@@ -101,7 +101,7 @@ export function createIdentity(options: {
     setGraphicsLevel(value: GraphicsLevel) {
       graphicsLevel = value;
     },
-    path: (place: keyof typeof places) => places[place](),
+    path: (name: keyof typeof folders) => folders[name](),
   });
 }
 
@@ -122,7 +122,7 @@ export function systemCaches(system: SystemName, environment: NodeJS.ProcessEnv)
  * Returns the downloads folder from the desktop's settings, because the user can rename it, and
  * desktops translate its name.
  */
-function chosenDownloads(configuration: string): string | undefined {
+function configuredDownloads(configuration: string): string | undefined {
   const path = join(configuration, 'user-dirs.dirs');
   const folders = existsSync(path) ? readFileSync(path, 'utf8') : '';
   return /^XDG_DOWNLOAD_DIR="(.+)"$/m.exec(folders)?.[1]?.replace('$HOME', homedir());

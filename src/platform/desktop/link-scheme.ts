@@ -85,7 +85,7 @@ function describeApp({ scheme, identity, windowClass }: LinkScheme): string {
 Type=Application
 Name=${name}
 Icon=${icon}
-Exec=${command.map(asWord).join(' ')} %u
+Exec=${command.map(quoteIfNeeded).join(' ')} %u
 MimeType=x-scheme-handler/${scheme};
 NoDisplay=true
 StartupWMClass=${windowClass}
@@ -108,7 +108,7 @@ function withoutBlanks(path: string, link: string): string {
 }
 
 /** Quotes a path for a desktop entry if necessary. */
-function asWord(path: string): string {
+function quoteIfNeeded(path: string): string {
   const word = path.replaceAll('%', '%%');
   if (PLAIN_PATH.test(word)) return word;
   // Escaped once for the quoted word, and once more for the file.

@@ -7,15 +7,15 @@ import type { FetchOptions, NetworkFetch } from '../platform.ts';
 import { type ProxySettings, proxyFor } from './system-proxy.ts';
 
 const REDIRECTS = [301, 302, 303, 307, 308];
-const MOST_REDIRECTS = 5;
+const MAX_REDIRECTS = 5;
 const WITHOUT_BODY = [204, 205, 304];
 /** Chunk size for bodies in memory, small enough to report progress. */
-const PIECE = 256 * 1024;
+const CHUNK_BYTES = 256 * 1024;
 /**
  * Timeout for connecting. After a sleep or a VPN change, packets can get lost for good, and only a
  * new request succeeds.
  */
-const CONNECTION_LIMIT_MS = 10_000;
+const CONNECTION_TIMEOUT_MS = 10_000;
 
 /**
  * Sends the app's own requests. Each one has its own connection, because a server may just be
@@ -23,7 +23,7 @@ const CONNECTION_LIMIT_MS = 10_000;
  */
 export function createNetworkFetch(
   proxies: () => Promise<ProxySettings>,
-  connectionLimitMs = CONNECTION_LIMIT_MS,
+  connectionTimeoutMs = CONNECTION_TIMEOUT_MS,
 ): NetworkFetch {
   async function exchange(address: URL, options: FetchOptions): Promise<Response> {
     const proxy = proxyFor(address, await proxies());
@@ -39,7 +39,7 @@ export function createNetworkFetch(
         agent,
         method,
         headers: { ...headers, ...length },
-        timeout: connectionLimitMs,
+        timeout: connectionTimeoutMs,
       });
       let content: Readable | undefined;
       const abort = () => {
@@ -58,8 +58,8 @@ export function createNetworkFetch(
       });
       request.on('timeout', () => {
         // After connecting, only the caller decides how long to wait.
-        const waits = request.socket?.connecting;
-        if (!waits) return;
+        const isConnecting = request.socket?.connecting;
+        if (!isConnecting) return;
         const error = new Error(`${address.host} is out of reach.`);
         request.destroy(Object.assign(error, { code: 'ETIMEDOUT' }));
       });
@@ -76,8 +76,10 @@ export function createNetworkFetch(
       if (body) {
         // Rejects with the reason why the body failed. The request itself only reports an
         // interruption.
-        const pieces = Readable.from(count(isStream(body) ? body : piecesOf(body), onSent));
-        pipeline(pieces, request, (error) => error && reject(error));
+        const chunks = Readable.from(
+          countSent(isStream(body) ? body : splitIntoChunks(body), onSent),
+        );
+        pipeline(chunks, request, (error) => error && reject(error));
       } else request.end();
     });
   }
@@ -91,7 +93,7 @@ export function createNetworkFetch(
     }
     await response.body?.cancel();
     const target = new URL(location, address);
-    const next = redirected(options, response.status);
+    const next = optionsAfterRedirect(options, response.status);
     if (redirect === 'error') throw new Error(`${address.origin} redirects a request.`);
     if (redirects === 0) throw new Error(`${address.origin} redirects without end.`);
     if (target.origin !== address.origin && carriesSecret(options)) {
@@ -103,14 +105,14 @@ export function createNetworkFetch(
     return follow(target, next, redirects - 1);
   }
 
-  return (url, options = {}) => follow(new URL(url), options, MOST_REDIRECTS);
+  return (url, options = {}) => follow(new URL(url), options, MAX_REDIRECTS);
 }
 
 /**
  * Returns the options for the next request. After these status codes, all clients continue with
  * GET.
  */
-function redirected(options: FetchOptions, status: number): FetchOptions {
+function optionsAfterRedirect(options: FetchOptions, status: number): FetchOptions {
   const changes = status === 303 || (status < 303 && options.method === 'POST');
   if (!changes) return options;
   const { body, headers = {}, ...rest } = options;
@@ -129,23 +131,23 @@ function isStream(body: Body): body is AsyncIterable<Uint8Array> {
   return typeof body === 'object' && Symbol.asyncIterator in body;
 }
 
-async function* piecesOf(bytes: Uint8Array): AsyncGenerator<Uint8Array> {
-  for (let start = 0; start < bytes.length; start += PIECE) {
+async function* splitIntoChunks(bytes: Uint8Array): AsyncGenerator<Uint8Array> {
+  for (let start = 0; start < bytes.length; start += CHUNK_BYTES) {
     // Otherwise a fast server would block all other work until the last chunk.
     if (start > 0) await setImmediate();
-    yield bytes.subarray(start, start + PIECE);
+    yield bytes.subarray(start, start + CHUNK_BYTES);
   }
 }
 
 /** Counts the sent bytes. The next chunk is requested when the previous one was sent. */
-async function* count(
-  pieces: AsyncIterable<Uint8Array>,
+async function* countSent(
+  chunks: AsyncIterable<Uint8Array>,
   onSent: FetchOptions['onSent'],
 ): AsyncGenerator<Uint8Array> {
   let sent = 0;
-  for await (const piece of pieces) {
-    yield piece;
-    sent += piece.length;
+  for await (const chunk of chunks) {
+    yield chunk;
+    sent += chunk.length;
     onSent?.(sent);
   }
 }

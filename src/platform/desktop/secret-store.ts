@@ -9,7 +9,7 @@ const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 
 /** After the user has declined to unlock the keychain, they are not asked again for this time. */
-const ASK_AGAIN = 5 * 60_000;
+const DECLINED_FOR_MS = 5 * 60_000;
 
 /**
  * Encrypts texts with one random key from the key store. The result consists of nonce, tag and
@@ -19,18 +19,19 @@ export function createSecretStore(
   keys: KeyStore,
   now: () => number = () => performance.now(),
 ): SecretStore {
-  let known: Buffer | undefined;
-  let refused: { readonly until: number; readonly error: unknown } | undefined;
+  let cachedKey: Buffer | undefined;
+  let declined: { readonly until: number; readonly error: unknown } | undefined;
 
   /** Returns the key. Throws if the key store is locked or missing. */
   function key(): Buffer {
-    if (known) return known;
-    if (refused && now() < refused.until) throw refused.error;
+    if (cachedKey) return cachedKey;
+    if (declined && now() < declined.until) throw declined.error;
     try {
-      known = readKey(keys);
-      return known;
+      cachedKey = readKey(keys);
+      return cachedKey;
     } catch (error) {
-      if (errorCode(error) === 'NoStorageAccess') refused = { until: now() + ASK_AGAIN, error };
+      if (errorCode(error) === 'NoStorageAccess')
+        declined = { until: now() + DECLINED_FOR_MS, error };
       throw error;
     }
   }
@@ -46,14 +47,14 @@ export function createSecretStore(
   return Object.freeze<SecretStore>({
     isEncryptionAvailable,
     unlock() {
-      refused = undefined;
+      declined = undefined;
       return isEncryptionAvailable();
     },
     encryptString(text: string) {
       const nonce = randomBytes(NONCE_BYTES);
       const cipher = createCipheriv(CIPHER, key(), nonce);
-      const sealed = [cipher.update(text, 'utf8'), cipher.final()];
-      return Buffer.concat([nonce, cipher.getAuthTag(), ...sealed]);
+      const encrypted = [cipher.update(text, 'utf8'), cipher.final()];
+      return Buffer.concat([nonce, cipher.getAuthTag(), ...encrypted]);
     },
     decryptString(bytes: Uint8Array) {
       const nonce = bytes.subarray(0, NONCE_BYTES);

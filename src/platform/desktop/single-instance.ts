@@ -20,22 +20,22 @@ export interface SingleInstance {
    */
   request(directory: string): boolean;
   /** Resolves when the other instance has received the command line, or does not respond. */
-  toldOther(): Promise<unknown>;
+  otherNotified(): Promise<unknown>;
   /**
    * Call when this instance starts to quit. New instances then wait for its end instead of
    * contacting it.
    */
-  leave(): void;
+  beginQuit(): void;
 }
 
 /**
  * Timeout for an instance that has the lock but no address. It is starting or quitting, and a quit
  * can take 22 seconds.
  */
-const BETWEEN_INSTANCES_LIMIT = 25_000;
-const PAUSE = 50;
-const TELLING_LIMIT = 3000;
-const LONGEST_MESSAGE = 1_000_000;
+const ADDRESS_TIMEOUT_MS = 25_000;
+const RETRY_DELAY_MS = 50;
+const MESSAGE_TIMEOUT_MS = 3000;
+const MAX_MESSAGE_LENGTH = 1_000_000;
 const SQLITE_BUSY = 5;
 
 export function createSingleInstance(options: {
@@ -43,8 +43,8 @@ export function createSingleInstance(options: {
   readonly onSecondInstance: (commandLine: readonly string[]) => void;
   readonly log: Log;
 }): SingleInstance {
-  let told: Promise<unknown> = Promise.resolve();
-  let leave = () => {};
+  let notified: Promise<unknown> = Promise.resolve();
+  let removeAddress = () => {};
 
   return Object.freeze({
     request(directory: string) {
@@ -52,27 +52,27 @@ export function createSingleInstance(options: {
       const addressFile = join(directory, 'instance.json');
       const lockFile = join(directory, 'instance.lock');
       for (const path of [addressFile, lockFile]) setAsideUnless('file', path);
-      const end = performance.now() + BETWEEN_INSTANCES_LIMIT;
+      const end = performance.now() + ADDRESS_TIMEOUT_MS;
       for (;;) {
         const lock = takeLock(lockFile);
         if (lock) {
-          leave = () => rmSync(addressFile, { force: true });
-          leave();
+          removeAddress = () => rmSync(addressFile, { force: true });
+          removeAddress();
           process.once('exit', () => {
-            leave();
+            removeAddress();
             lock.close();
           });
           listen(addressFile, options);
           return true;
         }
         const address = readAddress(addressFile);
-        if (address) told = tell(address, options.commandLine);
+        if (address) notified = notifyInstance(address, options.commandLine);
         if (address || performance.now() > end) return false;
-        sleepSync(PAUSE);
+        sleepSync(RETRY_DELAY_MS);
       }
     },
-    toldOther: () => told,
-    leave: () => leave(),
+    otherNotified: () => notified,
+    beginQuit: () => removeAddress(),
   });
 }
 
@@ -107,13 +107,13 @@ function listen(
   const server: Server = createServer((socket) => {
     let message = '';
     socket.setEncoding('utf8');
-    socket.setTimeout(TELLING_LIMIT, () => socket.destroy());
+    socket.setTimeout(MESSAGE_TIMEOUT_MS, () => socket.destroy());
     socket.on('error', () => socket.destroy());
     socket.on('data', (part) => {
       message += part;
-      if (message.length > LONGEST_MESSAGE) socket.destroy();
+      if (message.length > MAX_MESSAGE_LENGTH) socket.destroy();
       if (!message.endsWith('\n')) return;
-      const start = parseStart(message);
+      const start = parseMessage(message);
       if (!start || !verifyState(token, start.token)) return void socket.destroy();
       socket.end();
       onSecondInstance(start.commandLine);
@@ -131,10 +131,10 @@ function listen(
   });
 }
 
-function tell({ port, token }: LoopbackConnection, commandLine: readonly string[]) {
+function notifyInstance({ port, token }: LoopbackConnection, commandLine: readonly string[]) {
   return new Promise<void>((resolve) => {
     const socket = connect(port, '127.0.0.1');
-    socket.setTimeout(TELLING_LIMIT, () => socket.destroy());
+    socket.setTimeout(MESSAGE_TIMEOUT_MS, () => socket.destroy());
     socket.on('error', () => socket.destroy());
     socket.on('close', () => resolve());
     socket.resume();
@@ -147,7 +147,7 @@ function readAddress(path: string): LoopbackConnection | undefined {
   return isPort(port) && isText(token) ? { port, token } : undefined;
 }
 
-function parseStart(message: string) {
+function parseMessage(message: string) {
   const start = parseJsonObject(message);
   return typeof start?.token === 'string' && Array.isArray(start.commandLine)
     ? { token: start.token, commandLine: start.commandLine.map(String) }

@@ -43,7 +43,7 @@ function inNetwork(host: string, network: string, bits: number): boolean {
  * The settings are read again after this time, because the user may change the network while the
  * app runs.
  */
-const CURRENT_FOR = 30_000;
+const CACHE_MS = 30_000;
 
 export function createSystemProxy(
   system: SystemName,
@@ -52,7 +52,7 @@ export function createSystemProxy(
   let settings: Promise<ProxySettings> | undefined;
   let readAt = 0;
   return () => {
-    if (!settings || performance.now() - readAt > CURRENT_FOR) {
+    if (!settings || performance.now() - readAt > CACHE_MS) {
       readAt = performance.now();
       settings = readSystemProxy(system, environment);
     }

@@ -24,7 +24,7 @@ export const REGISTRY_TOOL = win32.join(
   'reg.exe',
 );
 
-const LONGEST_OUTPUT = 4 * 1024 * 1024;
+const MAX_OUTPUT_BYTES = 4 * 1024 * 1024;
 
 /**
  * `standIn` is a program that replaces all others. Its arguments are the operation, the program and
@@ -41,7 +41,7 @@ export function createSystemTools(standIn: string | undefined): SystemTools {
       const { program, arguments: values, environment } = resolve('run-tool', tool);
       const { stdout } = await promisify(execFile)(program, values, {
         env: { ...process.env, ...environment },
-        maxBuffer: LONGEST_OUTPUT,
+        maxBuffer: MAX_OUTPUT_BYTES,
         windowsHide: true,
         ...(signal && { signal }),
       });

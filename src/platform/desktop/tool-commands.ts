@@ -8,9 +8,9 @@ export interface ToolCommand {
   readonly arguments: readonly string[];
   readonly environment?: Readonly<Record<string, string>>;
   /** Exit code if the user has closed the dialog. */
-  readonly closedCode?: number;
+  readonly cancelCode?: number;
   /** Runs if this command fails or its program is missing. */
-  readonly otherwise?: ToolCommand;
+  readonly fallback?: ToolCommand;
 }
 
 /** The separator is printed between the chosen paths. */
@@ -54,7 +54,7 @@ export const systemCommands: Readonly<Record<SystemName, Commands>> = {
         `array:string:${pathToFileURL(path).href.replaceAll(',', '%2C')}`,
         'string:',
       ),
-      otherwise: run('xdg-open', dirname(path)),
+      fallback: run('xdg-open', dirname(path)),
     }),
     'trash-path': (path) => run('gio', 'trash', path),
     'pick-file': zenityPick(),
@@ -72,7 +72,7 @@ export const systemCommands: Readonly<Record<SystemName, Commands>> = {
       ),
     'show-error': (title, text) => ({
       ...zenity('--error', '--no-markup', `--title=${title}`, `--text=${text}`),
-      otherwise: run('kdialog', `--title=${title}`, `--error=${asMarkup(text)}`),
+      fallback: run('kdialog', `--title=${title}`, `--error=${escapeMarkup(text)}`),
     }),
   },
   darwin: {
@@ -92,7 +92,7 @@ export const systemCommands: Readonly<Record<SystemName, Commands>> = {
     'pick-folder': applePick('folder'),
     'pick-folders': applePick('folder', 'with multiple selections allowed'),
     'pick-save-path': (title, folder, name) =>
-      appleQuestion(
+      appleDialog(
         [
           'set place to POSIX file (item 3 of values)',
           'return POSIX path of (choose file name with prompt (item 2 of values) default location place default name (item 4 of values))',
@@ -128,7 +128,7 @@ export const systemCommands: Readonly<Record<SystemName, Commands>> = {
     // This dialog only allows one folder.
     'pick-folders': windowsFolder,
     'pick-save-path': (...values) =>
-      windowsQuestion(
+      windowsDialog(
         `$dialog = New-Object Windows.Forms.SaveFileDialog
         $dialog.Title = $env:VALUE_1
         $dialog.InitialDirectory = $env:VALUE_2
@@ -141,7 +141,7 @@ export const systemCommands: Readonly<Record<SystemName, Commands>> = {
     'show-error': (title, text) =>
       powerShell(
         `Add-Type -AssemblyName System.Windows.Forms
-        [void][Windows.Forms.MessageBox]::Show(${IN_FRONT}, $env:VALUE_2, $env:VALUE_1, 'OK', 'Error')`,
+        [void][Windows.Forms.MessageBox]::Show(${OWNER_WINDOW}, $env:VALUE_2, $env:VALUE_1, 'OK', 'Error')`,
         title,
         text,
       ),
@@ -153,7 +153,7 @@ function run(program: string, ...values: readonly string[]): ToolCommand {
 }
 
 function zenity(...values: readonly string[]): ToolCommand {
-  return { ...run('zenity', ...values), closedCode: 1 };
+  return { ...run('zenity', ...values), cancelCode: 1 };
 }
 
 function zenityPick(...switches: readonly string[]): Commands['pick-file'] {
@@ -172,7 +172,7 @@ function zenityFilter(name = '', ending = ''): readonly string[] {
 }
 
 /** Escapes a text for a program that interprets HTML tags. */
-function asMarkup(text: string): string {
+function escapeMarkup(text: string): string {
   const escaped = text.replaceAll('&', '&amp;').replaceAll('<', '&lt;');
   return `<p style="white-space: pre-wrap">${escaped}</p>`;
 }
@@ -187,17 +187,17 @@ function appleScript(lines: readonly string[], ...values: readonly string[]): To
 }
 
 /** Builds a command for a dialog that prints nothing when the user cancels it. */
-function appleQuestion(lines: readonly string[], ...values: readonly string[]): ToolCommand {
+function appleDialog(lines: readonly string[], ...values: readonly string[]): ToolCommand {
   return appleScript(['try', ...lines, 'on error number -128', 'return ""', 'end try'], ...values);
 }
 
-function applePick(kind: 'file' | 'folder', several = ''): Commands['pick-file'] {
+function applePick(kind: 'file' | 'folder', multiple = ''): Commands['pick-file'] {
   return (title, separator, filter, ending) =>
-    appleQuestion(
+    appleDialog(
       [
         `set chosen to (choose ${kind} with prompt (item 2 of values) ${
           ending && 'of type {item 5 of values}'
-        } ${several}) as list`,
+        } ${multiple}) as list`,
         'set paths to {}',
         'repeat with entry in chosen',
         'set end of paths to POSIX path of entry',
@@ -213,7 +213,7 @@ function applePick(kind: 'file' | 'folder', several = ''): Commands['pick-file']
 }
 
 /** Owner window for dialogs. Without it, they would open behind the app's window. */
-const IN_FRONT = '(New-Object Windows.Forms.Form -Property @{ TopMost = $true })';
+const OWNER_WINDOW = '(New-Object Windows.Forms.Form -Property @{ TopMost = $true })';
 
 const OPEN =
   '[void][Diagnostics.Process]::Start((New-Object Diagnostics.ProcessStartInfo $env:VALUE_1))';
@@ -232,26 +232,26 @@ export function powerShell(script: string, ...values: readonly string[]): ToolCo
 }
 
 /** Shows the `$dialog` that the script creates, and prints one of its properties. */
-function windowsQuestion(
+function windowsDialog(
   script: string,
-  answer: string,
+  property: string,
   ...values: readonly string[]
 ): ToolCommand {
   return powerShell(
     `Add-Type -AssemblyName System.Windows.Forms
     [Console]::OutputEncoding = [Text.Encoding]::UTF8
     ${script}
-    if ($dialog.ShowDialog(${IN_FRONT}) -eq 'OK') { [Console]::Out.Write($dialog.${answer}) }`,
+    if ($dialog.ShowDialog(${OWNER_WINDOW}) -eq 'OK') { [Console]::Out.Write($dialog.${property}) }`,
     ...values,
   );
 }
 
-function windowsPick(several: boolean): Commands['pick-file'] {
+function windowsPick(multiple: boolean): Commands['pick-file'] {
   return (...values) =>
-    windowsQuestion(
+    windowsDialog(
       `$dialog = New-Object Windows.Forms.OpenFileDialog
       $dialog.Title = $env:VALUE_1
-      $dialog.Multiselect = $${several}
+      $dialog.Multiselect = $${multiple}
       if ($env:VALUE_4) { $dialog.Filter = $env:VALUE_3 + '|*.' + $env:VALUE_4 }`,
       'FileNames -join $env:VALUE_2',
       ...values,
@@ -259,7 +259,7 @@ function windowsPick(several: boolean): Commands['pick-file'] {
 }
 
 function windowsFolder(title: string): ToolCommand {
-  return windowsQuestion(
+  return windowsDialog(
     `$dialog = New-Object Windows.Forms.FolderBrowserDialog
     $dialog.Description = $env:VALUE_1`,
     'SelectedPath',

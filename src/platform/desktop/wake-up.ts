@@ -1,7 +1,7 @@
 /** While the computer sleeps, timers stop but the clock continues. */
-const CHECK_EVERY = 5000;
+const CHECK_INTERVAL_MS = 5000;
 /** A timer that is this late means sleep. On a busy computer, the delay is shorter. */
-const ASLEEP_FROM = 30_000;
+const MIN_SLEEP_MS = 30_000;
 
 /**
  * Calls `onResume` some seconds after the computer has woken from sleep. Works the same on every
@@ -10,9 +10,9 @@ const ASLEEP_FROM = 30_000;
 export function watchForWakeUp(onResume: () => void): void {
   let last = Date.now();
   const timer = setInterval(() => {
-    const late = Date.now() - last - CHECK_EVERY;
+    const delay = Date.now() - last - CHECK_INTERVAL_MS;
     last = Date.now();
-    if (late >= ASLEEP_FROM) onResume();
-  }, CHECK_EVERY);
+    if (delay >= MIN_SLEEP_MS) onResume();
+  }, CHECK_INTERVAL_MS);
   timer.unref();
 }
