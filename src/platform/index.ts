@@ -66,7 +66,11 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
       profileDirectory,
       partitionsDirectory,
       headless: settings.headless,
-      extraArguments: settings.browserArguments,
+      // Otherwise the browser would ask to unlock the keychain that the user has just declined.
+      extraArguments: [
+        ...(realSystem === 'linux' && secretStore.isDeclined() ? ['--password-store=basic'] : []),
+        ...settings.browserArguments,
+      ],
       presentedSystem,
       name: identity.name,
       language: identity.language,
@@ -87,6 +91,8 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
       : createKeyringKeyStore((suffix) =>
           systemKeyringEntry(identity.name, `${basename(identity.path('userData'))}${suffix}`),
         );
+
+  const secretStore = createSecretStore(keys);
 
   const fetch = createNetworkFetch(createSystemProxy(realSystem, process.env));
   const updateCache = () =>
@@ -136,7 +142,7 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
       showMessage,
       ...createFileDialogs({ tools, showMessage, language: () => identity.language }),
     },
-    secretStore: createSecretStore(keys),
+    secretStore,
     notifications,
     request: createNetworkRequest(fetch),
     fetch,

@@ -45,6 +45,7 @@ test('a locked keyring keeps its key, and asks a person who refused again only w
     assert.equal(store.isEncryptionAvailable(), false);
     assert.throws(() => store.decryptString(sealed), /dismissed/);
   }
+  assert.equal(store.isDeclined(), true);
   assert.equal(keyring.questions, 1);
   assert.equal(store.unlock(), false);
   assert.equal(keyring.questions, 2);

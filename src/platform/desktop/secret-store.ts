@@ -18,7 +18,10 @@ const DECLINED_FOR_MS = 5 * 60_000;
 export function createSecretStore(
   keys: KeyStore,
   now: () => number = () => performance.now(),
-): SecretStore {
+): SecretStore & {
+  /** Returns whether the user declines to unlock the keychain. Asks them if it is still unknown. */
+  isDeclined(): boolean;
+} {
   let cachedKey: Buffer | undefined;
   let declined: { readonly until: number; readonly error: unknown } | undefined;
 
@@ -44,8 +47,9 @@ export function createSecretStore(
     }
   }
 
-  return Object.freeze<SecretStore>({
+  return Object.freeze({
     isEncryptionAvailable,
+    isDeclined: () => !isEncryptionAvailable() && declined !== undefined,
     unlock() {
       declined = undefined;
       return isEncryptionAvailable();
