@@ -7,14 +7,17 @@ const PENDING = 'pending';
 const VERSIONS = 'versions';
 
 /**
- * The directory into which a version is downloaded. Each has its own, so that one that is ready
- * outlives the download of the next.
+ * Returns the folder for the download of a version. Each version has its own, so that a finished
+ * download survives the next one.
  */
 export function selectWindowsUpdateCache(root: string, version: string): Promise<string> {
   return versionDirectory(root, version);
 }
 
-/** The same; there the downloads of all but the kept versions are deleted. */
+/**
+ * Returns the folder for the download of a version, and deletes all other versions except those in
+ * `kept`.
+ */
 export async function selectMacUpdateCache(
   root: string,
   version: string,
@@ -28,12 +31,15 @@ export async function selectMacUpdateCache(
   return directory;
 }
 
-/** Deletes what was downloaded of a version that is no longer offered. */
+/** Deletes the download of a version that is no longer offered. */
 export async function clearPendingUpdateFiles(root: string, version: string): Promise<void> {
   await removeTree(await versionDirectory(root, version));
 }
 
-/** Throws where a link leads out of the cache: whoever set it would choose what is written, or deleted. */
+/**
+ * Creates and returns a version's folder. Throws if a link leads out of the cache, because others
+ * could then decide which files the app writes and deletes.
+ */
 async function versionDirectory(root: string, version: string): Promise<string> {
   if (!isSemver(version)) throw new Error('Invalid update cache version');
   await mkdir(root, { recursive: true });

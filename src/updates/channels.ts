@@ -1,9 +1,9 @@
 import { pagePush, pageRequest } from '../common/page-channel.ts';
 
-/** Where the update of the running app stands. What does not apply is left out, never null. */
+/** State of the app's update. Absent members do not apply; none is null. */
 export type UpdateStatus = {
   readonly currentVersion: string;
-  /** The person is watching: they asked for the check, or have to see what happened. */
+  /** True if the user is waiting for the outcome or must see it. */
   readonly manual: boolean;
 } & UpdatePhase;
 
@@ -14,24 +14,24 @@ export type UpdatePhase =
   | {
       readonly phase: 'downloaded';
       readonly availableVersion: string;
-      /** The person has closed this version's card since the app started. */
+      /** True if the user has closed this version's card since the app started. */
       readonly dismissed?: boolean;
     }
   | { readonly phase: 'error'; readonly code: UpdateErrorCode }
   | { readonly phase: 'unsupported'; readonly code: UpdateUnsupportedCode };
 
 export interface DownloadProgress {
-  /** From 0 to 100, in steps of 0.1. */
+  /** From 0 to 100 with one decimal. */
   readonly percent: number;
-  /** Bytes. */
+  /** Size in bytes. */
   readonly total?: number;
   readonly transferred?: number;
   readonly bytesPerSecond?: number;
-  /** Nothing has come for a while. */
+  /** True if no data has arrived for a while. */
   readonly stalled?: true;
 }
 
-/** What a person has to know of, and to settle: no background check takes it away. */
+/** Failures that stay visible until the user checks for updates again. */
 export const UPDATE_ATTENTION_CODES = [
   'update-file-locked',
   'install-busy',
@@ -47,18 +47,23 @@ export type UpdateCode = UpdateErrorCode | UpdateUnsupportedCode;
 
 export const updateRequests = {
   status: pageRequest<[], UpdateStatus>('updates:status', 'own-page'),
-  /** A check that the person asked for. Answered when it ends; a download goes on by itself. */
+  /**
+   * Checks for updates at the user's request. Responds when the check ends; a download continues in
+   * the background.
+   */
   check: pageRequest<[], UpdateStatus>('updates:check', 'own-page'),
-  /** Installs the downloaded version. Whatever comes of it arrives as status pushes. */
+  /** Installs the downloaded version. The outcome is pushed as a status. */
   install: pageRequest<[], void>('updates:install', 'own-page'),
-  /** Closes this version's card until the app starts again. */
+  /** Closes this version's card until the next start. */
   dismiss: pageRequest<[version: string], UpdateStatus>('updates:dismiss', 'own-page', 1),
-  /** Opens the full installer in the system browser; true when that worked. */
+  /**
+   * Opens the download of the full installer in the system browser. Returns whether this succeeded.
+   */
   openDownloadPage: pageRequest<[], boolean>('updates:open-download-page', 'own-page'),
 } as const;
 
-/** Every change of the status. */
+/** Sent whenever the status has changed. */
 export const updateStatusChanged = pagePush<[status: UpdateStatus]>('updates:changed');
 
-/** Shows the update dialog on the check that has just begun. */
+/** Opens the update dialog for a check that has just started. */
 export const openUpdateDialog = pagePush('updates:open-dialog');

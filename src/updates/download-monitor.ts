@@ -10,12 +10,12 @@ const PROGRESS_LOG_STEP = 10;
 
 export interface DownloadMonitorOptions {
   readonly version: string;
-  /** Bytes. */
+  /** Size in bytes. */
   readonly total: number;
-  /** Where it comes from, in a form for the log. */
+  /** The download's address, shortened for the log. */
   readonly source: string;
   readonly log: Log;
-  /** Nothing has come for a while. Told once, and again when that happens anew. */
+  /** Called once each time the download stops making progress. */
   readonly onStall: () => void;
 }
 
@@ -23,7 +23,7 @@ export type DownloadOutcome =
   | { readonly kind: 'downloaded' }
   | { readonly kind: 'failed'; readonly code: UpdateErrorCode; readonly error: string };
 
-/** Tells the log how one download goes, and notices when it stands still. */
+/** Logs the progress of one download, and detects when it stalls. */
 export class DownloadMonitor {
   readonly #options: DownloadMonitorOptions;
   readonly #startedAt = Date.now();
@@ -65,7 +65,7 @@ export class DownloadMonitor {
     this.#log(`download progress: ${this.#describe(report)} ${this.#sinceStart()}`);
   }
 
-  /** The status went to so many windows. */
+  /** Counts the windows that have received a status. */
   statusPushed(windows: number): void {
     if (!this.#finished) this.#pushes += windows;
   }

@@ -5,18 +5,21 @@ import type { Platform, SystemName } from '../platform/index.ts';
 import { errorSummary } from './log.ts';
 import { recoveryMessage } from './texts.ts';
 
-/** The way out when an update gets no further: the whole app, to be installed by hand. */
+/** Lets the user install the whole app by hand when an update fails. */
 export interface FullInstaller {
-  /** Opens it in the system browser; true when that worked. */
+  /** Opens the installer's download in the system browser. Returns whether this succeeded. */
   openFullInstallerPage(): Promise<boolean>;
-  /** Tells the person that the update is stuck, and offers it. One such box at a time. */
+  /**
+   * Shows a message that the update is stuck, and offers the installer. Does nothing while such a
+   * message is open.
+   */
   showWindowsUpdateRecovery(): Promise<void>;
 }
 
 const DOWNLOAD = 1;
 
 export function createFullInstaller(options: {
-  /** Absent when the build takes no updates. */
+  /** Undefined if this build does not support updates. */
   readonly endpoints: UpdateEndpoints | undefined;
   readonly system: SystemName;
   readonly locale: () => Language;

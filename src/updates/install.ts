@@ -12,7 +12,7 @@ import type { UpdateState } from './update-state.ts';
 
 const UPDATE_STAGE_TIMEOUT_MS = 120_000;
 const UPDATE_INSTALL_TIMEOUT_MS = 90_000;
-/** Everything that it stops has a shorter limit of its own. */
+/** Longer than the timeouts of everything that is stopped. */
 const PREPARATION_TIMEOUT_MS = 60_000;
 
 export interface UpdateInstallOptions {
@@ -20,13 +20,13 @@ export interface UpdateInstallOptions {
   readonly updater: Updater;
   readonly system: SystemName;
   readonly currentVersion: string;
-  /** Where the attempt is recorded, for the next start to find. */
+  /** File that records the attempt for the next start. */
   readonly recordPath: string;
-  /** Ends checks and downloads: nothing may touch the files from now on. */
+  /** Ends checks and downloads, because they must not modify the files during an installation. */
   readonly endChecks: () => void;
-  /** Stops all that runs of the app, so that its quit takes no time. */
+  /** Stops the app's services, so that it can quit quickly. */
   readonly prepare: () => Promise<void>;
-  /** Ends the process at once, and starts the app again. */
+  /** Ends the process immediately and starts the app again. */
   readonly relaunch: () => void;
   readonly onQuitRequested: (listener: () => void) => Unsubscribe;
   readonly showRecovery: () => void;
@@ -34,23 +34,23 @@ export interface UpdateInstallOptions {
 }
 
 export interface UpdateInstall {
-  /** From the request on, until it is refused or the process has ended. */
+  /** True from the request until the installation was refused or the process has ended. */
   readonly running: boolean;
-  /** What comes of it shows in the status. */
+  /** Installs the downloaded version. The outcome appears in the status. */
   installDownloadedUpdate(): Promise<void>;
 }
 
 interface InstallAttempt {
   readonly version: string;
   readonly startedAt: number;
-  /** The current version is on its way back. */
+  /** True if the current version is being restarted. */
   recovering: boolean;
   watch: NodeJS.Timeout | undefined;
 }
 
 /**
- * Either the new version takes the place of this one, or everything is as it was. All that can refuse
- * comes before anything is stopped; from the preparation on, every failure starts the app again.
+ * Installs the new version or leaves everything as it was. All checks come before the app's
+ * services are stopped. After that, any failure restarts the app.
  */
 export function createUpdateInstall(options: UpdateInstallOptions): UpdateInstall {
   const { state, updater, system, recordPath, log } = options;
@@ -69,7 +69,8 @@ export function createUpdateInstall(options: UpdateInstallOptions): UpdateInstal
     const stopListening = options.onQuitRequested(() => quit.abort(new Error('The app quits')));
     const staged = await makeReady(installing, update, quit.signal);
     stopListening();
-    // The person has left. The version waits for their next start, which has no failure to tell of.
+    // The user has quit the app. The downloaded version stays, and the next start has no failure to
+    // report.
     if (quit.signal.aborted) return;
     if (typeof staged === 'string') {
       installing = undefined;
@@ -79,7 +80,10 @@ export function createUpdateInstall(options: UpdateInstallOptions): UpdateInstal
     }
   }
 
-  /** Everything that can refuse. Answers with the code then, and has stopped nothing. */
+  /**
+   * Runs all checks and prepares the installation. Returns the error code if one fails, in which
+   * case nothing was stopped.
+   */
   async function makeReady(
     { version, startedAt }: InstallAttempt,
     update: DownloadedUpdate,
@@ -177,7 +181,10 @@ export function createUpdateInstall(options: UpdateInstallOptions): UpdateInstal
     }
   }
 
-  /** The reason waits on the disk for the next start. The first failure of an attempt counts. */
+  /**
+   * Records the reason for the next start and restarts the app. Only the first failure of an
+   * attempt counts.
+   */
   function recoverFromInstall(
     attempt: InstallAttempt,
     staged: StagedUpdate,
@@ -213,7 +220,10 @@ type InstallTargetCheck =
       readonly error: string;
     };
 
-/** The bundle is replaced whole, so its folder counts too. Elsewhere the installer sees to it. */
+/**
+ * Returns whether the user may replace the app. The folder of the bundle must be writable too,
+ * because the whole bundle is replaced. Other systems leave this to the installer.
+ */
 export async function checkInstallTarget(bundle: string | undefined): Promise<InstallTargetCheck> {
   if (bundle === undefined) return { writable: true };
   const targets = [

@@ -4,13 +4,16 @@ import { isOneOf, nonEmptyText } from '../common/records.ts';
 
 const INTERRUPTED_CODES = ['install-failed', 'install-timeout'] as const;
 
-/** An install that began, and what is to be said when the next start finds the old version. */
+/**
+ * An installation that has started, with the error code to show if the next start still finds the
+ * old version.
+ */
 export interface InterruptedInstallRecord {
   readonly version: string;
   readonly code: (typeof INTERRUPTED_CODES)[number];
 }
 
-/** Answers whether it is on the disk. */
+/** Returns false if the record could not be written. */
 export function writeInterruptedInstall(path: string, record: InterruptedInstallRecord): boolean {
   const { version, code } = record;
   try {
@@ -31,6 +34,6 @@ export function forgetInterruptedInstall(path: string): void {
   try {
     rmSync(path, { force: true });
   } catch {
-    // It is read again at the next start, and tells the person once more.
+    // The next start reads it again, and shows the failure once more.
   }
 }

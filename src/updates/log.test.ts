@@ -48,7 +48,7 @@ test('a download says how far it is at each tenth, and that it stands still once
     bytesPerSecond: 10,
   });
   for (const percent of [5, 9, 10, 35, 36]) monitor.progress(at(percent));
-  // One tick at a time: the clock jumps to its end before the timers run.
+  // Ticks separately, because the mocked clock jumps to the end of a tick before its timers run.
   for (const seconds of [10, 10, 10, 5]) t.mock.timers.tick(seconds * 1000);
   monitor.progress(at(37));
   t.mock.timers.tick(10_000);

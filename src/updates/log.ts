@@ -4,12 +4,12 @@ import type { Log } from '../common/log.ts';
 const LONGEST_LINE = 500;
 const UNITS = ['B', 'KB', 'MB', 'GB'] as const;
 
-/** The one way of everything that updates write to the log. */
+/** Creates the log for everything about updates. */
 export function createUpdateLog(sink: Log): Log {
   return (message) => sink(`[updater] ${sanitizeUpdateText(message)}`);
 }
 
-/** One line of bounded length, in which an address tells no more than its host and file. */
+/** Returns one line of limited length, in which addresses only show their host and file name. */
 export function sanitizeUpdateText(text: string): string {
   const line = text
     .replace(/\b[a-z][a-z\d+.-]{0,30}:\/\/[^\s"'<>()]*/gi, (address) => {
@@ -20,7 +20,7 @@ export function sanitizeUpdateText(text: string): string {
   return line.length > LONGEST_LINE ? `${line.slice(0, LONGEST_LINE)}…` : line;
 }
 
-/** Host and last part of the path. What stands around them may be secret. */
+/** Returns the host and the file name of an address. The rest may contain secrets. */
 export function shortUrl(raw: string): string {
   const address = URL.parse(raw);
   if (!address?.host) return '[url]';

@@ -10,10 +10,10 @@ import type { UpdateStatus } from './channels.ts';
 import { createUpdateManager, type UpdateManagerOptions } from './manager.ts';
 import { createScriptedUpdater, releaseOf, type ScriptedDownload } from './test-updater.ts';
 
-/** What an attempt to install leaves for the next start. */
+/** Content of the file that an installation attempt leaves for the next start. */
 const RECORD = '{\n  "version": "1.4.0",\n  "code": "{code}"\n}\n';
 
-/** An app of version 1.3.0 with a download site, on a clock that only the test moves. */
+/** Starts the manager for version 1.3.0, with a download site and a mocked clock. */
 function startManager(
   t: TestContext,
   { system = 'darwin', ...overrides }: { system?: SystemName } & Partial<UpdateManagerOptions> = {},
@@ -53,12 +53,12 @@ function startManager(
     ...overrides,
   });
 
-  /** The next download, once it has begun. */
+  /** Returns the next download after it has started. */
   async function download(): Promise<ScriptedDownload> {
     taken += 1;
     return until(() => scripted.downloads[taken - 1]);
   }
-  /** Gets a version ready, in the background. */
+  /** Downloads a version in the background. */
   async function makeReady(version: string): Promise<void> {
     site.version = version;
     await manager.checkForUpdates();
@@ -70,7 +70,7 @@ function startManager(
   return { manager, scripted, site, shown, done, lines, recordPath, folder, download, makeReady };
 }
 
-/** Turn by turn: the test's own clock stands still. */
+/** Waits for event-loop turns instead of time, because the clock is mocked. */
 async function until<Value>(ask: () => Value | undefined | false): Promise<Value> {
   for (let turns = 0; turns < 100_000; turns += 1) {
     const value = ask();
@@ -126,7 +126,7 @@ test('only a person who asked is told that a check or a download failed', async 
   site.answer = failing;
   assert.equal(describe(await manager.checkForUpdates()), 'idle');
   assert.equal(describe(await manager.checkForUpdates(true)), 'error check-failed watched');
-  // The dialog may still be open, and must not say by and by that all is well.
+  // An open dialog must not claim later that everything is fine.
   assert.equal(describe(await manager.checkForUpdates()), 'error check-failed');
 
   site.answer = async () => {};
@@ -176,9 +176,9 @@ test('a ready version stays until a later one is ready, or it is withdrawn', asy
     readonly offer: { readonly version?: string; readonly paused?: boolean };
     readonly answer?: () => Promise<void>;
     readonly feed?: string;
-    /** What happens to the later download, if there has to be one. */
+    /** Outcome of the later version's download, if it starts. */
     readonly later?: 'succeed' | 'fail';
-    /** All that pages see from the check on. */
+    /** All statuses that pages receive after the check has started. */
     readonly shown: readonly string[];
     readonly ends?: string;
   }[] = [
@@ -231,7 +231,7 @@ test('a ready version stays until a later one is ready, or it is withdrawn', asy
       assert.equal(describe(app.manager.status()), ends);
       const pending = join(app.scripted.updater.cacheDirectory, 'versions', '1.4.0', 'pending');
       assert.equal(existsSync(pending), !shown.includes('idle'));
-      // Nothing hangs on: a person can ask, and install what is there.
+      // The user can still check for updates and install the ready version.
       await app.manager.installDownloadedUpdate();
       const version = /downloaded (.*)/.exec(ends)?.[1];
       assert.deepEqual(app.scripted.installs, version ? [version] : []);

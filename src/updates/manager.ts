@@ -21,35 +21,35 @@ const FEED_TIMEOUT_MS = 30_000;
 const DOWNLOAD_SILENCE_MS = 3 * 60_000;
 
 export interface UpdateManagerOptions extends Omit<UpdateInstallOptions, 'state' | 'endChecks'> {
-  /** Where updates come from, or why this build takes none. */
+  /** Addresses of the updates, or the reason why this build does not support them. */
   readonly source: UpdateEndpoints | UpdateUnsupportedCode;
   readonly fetch: NetworkFetch;
-  /** Sends the status to every window, and answers how many there are. */
+  /** Sends the status to every window and returns their number. */
   readonly publish: (status: UpdateStatus) => number;
 }
 
-/** Finds, downloads and installs new versions. Of what it does by itself only a success is shown. */
+/** Finds, downloads and installs new versions. Failures of background checks are not shown. */
 export interface UpdateManager {
-  /** As pages see it. */
+  /** Returns the status that pages show. */
   status(): UpdateStatus;
-  /** When the last check began, in milliseconds; 0 before the first. */
+  /** Time when the last check started, in milliseconds. 0 before the first one. */
   readonly lastCheckedAt: number;
-  /** Answers when the check ends; a download that follows goes on by itself. */
+  /** Checks for updates. Resolves when the check ends; a download continues in the background. */
   checkForUpdates(manual?: boolean): Promise<UpdateStatus>;
-  /** What comes of it shows in the status. */
+  /** Installs the downloaded version. The outcome appears in the status. */
   installDownloadedUpdate(): Promise<void>;
   dismissDownloadedUpdate(version: string): UpdateStatus;
-  /** Tells of an install that the previous run began, and that did not happen. */
+  /** Shows a failure if the previous run has started an installation that did not happen. */
   restoreInterruptedInstall(): void;
 }
 
 export function createUpdateManager(options: UpdateManagerOptions): UpdateManager {
   const { source, system, currentVersion, updater, recordPath, showRecovery, log } = options;
   let lastCheckedAt = 0;
-  /** The check under way and the download that follows it, ended together. */
+  /** Cancels the current check and the download that follows it. */
   let pursuit: AbortController | undefined;
   let monitor: DownloadMonitor | undefined;
-  /** The check under way began where a failure was shown. */
+  /** True if a failure was shown when the current check started. */
   let afterFailure = false;
 
   const state = createUpdateState({
@@ -105,7 +105,7 @@ export function createUpdateManager(options: UpdateManagerOptions): UpdateManage
     return state.shownStatus();
   }
 
-  /** The release to download now, if there is one. Never rejects. */
+  /** Returns the release to download, or undefined. Never rejects. */
   async function findUpdate(
     endpoints: UpdateEndpoints,
     downloaded: string | undefined,
@@ -147,7 +147,10 @@ export function createUpdateManager(options: UpdateManagerOptions): UpdateManage
     }
   }
 
-  /** What the policy's answer means for the version that is ready; true when there is another to get. */
+  /**
+   * Compares the decision with the version that was already downloaded. Returns whether a different
+   * version must be fetched.
+   */
   async function goesOnFrom(downloaded: string, decision: UpdateDecision): Promise<boolean> {
     const offered = decision.updateAvailable ? decision.version : undefined;
     if (offered === downloaded) {
@@ -255,7 +258,7 @@ export function createUpdateManager(options: UpdateManagerOptions): UpdateManage
     return selectMacUpdateCache(cacheDirectory, version, kept);
   }
 
-  /** A failure is shown to a person who waits for the outcome. To others nothing has happened. */
+  /** Shows the failure only if the user is waiting for the outcome. */
   function failQuietlyUnlessManual(code: UpdateErrorCode): void {
     if (state.status.manual && !state.isReadyHeld) {
       state.transition({ type: 'error', code });
@@ -263,7 +266,7 @@ export function createUpdateManager(options: UpdateManagerOptions): UpdateManage
     }
     const kind = code === 'check-failed' ? 'check' : 'download';
     log(`background ${kind} failed; nothing shown, the next scheduled check tries again`);
-    // Who still has that failure before them would take "idle" for the latest version.
+    // A user who still sees the earlier failure would read "idle" as "up to date".
     state.transition(afterFailure ? { type: 'error', code } : { type: 'reset' });
   }
 
@@ -296,7 +299,7 @@ export function createUpdateManager(options: UpdateManagerOptions): UpdateManage
   });
 }
 
-/** Something on Windows has the file open, such as a virus scanner. */
+/** Returns whether another program, such as a virus scanner, keeps the file open on Windows. */
 function isUpdateFileLocked(error: unknown): boolean {
   const pattern = /\b(?:EPERM|EBUSY|EACCES)\b/;
   return pattern.test(errorCode(error) ?? '') || pattern.test(describeError(error));

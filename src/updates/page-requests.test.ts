@@ -39,7 +39,7 @@ test('a page names the version that it means, and nothing else', async () => {
 
   await ask('check');
   await ask('install', 'whatever');
-  // The last one is a version, though not of the simple form.
+  // The last one is a valid version, although not of the simple form.
   for (const version of ['1.4.0', '1.4.0-rc.1', '1.4.0+build.7']) await ask('dismiss', version);
   assert.deepEqual(done, ['check true', 'install', '1.4.0', '1.4.0-rc.1', '1.4.0+build.7']);
 

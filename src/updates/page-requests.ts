@@ -4,10 +4,10 @@ import { updateRequests } from './channels.ts';
 import type { FullInstaller } from './full-installer.ts';
 import type { UpdateManager } from './manager.ts';
 
-/** Looser than the strict form: leading zeros pass, and name no version that could be ready. */
+/** Also accepts leading zeros, which is harmless because no downloaded version matches them. */
 const UPDATE_VERSION_PATTERN = /^\d{1,9}\.\d{1,9}\.\d{1,9}(?:-[\dA-Za-z.-]{1,64})?$/;
 
-/** Answers what pages ask of the updates. */
+/** Registers the handlers of the pages' update requests. */
 export function registerUpdateRequests(options: {
   readonly requests: PageRequestRegistry;
   readonly manager: UpdateManager;

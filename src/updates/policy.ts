@@ -5,11 +5,13 @@ import { isRecord, parseJson } from '../common/records.ts';
 import { compareSemver, isPrereleaseVersion, isSemver } from '../common/version.ts';
 import type { NetworkFetch, SystemName } from '../platform/index.ts';
 
-/** What the download site offers this app, by its policy. */
+/** What the download site's policy offers this app. */
 export type UpdateDecision =
   | {
       readonly updateAvailable: true;
-      /** As the policy writes it, with its build metadata: the feed's address is made of it. */
+      /**
+       * Exactly as in the policy, including build metadata, because the feed's address contains it.
+       */
       readonly version: string;
       readonly feedUrl: string;
     }
@@ -19,12 +21,14 @@ export type UpdateDecision =
     };
 
 export const POLICY_TIMEOUT_MS = 5000;
-/** It has a few lines. */
+/** A policy has a few lines. */
 const LONGEST_POLICY = 64 * 1024;
 
 const POLICY_KEYS: Readonly<Partial<Record<SystemName, string>>> = { darwin: 'mac', win32: 'win' };
 
-/** Rejects when the policy does not come, is none, or comes from elsewhere. */
+/**
+ * Fetches the policy and decides. Rejects if the policy is unavailable, malformed or redirected.
+ */
 export async function fetchUpdateDecision(options: {
   readonly endpoints: UpdateEndpoints;
   readonly system: SystemName;
@@ -50,11 +54,11 @@ export async function fetchUpdateDecision(options: {
   return decideUpdate(policy.value, { platform, currentVersion, endpoints });
 }
 
-/** Never an older version, nor the running one again. Throws for a malformed policy. */
+/** Decides whether the policy offers a newer version. Throws if the policy is malformed. */
 export function decideUpdate(
   policy: unknown,
   options: {
-    /** The policy's key for the running system. */
+    /** The policy's key for the running system, such as "mac". */
     readonly platform: string;
     readonly currentVersion: string;
     readonly endpoints: UpdateEndpoints;
@@ -67,7 +71,7 @@ export function decideUpdate(
   if (!isRecord(entry)) throw malformed(`"${platform}" is not an object`);
   const { version, paused } = entry;
   if (typeof paused !== 'boolean') throw malformed(`"${platform}.paused" is not a boolean`);
-  // A paused entry too: whoever lifts the pause should not find out then.
+  // Checked even if the entry is paused, so that a mistake is noticed before the pause ends.
   if (!isSemver(version)) throw malformed(`"${platform}.version" is not semver`);
 
   if (paused) return { updateAvailable: false, reason: 'paused' };

@@ -1,14 +1,17 @@
 import type { Unsubscribe } from '../common/signal.ts';
 
 const UPDATE_STARTUP_DELAY_MS = 15_000;
-/** Not everybody who starts work at nine asks in the same second. */
+/** Random delay, so that users who start work at the same time don't all send requests at once. */
 const UPDATE_STARTUP_JITTER_MS = 15_000;
 const UPDATE_CHECK_INTERVAL_MS = 6 * 60 * 60_000;
 
-/** Checks in the background: some seconds from now, every six hours, and after a long sleep. */
+/**
+ * Checks for updates shortly after the start, every six hours, and after a long sleep. Returns a
+ * function that stops this.
+ */
 export function scheduleUpdateChecks(options: {
   readonly check: () => void;
-  /** In milliseconds; 0 before the first. */
+  /** Time of the last check in milliseconds. 0 before the first one. */
   readonly lastCheckedAt: () => number;
   readonly onResume: (listener: () => void) => Unsubscribe;
   readonly pace: number;
@@ -20,7 +23,7 @@ export function scheduleUpdateChecks(options: {
   const next = setInterval(check, apart);
   const stopListening = options.onResume(() => {
     const since = Date.now() - lastCheckedAt();
-    // A clock that ran ahead and was set right again would hold the checks back until then.
+    // Negative if the clock was set back. Waiting for it to catch up could take very long.
     if (since < 0 || since >= apart) check();
   });
   return () => {

@@ -7,7 +7,7 @@ import {
   type UpdateUnsupportedCode,
 } from './channels.ts';
 
-/** What can happen to an update. Which of it may happen when is decided by who applies it. */
+/** Something that happened to an update. The caller decides which events are currently valid. */
 export type UpdateEvent =
   | { readonly type: 'check'; readonly manual: boolean }
   | { readonly type: 'available' | 'downloaded'; readonly version: string }
@@ -16,7 +16,7 @@ export type UpdateEvent =
   | { readonly type: 'error'; readonly code: UpdateErrorCode }
   | { readonly type: 'unsupported'; readonly code: UpdateUnsupportedCode };
 
-/** Numbers as a download reports them, of any kind. */
+/** Unchecked numbers from a download. */
 export interface ReportedProgress {
   readonly percent: number;
   readonly total?: number | undefined;
@@ -76,14 +76,14 @@ function downloading(current: UpdateStatus, report: ReportedProgress) {
   } as const;
 }
 
-/** Whole bytes; nothing for what is no amount of them. */
+/** Rounds to whole bytes. Returns undefined if the value is not a valid size. */
 export function byteCount(value: unknown): number | undefined {
   return typeof value === 'number' && Number.isFinite(value) && value >= 0
     ? Math.round(value)
     : undefined;
 }
 
-/** From 0 to 100, with one decimal. */
+/** Limits a percentage to 0 to 100, with one decimal. */
 export function clampPercent(value: unknown): number {
   if (typeof value !== 'number' || !Number.isFinite(value)) return 0;
   return Math.round(Math.min(Math.max(value, 0), 100) * 10) / 10;
@@ -97,7 +97,7 @@ export function isInstallFailureCode(value: unknown): value is (typeof INSTALL_C
   return isOneOf(INSTALL_CODES, value);
 }
 
-/** Such a status stands until the person checks by hand. */
+/** Returns whether the status must stay visible until the user checks for updates again. */
 export function updateNeedsAttention(status: UpdateStatus): boolean {
   return status.phase === 'error' && isAttentionCode(status.code);
 }

@@ -6,16 +6,16 @@ import type {
   Updater,
 } from '../platform/index.ts';
 
-/** Stands in for the platform's updater in tests, and does what it is told. */
+/** An updater for tests that does what the test tells it. */
 export interface ScriptedUpdater {
   readonly updater: Updater;
-  /** Every download that was begun, in order. */
+  /** All downloads in the order in which they started. */
   readonly downloads: readonly ScriptedDownload[];
-  /** The versions for which the app was asked to quit. */
+  /** Versions for which the app was told to quit. */
   readonly installs: readonly string[];
-  /** How often an install was taken back. */
+  /** Number of canceled installations. */
   givenUp: number;
-  /** Takes the place of single operations from now on. */
+  /** Replaces single operations. */
   replace(operations: Partial<Updater>): void;
 }
 
@@ -28,7 +28,7 @@ export interface ScriptedDownload {
   fail(error: Error): void;
 }
 
-/** Of a release that the feed with this address offers: its version is in the address. */
+/** Returns the release of a feed whose address contains the version. */
 export function releaseOf(feedUrl: string): UpdateRelease {
   const version = /\/v([^/]+)\/$/.exec(feedUrl)?.[1] ?? '';
   return { version, file: { address: `${feedUrl}app.zip`, size: 1000, sha512: '' } };

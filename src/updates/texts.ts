@@ -15,13 +15,13 @@ const recovery = {
   download: { zh: '下载完整安装包', en: 'Download full installer' },
 } as const;
 
-/** The second button is the way to the full installer. */
+/** Returns the message about a stuck update. The second button opens the full installer. */
 export function recoveryMessage(locale: Language): MessageOptions {
   const { title, message, detail, back, download } = textsIn(recovery, locale);
   return { title, message, detail, buttons: [back, download], defaultIndex: 0, cancelIndex: 0 };
 }
 
-/** Pages know these by their keys, and may draw the card themselves. */
+/** Texts of the update card. Pages refer to them by key, because they can draw their own card. */
 export const updateCardTexts = {
   label: { zh: '更新', en: 'Update' },
   ready_title: { zh: '新版本 {version}', en: 'New version {version}' },
@@ -52,7 +52,7 @@ export const updateCardTexts = {
   },
 } as const satisfies Readonly<Record<string, Bilingual>>;
 
-/** As with the card. */
+/** Texts of the update dialog. Pages refer to them by key. */
 export const updateDialogTexts = {
   title: { zh: '检查更新', en: 'Check for updates' },
   checking: { zh: '正在检查…', en: 'Checking for updates…' },

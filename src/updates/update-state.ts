@@ -6,30 +6,30 @@ import { initialUpdateStatus, reduceUpdateStatus, type UpdateEvent } from './sta
 type ReadyStatus = Extract<UpdateStatus, { readonly phase: 'downloaded' }>;
 
 /**
- * The one status of the update, and what pages see of it. A version that is ready can be held back:
- * while a later one is checked and downloaded, pages go on seeing the ready one, and whatever ends
- * the later one otherwise than in a finished download leads back to it.
+ * The status of the update, and the version of it that pages see. While a later version is checked
+ * and downloaded, a downloaded version can be held. Pages then still see the held version, and it
+ * becomes the status again unless the later download succeeds.
  */
 export interface UpdateState {
   readonly status: UpdateStatus;
-  /** The download that an install would take, held back or not. */
+  /** The downloaded version that would be installed, whether held or not. */
   readonly ready: DownloadedUpdate | undefined;
   readonly isReadyHeld: boolean;
-  /** The status as pages get it. */
+  /** Returns the status for pages. */
   shownStatus(): UpdateStatus;
-  /** `watched` says anew whether the person has to see what comes of it. */
+  /** Applies an event. `watched` changes whether the user must see the outcome. */
   transition(event: UpdateEvent, watched?: boolean): void;
   downloaded(update: DownloadedUpdate): void;
-  /** The person is looking from now on. */
+  /** Call when the user starts to wait for the outcome. */
   watch(): void;
   holdReady(): void;
-  /** Does nothing when no version is held back. */
+  /** Makes the held version the status again. Does nothing without a held version. */
   returnToKeptReady(reason: string): void;
-  /** Closes the ready version's card. */
+  /** Closes the card of a downloaded version. */
   dismiss(version: string): void;
 }
 
-/** Through these a later version may go while another is held ready. */
+/** Events of a later version that are possible while another one is held. */
 const BEHIND_READY_EVENTS: readonly UpdateEvent['type'][] = [
   'check',
   'available',
@@ -41,7 +41,7 @@ const BEHIND_READY_EVENTS: readonly UpdateEvent['type'][] = [
 export function createUpdateState(options: {
   readonly currentVersion: string;
   readonly publish: (status: UpdateStatus) => void;
-  /** The later version is given up; what still runs for it must end. */
+  /** Called when the later version was given up, to end its check and download. */
   readonly onReturn: () => void;
   readonly log: Log;
 }): UpdateState {

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { KeyEquivalent, SystemName } from '../platform.ts';
 import { describeKeyEquivalent, isKeyEquivalent, isPrimaryKeyShortcut } from './keys.ts';
 
-/** Written as "control+shift+u". */
+/** Parses a key press such as "control+shift+u". */
 function pressed(text: string) {
   const [key = '', ...held] = text.split('+').reverse();
   const [alt, control, meta, shift] = ['alt', 'control', 'meta', 'shift'].map((name) =>
@@ -46,7 +46,7 @@ test('the key of a menu item is told, and known, as each system has it', () => {
   ])[] = [
     [restart, 'linux', 'Ctrl+Shift+R', ['control+shift+R'], ['control+r', 'meta+shift+R']],
     [restart, 'darwin', '⇧⌘R', ['meta+shift+r'], ['control+shift+R']],
-    // On many keyboards the plus is above the equals sign.
+    // On many keyboards, plus and equals share a key.
     [zoomIn, 'linux', 'Ctrl++', ['control+='], ['control+-', '=', 'control+alt+=']],
     [fullScreen, 'linux', 'F11', ['F11'], ['control+F11', 'F1']],
   ];

@@ -1,12 +1,12 @@
 import type { KeyModifier } from '../../common/keys.ts';
 import type { KeyEquivalent, SystemName } from '../platform.ts';
 
-/** A key that a person has pressed, by what it types, with the others that they held. */
+/** A pressed key by the character that it types, and the modifiers that were held. */
 export interface PressedKey extends Readonly<Record<KeyModifier, boolean>> {
   readonly key: string;
 }
 
-/** As a page hears of a key. */
+/** The relevant properties of a page's keyboard event. */
 export interface KeyInput {
   readonly key: string;
   readonly isComposing: boolean;
@@ -16,11 +16,11 @@ export interface KeyInput {
   readonly shiftKey: boolean;
 }
 
-/** In the order in which each system writes them. */
+/** Ordered as each system writes them. */
 const MAC_SIGNS = { control: '⌃', alt: '⌥', shift: '⇧', meta: '⌘' } as const;
 const NAMES = { control: 'Ctrl+', meta: 'Super+', alt: 'Alt+', shift: 'Shift+' } as const;
 
-/** Whether the command key is held with that key, and nothing else. */
+/** Returns whether the key was pressed with the command key and no other modifier. */
 export function isPrimaryKeyShortcut(input: KeyInput, system: SystemName, key: string): boolean {
   if (input.isComposing || input.shiftKey || input.altKey) return false;
   const [held, other] =
@@ -28,7 +28,7 @@ export function isPrimaryKeyShortcut(input: KeyInput, system: SystemName, key: s
   return held && !other && input.key.toLowerCase() === key.toLowerCase();
 }
 
-/** As menus show it, such as "Ctrl+Shift+R". */
+/** Returns the text that menus show for a shortcut, such as "Ctrl+Shift+R". */
 export function describeKeyEquivalent(wanted: KeyEquivalent, system: SystemName): string {
   const modifiers = modifiersOf(wanted, system);
   const signs = Object.entries(system === 'darwin' ? MAC_SIGNS : NAMES)
@@ -43,7 +43,8 @@ export function isKeyEquivalent(
   system: SystemName,
 ): boolean {
   const modifiers = modifiersOf(wanted, system);
-  // Whether a sign takes Shift is the keyboard's matter; and the plus is often above the equals sign.
+  // Depending on the keyboard layout, a sign may require Shift, and plus is often above the equals
+  // sign.
   const sign = /^\W$/.test(wanted.key);
   const key = sign && pressed.key === '=' ? '+' : pressed.key;
   return (

@@ -4,36 +4,36 @@ import type { DesktopWindow, KeyEquivalent, Menu, MenuItem, SystemName } from '.
 import { describeKeyEquivalent, isKeyEquivalent, type PressedKey } from './keys.ts';
 import { standardCommands } from './standard-commands.ts';
 
-/** One line of a menu, as it is drawn. */
+/** One visible line of a menu. */
 export type MenuRow =
   | { readonly type: 'separator' }
   | { readonly type: 'title'; readonly text: string }
   | {
       readonly type: 'item';
       readonly text: string;
-      /** The key that does the same; empty without one. */
+      /** Text of the keyboard shortcut, or "". */
       readonly key: string;
       readonly enabled: boolean;
     };
 
-/** A menu that can be drawn, and does what the chosen row says. */
+/** The visible content of an open menu. */
 export interface OpenMenu {
   readonly rows: readonly MenuRow[];
   choose(row: number, window: DesktopWindow): void;
 }
 
-/** The application's menu, and whatever opens at the pointer. */
+/** The application menu and context menus. */
 export interface Menus {
   setApplicationMenu(menus: readonly Menu[]): void;
-  /** All of its menus, one below the other. */
+  /** Returns all menus of the application as one list. */
   applicationMenu(): OpenMenu;
   contextMenu(items: readonly MenuItem[]): OpenMenu;
-  /** Does what the application's menu has for that key. */
+  /** Runs the enabled menu item that has this keyboard shortcut. */
   press(key: PressedKey, window: DesktopWindow): void;
 }
 
 interface Entry {
-  /** As it is now. */
+  /** Returns the item's current look. */
   readonly row: () => MenuRow;
   readonly key?: KeyEquivalent | undefined;
   readonly run?: (window: DesktopWindow) => unknown;
@@ -43,7 +43,7 @@ const SEPARATOR: Entry = { row: () => ({ type: 'separator' }) };
 
 export function createMenus(options: {
   readonly system: SystemName;
-  /** Of the application. */
+  /** Name of the application. */
   readonly name: string;
   readonly quit: () => void;
   readonly log: Log;
@@ -59,7 +59,7 @@ export function createMenus(options: {
         'standard' in item
           ? { ...standard[item.standard], ...(item.label !== undefined && { label: item.label }) }
           : { key: undefined, ...item };
-      // Nothing can be drawn for it that would do anything.
+      // The item would do nothing.
       if (!run) return [];
       const isEnabled = () =>
         'standard' in item ? item.enabled !== false : (item.enabled?.() ?? true);
@@ -67,7 +67,7 @@ export function createMenus(options: {
       const row = () => ({ type: 'item', text: label, key: hint, enabled: isEnabled() }) as const;
       return [{ row, key, run }];
     });
-    // What was left out may have stood alone.
+    // Removes separators that follow each other because the items between them are missing.
     return entries.filter(
       (entry, index) => entry !== SEPARATOR || entries[index + 1] !== SEPARATOR,
     );

@@ -9,11 +9,11 @@ import type {
 interface StandardDefinition {
   readonly label: string;
   readonly key?: KeyEquivalent | undefined;
-  /** Absent for what a system's own menu bar alone can do. */
+  /** Undefined for commands that only the system's own menu bar can run. */
   readonly run?: (window: DesktopWindow) => unknown;
 }
 
-/** What every application offers in its menus, as the system would have it. */
+/** Returns the standard commands with the labels and shortcuts that the system uses. */
 export function standardCommands(
   system: SystemName,
   { name, quit }: { readonly name: string; readonly quit: () => void },

@@ -11,12 +11,12 @@ import { fileNameOf } from './feed.ts';
 
 type ReleaseFile = UpdateRelease['file'];
 
-/** Each report becomes a message to every window. */
+/** Every report is sent to all windows, so it must not be too frequent. */
 const REPORT_EVERY_MS = 250;
 
 /**
- * Fetches a release's file into a directory that holds nothing else, and answers its path. What an
- * earlier run has left there whole is used again; the rest is deleted.
+ * Downloads a release's file into a folder that contains nothing else, and returns its path. Reuses
+ * a complete earlier download and deletes all other files.
  */
 export async function downloadFile(
   file: ReleaseFile,
@@ -35,7 +35,7 @@ export async function downloadFile(
     if (!whole || entry !== name) await removeTree(join(directory, entry));
   }
   if (whole) return path;
-  // A full disk would cost the person more than an old version does.
+  // A full disk would harm the user more than an old version.
   if ((await freeBytesAt(directory)) < file.size + FREE_SPACE_MARGIN_BYTES) {
     throw new Error('The disk has too little room for the download');
   }
@@ -76,7 +76,10 @@ export async function downloadFile(
   }
 }
 
-/** Whether the path holds, byte for byte, the release's file. A link leads to somebody else's. */
+/**
+ * Returns whether the path contains the release's file. Does not follow links, whose target could
+ * change after this check.
+ */
 export async function matchesReleaseFile(
   file: ReleaseFile,
   path: string,

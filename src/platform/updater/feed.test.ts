@@ -27,7 +27,7 @@ test('a feed names a file that can be installed and checked, or nothing', () => 
     'no size': feed({ size: '-1' }),
     'no version': feed({ version: 'next' }),
     'a web page': '<!doctype html><title>Log in</title>',
-    // To read this would take longer than anybody waits.
+    // Parsing this would take minutes.
     'only brackets': '['.repeat(100_000),
   })) {
     assert.equal(parse(text), undefined, what);

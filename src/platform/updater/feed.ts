@@ -3,7 +3,9 @@ import { isRecord, isText } from '../../common/records.ts';
 import { isSemver } from '../../common/version.ts';
 import type { SystemName, UpdateRelease } from '../platform.ts';
 
-/** What a feed directory holds for each system, and the ending of what can be installed there. */
+/**
+ * Name of the feed file for each system, and the ending of the files that can be installed there.
+ */
 export const FEEDS: Readonly<
   Partial<Record<SystemName, { readonly file: string; readonly ending: string }>>
 > = {
@@ -11,20 +13,23 @@ export const FEEDS: Readonly<
   win32: { file: 'latest.yml', ending: '.exe' },
 };
 
-/** Ten times a real one. Reading a long text that only opens brackets takes minutes. */
+/** Ten times the usual size. Parsing a long text that only opens brackets takes minutes. */
 const LONGEST_FEED = 16 * 1024;
-/** It becomes a file's name here, too. */
+/** Also used as a local file name. */
 const FILE_NAME = /^\w[\w .+()-]{0,150}$/;
 const PROCESSOR = /(?<![a-z\d])(?:arm64|x64)(?![a-z\d])/;
 const SHA512 = /^[\w+/]{86}==$/;
 
-/** Whose builds a processor runs, the best first. Those that name none are for all, or for x64. */
+/**
+ * Processors whose builds each processor can run, with the best one first. Builds without a
+ * processor in their name are universal or for x64.
+ */
 const RUNS: Readonly<Record<string, readonly (string | undefined)[]>> = {
   arm64: ['arm64', undefined, 'x64'],
   x64: ['x64', undefined],
 };
 
-/** Nothing when the text names no file that this computer could install. */
+/** Returns the release for this computer, or undefined if the feed is invalid or contains none. */
 export function parseFeed(
   text: string,
   feedUrl: string,

@@ -5,25 +5,25 @@ import { parseJsonObject } from '../../common/records.ts';
 import type { SystemTools } from '../desktop/system-tools.ts';
 import type { SystemTool } from '../platform.ts';
 
-/** A new bundle that lies beside the running one, checked. */
+/** A verified new bundle next to the running one. */
 export interface StagedBundle {
-  /** The folder that holds it, and nothing else. */
+  /** Folder that contains only the bundle. */
   readonly folder: string;
   readonly path: string;
-  /** What its signature has to meet. */
+  /** Code-signing requirement that the bundle must meet. */
   readonly requirement: string;
-  /** The text of the file that names its version. */
+  /** Content of the bundle's package.json, which contains the version. */
   readonly description: string;
 }
 
 const DESCRIPTION = 'Contents/Resources/app/package.json';
 
-/** The bundle that holds a path, if one does. */
+/** Returns the ".app" bundle that contains the path, or undefined. */
 export function appBundlePath(path: string): string | undefined {
   return /^(.*?\.app)\/Contents\//.exec(path)?.[1];
 }
 
-/** On the same disk as the running bundle, so that the two can be swapped by renaming. */
+/** Returns a folder on the same disk as the running bundle, so that renaming can swap the two. */
 export function stagingFolder(running: string): string {
   return join(dirname(running), `.${basename(running)}.update`);
 }
@@ -48,7 +48,7 @@ export async function stageBundle(
     const unpack = { program: '/usr/bin/ditto', arguments: ['-x', '-k', archive, folder] };
     await tools.run(unpack, signal);
     const entries = await readdir(folder, { withFileTypes: true });
-    // A link to the running app would pass for its update, and lead nowhere once that is moved.
+    // A link to the running app would pass the checks, but lead nowhere after the app was moved.
     const app = entries.find((entry) => entry.isDirectory() && entry.name.endsWith('.app'));
     if (!app) throw new Error('The archive holds no application');
     const path = join(folder, app.name);
@@ -63,9 +63,9 @@ export async function stageBundle(
 }
 
 /**
- * The running app's own signature says what counts as the same app: its identifier, signed by its
- * maker's team. One without a maker names nothing but itself, and so no update passes. Answers what it
- * says.
+ * Verifies that the bundle meets the signing requirement of the running app, and returns it. The
+ * requirement contains the identifier and the developer's team. An app that was not signed by a
+ * developer accepts no update, because its requirement only matches itself.
  */
 async function requireSameSigner(
   bundle: string,
@@ -83,8 +83,9 @@ async function requireSameSigner(
 }
 
 /**
- * Waits for the end of a process, for two minutes at most. Then the new bundle takes the place of the old
- * one, if it still is what was checked, and that one returns unless the new one opens.
+ * Returns a tool that waits up to two minutes for a process to exit, and then replaces the running
+ * bundle. It verifies the new bundle again before, and restores the old one if the new one does not
+ * open.
  */
 export function swapBundles(
   { folder, path, requirement, description }: StagedBundle,
@@ -112,7 +113,7 @@ then
 fi
 [ -e "$4/previous" ] || rm -rf "$4"
 exec open "$2"`;
-  // Without the line ends that the shell takes off as well.
+  // The shell's command substitution removes them as well.
   const expected = description.replace(/\n+$/, '');
   const values = [String(processId), running, path, folder, requirement, expected];
   return {

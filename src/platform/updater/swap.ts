@@ -5,26 +5,29 @@ import { isProcessAlive } from '../../common/process.ts';
 import { isFiniteNumber, isText } from '../../common/records.ts';
 import { compareSemver } from '../../common/version.ts';
 
-/** Far more than it takes. Another program may have the number of one that has ended. */
+/**
+ * Much longer than a swap takes. Limited because another process can get the ID of one that has
+ * ended.
+ */
 const LONGEST_SWAP_MS = 120_000;
 
 const notePath = (cacheDirectory: string) => join(cacheDirectory, 'swap.json');
 
-/** For starts that come meanwhile: the process replaces the app by this version. */
+/** Records that a process is replacing the app with this version, so that new instances wait. */
 export function noteSwap(cacheDirectory: string, processId: number, version: string): void {
   try {
     writeJsonAtomic(notePath(cacheDirectory), { processId, version, since: Date.now() });
   } catch {
-    // The swap goes on, and needs no note.
+    // The swap also works without the record.
   }
 }
 
-/** The app stays as it is, or is to be started all the same. */
+/** Deletes the record. Call when the app stays as it is, or must be able to start anyway. */
 export function forgetSwap(cacheDirectory: string): void {
   rmSync(notePath(cacheDirectory), { force: true });
 }
 
-/** Whether the app's files, which hold the running version, are about to be replaced. */
+/** Returns whether a process is about to replace the files of the running version. */
 export function isBeingReplaced(cacheDirectory: string, runningVersion: string): boolean {
   const { processId, version, since } = readJsonObject(notePath(cacheDirectory)) ?? {};
   if (!isFiniteNumber(processId) || !isText(version) || !isFiniteNumber(since)) return false;

@@ -27,7 +27,10 @@ import { createUpdater } from './updater.ts';
 
 const never = new AbortController().signal;
 
-/** An installed app beside a download site. `answer` stands in for the system's programs. */
+/**
+ * Prepares an installed app and a download site. `answer` returns the output of the system's
+ * programs.
+ */
 async function prepare(
   t: TestContext,
   system: SystemName,
@@ -141,7 +144,7 @@ test('on Windows a download is installed when its bytes and its publisher are ri
   await staged.quitAndInstall();
   assert.equal(started[0]?.program, update.path);
   assert.equal(quits(), 1);
-  // A start that comes now would run the old version over the new one's files.
+  // A new instance would otherwise run the old version while its files are being replaced.
   assert.equal(isBeingReplaced(folder, '1.3.0'), true);
   assert.equal(isBeingReplaced(folder, '1.4.0'), false);
   staged.giveUp();
@@ -240,7 +243,7 @@ test('a new bundle stays when it is what was checked, and opens; else the old on
     { what: 'another version', version: '1.2.0', marks: [], opened: ['1.3.0'] },
     { what: 'gone', version: undefined, marks: [], opened: ['1.3.0'] },
   ];
-  // The system's programs; in the worst moment the person logs out.
+  // Replaces the system's programs. One of them simulates a logout at the worst moment.
   const tools = folderWith(t, {
     mv: '/bin/mv "$@"\nmoved=$?\nkill "$PPID"\nexit "$moved"',
     codesign: '[ -e "$5" ] && [ ! -e "$5/changed" ]',
@@ -262,7 +265,7 @@ test('a new bundle stays when it is what was checked, and opens; else the old on
     const { program, arguments: values } = swapBundles(
       { folder, path, requirement: 'anchor apple', description: '{"version":"1.4.0"}\n' },
       running,
-      // No process has this number.
+      // No process has this ID.
       2 ** 30,
     );
     const env = { ...process.env, PATH: `${tools}:${process.env.PATH}` };

@@ -24,7 +24,7 @@ import {
 const MOST_REDIRECTS = 5;
 
 export function createUpdater(options: {
-  /** Whose feed is read, and whose way of installing is taken. */
+  /** Determines the feed and the way of installing. */
   readonly system: SystemName;
   readonly cacheDirectory: () => string;
   readonly resourcesDirectory: string;
@@ -38,7 +38,10 @@ export function createUpdater(options: {
   const { system, executablePath, fetch, tools, quit } = options;
   const appBundle = system === 'darwin' ? appBundlePath(options.resourcesDirectory) : undefined;
 
-  /** No address on the way may be one that others could answer for. */
+  /**
+   * Fetches an address and follows redirects, but only over HTTPS. Otherwise an attacker in the
+   * network could change the response.
+   */
   async function fetchSecurely(
     address: string,
     signal: AbortSignal,
@@ -61,7 +64,10 @@ export function createUpdater(options: {
     throw new Error('The downloaded file has changed since');
   }
 
-  /** A feed may name any version, also with an old app of ours, which has our signature. */
+  /**
+   * Throws unless the version is newer than the running one. A feed can offer an old version under
+   * a new number, and its signature would be valid.
+   */
   function requireNewer(version: string): void {
     const running = options.version();
     if (compareSemver(version, running) > 0) return;
@@ -74,7 +80,7 @@ export function createUpdater(options: {
     if (version) requireNewer(version);
   }
 
-  /** Answers what ends the tool again. */
+  /** Starts the tool, records it and quits the app. Returns a function that ends the tool. */
   async function handOver(tool: SystemTool, { release }: DownloadedUpdate): Promise<() => void> {
     const { processId, end } = await tools.start(tool);
     noteSwap(options.cacheDirectory(), processId, release.version);
@@ -117,11 +123,11 @@ export function createUpdater(options: {
         const givenUp = new AbortController();
         return {
           async quitAndInstall() {
-            // It has lain there for as long as the app took to stop.
+            // Checked again, because the file could be modified while the app was stopping.
             await checkInstaller(update, givenUp.signal);
             await handOver(silentInstaller(update.path), update);
           },
-          // One that has begun goes on: to break it off would leave half an app.
+          // A running installer continues, because stopping it would leave a broken app.
           giveUp() {
             givenUp.abort();
             forgetSwap(options.cacheDirectory());

@@ -7,7 +7,7 @@ import type { SystemTool } from '../platform.ts';
 
 const QUERY_LIMIT_MS = 10_000;
 
-/** Answers in UTF-8: a person's name in a path may be Chinese. */
+/** Prints UTF-8, because paths can contain the user's Chinese name. */
 const RUNNING_INSTALLERS = `
 [Console]::OutputEncoding = [Text.Encoding]::UTF8
 $query = "Name LIKE 'zavro-desk%setup%.exe' OR Name LIKE 'Orvane-AI%.exe'"
@@ -18,8 +18,8 @@ $paths = @(Get-CimInstance Win32_Process -Filter $query | ForEach-Object {
 if ($paths.Count -gt 0) { ConvertTo-Json -Compress -InputObject $paths }`;
 
 /**
- * Certificates are renewed. The name in them stays. Answers the installer's own version, if it has any:
- * its numbers alone, as Windows keeps them.
+ * Compares the publishers' names, because certificates are renewed. Prints the installer's version,
+ * if it has one, as three numbers.
  */
 const SAME_PUBLISHER = `
 $names = foreach ($path in $env:RUNNING_APP, $env:DOWNLOADED_UPDATE) {
@@ -33,7 +33,7 @@ if ($version.ProductVersion) {
   '{0}.{1}.{2}' -f $version.ProductMajorPart, $version.ProductMinorPart, $version.ProductBuildPart
 }`;
 
-/** Where the programs lie of all installers of the app that run now. */
+/** Returns the paths of all running installers of the app. */
 export async function runningWindowsInstallers(tools: SystemTools): Promise<readonly string[]> {
   const output = (
     await tools.run(powerShell(RUNNING_INSTALLERS), AbortSignal.timeout(QUERY_LIMIT_MS))
@@ -45,7 +45,10 @@ export async function runningWindowsInstallers(tools: SystemTools): Promise<read
   throw new Error('Invalid installer process response');
 }
 
-/** One that the person has downloaded and started is none of ours. */
+/**
+ * Returns whether one of the installers was started from the cache. Ignores installers that the
+ * user has downloaded.
+ */
 export async function hasRunningInstaller(
   cacheRoot: string,
   paths: readonly string[],
@@ -61,8 +64,8 @@ export async function hasRunningInstaller(
 }
 
 /**
- * Rejects unless whoever signed the running app has signed the installer. Answers the version that it
- * says it has, if it says any.
+ * Rejects unless the installer and the running app have the same publisher. Returns the version in
+ * the installer, or "".
  */
 export async function requireSamePublisher(
   installer: string,
@@ -74,7 +77,7 @@ export async function requireSamePublisher(
   return (await tools.run({ ...powerShell(SAME_PUBLISHER), environment }, signal)).trim();
 }
 
-/** Silent, and starts the app when it is done. */
+/** Runs without windows and starts the app afterwards. */
 export function silentInstaller(path: string): SystemTool {
   return { program: path, arguments: ['--updated', '/S', '--force-run'] };
 }
