@@ -264,7 +264,7 @@ export interface StagedUpdate {
    */
   quitAndInstall(): Promise<void>;
   /** Cancels the installation as far as it can still be canceled. */
-  giveUp(): void;
+  cancel(): void;
 }
 
 export interface Theme {

@@ -14,18 +14,18 @@ export class StartProblem extends Error {
 }
 
 export const browserMissing: Bilingual = {
-  zh: 'Orvane AI 需要 Chromium、Google Chrome 或 Microsoft Edge，但这台电脑上一个也没有找到。请安装其中一个，然后重新启动。',
-  en: 'Orvane AI needs Chromium, Google Chrome or Microsoft Edge, and found none on this computer. Install one of them, then start again.',
+  zh: 'Orvane AI 需要 Chromium、Google Chrome 或 Microsoft Edge，但在这台电脑上没有找到。请安装其中一个，然后重新打开 Orvane AI。',
+  en: 'Orvane AI needs Chromium, Google Chrome, or Microsoft Edge, but none was found on this computer. Install one, then open Orvane AI again.',
 };
 
 export const browserFailed: Bilingual = {
-  zh: '用来显示窗口的浏览器没有启动。',
-  en: 'The browser that shows the window did not start.',
+  zh: '用来显示窗口的浏览器无法启动。请重新打开 Orvane AI；如果仍然失败，请更新或重新安装浏览器。',
+  en: 'The browser behind the Orvane AI window couldn’t start. Open Orvane AI again; if it still fails, update or reinstall the browser.',
 };
 
 export function dataFolderUnusable(path: string): Bilingual {
   return {
-    zh: `数据文件夹无法使用，请检查它的权限和磁盘剩余空间：${path}`,
-    en: `The data folder cannot be used. Check its permissions, and the free space on its disk: ${path}`,
+    zh: `无法使用数据文件夹。请检查文件夹权限和磁盘剩余空间，然后重新打开 Orvane AI：${path}`,
+    en: `Orvane AI can’t use its data folder. Check the folder’s permissions and the free disk space, then open Orvane AI again: ${path}`,
   };
 }

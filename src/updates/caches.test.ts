@@ -15,7 +15,7 @@ function makeFolder(t: TestContext): string {
   return folder;
 }
 
-test('the version that is ready outlives the download of the next, on macOS it alone', async (t) => {
+test('keeps the downloaded version during the next download, and on macOS deletes all others', async (t) => {
   const root = makeFolder(t);
   mkdirSync(join(root, 'pending'));
   for (const version of ['1.3.9', '1.4.0']) await selectWindowsUpdateCache(root, version);
@@ -25,7 +25,7 @@ test('the version that is ready outlives the download of the next, on macOS it a
   assert.deepEqual(readdirSync(root), ['versions']);
 });
 
-test('nothing is written or deleted where a link leads out of the cache', async (t) => {
+test('refuses to write or delete through a link that leads out of the cache', async (t) => {
   const folder = makeFolder(t);
   const elsewhere = join(folder, 'elsewhere');
   for (const [index, link] of ['versions', 'versions/1.4.0', 'versions/1.4.0/pending'].entries()) {

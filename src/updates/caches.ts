@@ -26,8 +26,8 @@ export async function selectMacUpdateCache(
   const directory = await versionDirectory(root, version);
   const versions = join(root, VERSIONS);
   const old = (await readdir(versions)).filter((name) => name !== version && !kept.includes(name));
-  const left = [join(root, PENDING), ...old.map((name) => join(versions, name))];
-  await Promise.all(left.map(removeTreeIfPossible));
+  const outdated = [join(root, PENDING), ...old.map((name) => join(versions, name))];
+  await Promise.all(outdated.map(removeTreeIfPossible));
   return directory;
 }
 
@@ -43,12 +43,12 @@ export async function clearPendingUpdateFiles(root: string, version: string): Pr
 async function versionDirectory(root: string, version: string): Promise<string> {
   if (!isSemver(version)) throw new Error('Invalid update cache version');
   await mkdir(root, { recursive: true });
-  const owner = await realpath(root);
+  const realRoot = await realpath(root);
   let path = root;
   for (const name of [VERSIONS, version, PENDING]) {
     path = join(path, name);
     await mkdir(path, { recursive: true });
-    if (relative(owner, await realpath(path)) !== relative(root, path)) {
+    if (relative(realRoot, await realpath(path)) !== relative(root, path)) {
       throw new Error(
         name === VERSIONS
           ? 'Update cache directory escapes its owner'

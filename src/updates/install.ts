@@ -67,7 +67,7 @@ export function createUpdateInstall(options: UpdateInstallOptions): UpdateInstal
 
     const quit = new AbortController();
     const stopListening = options.onQuitRequested(() => quit.abort(new Error('The app quits')));
-    const staged = await makeReady(installing, update, quit.signal);
+    const staged = await prepareInstall(installing, update, quit.signal);
     stopListening();
     // The user has quit the app. The downloaded version stays, and the next start has no failure to
     // report.
@@ -84,7 +84,7 @@ export function createUpdateInstall(options: UpdateInstallOptions): UpdateInstal
    * Runs all checks and prepares the installation. Returns the error code if one fails, in which
    * case nothing was stopped.
    */
-  async function makeReady(
+  async function prepareInstall(
     { version, startedAt }: InstallAttempt,
     update: DownloadedUpdate,
     signal: AbortSignal,
@@ -131,7 +131,7 @@ export function createUpdateInstall(options: UpdateInstallOptions): UpdateInstal
     log(`install: version=${version} installer ready after ${elapsed}`);
 
     if (writeInterruptedInstall(recordPath, { version, code: 'install-failed' })) return staged;
-    staged.giveUp();
+    staged.cancel();
     return refuse('install-failed', 'stage=save-attempt');
   }
 
@@ -193,7 +193,7 @@ export function createUpdateInstall(options: UpdateInstallOptions): UpdateInstal
     if (attempt.recovering) return;
     attempt.recovering = true;
     clearTimeout(attempt.watch);
-    staged.giveUp();
+    staged.cancel();
     const { version } = attempt;
     const saved = writeInterruptedInstall(recordPath, { version, code });
     const unsaved = saved ? '' : '; the reason could not be saved for the next launch';

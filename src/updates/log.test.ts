@@ -4,7 +4,7 @@ import type { DownloadReport } from '../platform/index.ts';
 import { DownloadMonitor } from './download-monitor.ts';
 import { formatUpdateBytes, sanitizeUpdateText } from './log.ts';
 
-test('a log line is short and single, and tells of an address its host and file alone', () => {
+test('writes one short line, with only the host and file name of addresses', () => {
   for (const [text, line] of [
     ['at https://ann:pw@d.test:81/v1/app%20x.zip?key=1#2.', 'at d.test:81/app x.zip.'],
     ['"HTTPS://d.test/" (http://e.test)\r\n\r\nnext', '"d.test" (e.test) next'],
@@ -18,7 +18,7 @@ test('a log line is short and single, and tells of an address its host and file 
   assert.ok(performance.now() - began < 2000);
 });
 
-test('sizes are read at a glance', () => {
+test('formats sizes for reading', () => {
   const sizes = [-5, 1023, 1536, 10_240, 1024 ** 2 - 1, 2 * 1024 ** 2, 1024 ** 4];
   assert.deepEqual(sizes.map(formatUpdateBytes), [
     '0 B',
@@ -31,7 +31,7 @@ test('sizes are read at a glance', () => {
   ]);
 });
 
-test('a download says how far it is at each tenth, and that it stands still once', (t) => {
+test('logs a download’s progress every 10 percent, and reports a stall once', (t) => {
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'] });
   const lines: string[] = [];
   const stalls: number[] = [];

@@ -1,7 +1,7 @@
 import { describeError } from '../common/errors.ts';
 import type { Log } from '../common/log.ts';
 
-const LONGEST_LINE = 500;
+const MAX_LINE_LENGTH = 500;
 const UNITS = ['B', 'KB', 'MB', 'GB'] as const;
 
 /** Creates the log for everything about updates. */
@@ -17,7 +17,7 @@ export function sanitizeUpdateText(text: string): string {
       return shortUrl(address.slice(0, address.length - end.length)) + end;
     })
     .replace(/[\r\n]+/g, ' ');
-  return line.length > LONGEST_LINE ? `${line.slice(0, LONGEST_LINE)}…` : line;
+  return line.length > MAX_LINE_LENGTH ? `${line.slice(0, MAX_LINE_LENGTH)}…` : line;
 }
 
 /** Returns the host and the file name of an address. The rest may contain secrets. */

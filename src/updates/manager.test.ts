@@ -91,7 +91,7 @@ function describe(status: UpdateStatus): string {
   return [status.phase, ...facts.filter(Boolean)].join(' ');
 }
 
-test('a version arrives by itself, and a person who asks meanwhile sees how far it is', async (t) => {
+test('downloads in the background, and shows the progress to a user who checks meanwhile', async (t) => {
   const { manager, scripted, shown, download } = startManager(t);
   assert.equal(describe(await manager.checkForUpdates()), 'downloading 1.4.0');
   const { directory, progress, succeed } = await download();
@@ -118,7 +118,7 @@ test('a version arrives by itself, and a person who asks meanwhile sees how far 
   );
 });
 
-test('only a person who asked is told that a check or a download failed', async (t) => {
+test('reports a failed check or download only to a user who asked for it', async (t) => {
   const { manager, site, download, shown } = startManager(t);
   const failing = async () => {
     throw new Error('offline');
@@ -143,7 +143,7 @@ test('only a person who asked is told that a check or a download failed', async 
   }
 });
 
-test('what hangs is given up, and the next check goes on', async (t) => {
+test('ends a check that hangs, so that the next one can run', async (t) => {
   const { manager, scripted, download } = startManager(t);
   let asked = false;
   scripted.replace({
@@ -169,7 +169,7 @@ test('what hangs is given up, and the next check goes on', async (t) => {
   await until(() => describe(manager.status()) === 'error download-failed watched');
 });
 
-test('a ready version stays until a later one is ready, or it is withdrawn', async (t) => {
+test('keeps a downloaded version until a later one is ready or it is withdrawn', async (t) => {
   const ready = 'downloaded 1.4.0';
   const cases: readonly {
     readonly what: string;
@@ -239,7 +239,7 @@ test('a ready version stays until a later one is ready, or it is withdrawn', asy
   }
 });
 
-test('an install gives up the later version, and a check under way changes nothing any more', async (t) => {
+test('cancels checks and other downloads when an installation starts', async (t) => {
   const { manager, scripted, site, download, makeReady, lines } = startManager(t);
   await makeReady('1.4.0');
   site.version = '1.5.0';
@@ -253,7 +253,7 @@ test('an install gives up the later version, and a check under way changes nothi
   assert.match(lines.join('\n'), /1\.4\.0 stays ready: 「重启更新」 installs it/);
 });
 
-test('a check whose answer would withdraw the files leaves them to the install that has begun', async (t) => {
+test('does not delete files of a running installation after a check', async (t) => {
   const { manager, scripted, site, makeReady } = startManager(t);
   await makeReady('1.4.0');
   let answer = () => {};
@@ -267,7 +267,7 @@ test('a check whose answer would withdraw the files leaves them to the install t
   assert.ok(existsSync(join(scripted.updater.cacheDirectory, 'versions', '1.4.0', 'pending')));
 });
 
-test('an install that is refused has stopped nothing', async (t) => {
+test('stops nothing if the installation is refused', async (t) => {
   const broken = () => Promise.reject(new Error('broken'));
   const cases: readonly {
     readonly what: string;
@@ -318,7 +318,7 @@ test('an install that is refused has stopped nothing', async (t) => {
   }
 });
 
-test('a person who quits while the new version is made ready is let go, and told of no failure', async (t) => {
+test('lets the user quit during the preparation, without a later failure message', async (t) => {
   let quit = () => {};
   const app = startManager(t, {
     onQuitRequested(listener) {
@@ -343,7 +343,7 @@ test('a person who quits while the new version is made ready is let go, and told
   assert.equal(existsSync(app.recordPath), false);
 });
 
-test('an install that comes to nothing brings the app back, which says why', async (t) => {
+test('restarts the app after a failed installation, and shows the reason', async (t) => {
   const broken = () => Promise.reject(new Error('broken'));
   for (const { what, prepare, quitAndInstall = async () => {}, code } of [
     { what: 'the harness does not stop', prepare: broken, code: 'install-failed' },
@@ -354,7 +354,7 @@ test('an install that comes to nothing brings the app back, which says why', asy
       const app = startManager(t, prepare && { prepare });
       await app.makeReady('1.4.0');
       const giveUp = t.mock.fn();
-      app.scripted.replace({ stage: async () => ({ quitAndInstall, giveUp }) });
+      app.scripted.replace({ stage: async () => ({ quitAndInstall, cancel: giveUp }) });
       await app.manager.installDownloadedUpdate();
       t.mock.timers.tick(90_000);
       assert.equal(app.done.filter((step) => step === 'relaunch').length, 1);
@@ -375,7 +375,7 @@ test('an install that comes to nothing brings the app back, which says why', asy
   }
 });
 
-test('a start of the new version confirms the install', async (t) => {
+test('confirms the installation when the new version starts', async (t) => {
   const { manager, recordPath, makeReady } = startManager(t);
   await makeReady('1.4.0');
   await manager.installDownloadedUpdate();
@@ -387,7 +387,7 @@ test('a start of the new version confirms the install', async (t) => {
   assert.equal(existsSync(recordPath), false);
 });
 
-test('a build without a download site says so, and asks nobody', async (t) => {
+test('reports that a build has no download site, without sending requests', async (t) => {
   const { manager, done } = startManager(t, { source: 'no-update-origin' });
   assert.equal(
     describe(await manager.checkForUpdates(true)),

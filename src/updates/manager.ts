@@ -47,8 +47,8 @@ export function createUpdateManager(options: UpdateManagerOptions): UpdateManage
   const { source, system, currentVersion, updater, recordPath, showRecovery, log } = options;
   let lastCheckedAt = 0;
   /** Cancels the current check and the download that follows it. */
-  let pursuit: AbortController | undefined;
-  let monitor: DownloadMonitor | undefined;
+  let currentCheck: AbortController | undefined;
+  let downloadMonitor: DownloadMonitor | undefined;
   /** True if a failure was shown when the current check started. */
   let afterFailure = false;
 
@@ -56,17 +56,17 @@ export function createUpdateManager(options: UpdateManagerOptions): UpdateManage
     currentVersion,
     publish(status) {
       const windows = options.publish(status);
-      monitor?.statusPushed(windows);
+      downloadMonitor?.statusPushed(windows);
     },
-    onReturn: endPursuit,
+    onReturn: cancelCheck,
     log,
   });
-  const install = createUpdateInstall({ ...options, state, endChecks: endPursuit });
+  const install = createUpdateInstall({ ...options, state, endChecks: cancelCheck });
 
-  function endPursuit(): void {
-    const ended = pursuit;
-    pursuit = undefined;
-    monitor = undefined;
+  function cancelCheck(): void {
+    const ended = currentCheck;
+    currentCheck = undefined;
+    downloadMonitor = undefined;
     ended?.abort();
   }
 
@@ -76,7 +76,7 @@ export function createUpdateManager(options: UpdateManagerOptions): UpdateManage
       return state.shownStatus();
     }
     if (install.running) return state.shownStatus();
-    if (pursuit) {
+    if (currentCheck) {
       if (manual) state.watch();
       return state.shownStatus();
     }
@@ -98,10 +98,10 @@ export function createUpdateManager(options: UpdateManagerOptions): UpdateManage
     log(`check started: current=${currentVersion} manual=${manual}${known}`);
     lastCheckedAt = Date.now();
     const current = new AbortController();
-    pursuit = current;
+    currentCheck = current;
     const release = await findUpdate(source, downloaded, current.signal);
     if (release) void downloadOfferedUpdate(release, current.signal);
-    else if (pursuit === current) endPursuit();
+    else if (currentCheck === current) cancelCheck();
     return state.shownStatus();
   }
 
@@ -121,7 +121,8 @@ export function createUpdateManager(options: UpdateManagerOptions): UpdateManage
         signal,
       });
       signal.throwIfAborted();
-      if (downloaded !== undefined && !(await goesOnFrom(downloaded, decision))) return undefined;
+      if (downloaded !== undefined && !(await needsOtherVersion(downloaded, decision)))
+        return undefined;
       if (!decision.updateAvailable) {
         log(`check result: no update offered (${decision.reason})`);
         state.transition({ type: 'not-available' });
@@ -151,7 +152,7 @@ export function createUpdateManager(options: UpdateManagerOptions): UpdateManage
    * Compares the decision with the version that was already downloaded. Returns whether a different
    * version must be fetched.
    */
-  async function goesOnFrom(downloaded: string, decision: UpdateDecision): Promise<boolean> {
+  async function needsOtherVersion(downloaded: string, decision: UpdateDecision): Promise<boolean> {
     const offered = decision.updateAvailable ? decision.version : undefined;
     if (offered === downloaded) {
       log(`check result: the downloaded version ${downloaded} is still offered`);
@@ -209,7 +210,7 @@ export function createUpdateManager(options: UpdateManagerOptions): UpdateManage
       log,
       onStall: () => state.transition({ type: 'stalled' }),
     });
-    monitor = current;
+    downloadMonitor = current;
     state.transition({ type: 'progress', percent: 0, total });
     try {
       const directory = await selectCache(version);
@@ -232,14 +233,14 @@ export function createUpdateManager(options: UpdateManagerOptions): UpdateManage
       );
       signal.throwIfAborted();
       current.finish({ kind: 'downloaded' });
-      endPursuit();
+      cancelCheck();
       state.downloaded(update);
     } catch (error) {
       const locked = system === 'win32' && isUpdateFileLocked(error);
       const code = locked ? 'update-file-locked' : 'download-failed';
       current.finish({ kind: 'failed', code, error: errorSummary(error) });
       if (signal.aborted) return;
-      endPursuit();
+      cancelCheck();
       if (state.isReadyHeld) {
         state.transition({ type: 'error', code });
       } else if (locked) {

@@ -7,7 +7,7 @@ import { registerUpdateRequests } from './page-requests.ts';
 const status: UpdateStatus = { phase: 'idle', currentVersion: '1.3.0', manual: false };
 const sender = { address: '', push() {}, createFileUrl: () => '', onGone: () => () => {} };
 
-test('a page names the version that it means, and nothing else', async () => {
+test('accepts only one version as the argument of a page request', async () => {
   const handlers = new Map<
     string,
     (values: readonly unknown[], sender: RequestSender) => unknown

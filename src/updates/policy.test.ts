@@ -14,7 +14,7 @@ function decide(answer: Response | NetworkFetch, currentVersion = '1.3.0', syste
 const offers = (version: string, paused: unknown = false) =>
   Response.json({ mac: { version, paused }, win: { version: '9.0.0', paused: false } });
 
-test('only a newer version of the same kind is offered, by its own feed', async () => {
+test('offers only a newer version of the same kind, with its own feed', async () => {
   const cases: readonly (readonly [running: string, policy: string, outcome: string])[] = [
     ['1.3.0', '1.4.0', 'https://download.test/v1.4.0/'],
     ['1.3.0', '1.4.0+build.7', 'https://download.test/v1.4.0+build.7/'],
@@ -40,7 +40,7 @@ test('only a newer version of the same kind is offered, by its own feed', async 
   });
 });
 
-test('a policy that is none, or not the site’s own, offers nothing', async () => {
+test('rejects a policy that is malformed or comes from another site', async () => {
   const cases: readonly (readonly [answer: Response, message: RegExp])[] = [
     [Response.json([]), /not an object$/],
     [Response.json({ mac: null }), /"mac" is not an object/],

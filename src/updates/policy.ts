@@ -22,7 +22,7 @@ export type UpdateDecision =
 
 export const POLICY_TIMEOUT_MS = 5000;
 /** A policy has a few lines. */
-const LONGEST_POLICY = 64 * 1024;
+const MAX_POLICY_LENGTH = 64 * 1024;
 
 const POLICY_KEYS: Readonly<Partial<Record<SystemName, string>>> = { darwin: 'mac', win32: 'win' };
 
@@ -49,7 +49,7 @@ export async function fetchUpdateDecision(options: {
     await response.body?.cancel();
     throw new Error(`Update policy unavailable (HTTP ${response.status})`);
   }
-  const policy = parseJson(await readText(response, LONGEST_POLICY));
+  const policy = parseJson(await readText(response, MAX_POLICY_LENGTH));
   if (!policy) throw malformed('not JSON');
   return decideUpdate(policy.value, { platform, currentVersion, endpoints });
 }

@@ -4,7 +4,7 @@ import { scheduleUpdateChecks } from './schedule.ts';
 
 const HOUR = 60 * 60_000;
 
-test('the first check comes within half a minute, then one every six hours, also after a sleep', (t) => {
+test('checks within half a minute, then every six hours and after a sleep', (t) => {
   t.mock.timers.enable({ apis: ['setTimeout', 'setInterval', 'Date'], now: 1000 * HOUR });
   let checks = 0;
   let lastCheckedAt = 0;

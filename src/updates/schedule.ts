@@ -18,13 +18,13 @@ export function scheduleUpdateChecks(options: {
 }): () => void {
   const { check, lastCheckedAt, pace } = options;
   const delay = UPDATE_STARTUP_DELAY_MS + Math.random() * UPDATE_STARTUP_JITTER_MS;
-  const apart = UPDATE_CHECK_INTERVAL_MS * pace;
+  const interval = UPDATE_CHECK_INTERVAL_MS * pace;
   const first = setTimeout(check, delay * pace);
-  const next = setInterval(check, apart);
+  const next = setInterval(check, interval);
   const stopListening = options.onResume(() => {
-    const since = Date.now() - lastCheckedAt();
+    const elapsed = Date.now() - lastCheckedAt();
     // Negative if the clock was set back. Waiting for it to catch up could take very long.
-    if (since < 0 || since >= apart) check();
+    if (elapsed < 0 || elapsed >= interval) check();
   });
   return () => {
     clearTimeout(first);

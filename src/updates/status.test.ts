@@ -15,7 +15,7 @@ const downloading: UpdateStatus = {
   stalled: true,
 };
 
-test('each event leaves in the status what belongs to its phase, and nothing else', () => {
+test('keeps only the members that belong to the new phase', () => {
   const cases: readonly (readonly [string, UpdateStatus, UpdateEvent, UpdateStatus])[] = [
     [
       'progress without a total keeps the known one, and cannot pass it',
@@ -44,7 +44,7 @@ test('each event leaves in the status what belongs to its phase, and nothing els
       { ...common, phase: 'available', availableVersion: '1.4.0' },
     ],
     [
-      'a failure tells the person who watches',
+      'a failure is visible to the waiting user',
       downloading,
       { type: 'error', code: 'download-failed' },
       { ...common, phase: 'error', code: 'download-failed' },

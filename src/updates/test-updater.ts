@@ -71,7 +71,7 @@ export function createScriptedUpdater(cacheDirectory: string): ScriptedUpdater {
         if (replaced.stage) return replaced.stage(update, signal);
         return {
           quitAndInstall: async () => void installs.push(update.release.version),
-          giveUp() {
+          cancel() {
             scripted.givenUp += 1;
           },
         };

@@ -7,9 +7,9 @@ import { basename, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { type TestContext, test } from 'node:test';
 import { until } from '../../../tests/support/until.ts';
-import { noteSwap } from '../updater/swap.ts';
+import { recordSwap } from '../updater/swap.ts';
 
-/** An app without a window. It says what happens to it, one word a line. */
+/** An app without a window. Prints one word per line for each event. */
 const PROGRAM = `
 import { createPlatform } from ${JSON.stringify(join(import.meta.dirname, '..', 'index.ts'))};
 const { application } = createPlatform();
@@ -45,11 +45,11 @@ if (application.requestSingleInstanceLock()) {
 
 interface App {
   readonly child: ChildProcess;
-  /** The next line that it says. */
+  /** Returns the next line that the app prints. */
   next(): Promise<string | undefined>;
 }
 
-/** Starts apps that share one data folder. */
+/** Creates a folder, and a function that starts apps which share it. */
 function createStarter(t: TestContext) {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-application-'));
   const children: ChildProcess[] = [];
@@ -70,7 +70,7 @@ function createStarter(t: TestContext) {
   return { folder, start };
 }
 
-test('of many starts at the same instant one stays, and hears of all others', async (t) => {
+test('keeps one of many simultaneous starts, which is notified of the others', async (t) => {
   const { start } = createStarter(t);
   const names = ['a', 'b', 'c', 'd', 'e', 'f'];
   const apps = names.map((name) => start(name));
@@ -87,7 +87,7 @@ test('of many starts at the same instant one stays, and hears of all others', as
   );
 });
 
-test('an app that was killed, or is on its way out, gives way to the next', async (t) => {
+test('starts after another instance was killed or has begun to quit', async (t) => {
   const { start } = createStarter(t);
   const killed = start();
   assert.equal(await killed.next(), 'first');
@@ -102,7 +102,7 @@ test('an app that was killed, or is on its way out, gives way to the next', asyn
   assert.equal(await next, 'first');
 });
 
-test('an app that makes way for its update does not give way to a start of the old one', async (t) => {
+test('does not let an old version start while the app quits for an update', async (t) => {
   const { start } = createStarter(t);
   const leaving = start();
   assert.equal(await leaving.next(), 'first');
@@ -113,13 +113,13 @@ test('an app that makes way for its update does not give way to a start of the o
   assert.equal(await leaving.next(), 'told impatient');
 });
 
-test('a start in the middle of an update waits for it, and begins anew', async (t) => {
+test('waits for a running update and restarts', async (t) => {
   const { folder, start } = createStarter(t);
   const swap = spawn('sleep', ['60']);
   t.after(() => swap.kill());
   const caches = join(folder, `${basename(folder)}-updater`);
   mkdirSync(caches);
-  noteSwap(caches, Number(swap.pid), '99.0.0');
+  recordSwap(caches, Number(swap.pid), '99.0.0');
   const early = start('patient');
   assert.equal(await early.next(), 'waits');
   assert.equal(existsSync(join(folder, 'instance.json')), false);
@@ -132,7 +132,7 @@ test('a start in the middle of an update waits for it, and begins anew', async (
   await until('its end', () => !existsSync(join(folder, 'instance.json')));
 });
 
-test('every signal is a request to quit, which can be held back', async (t) => {
+test('treats every signal as a quit request, which can be prevented', async (t) => {
   const { folder, start } = createStarter(t);
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
     const app = start();
@@ -147,7 +147,7 @@ test('every signal is a request to quit, which can be held back', async (t) => {
   }
 });
 
-test('an app that starts again takes its own place', async (t) => {
+test('can take the lock again after a relaunch', async (t) => {
   const { folder, start } = createStarter(t);
   const app = start();
   assert.equal(await app.next(), 'first');

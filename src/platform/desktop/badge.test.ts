@@ -5,7 +5,7 @@ import { eventually } from '../../../tests/support/until.ts';
 import { setDockBadge } from './badge.ts';
 import { createSessionBus, sessionBusAddress } from './session-bus.ts';
 
-test('the dock of a Linux desktop shows the latest number, and none for 0', async (t) => {
+test('shows the latest number in a Linux dock, and removes it for 0', async (t) => {
   const centre = await startNotificationCentre();
   t.after(centre.stop);
   const bus = createSessionBus(() => sessionBusAddress(centre.environment));
@@ -16,7 +16,7 @@ test('the dock of a Linux desktop shows the latest number, and none for 0', asyn
   await eventually(() => centre.badges.size === 0);
 });
 
-test('a desktop that cannot be told says why, and one without a bus needs no telling', async () => {
+test('rejects with a reason if the dock cannot be reached, and does nothing without a bus', async () => {
   await setDockBadge(
     createSessionBus(() => undefined),
     'orvaneai.desktop',

@@ -12,7 +12,7 @@ function notificationsAt(address: string | undefined) {
   return createNotifications(createBusNotifications({ bus, name, icon: () => '/icon.png' }));
 }
 
-test('a notification is shown as it was written, and tells how it left', async (t) => {
+test('shows a notification with its exact text, and reports a click or its end', async (t) => {
   const centre = await startNotificationCentre();
   t.after(centre.stop);
   const address = sessionBusAddress(centre.environment);
@@ -45,7 +45,7 @@ test('a notification is shown as it was written, and tells how it left', async (
   assert.equal(await third.ended, 'closed');
 });
 
-test('a desktop without a bus, or without anybody on it, shows none and says why', async () => {
+test('rejects with a reason if the session has no bus or no notification server', async () => {
   assert.equal(notificationsAt(sessionBusAddress({})).supported, false);
   const { supported, show } = notificationsAt('unix:path=/nowhere/bus');
   assert.equal(supported, true);

@@ -10,7 +10,7 @@ import { folderWith } from '../../../tests/support/folder.ts';
 
 const run = promisify(execFile);
 
-test('a server that only this computer trusts is trusted', {
+test('trusts certificates from the system’s list', {
   skip: process.platform !== 'linux',
 }, async (t) => {
   const folder = folderWith(t);

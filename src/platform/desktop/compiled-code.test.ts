@@ -6,7 +6,7 @@ import { folderWith } from '../../../tests/support/folder.ts';
 import { compiledCodeFolder } from './compiled-code.ts';
 import type { RunInfo } from './run-info.ts';
 
-test('an installed build keeps nothing in its own folder, and compiled code of one version only', (t) => {
+test('keeps an installed build’s cache outside its folder, for one version only', (t) => {
   const folder = folderWith(t);
   const caches = join(folder, 'caches');
   const resources = join(folder, 'resources');

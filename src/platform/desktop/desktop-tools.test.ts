@@ -9,7 +9,7 @@ import { systemCommands, type ToolCommand } from './tool-commands.ts';
 
 const HOSTILE = `-e "; $(touch x) ' & <b>`;
 
-test('on every system a value stays out of the scripts', () => {
+test('never puts a value into a script on any system', () => {
   const all = Object.values(systemCommands).flatMap((commands) =>
     Object.values<(...values: [string, string, string, string]) => ToolCommand>(commands),
   );
@@ -22,7 +22,7 @@ test('on every system a value stays out of the scripts', () => {
   }
 });
 
-/** Puts the only program that the search path knows in the place of the system's. */
+/** Replaces the search path, so that it contains only this program. */
 function replaceSearchPath(t: TestContext, program?: { name: string; script: string }): string {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-tools-'));
   if (program) {
@@ -42,7 +42,7 @@ function replaceSearchPath(t: TestContext, program?: { name: string; script: str
 const tools = createDesktopTools({ system: 'linux', standIn: undefined });
 const posix = { skip: process.platform === 'win32' };
 
-test('only web addresses are opened, and a refusal is told', posix, async (t) => {
+test('opens only web addresses, and reports failures', posix, async (t) => {
   const folder = replaceSearchPath(t, {
     name: 'xdg-open',
     script: `printf '%s\\n' "$@" >> "$0.calls"; [ "$1" != https://broken.test/ ]`,
@@ -59,7 +59,7 @@ test('only web addresses are opened, and a refusal is told', posix, async (t) =>
   );
 });
 
-test('chosen paths, a closed question and a missing display differ', posix, async (t) => {
+test('tells chosen paths, a canceled dialog and a missing display apart', posix, async (t) => {
   const answers = [
     ['echo "/home/a b "', ['/home/a b ']],
     [`IFS==; set -- $4; printf '/a\\n/b%s/c d/\\n' "$2"`, ['/a\n/b', '/c d']],
@@ -77,7 +77,7 @@ test('chosen paths, a closed question and a missing display differ', posix, asyn
   });
 });
 
-test('a missing tool is named, and an error still reaches the terminal', async (t) => {
+test('names a missing tool, and prints errors to the terminal instead', async (t) => {
   replaceSearchPath(t);
   await assert.rejects(tools.openExternal('https://a.test'), {
     message: '"xdg-open" is not installed.',
@@ -112,14 +112,14 @@ test('adds a missing ending, and asks again before it replaces a file', posix, a
   }
 });
 
-test('an error is shown however long it is', posix, async (t) => {
+test('shows errors of any length', posix, async (t) => {
   const folder = replaceSearchPath(t, { name: 'zenity', script: `printf %s "$4" > "$0.text"` });
   await tools.showError('Title', `What failed\0: ${'x'.repeat(1_000_000)}`);
   const text = readFileSync(join(folder, 'zenity.text'), 'utf8');
   assert.match(text, /^--text=What failed: x{2000}/);
 });
 
-test('a folder is opened where no file manager shows the file in it', posix, async (t) => {
+test('opens the folder if no file manager can show the file in it', posix, async (t) => {
   const folder = replaceSearchPath(t, {
     name: 'xdg-open',
     script: `printf '%s\\n' "$@" >> "$0.calls"`,
@@ -129,7 +129,7 @@ test('a folder is opened where no file manager shows the file in it', posix, asy
   assert.equal(await tools.trashPath('/tmp/x'), '"gio" is not installed.');
 });
 
-test('a stand-in for the desktop chooses, and fails, as it is told to', posix, async (t) => {
+test('lets a test program replace the desktop’s tools', posix, async (t) => {
   const desktop = await startDesktop();
   t.after(desktop.stop);
   Object.assign(process.env, desktop.environment);

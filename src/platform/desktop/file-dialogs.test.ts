@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { MissingProgramError } from './desktop-tools.ts';
 import { createFileDialogs } from './file-dialogs.ts';
 
-test('names the missing program in the user’s language, and counts as cancelled', async () => {
+test('names the missing program in the user’s language, and returns as if canceled', async () => {
   const details: string[] = [];
   let failure: Error = new MissingProgramError('zenity');
   let language = 'en-US';

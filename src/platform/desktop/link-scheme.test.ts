@@ -24,7 +24,7 @@ async function register(system: SystemName, directory: string, userData = '/data
   return { asked, refusal };
 }
 
-test('on Linux the command has no quotes that a simple desktop would not understand', async (t) => {
+test('registers a path without quotes on Linux, because simple desktops don’t understand them', async (t) => {
   const { XDG_DATA_HOME } = process.env;
   const data = folderWith(t);
   process.env.XDG_DATA_HOME = data;
@@ -51,7 +51,7 @@ test('on Linux the command has no quotes that a simple desktop would not underst
   assert.equal(readlinkSync(link), strange);
 });
 
-test('on Windows the link comes last, behind the end of all options', async () => {
+test('passes the link as the last argument on Windows, after the end of the options', async () => {
   const { asked } = await register('win32', 'C:\\Orvane AI\\app');
   assert.match(
     asked.at(-1) ?? '',
@@ -59,7 +59,7 @@ test('on Windows the link comes last, behind the end of all options', async () =
   );
 });
 
-test('on macOS only a bundle has links', async () => {
+test('registers only application bundles on macOS', async () => {
   const { asked } = await register('darwin', '/Applications/Orvane AI.app/Contents/Resources/app');
   assert.match(asked[0] ?? '', / -f \/Applications\/Orvane AI\.app$/);
   assert.match((await register('darwin', '/src/orvane')).refusal, /bundle/);

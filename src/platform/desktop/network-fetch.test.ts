@@ -10,7 +10,7 @@ import { createNetworkFetch } from './network-fetch.ts';
 
 const fetch = createNetworkFetch(async () => ({ http: undefined, https: undefined, direct: [] }));
 
-test('an upload goes out whole, however it is given, and tells how far it has come', async (t) => {
+test('sends a body from memory or a stream completely, and reports the progress', async (t) => {
   const { origin } = await serveForTest(t, async (message, response) => {
     const hash = createHash('sha256');
     let length = 0;
@@ -45,7 +45,7 @@ test('an upload goes out whole, however it is given, and tells how far it has co
   }
 });
 
-test('an upload that the server does not take is not told of as sent', async (t) => {
+test('does not report bytes as sent that the server has not received', async (t) => {
   const { origin } = await serveForTest(t, () => {});
   let sent = 0;
   const stop = new AbortController();
@@ -63,7 +63,7 @@ test('an upload that the server does not take is not told of as sent', async (t)
   await assert.rejects(sending, (reason) => reason === 'stalled');
 });
 
-test('an upload whose source breaks off fails with the reason of the source', async (t) => {
+test('rejects with the reason why the body’s source has failed', async (t) => {
   const { origin } = await serveForTest(t, (message) => void message.resume());
   async function* broken() {
     yield Buffer.from('half');
@@ -72,7 +72,7 @@ test('an upload whose source breaks off fails with the reason of the source', as
   await assert.rejects(fetch(origin, { method: 'PUT', body: broken() }), /file is gone/);
 });
 
-test('events arrive as they are sent, and the server notices whoever leaves', async (t) => {
+test('streams a response, and closes the connection when it is canceled', async (t) => {
   let left = 0;
   const { origin, server } = await serveForTest(t, (_message, response) => {
     response.writeHead(200, { 'content-type': 'text/event-stream', 'set-cookie': ['a=1', 'b=2'] });
@@ -99,12 +99,12 @@ test('events arrive as they are sent, and the server notices whoever leaves', as
   await until('both to be noticed', () => left === 2);
 });
 
-test('a connection that does not come about is given up, and a slow answer is waited for', async (t) => {
+test('limits the time for connecting, but not for the response', async (t) => {
   const limitMs = 1000;
   const { origin } = await serveForTest(t, (_message, response) => {
     setTimeout(() => response.end('late'), limitMs + 200);
   });
-  // It takes in nobody, and the system lets no more than two wait for it.
+  // Accepts no connection, and the system queues at most two.
   const script = `
     const server = require('node:net').createServer().listen(0, '127.0.0.1', 1, () => {
       require('node:fs').writeSync(1, String(server.address().port));
@@ -124,7 +124,7 @@ test('a connection that does not come about is given up, and a slow answer is wa
   assert.equal(await slow, 'late');
 });
 
-test('a redirect is followed, refused or answered, as it was asked for', async (t) => {
+test('follows, rejects or returns a redirect, depending on the option', async (t) => {
   const { origin } = await serveForTest(t, (message, response) => {
     if (message.url === '/end')
       response.end(`${message.method} ${message.headers['content-type']}`);
@@ -144,7 +144,7 @@ test('a redirect is followed, refused or answered, as it was asked for', async (
   await assert.rejects(fetch(`${origin}/307`, { ...post, body: once() }), /already sent/);
 });
 
-test('packed answers are unpacked, and one without a body has none', async (t) => {
+test('decompresses responses, and accepts one without a body', async (t) => {
   const { origin } = await serveForTest(t, (message, response) => {
     if (message.url === '/none') response.writeHead(204).end();
     else response.writeHead(200, { 'content-encoding': 'gzip' }).end(gzipSync('plain'));

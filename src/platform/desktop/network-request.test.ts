@@ -8,7 +8,7 @@ const request = createNetworkRequest(
   createNetworkFetch(async () => ({ http: undefined, https: undefined, direct: [] })),
 );
 
-test('a token never follows a redirect to another origin', async (t) => {
+test('never sends a token to another origin after a redirect', async (t) => {
   const heard: string[] = [];
   const { origin: stranger } = await serveForTest(t, (message, response) => {
     heard.push(message.headers.authorization ?? 'nothing');
@@ -34,7 +34,7 @@ test('a token never follows a redirect to another origin', async (t) => {
   assert.equal(await open.text(), 'stranger');
 });
 
-test('the signal ends the reading of the body, and neither half an answer nor an endless one is any', async (t) => {
+test('rejects an aborted, a truncated and an endless response', async (t) => {
   const { origin: server } = await serveForTest(t, (message, response) => {
     if (message.url === '/endless') {
       response.on('drain', () => response.write(Buffer.alloc(1_000_000)));
@@ -57,7 +57,7 @@ test('the signal ends the reading of the body, and neither half an answer nor an
   await assert.rejects(small.text(), /too long/);
 });
 
-test('both kinds of addresses take the way through the proxy', async (t) => {
+test('uses the proxy for HTTP and HTTPS', async (t) => {
   const tunnels: (string | undefined)[] = [];
   const proxy = await serveForTest(
     t,

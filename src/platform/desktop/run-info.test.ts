@@ -3,6 +3,6 @@ import { resolve } from 'node:path';
 import { test } from 'node:test';
 import { getRunInfo } from './run-info.ts';
 
-test('the place of the code is a plain path, by which programs can be started', () => {
+test('returns the code’s folder as a path that can start programs', () => {
   assert.equal(getRunInfo().directory, resolve(import.meta.dirname, '../../..'));
 });

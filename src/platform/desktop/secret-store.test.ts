@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { createKeyringKeyStore } from './key-stores.ts';
 import { createSecretStore } from './secret-store.ts';
 
-/** A keyring as the system's behaves: while locked it may read as empty, and refuses to write. */
+/** Behaves like a system keychain: while locked, it can look empty and refuses to write. */
 function createKeyring() {
   const entries = new Map<string, string>();
   const keyring = { locked: false, questions: 0, entries };
@@ -19,7 +19,7 @@ function createKeyring() {
   return { keyring, keys: createKeyringKeyStore(entry) };
 }
 
-test('sealed texts open at the next start, and nowhere else', () => {
+test('decrypts texts after a restart, but not with another key', () => {
   const { keyring, keys } = createKeyring();
   const sealed = createSecretStore(keys).encryptString('Grüße, 世界');
   assert.equal(createSecretStore(keys).decryptString(sealed), 'Grüße, 世界');
@@ -34,7 +34,7 @@ test('sealed texts open at the next start, and nowhere else', () => {
   assert.throws(() => createSecretStore(keys).decryptString(sealed.subarray(0, 20)));
 });
 
-test('a locked keyring keeps its key, and asks a person who refused again only when they need it', () => {
+test('keeps the key of a locked keychain, and asks again only when the user needs it', () => {
   const { keyring, keys } = createKeyring();
   const sealed = createSecretStore(keys).encryptString('kept');
 

@@ -65,7 +65,7 @@ org.gnome.system.proxy.https port 7890
   }
 });
 
-test('a proxy that is switched off, or speaks no HTTP, is none', () => {
+test('ignores a proxy that is switched off or does not use HTTP', () => {
   const none = { http: undefined, https: undefined };
   const cases = [
     parseScutilProxy('HTTPSEnable : 0\n  HTTPSProxy : proxy.test\n  HTTPSPort : 1'),

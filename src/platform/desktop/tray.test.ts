@@ -6,7 +6,7 @@ import { test } from 'node:test';
 import { eventually } from '../../../tests/support/until.ts';
 import { showTray } from './tray.ts';
 
-test('the tray icon tells what a person chose of it', {
+test('reports what the user has chosen in the tray menu', {
   skip: process.platform === 'win32',
 }, async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-tray-'));

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { watchForWakeUp } from './wake-up.ts';
 
-test('a computer that slept is told of once, a busy one never', (t) => {
+test('reports a sleep once, and never reports a busy computer', (t) => {
   const { timers } = t.mock;
   timers.enable({ apis: ['setInterval', 'Date'] });
   let resumed = 0;

@@ -12,7 +12,7 @@ function pressed(text: string) {
   return { key, alt: !!alt, control: !!control, meta: !!meta, shift: !!shift };
 }
 
-test('a shortcut needs the command key of the system, and no other', () => {
+test('matches a shortcut only with the system’s command key and no other modifier', () => {
   const cases: readonly (readonly [keys: string, system: SystemName, expected: boolean])[] = [
     ['control+u', 'win32', true],
     ['control+U', 'linux', true],
@@ -33,7 +33,7 @@ test('a shortcut needs the command key of the system, and no other', () => {
   }
 });
 
-test('the key of a menu item is told, and known, as each system has it', () => {
+test('shows and recognizes menu shortcuts in the style of each system', () => {
   const restart: KeyEquivalent = { key: 'R', modifiers: ['primary', 'shift'] };
   const zoomIn: KeyEquivalent = { key: '+', modifiers: ['primary'] };
   const fullScreen: KeyEquivalent = { key: 'F11', modifiers: [] };

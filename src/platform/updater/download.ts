@@ -12,7 +12,7 @@ import { fileNameOf } from './feed.ts';
 type ReleaseFile = UpdateRelease['file'];
 
 /** Every report is sent to all windows, so it must not be too frequent. */
-const REPORT_EVERY_MS = 250;
+const REPORT_INTERVAL_MS = 250;
 
 /**
  * Downloads a release's file into a folder that contains nothing else, and returns its path. Reuses
@@ -30,11 +30,11 @@ export async function downloadFile(
   const { directory, signal } = options;
   const name = fileNameOf(file.address);
   const path = join(directory, name);
-  const whole = await matchesReleaseFile(file, path, signal);
+  const isComplete = await matchesReleaseFile(file, path, signal);
   for (const entry of await readdir(directory)) {
-    if (!whole || entry !== name) await removeTree(join(directory, entry));
+    if (!isComplete || entry !== name) await removeTree(join(directory, entry));
   }
-  if (whole) return path;
+  if (isComplete) return path;
   // A full disk would harm the user more than an old version.
   if ((await freeBytesAt(directory)) < file.size + FREE_SPACE_MARGIN_BYTES) {
     throw new Error('The disk has too little room for the download');
@@ -45,9 +45,9 @@ export async function downloadFile(
     await response.body?.cancel();
     throw new Error(`The download site answered with status ${response.status}`);
   }
-  const unfinished = `${path}.${process.hrtime.bigint()}.part`;
+  const partialPath = `${path}.${process.hrtime.bigint()}.part`;
   const hash = createHash('sha512');
-  const report = reporter(file.size, options.onProgress);
+  const report = throttleReports(file.size, options.onProgress);
   try {
     await pipeline(
       response.body,
@@ -61,17 +61,17 @@ export async function downloadFile(
           report(transferred);
         }
       },
-      createWriteStream(unfinished, { flags: 'wx' }),
+      createWriteStream(partialPath, { flags: 'wx' }),
       { signal },
     );
-    const { size } = await stat(unfinished);
+    const { size } = await stat(partialPath);
     if (size !== file.size || hash.digest('base64') !== file.sha512) {
       throw new Error('The download is not the file that its feed names');
     }
-    await renameWithRetry(unfinished, path);
+    await renameWithRetry(partialPath, path);
     return path;
   } catch (error) {
-    await removeTree(unfinished);
+    await removeTree(partialPath);
     throw error;
   }
 }
@@ -92,12 +92,12 @@ export async function matchesReleaseFile(
   return hash.digest('base64') === file.sha512;
 }
 
-function reporter(size: number, onProgress: (report: DownloadReport) => void) {
+function throttleReports(size: number, onProgress: (report: DownloadReport) => void) {
   let last = { at: performance.now(), transferred: 0 };
   return (transferred: number): void => {
     const now = performance.now();
     const elapsed = now - last.at;
-    if (elapsed < REPORT_EVERY_MS) return;
+    if (elapsed < REPORT_INTERVAL_MS) return;
     const bytesPerSecond = ((transferred - last.transferred) * 1000) / elapsed;
     last = { at: now, transferred };
     onProgress({ percent: (transferred * 100) / size, transferred, bytesPerSecond });

@@ -12,7 +12,7 @@ files:
 `;
 }
 
-test('a feed names a file that can be installed and checked, or nothing', () => {
+test('accepts only a file that can be installed and verified', () => {
   const parse = (text: string, processor = 'x64') =>
     parseFeed(text, 'https://download.test/v1.4.0/', { ending: '.zip', processor })?.file;
   const release = { size: 1000, sha512: HASH };

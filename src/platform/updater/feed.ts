@@ -14,7 +14,7 @@ export const FEEDS: Readonly<
 };
 
 /** Ten times the usual size. Parsing a long text that only opens brackets takes minutes. */
-const LONGEST_FEED = 16 * 1024;
+const MAX_FEED_LENGTH = 16 * 1024;
 /** Also used as a local file name. */
 const FILE_NAME = /^\w[\w .+()-]{0,150}$/;
 const PROCESSOR = /(?<![a-z\d])(?:arm64|x64)(?![a-z\d])/;
@@ -24,7 +24,7 @@ const SHA512 = /^[\w+/]{86}==$/;
  * Processors whose builds each processor can run, with the best one first. Builds without a
  * processor in their name are universal or for x64.
  */
-const RUNS: Readonly<Record<string, readonly (string | undefined)[]>> = {
+const COMPATIBLE_BUILDS: Readonly<Record<string, readonly (string | undefined)[]>> = {
   arm64: ['arm64', undefined, 'x64'],
   x64: ['x64', undefined],
 };
@@ -35,7 +35,7 @@ export function parseFeed(
   feedUrl: string,
   { ending, processor }: { readonly ending: string; readonly processor: string },
 ): UpdateRelease | undefined {
-  const feed = text.length <= LONGEST_FEED ? readYaml(text) : undefined;
+  const feed = text.length <= MAX_FEED_LENGTH ? readYaml(text) : undefined;
   if (!isRecord(feed) || !isSemver(feed.version) || !Array.isArray(feed.files)) return undefined;
   const { version } = feed;
   const files = feed.files.flatMap((entry) => parseFile(entry, feedUrl) ?? []);
@@ -43,7 +43,7 @@ export function parseFeed(
     const name = fileNameOf(file.address).toLowerCase();
     return name.endsWith(ending) ? [{ file, processor: PROCESSOR.exec(name)?.[0] }] : [];
   });
-  for (const wanted of RUNS[processor] ?? [processor, undefined]) {
+  for (const wanted of COMPATIBLE_BUILDS[processor] ?? [processor, undefined]) {
     const build = builds.find((entry) => entry.processor === wanted);
     if (build) return { version, file: build.file };
   }

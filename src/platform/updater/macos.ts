@@ -99,14 +99,14 @@ while kill -0 "$1" 2>/dev/null; do
   [ "$turns" -gt 600 ] && exit 1
   sleep 0.2
 done
-# A person who logs out now must not be left without any app.
+# A logout must not interrupt this and leave the user without an app.
 trap '' HUP INT TERM
 if codesign --verify --deep --strict "-R=$5" "$3" &&
   [ "$(cat "$3/${DESCRIPTION}")" = "$6" ] &&
   mv "$2" "$4/previous"
 then
   mv "$3" "$2" && open "$2" && exec rm -rf "$4"
-  # The new version, once it runs, clears the folder, and there is nothing to return to.
+  # If the new version has started, it has deleted the folder, and nothing is restored.
   if [ -e "$4/previous" ] && { [ ! -e "$2" ] || mv "$2" "$4/refused"; }; then
     mv "$4/previous" "$2"
   fi

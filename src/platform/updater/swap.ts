@@ -9,32 +9,32 @@ import { compareSemver } from '../../common/version.ts';
  * Much longer than a swap takes. Limited because another process can get the ID of one that has
  * ended.
  */
-const LONGEST_SWAP_MS = 120_000;
+const SWAP_TIMEOUT_MS = 120_000;
 
-const notePath = (cacheDirectory: string) => join(cacheDirectory, 'swap.json');
+const recordPath = (cacheDirectory: string) => join(cacheDirectory, 'swap.json');
 
 /** Records that a process is replacing the app with this version, so that new instances wait. */
-export function noteSwap(cacheDirectory: string, processId: number, version: string): void {
+export function recordSwap(cacheDirectory: string, processId: number, version: string): void {
   try {
-    writeJsonAtomic(notePath(cacheDirectory), { processId, version, since: Date.now() });
+    writeJsonAtomic(recordPath(cacheDirectory), { processId, version, since: Date.now() });
   } catch {
     // The swap also works without the record.
   }
 }
 
 /** Deletes the record. Call when the app stays as it is, or must be able to start anyway. */
-export function forgetSwap(cacheDirectory: string): void {
-  rmSync(notePath(cacheDirectory), { force: true });
+export function deleteSwapRecord(cacheDirectory: string): void {
+  rmSync(recordPath(cacheDirectory), { force: true });
 }
 
 /** Returns whether a process is about to replace the files of the running version. */
 export function isBeingReplaced(cacheDirectory: string, runningVersion: string): boolean {
-  const { processId, version, since } = readJsonObject(notePath(cacheDirectory)) ?? {};
+  const { processId, version, since } = readJsonObject(recordPath(cacheDirectory)) ?? {};
   if (!isFiniteNumber(processId) || !isText(version) || !isFiniteNumber(since)) return false;
   const elapsed = Date.now() - since;
   return (
     elapsed >= 0 &&
-    elapsed < LONGEST_SWAP_MS &&
+    elapsed < SWAP_TIMEOUT_MS &&
     compareSemver(runningVersion, version) < 0 &&
     isProcessAlive(processId)
   );

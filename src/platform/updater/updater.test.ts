@@ -101,7 +101,7 @@ async function prepare(
   };
 }
 
-test('a download is fetched once, and only what the feed names is kept', async (t) => {
+test('reuses a complete download, and keeps only files that match the feed', async (t) => {
   const { site, folder, directory, reports, download } = await prepare(t, 'win32');
   const fetched = () => site.requests.filter(({ path }) => path.includes('.exe')).length;
   await assert.rejects(download('1.4.0', 2 ** 50), /too little room/);
@@ -127,7 +127,7 @@ test('a download is fetched once, and only what the feed names is kept', async (
   assert.equal(fetched(), 4);
 });
 
-test('on Windows a download is installed when its bytes and its publisher are right', async (t) => {
+test('verifies checksum, publisher and version before an installation on Windows', async (t) => {
   let signer = '';
   let version = '1.4.0\r\n';
   const { updater, folder, called, started, download, quits } = await prepare(t, 'win32', () => {
@@ -147,7 +147,7 @@ test('on Windows a download is installed when its bytes and its publisher are ri
   // A new instance would otherwise run the old version while its files are being replaced.
   assert.equal(isBeingReplaced(folder, '1.3.0'), true);
   assert.equal(isBeingReplaced(folder, '1.4.0'), false);
-  staged.giveUp();
+  staged.cancel();
   assert.equal(isBeingReplaced(folder, '1.3.0'), false);
 
   version = '1.3.0\r\n';
@@ -167,7 +167,7 @@ test('on Windows a download is installed when its bytes and its publisher are ri
   assert.deepEqual([started.length, quits()], [1, 1]);
 });
 
-test('only an installer that was started from the cache counts as running', async (t) => {
+test('ignores running installers from outside the cache', async (t) => {
   let output = '';
   const { updater, folder, directory } = await prepare(t, 'win32', () => output);
   const ours = join(directory, 'Orvane-AI-1.4.0.exe');
@@ -195,7 +195,7 @@ function makeBundle(path: string, version: string, ...marks: readonly string[]):
   for (const mark of marks) writeFileSync(join(path, mark), '');
 }
 
-test('on macOS a newer bundle of the same maker is laid beside the running one', async (t) => {
+test('stages only a newer bundle of the same developer on macOS', async (t) => {
   let verified = true;
   let archived = '';
   const { updater, folder, bundle, started, download, quits } = await prepare(
@@ -235,7 +235,7 @@ test('on macOS a newer bundle of the same maker is laid beside the running one',
   assert.deepEqual(started[0]?.environment, { PATH: '/usr/bin:/bin' });
 });
 
-test('a new bundle stays when it is what was checked, and opens; else the old one is back', async (t) => {
+test('restores the old bundle if the new one was modified or does not open', async (t) => {
   const cases = [
     { what: 'in order', version: '1.4.0', marks: [], opened: ['1.4.0'] },
     { what: 'does not open', version: '1.4.0', marks: ['unable'], opened: ['1.4.0', '1.3.0'] },
@@ -277,7 +277,7 @@ test('a new bundle stays when it is what was checked, and opens; else the old on
   }
 });
 
-test('updates come from nobody who could be somebody else', async (t) => {
+test('rejects updates over unencrypted connections', async (t) => {
   const { updater } = await prepare(t, 'darwin');
   await assert.rejects(updater.check('http://download.test/v1.4.0/', never), /over HTTPS only/);
 });

@@ -13,7 +13,7 @@ import type {
 import { downloadFile, matchesReleaseFile } from './download.ts';
 import { FEEDS, parseFeed } from './feed.ts';
 import { appBundlePath, stageBundle, stagingFolder, swapBundles } from './macos.ts';
-import { forgetSwap, noteSwap } from './swap.ts';
+import { deleteSwapRecord, recordSwap } from './swap.ts';
 import {
   hasRunningInstaller,
   requireSamePublisher,
@@ -21,7 +21,7 @@ import {
   silentInstaller,
 } from './windows.ts';
 
-const MOST_REDIRECTS = 5;
+const MAX_REDIRECTS = 5;
 
 export function createUpdater(options: {
   /** Determines the feed and the way of installing. */
@@ -52,7 +52,7 @@ export function createUpdater(options: {
     const location = response.headers.get('location');
     if (response.status < 300 || response.status > 399 || location === null) return response;
     await response.body?.cancel();
-    if (redirects === MOST_REDIRECTS) throw new Error(`${address} redirects without end`);
+    if (redirects === MAX_REDIRECTS) throw new Error(`${address} redirects without end`);
     return fetchSecurely(new URL(location, address).href, signal, redirects + 1);
   }
 
@@ -81,9 +81,12 @@ export function createUpdater(options: {
   }
 
   /** Starts the tool, records it and quits the app. Returns a function that ends the tool. */
-  async function handOver(tool: SystemTool, { release }: DownloadedUpdate): Promise<() => void> {
+  async function quitForInstaller(
+    tool: SystemTool,
+    { release }: DownloadedUpdate,
+  ): Promise<() => void> {
     const { processId, end } = await tools.start(tool);
-    noteSwap(options.cacheDirectory(), processId, release.version);
+    recordSwap(options.cacheDirectory(), processId, release.version);
     quit();
     return end;
   }
@@ -120,17 +123,17 @@ export function createUpdater(options: {
     async stage(update, signal) {
       if (system === 'win32') {
         await checkInstaller(update, signal);
-        const givenUp = new AbortController();
+        const canceled = new AbortController();
         return {
           async quitAndInstall() {
             // Checked again, because the file could be modified while the app was stopping.
-            await checkInstaller(update, givenUp.signal);
-            await handOver(silentInstaller(update.path), update);
+            await checkInstaller(update, canceled.signal);
+            await quitForInstaller(silentInstaller(update.path), update);
           },
           // A running installer continues, because stopping it would leave a broken app.
-          giveUp() {
-            givenUp.abort();
-            forgetSwap(options.cacheDirectory());
+          cancel() {
+            canceled.abort();
+            deleteSwapRecord(options.cacheDirectory());
           },
         };
       }
@@ -140,11 +143,11 @@ export function createUpdater(options: {
       let endSwap = () => {};
       return {
         async quitAndInstall() {
-          endSwap = await handOver(swapBundles(staged, appBundle, process.pid), update);
+          endSwap = await quitForInstaller(swapBundles(staged, appBundle, process.pid), update);
         },
-        giveUp() {
+        cancel() {
           endSwap();
-          forgetSwap(options.cacheDirectory());
+          deleteSwapRecord(options.cacheDirectory());
           void removeTreeIfPossible(staged.folder);
         },
       };

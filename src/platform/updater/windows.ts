@@ -5,7 +5,7 @@ import { isText, parseJson } from '../../common/records.ts';
 import type { SystemTools } from '../desktop/system-tools.ts';
 import type { SystemTool } from '../platform.ts';
 
-const QUERY_LIMIT_MS = 10_000;
+const QUERY_TIMEOUT_MS = 10_000;
 
 /** Prints UTF-8, because paths can contain the user's Chinese name. */
 const RUNNING_INSTALLERS = `
@@ -36,7 +36,7 @@ if ($version.ProductVersion) {
 /** Returns the paths of all running installers of the app. */
 export async function runningWindowsInstallers(tools: SystemTools): Promise<readonly string[]> {
   const output = (
-    await tools.run(powerShell(RUNNING_INSTALLERS), AbortSignal.timeout(QUERY_LIMIT_MS))
+    await tools.run(powerShell(RUNNING_INSTALLERS), AbortSignal.timeout(QUERY_TIMEOUT_MS))
   ).trim();
   if (output === '') return [];
   const value = parseJson(output)?.value;
@@ -84,14 +84,14 @@ export function silentInstaller(path: string): SystemTool {
 
 function powerShell(script: string): SystemTool {
   const system = process.env.SystemRoot ?? 'C:\\Windows';
-  const whole = `$ErrorActionPreference = 'Stop'\n$ProgressPreference = 'SilentlyContinue'\n${script}`;
+  const fullScript = `$ErrorActionPreference = 'Stop'\n$ProgressPreference = 'SilentlyContinue'\n${script}`;
   return {
     program: win32.join(system, 'System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe'),
     arguments: [
       '-NoProfile',
       '-NonInteractive',
       '-EncodedCommand',
-      Buffer.from(whole, 'utf16le').toString('base64'),
+      Buffer.from(fullScript, 'utf16le').toString('base64'),
     ],
   };
 }
