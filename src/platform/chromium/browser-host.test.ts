@@ -114,8 +114,9 @@ test('closing can be held back again and again, and is final when it is not', as
 });
 
 test('a notification is shown also when no window is open', async () => {
-  const { ended } = await host.showNotification({ title: '"Title"', body: '</script>' });
-  assert.ok(ended);
+  const { ended, close } = await host.showNotification({ title: '"Title"', body: '</script>' });
+  await close();
+  assert.equal(await ended, 'closed');
 });
 
 const QUESTION = {

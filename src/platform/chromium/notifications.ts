@@ -24,7 +24,9 @@ export async function showNotification(
     ${kept}.ended = ${first('click', 'close')};
     ${first('show', 'error')}`);
   if (event !== 'show') throw new Error('The system shows no notifications of the browser.');
-  const ended = runScript(`${kept}.ended.finally(() => delete ${kept})`).then(
+  // A click does not close it on every system.
+  const forget = `${kept}.ended.finally(() => { ${kept}.close(); delete ${kept}; })`;
+  const ended = runScript(forget).then(
     (last) => (last === 'click' ? 'clicked' : 'closed'),
     () => 'closed' as const,
   );
