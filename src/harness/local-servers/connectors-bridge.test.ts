@@ -271,6 +271,40 @@ test('a call ends with its caller, and every call with the bridge', async (t) =>
   assert.equal(stillOpen.aborted, true);
 });
 
+test('cancels the call that a client has given up, unless another open call has the same id', async (t) => {
+  const signals: AbortSignal[] = [];
+  const { url, post } = await start(t, {
+    onToolCall: async (_name, _values, { signal }) => {
+      signals.push(signal);
+      await once(signal, 'abort');
+      throw signal.reason;
+    },
+  });
+  const client = new Client({ name: 'test', version: '1' });
+  await client.connect(new StreamableHTTPClientTransport(new URL(url)));
+  t.after(() => client.close());
+  await assert.rejects(client.callTool({ name: 'echo' }, undefined, { timeout: 50 }), /timed out/);
+  await until('the end of the call', () => signals[0]?.aborted === true);
+  assert.equal(signals[0]?.reason.message, 'the MCP client cancelled the call');
+
+  const call = (id: number) => post({ id, method: 'tools/call', params: { name: 'echo' } });
+  const cancel = (requestId: number) =>
+    post({ method: 'notifications/cancelled', params: { requestId } });
+  const open = [call(7), call(7), call(8)];
+  await until('the calls', () => signals.length === 4);
+  await cancel(7);
+  await cancel(8);
+  await open[2];
+  assert.deepEqual(
+    signals
+      .slice(1)
+      .map(({ aborted }) => aborted)
+      .sort(),
+    [false, false, true],
+  );
+  for (const unanswered of open) unanswered.catch(() => {});
+});
+
 test('a stream shows signs of life, and its loss is told once', async (t) => {
   let now = 0;
   const { bridge, url, log, post } = await start(t, { now: () => now });

@@ -31,7 +31,7 @@ export interface ToolCallResult {
 export interface ToolCallContext {
   /** The call's `_meta`, as it came. */
   readonly meta: unknown;
-  /** Fires when the harness hangs up. */
+  /** Aborts when the harness cancels the call or disconnects. */
   readonly signal: AbortSignal;
 }
 
@@ -91,6 +91,12 @@ type Reply =
   | { readonly result: unknown }
   | { readonly error: { readonly code: number; readonly message: string } };
 
+/** A tool call without a result so far. */
+interface OpenCall {
+  readonly id: unknown;
+  readonly cancellation: AbortController;
+}
+
 const TOOLS_CHANGED = { jsonrpc: '2.0', method: 'notifications/tools/list_changed' };
 
 export function createConnectorsBridge(options: ConnectorsBridgeOptions): ConnectorsBridge {
@@ -98,6 +104,7 @@ export function createConnectorsBridge(options: ConnectorsBridgeOptions): Connec
   let tools: readonly BridgeTool[] = [];
   let names: ReadonlySet<string> = new Set();
   let timers: readonly NodeJS.Timeout[] = [];
+  const openCalls = new Set<OpenCall>();
 
   const log: Log = (line) => logger(`connectors bridge: ${line}`);
   const streams = createEventStreams();
@@ -150,20 +157,22 @@ export function createConnectorsBridge(options: ConnectorsBridgeOptions): Connec
     }
 
     const { method, id } = message;
+    const params = isRecord(message.params) ? message.params : {};
     if (!Object.hasOwn(message, 'id')) {
       if (method === 'notifications/initialized') health.clientInitialized(streams.count > 0);
+      if (method === 'notifications/cancelled') cancelCall(params.requestId);
       return sendResponse(response, 202, {});
     }
-    const params = isRecord(message.params) ? message.params : {};
     const silence = setInterval(() => breakSilence(response), LONGEST_SILENCE_MS);
     try {
-      sendMessage(response, 200, { id, ...(await reply(method, params, response)) });
+      sendMessage(response, 200, { id, ...(await reply(id, method, params, response)) });
     } finally {
       clearInterval(silence);
     }
   }
 
   async function reply(
+    id: unknown,
     method: string,
     params: Readonly<Record<string, unknown>>,
     response: ServerResponse,
@@ -180,13 +189,21 @@ export function createConnectorsBridge(options: ConnectorsBridgeOptions): Connec
       case 'tools/list':
         return { result: { tools } };
       case 'tools/call':
-        return callTool(params, response);
+        return callTool(id, params, response);
       default:
         return { error: { code: METHOD_NOT_FOUND, message: `Method not found: ${method}` } };
     }
   }
 
+  /** Clients all count their requests from 0, so the id may not tell which call is meant. */
+  function cancelCall(id: unknown): void {
+    const [call, ...others] = [...openCalls].filter((each) => each.id === id);
+    if (others.length === 0)
+      call?.cancellation.abort(new Error('the MCP client cancelled the call'));
+  }
+
   async function callTool(
+    id: unknown,
     { name: named, arguments: values, _meta: meta }: Readonly<Record<string, unknown>>,
     response: ServerResponse,
   ): Promise<Reply> {
@@ -194,12 +211,19 @@ export function createConnectorsBridge(options: ConnectorsBridgeOptions): Connec
     if (name === undefined || !names.has(name)) {
       return { error: { code: INVALID_PARAMS, message: `Unknown tool: ${name}` } };
     }
-    const signal = clientDisconnectSignal(response, 'the MCP client hung up');
+    const call = { id, cancellation: new AbortController() };
+    const signal = AbortSignal.any([
+      call.cancellation.signal,
+      clientDisconnectSignal(response, 'the MCP client hung up'),
+    ]);
+    openCalls.add(call);
     try {
       return { result: await onToolCall(name, isRecord(values) ? values : {}, { meta, signal }) };
     } catch (error) {
       const text = `Tool call failed: ${describeError(error)}`;
       return { result: { content: [{ type: 'text', text }], isError: true } };
+    } finally {
+      openCalls.delete(call);
     }
   }
 
