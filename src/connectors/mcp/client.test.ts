@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
 import type { IncomingHttpHeaders } from 'node:http';
 import { json } from 'node:stream/consumers';
 import { type TestContext, test } from 'node:test';
@@ -7,12 +8,13 @@ import { setTimeout } from 'node:timers/promises';
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
 import { serveForTest } from '../../../peers/common/listen.ts';
+import { until } from '../../../tests/support/until.ts';
 import { createMcpClient } from './client.ts';
 import { resourceMetadataFromChallenge } from './initialize.ts';
 
-function clientOf(mcpEndpointUrl: string) {
+function clientOf(mcpEndpointUrl: string, requestTimeoutMs = 2000) {
   const client = { connectorId: 'c', mcpEndpointUrl, clientName: 'Orvane', log: () => {} };
-  return createMcpClient({ ...client, requestTimeoutMs: 2000 });
+  return createMcpClient({ ...client, requestTimeoutMs });
 }
 
 test('a server built with the official kit is used in one session, and in a new one when it has lost that', async (t) => {
@@ -50,6 +52,38 @@ test('a server built with the official kit is used in one session, and in a new 
   }
   const probe = await client.probeUpstream();
   assert.ok(probe.kind === 'anonymous' && sessions.has(probe.session.id));
+});
+
+test('cancels a call at the server when it times out, and when the agent has given it up', async (t) => {
+  const transport = new StreamableHTTPServerTransport({ sessionIdGenerator: randomUUID });
+  const server = new McpServer({ name: 'official', version: '1' });
+  let running = 0;
+  server.registerTool('book', {}, async ({ signal }) => {
+    running += 1;
+    await once(signal, 'abort');
+    running -= 1;
+    return { content: [] };
+  });
+  await server.connect(transport as Parameters<typeof server.connect>[0]);
+  const { origin } = await serveForTest(t, (request, response) =>
+    transport.handleRequest(request, response),
+  );
+
+  const client = clientOf(`${origin}/mcp`, 300);
+  const givenUp = new AbortController();
+  const book = (signal?: AbortSignal) =>
+    client.sessionCall('tools/call', { name: 'book' }, undefined, signal);
+  const late = await book();
+  assert.ok(late.kind === 'timeout' && late.mayHaveTakenEffect);
+  await until('the end of the late call', () => running === 0);
+
+  const call = book(givenUp.signal);
+  await until('the call', () => running === 1);
+  givenUp.abort();
+  assert.equal((await call).kind, 'cancelled');
+  await until('the end of the call', () => running === 0);
+  assert.equal((await book(givenUp.signal)).kind, 'cancelled');
+  assert.equal(running, 0);
 });
 
 interface Reply {
@@ -126,7 +160,15 @@ test('a call says which version was agreed on, and ends as the server answers', 
     // Without a session there is none to lose.
     [answer, { kind: 'http_error', status: 404, message: 'Upstream answered 404' }],
     [{ status: 401 }, { kind: 'unauthorized', resourceMetadataUrl: undefined }],
-    [{ body: '[]' }, { kind: 'http_error', message: 'Upstream returned a non-JSON 2xx body' }],
+    [
+      { body: '[]' },
+      {
+        kind: 'http_error',
+        message: 'Upstream returned a non-JSON 2xx body',
+        mayHaveTakenEffect: true,
+      },
+    ],
+    [{ status: 503 }, { kind: 'http_error', status: 503, message: 'Upstream answered 503' }],
     [{ message: { error: { message: 'no' } } }, { kind: 'rpc_error', message: 'no' }],
     [
       { status: 429, message: { error: { message: 'slow' } } },

@@ -26,11 +26,15 @@ import { UNSUPPORTED_PROTOCOL_MESSAGE } from './texts.ts';
 export interface McpClient {
   /** Begins without credentials, which tells whether the server wants any. Opens no session here. */
   probeUpstream(): Promise<ProbeOutcome>;
-  /** Opens the session when there is none, and a new one when the server has forgotten it. */
+  /**
+   * Sends a request in the session. Opens one if there is none, or if the server has forgotten it.
+   * The signal cancels the request, also at the server.
+   */
   sessionCall(
     method: string,
     params: Readonly<Record<string, unknown>>,
     accessToken: string | undefined,
+    signal?: AbortSignal,
   ): Promise<RpcOutcome>;
   /** Goes on in the session that a probe has opened. */
   adoptSession(session: McpSession): void;
@@ -47,10 +51,25 @@ export type RpcOutcome =
     }
   /** With the address of the server's protected-resource metadata, if it tells that. */
   | { readonly kind: 'unauthorized'; readonly resourceMetadataUrl?: string | undefined }
-  /** Without a status when the fault is in the answer's body. */
-  | { readonly kind: 'http_error'; readonly message: string; readonly status?: number }
-  | { readonly kind: 'network_error'; readonly message: string }
-  | { readonly kind: 'rpc_error' | 'timeout'; readonly message: string };
+  | { readonly kind: 'rpc_error'; readonly message: string }
+  /** The signal has fired. */
+  | { readonly kind: 'cancelled'; readonly message: string }
+  | FailedExchange;
+
+type FailedExchange = Unconfirmed &
+  (
+    | { readonly kind: 'timeout' }
+    | { readonly kind: 'network_error'; readonly notConnected: boolean }
+    /** Without a status when the fault is in the answer's body. */
+    | { readonly kind: 'http_error'; readonly status?: number }
+  );
+
+/** Why a request has no usable response. */
+export interface Unconfirmed {
+  readonly message: string;
+  /** True if the server may have performed the request all the same. */
+  readonly mayHaveTakenEffect?: boolean | undefined;
+}
 
 export interface McpClientOptions {
   readonly connectorId: string;
@@ -81,6 +100,8 @@ export const REQUEST_REFUSALS: readonly (number | undefined)[] = [400, 403, 429]
  */
 const LONGEST_ANSWERS: Readonly<Record<string, number>> = { 'tools/list': 2 * 1024 * 1024 };
 
+const CANCELLED = { kind: 'cancelled', message: 'The call was cancelled.' } as const;
+
 type Opening =
   | { readonly kind: 'ready'; readonly session: McpSession }
   | Exclude<RpcOutcome, { readonly kind: 'ok' }>;
@@ -110,6 +131,7 @@ export function createMcpClient(options: McpClientOptions): McpClient {
       redirects: 'same-origin',
       maxBytes: LONGEST_ANSWERS[method],
       timeoutMs: how.timeoutMs ?? requestTimeoutMs,
+      signal: how.signal,
       rpcId,
       diagnostics: { log, operation: how.operation ?? method, connectorId },
     });
@@ -123,16 +145,38 @@ export function createMcpClient(options: McpClientOptions): McpClient {
     lastId += 1;
     const id = lastId;
     const outcome = await send({ id, method, params }, how);
+    if (outcome.kind === 'answered') return readAnswer(outcome, id);
+    if (how.signal?.aborted) {
+      cancelAtServer(id, 'The caller has cancelled the request', how);
+      return CANCELLED;
+    }
     if (outcome.kind === 'timeout') {
       const { timeoutMs = requestTimeoutMs } = how;
       const message = `Timed out after ${timeoutMs} ms calling the upstream MCP server (${method})`;
+      cancelAtServer(id, 'Request timed out', how);
       return { kind: 'timeout', message };
     }
-    if (outcome.kind === 'network-error') {
-      const message = `Could not reach the upstream MCP server: ${outcome.message}`;
-      return { kind: 'network_error', message };
-    }
-    return readAnswer(outcome, id);
+    const message = `Could not reach the upstream MCP server: ${outcome.message}`;
+    return { kind: 'network_error', message, notConnected: outcome.notConnected };
+  }
+
+  /** Servers go on with a request after its connection has closed, unless they are told. */
+  function cancelAtServer(requestId: number, reason: string, how: SendOptions): void {
+    const { accessToken, session } = how;
+    // The protocol forbids it for "initialize", which has no session yet.
+    if (!session) return;
+    const params = { requestId, reason };
+    void send({ method: 'notifications/cancelled', params }, { accessToken, session });
+  }
+
+  async function callInSession(
+    opened: McpSession,
+    ...[method, params, accessToken, signal]: Parameters<McpClient['sessionCall']>
+  ): Promise<RpcOutcome> {
+    if (signal?.aborted) return CANCELLED;
+    const how = { accessToken, session: opened, signal };
+    const outcome = await postJsonRpc(method, params, how);
+    return mayHaveTakenEffect(outcome) ? { ...outcome, mayHaveTakenEffect: true } : outcome;
   }
 
   async function openSession(accessToken: string | undefined): Promise<Opening> {
@@ -187,10 +231,11 @@ export function createMcpClient(options: McpClientOptions): McpClient {
       log(`connect: probe answered ${probe.kind}${detailOf(probe)}`);
       return probe;
     },
-    async sessionCall(method, params, accessToken) {
+    async sessionCall(...call) {
+      const [method, , accessToken] = call;
       const first = await ensureSession(accessToken);
       if (first.kind !== 'ready') return first;
-      const outcome = await postJsonRpc(method, params, { accessToken, session: first.session });
+      const outcome = await callInSession(first.session, ...call);
       const status = outcome.kind === 'http_error' ? outcome.status : undefined;
       const isForgotten = status !== undefined && FORGOTTEN_SESSION_STATUSES.includes(status);
       if (!isForgotten || first.session.id === undefined) return outcome;
@@ -200,7 +245,7 @@ export function createMcpClient(options: McpClientOptions): McpClient {
       if (session === first.session) dropSession();
       const second = await ensureSession(accessToken);
       if (second.kind !== 'ready') return second;
-      return postJsonRpc(method, params, { accessToken, session: second.session });
+      return callInSession(second.session, ...call);
     },
     adoptSession: (opened) => void enter(confirm(opened)),
     dropSession,
@@ -219,6 +264,7 @@ interface SendOptions {
   /** Absent for what opens one. */
   readonly session?: McpSession;
   readonly timeoutMs?: number;
+  readonly signal?: AbortSignal | undefined;
   /** For the log. Absent: the method. */
   readonly operation?: string;
 }
@@ -252,6 +298,20 @@ function readAnswer(
   }
   if (!message) return { kind: 'http_error', message: 'Upstream returned a non-JSON 2xx body' };
   return rpcError ?? { kind: 'ok', result: message.result, sessionId };
+}
+
+function mayHaveTakenEffect(outcome: RpcOutcome): outcome is FailedExchange {
+  switch (outcome.kind) {
+    case 'timeout':
+      return true;
+    case 'network_error':
+      return !outcome.notConnected;
+    case 'http_error':
+      // A 503 comes from a server that takes no requests for now.
+      return outcome.status === undefined || (outcome.status >= 500 && outcome.status !== 503);
+    default:
+      return false;
+  }
 }
 
 function readError(error: unknown): RpcOutcome | undefined {

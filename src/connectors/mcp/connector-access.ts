@@ -253,5 +253,8 @@ function mapRawOutcome(
   const { kind } = outcome;
   if (kind !== 'network_error' && kind !== 'http_error') return outcome;
   const isRefusal = kind === 'http_error' && REQUEST_REFUSALS.includes(outcome.status);
-  return { kind: isRefusal ? 'rpc_error' : 'unavailable', message: outcome.message };
+  const { message, mayHaveTakenEffect } = outcome;
+  return isRefusal
+    ? { kind: 'rpc_error', message }
+    : { kind: 'unavailable', message, mayHaveTakenEffect };
 }

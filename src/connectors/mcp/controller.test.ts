@@ -218,6 +218,10 @@ test('a call that its server refuses says so to the agent, and nothing of the se
     // Only a session that is forgotten is told so.
     assert.deepEqual([controller.status.kind, calls], ['connected', status === 400 ? 3 : 2]);
   }
+  refusal = () => [504, {}];
+  assert.match(await search(controller), /may have taken effect/);
+  refusal = () => [503, {}];
+  assert.equal(await search(controller), 'failed: 暂时不可用，请稍后再试');
 });
 
 test('a refused renewal ends the connection, and says what to do', async (t) => {

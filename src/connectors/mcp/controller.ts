@@ -50,7 +50,11 @@ export interface ConnectorController {
   /** Brings the connector back as the last run left it. */
   coldStart(): Promise<void>;
   /** `name` as the bridge knows it. Answers every failure as a result with `isError`. */
-  handleToolCall(name: string, values: Readonly<Record<string, unknown>>): Promise<ToolCallResult>;
+  handleToolCall(
+    name: string,
+    values: Readonly<Record<string, unknown>>,
+    signal?: AbortSignal,
+  ): Promise<ToolCallResult>;
 }
 
 export type ConnectorStatus =
@@ -234,12 +238,12 @@ export function createConnectorController(
         state.recordUnavailable(generation, `cold start refresh: ${token.message}`);
       }
     },
-    async handleToolCall(name, values) {
+    async handleToolCall(name, values, signal) {
       const { generation } = state;
       const params = { name: upstreamName(connectorId, name), arguments: values };
       const outcome = await access.withAuthRetry({
         generation,
-        perform: (accessToken) => mcp.sessionCall('tools/call', params, accessToken),
+        perform: (accessToken) => mcp.sessionCall('tools/call', params, accessToken, signal),
       });
       if (outcome.kind === 'ok') {
         state.recordToolCallSuccess(generation);

@@ -118,6 +118,12 @@ test('an answer that breaks off goes on where its server has kept the rest', asy
   }
 });
 
+const TOO_LONG = {
+  kind: 'network-error',
+  message: 'The answer is too long.',
+  notConnected: false,
+};
+
 test('a packed answer is read like any other, and is as long as what it holds', async (t) => {
   let packed: readonly [encoding: string, body: Uint8Array] = ['', Buffer.from('')];
   const { ask } = await start(t, (_, response) => {
@@ -139,8 +145,7 @@ test('a packed answer is read like any other, and is as long as what it holds', 
     packed = [encoding, Buffer.from('')];
     assert.equal((await ask()).kind, 'answered', encoding);
     packed = [encoding, pack(Buffer.alloc(2 ** 20))];
-    const tooLong = { kind: 'network-error', message: 'The answer is too long.' };
-    assert.deepEqual(await ask({ maxBytes: 2 ** 19 }), tooLong, encoding);
+    assert.deepEqual(await ask({ maxBytes: 2 ** 19 }), TOO_LONG, encoding);
   }
 });
 
@@ -176,9 +181,10 @@ test('a server out of reach, and one that never ends its answer, are failures wi
     response.on('drain', fill);
     fill();
   });
-  assert.deepEqual(await ask(), { kind: 'network-error', message: 'The answer is too long.' });
+  assert.deepEqual(await ask(), TOO_LONG);
   const nobody = await ask({ url: 'http://127.0.0.1:1/mcp' });
-  assert.match(nobody.kind === 'network-error' ? nobody.message : '', /\[ECONNREFUSED\]$/);
+  assert.ok(nobody.kind === 'network-error' && nobody.notConnected);
+  assert.match(nobody.message, /\[ECONNREFUSED\]$/);
   assert.equal((await ask({ url: 'no address' })).kind, 'network-error');
 
   const failure = new Error('all failed', {

@@ -36,6 +36,8 @@ export interface McpExchange {
   readonly maxBytes?: number | undefined;
   /** From the connection to the last byte of the body. */
   readonly timeoutMs: number;
+  /** Ends the exchange early, with a network error. */
+  readonly signal?: AbortSignal | undefined;
   /** Of a JSON-RPC request, whose answer then has a message. */
   readonly rpcId?: number | undefined;
   /** Without them nothing is logged. */
@@ -54,7 +56,12 @@ export type McpFetchOutcome =
       readonly wwwAuthenticate?: string | undefined;
     }
   | { readonly kind: 'timeout' }
-  | { readonly kind: 'network-error'; readonly message: string };
+  | {
+      readonly kind: 'network-error';
+      readonly message: string;
+      /** True if there was no connection, so that the server cannot have received the request. */
+      readonly notConnected: boolean;
+    };
 
 export function isSuccess(status: number): boolean {
   return status >= 200 && status < 300;
@@ -71,6 +78,13 @@ const LONGEST_END_MS = 250;
 
 const MAX_REDIRECTS = 5;
 const REPEATING_REDIRECTS = [301, 302, 307, 308];
+const NOT_CONNECTED_CODES = [
+  'EAI_AGAIN',
+  'ECONNREFUSED',
+  'EHOSTUNREACH',
+  'ENETUNREACH',
+  'ENOTFOUND',
+];
 
 /** One request and its whole answer: every one of the connectors goes through here. Never fails. */
 export async function boundedMcpFetch(exchange: McpExchange): Promise<McpFetchOutcome> {
@@ -80,15 +94,16 @@ export async function boundedMcpFetch(exchange: McpExchange): Promise<McpFetchOu
   const { rpcId } = exchange;
   const trace = createRequestTrace(exchange);
   const reader = rpcId === undefined ? undefined : createResponseReader(rpcId);
+  const signal = AbortSignal.any([timeout.signal, ...(exchange.signal ? [exchange.signal] : [])]);
   let answered = false;
   try {
-    const answer = await ask(exchange, timeout.signal);
+    const answer = await ask(exchange, signal);
     const { statusCode: status = 0, headers } = answer;
     trace.headers(status, headers);
     // A character may be split between two pieces.
     const decoder = new TextDecoder();
     const pieces: string[] = [];
-    const parts = wholeBody(exchange, answer, reader, timeout.signal);
+    const parts = wholeBody(exchange, answer, reader, signal);
     try {
       for await (const chunk of limitBody(parts, exchange.maxBytes)) {
         const piece = decoder.decode(chunk, { stream: true });
@@ -123,7 +138,13 @@ export async function boundedMcpFetch(exchange: McpExchange): Promise<McpFetchOu
       return { kind: 'timeout' };
     }
     trace.end('network-error', error);
-    return { kind: 'network-error', message: describeNetworkError(error) };
+    const codes = networkErrorCodes(error);
+    return {
+      kind: 'network-error',
+      message:
+        codes.length > 0 ? `${describeError(error)} [${codes.join()}]` : describeError(error),
+      notConnected: codes.some((code) => NOT_CONNECTED_CODES.includes(code)),
+    };
   } finally {
     clearTimeout(timer);
   }
@@ -186,10 +207,4 @@ function sameOriginTarget(
   if (!REPEATING_REDIRECTS.includes(statusCode) || location === undefined) return undefined;
   const target = URL.parse(location, url);
   return target?.origin === new URL(url).origin ? target.href : undefined;
-}
-
-/** The message, and the codes that say more than "fetch failed". */
-function describeNetworkError(error: unknown): string {
-  const codes = networkErrorCodes(error);
-  return codes.length > 0 ? `${describeError(error)} [${codes.join()}]` : describeError(error);
 }

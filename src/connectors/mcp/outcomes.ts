@@ -1,4 +1,5 @@
 import { externalText } from '../external-text.ts';
+import type { Unconfirmed } from './client.ts';
 import type { ControllerConnectResult } from './controller.ts';
 import {
   CONNECT_FAILED_TOOL_TEXT,
@@ -8,6 +9,7 @@ import {
   NOT_GRANTED_MESSAGE,
   REQUEST_TIMEOUT_MESSAGE,
   UNAVAILABLE_MESSAGE,
+  UNCONFIRMED_CALL_TEXT,
 } from './texts.ts';
 
 /** What a request to the server may carry, or why there is none to send. */
@@ -17,7 +19,7 @@ export type AccessTokenOutcome =
 
 type AccessFailure =
   | { readonly kind: 'not_connected' }
-  | { readonly kind: 'unavailable'; readonly message: string }
+  | ({ readonly kind: 'unavailable' } & Unconfirmed)
   | TerminalOutcome;
 
 /** A server has decided, and the status says so already: trying again is no use. */
@@ -26,7 +28,9 @@ export interface TerminalOutcome {
 }
 
 export type AuthedFailure =
-  AccessFailure | { readonly kind: 'rpc_error' | 'timeout'; readonly message: string };
+  | AccessFailure
+  | { readonly kind: 'rpc_error' | 'cancelled'; readonly message: string }
+  | ({ readonly kind: 'timeout' } & Unconfirmed);
 
 export type AuthedOutcome = { readonly kind: 'ok'; readonly result?: unknown } | AuthedFailure;
 
@@ -65,5 +69,8 @@ const TOOL_CALL_TEXTS = {
 
 /** What the agent reads when a call ends so: the server's own words, if it has any. */
 export function toolCallText(failure: AuthedFailure): string {
-  return failure.kind === 'rpc_error' ? failure.message : TOOL_CALL_TEXTS[failure.kind];
+  if ('mayHaveTakenEffect' in failure && failure.mayHaveTakenEffect) return UNCONFIRMED_CALL_TEXT;
+  return failure.kind === 'rpc_error' || failure.kind === 'cancelled'
+    ? failure.message
+    : TOOL_CALL_TEXTS[failure.kind];
 }

@@ -6,6 +6,8 @@ export const GRANT_REVOKED_MESSAGE = '授权已被管理员收回，可重新连
 export const NOT_GRANTED_MESSAGE = '管理员未对你开放此服务';
 export const UNSUPPORTED_PROTOCOL_MESSAGE = '此服务使用的协议版本不受支持';
 export const REQUEST_TIMEOUT_MESSAGE = '请求超时，请稍后再试';
+export const UNCONFIRMED_CALL_TEXT =
+  'This service did not confirm the call, which may have taken effect all the same. Check whether it has before you try again.';
 export const CONNECT_FAILED_TOOL_TEXT = 'Could not connect to this service (connect_failed).';
 
 /** How a connect fails by itself; the rest of the codes are the OAuth client's. */

@@ -98,10 +98,10 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
   let catalogPollFailing = false;
   let stopped = false;
 
-  const callTool: ToolCallHandler = async (name, values) => {
+  const callTool: ToolCallHandler = async (name, values, { signal }) => {
     const controller = activeConnectors.ownerOf(name);
     if (!controller) return failedToolCall('Connector tool is unavailable.');
-    return track(controller.handleToolCall(name, values));
+    return track(controller.handleToolCall(name, values, signal));
   };
   const bridge = createConnectorsBridge({ logger: log, onToolCall: callTool });
   const services = createConnectorServices({
