@@ -61,7 +61,9 @@ export function createNavigation(options: {
   let loadedId: string | undefined;
   let ended = false;
   const address = () => (frame ? options.addressOf(frame) : '');
-  const leaving = () => current !== undefined && current.loaderId !== frame?.loaderId;
+  /** True if the document of the load is the one that the view shows, though not all of it has arrived. */
+  const isShown = (load: Load) => frame !== undefined && load.loaderId === frame.loaderId;
+  const leaving = () => current !== undefined && !isShown(current);
 
   function load(wanted: string): Promise<void> {
     return new Promise((resolve, reject) => {
@@ -117,7 +119,10 @@ export function createNavigation(options: {
   return {
     follow({ session, frameId }) {
       session.on('Page.frameNavigated', (event) => {
-        if (event.frame.id === frameId) frame = event.frame;
+        if (event.frame.id !== frameId) return;
+        // A page can reload or redirect itself before it has loaded. The load then waits for its successor.
+        if (current && isShown(current)) current.loaderId = event.frame.loaderId;
+        frame = event.frame;
       });
       session.on('Page.navigatedWithinDocument', ({ frameId: id, url }) => {
         if (id !== frameId) return;
@@ -147,6 +152,7 @@ export function createNavigation(options: {
       withView(({ session }) => session.tell('Page.stopLoading'));
     },
     clear() {
+      if (current && isShown(current)) fail(current, ABORTED);
       frame = undefined;
       withView(({ session }) => session.tell('Page.navigate', { url: 'about:blank' }));
     },
@@ -154,9 +160,10 @@ export function createNavigation(options: {
       if (!current) {
         if (address()) await load(address());
       } else if (current.loaderId) {
-        const { address, finish, fail } = current;
+        const { finish, fail } = current;
+        const wanted = isShown(current) ? address() : current.address;
         current = undefined;
-        begin({ address, finish, fail });
+        begin({ address: wanted, finish, fail });
       }
       // Else it goes on: what has no page yet gets a process of its own.
     },

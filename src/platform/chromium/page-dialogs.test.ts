@@ -162,6 +162,9 @@ test('no load waits for the person, though the page asks while it loads', async 
   }
 
   await window.page.load(`http://${host}/asks?page`);
+  await untilAsked();
+  await person.clicks('OK');
+  await eventually(async () => !(await outer.evaluate(IS_ASKED)));
   const answered = person.evaluate('confirm("?")');
   await untilAsked();
   assert.equal(await person.text(), '?\n\nCancel\nOK');

@@ -49,7 +49,7 @@ export function createPageNetwork(
     const { responseStatusCode: status, responseErrorReason: failure } = paused;
     if (status !== undefined || failure !== undefined) {
       // A page stays where its link leads to nothing, or to a mere file: there would be no way back.
-      const byPage = pageLoad && expected === undefined && !isDownload(request);
+      const byPage = pageLoad && requestId !== expected && !isDownload(request);
       const lost = status === undefined || status >= 400;
       const file =
         status === 200 && request.method === 'GET' && isShownFile(paused.responseHeaders ?? []);

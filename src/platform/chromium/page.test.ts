@@ -190,20 +190,27 @@ test('a page is not left for a place without a way back', async (t) => {
     if (path === '/missing') response.writeHead(404).end('Not found');
     if (path === '/broken') response.destroy();
     if (path === '/notes') response.writeHead(200, { 'content-type': 'text/plain' }).end('Notes');
-    return ['/missing', '/broken', '/notes'].includes(path);
+    // The image never arrives, so the page never finishes loading.
+    if (path === '/loading') response.end('<img src="/silent">');
+    return ['/missing', '/broken', '/notes', '/loading', '/silent'].includes(path);
   });
   const opened: string[] = [];
   page.onNewWindow((address) => void opened.push(address));
-  await page.load(site.origin);
-  await person.evaluate('globalThis.kept = true');
-  for (const address of ['/missing', '/broken', '/notes', 'about:blank', 'tel:1', 'vscode:x']) {
-    await person.evaluate(`document.body.innerHTML = '<a href="${address}">leave</a>'; undefined`);
-    await person.clicks('leave');
-    await person.evaluate('new Promise((resolve) => setTimeout(resolve, 200))');
-    assert.equal(await person.evaluate('kept'), true, address);
+  for (const path of ['/page', '/loading']) {
+    page.load(site.origin + path).catch(() => {});
+    await eventually(() => page.address === site.origin + path);
+    await person.evaluate('globalThis.kept = true');
+    for (const address of ['/missing', '/broken', '/notes', 'about:blank', 'tel:1', 'vscode:x']) {
+      await person.evaluate(
+        `document.body.innerHTML = '<a href="${address}">leave</a>'; undefined`,
+      );
+      await person.clicks('leave');
+      await person.evaluate('new Promise((resolve) => setTimeout(resolve, 200))');
+      assert.equal(await person.evaluate('globalThis.kept'), true, `${path}: ${address}`);
+    }
+    // A mere file is for a window of its own.
+    assert.deepEqual(opened.splice(0), [`${site.origin}/notes`]);
   }
-  // A mere file is for a window of its own.
-  assert.deepEqual(opened, [`${site.origin}/notes`]);
   await page.load(`${site.origin}/missing`);
   assert.equal(await person.text(), 'Not found');
 });
@@ -211,7 +218,16 @@ test('a page is not left for a place without a way back', async (t) => {
 test('a frame cannot put a page of its own in the place of the page around it', async (t) => {
   const window = browser.openFor(t);
   const { page } = window;
-  const site = await siteOf(t);
+  // The image never arrives, so the page never finishes loading.
+  const loading = '<h1>Still loading</h1><img src="/silent">';
+  const reloading = `${loading}<script>
+    if (!sessionStorage.reloaded) location.reload(sessionStorage.reloaded = true);
+  </script>`;
+  const pages: Readonly<Record<string, string>> = { '/loading': loading, '/reloading': reloading };
+  const site = await siteOf(t, (path, response) => {
+    if (pages[path]) response.end(pages[path]);
+    return path === '/silent' || path in pages;
+  });
   let made = '';
   const other = await siteOf(t, (_path, response) => {
     response.end(`<script>onclick = () => { top.location = ${made}; }</script>`);
@@ -223,19 +239,29 @@ test('a frame cannot put a page of its own in the place of the page around it', 
   t.after(mouse.close);
   const middle = { x: 40, y: 40, button: 'left', clickCount: 1 };
   const blob = `URL.createObjectURL(new Blob(['<h1>Sign in</h1>'], { type: 'text/html' }))`;
-  for (made of [blob, `'about:blank'`, `'about:srcdoc'`]) {
-    const { length } = site.requests;
-    await person.evaluate(`new Promise((resolve) => {
-      document.body.innerHTML = '<iframe src="${other.origin}" style="all: unset">';
-      document.querySelector('iframe').onload = () => resolve();
-    })`);
-    await eventually(async () => {
-      await mouse.send('Input.dispatchMouseEvent', { ...middle, type: 'mousePressed' });
-      await mouse.send('Input.dispatchMouseEvent', { ...middle, type: 'mouseReleased' });
-      return site.requests.length > length;
-    });
-    await eventually(async () => (await person.text()) === '/page');
-    assert.equal(page.address, `${site.origin}/page`);
+  const visits = [
+    { path: '/page', text: '/page', requests: 2 },
+    { path: '/loading', text: 'Still loading', requests: 1 },
+    { path: '/reloading', text: 'Still loading', requests: 2 },
+  ];
+  for (const { path, text, requests } of visits) {
+    const requested = () => site.requests.filter((request) => request === path).length;
+    page.load(`${site.origin}${path}`).catch(() => {});
+    await eventually(async () => requested() === requests && (await person.text()) === text);
+    for (made of [blob, `'about:blank'`, `'about:srcdoc'`]) {
+      const before = requested();
+      await person.evaluate(`new Promise((resolve) => {
+        document.body.innerHTML = '<iframe src="${other.origin}" style="all: unset">';
+        document.querySelector('iframe').onload = () => resolve();
+      })`);
+      await eventually(async () => {
+        await mouse.send('Input.dispatchMouseEvent', { ...middle, type: 'mousePressed' });
+        await mouse.send('Input.dispatchMouseEvent', { ...middle, type: 'mouseReleased' });
+        return requested() > before;
+      });
+      await eventually(async () => (await person.text()) === text);
+      assert.equal(page.address, `${site.origin}${path}`);
+    }
   }
 });
 

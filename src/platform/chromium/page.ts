@@ -109,9 +109,12 @@ export function createPage(options: PageOptions): OwnedPage {
     language: options.language,
     siteOf: () => '',
     answers: (dialog) => bridge?.begin(dialog) ?? false,
-    stays: () => !navigation.loading(),
+    stays: () => !navigation.leaving(),
     takesKeyboard: () => true,
-    onChanged() {},
+    onChanged() {
+      // A page that waits for the user loads no further, and the program must not wait with it.
+      if (dialogs.open()) navigation.settle();
+    },
   });
 
   const page: Page = Object.freeze({
@@ -135,7 +138,7 @@ export function createPage(options: PageOptions): OwnedPage {
     reload() {
       dialogs.dismiss();
       // What the person waits for must not give way to what is still there.
-      if (navigation.loading()) void navigation.recover();
+      if (navigation.leaving()) void navigation.recover();
       // One of ours is only there for a load of the program's.
       else if (page.address.startsWith('file:')) void page.load(page.address).catch(() => {});
       else {
@@ -143,7 +146,7 @@ export function createPage(options: PageOptions): OwnedPage {
         withView(prepared, async (view) => {
           await endEndlessScript(view.session);
           // By now the program may have sent it elsewhere.
-          if (!navigation.loading() && page.address === address) view.tell('reload');
+          if (!navigation.leaving() && page.address === address) view.tell('reload');
         });
       }
     },
@@ -184,11 +187,11 @@ export function createPage(options: PageOptions): OwnedPage {
     const { session, frameId } = view;
     dialogs.follow(view);
     session.on('Page.frameNavigated', ({ frame }) => {
-      if (frame.id !== frameId || navigation.loading()) return;
-      const { address } = page;
+      // Also while the page is still loading: an image that never arrives must not open it to such moves.
+      if (frame.id !== frameId || navigation.leaving()) return;
       const { url, unreachableUrl } = frame;
       // What needs no network asks nobody: any frame can lead the page around it there by a click.
-      if (address && !/^https?:/.test(unreachableUrl ?? url)) page.load(address).catch(() => {});
+      if (page.address && !/^https?:/.test(unreachableUrl ?? url)) page.recover().catch(() => {});
       // The browser's own error page is none of ours.
       else if (unreachableUrl) navigation.clear();
     });
