@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, symlinkSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { createSimulatedUser } from '../../../peers/simulated-user/simulated-user.ts';
 import { build } from '../../../scripts/build.ts';
@@ -17,13 +19,28 @@ const browser = createTestBrowser({
 });
 const person = createSimulatedUser(browser.profileDirectory);
 
+const settings = mkdtempSync(join(tmpdir(), 'orvane-settings-'));
+const desktop = join(settings, 'Schreibtisch');
+
 before(async () => {
+  mkdirSync(desktop);
+  writeFileSync(join(settings, 'user-dirs.dirs'), `XDG_DESKTOP_DIR="${desktop}"\n`);
+  process.env.XDG_CONFIG_HOME = settings;
+  // The first start: the browser still has to install the outer page.
+  rmSync(browser.profileDirectory, { recursive: true, force: true });
   // Left by a browser that was killed before the computer got its present name.
   mkdirSync(browser.profileDirectory, { recursive: true });
   symlinkSync('former-name-1', `${browser.profileDirectory}/SingletonLock`);
   await browser.host.start();
 });
-after(() => browser.end());
+after(async () => {
+  await browser.end();
+  rmSync(settings, { recursive: true });
+});
+
+test('the first start leaves no icon on the desktop', () => {
+  assert.deepEqual(readdirSync(desktop), []);
+});
 
 test('a developer can give a site a name, and pages hear the language of the app', async (t) => {
   const window = browser.openFor(t);

@@ -11,8 +11,9 @@ import type { Log } from '../../common/log.ts';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
 import type { GraphicsLevel, ProcessLoss } from '../platform.ts';
 import { browserFailed, dataFolderUnusable, StartProblem } from '../start-problem.ts';
+import { removeDesktopIcon } from './desktop-icon.ts';
 import { prepareFirstWindow } from './first-window.ts';
-import { endOrphanedBrowser, recordBrowserProcess } from './orphaned-browser.ts';
+import { endOtherBrowsers, recordBrowserProcess } from './orphaned-browser.ts';
 import { OUTER_HOST, OWN_PAGE_HOST } from './outer-server.ts';
 import { isNetworkLoss, parseGraphicsLoss } from './process-loss.ts';
 import { removeForeignLock } from './profile-lock.ts';
@@ -61,7 +62,7 @@ export async function startBrowserProcess<Result>(
   options: BrowserProcessOptions,
   begin: (process: BrowserProcess) => Promise<Result>,
 ): Promise<Result> {
-  await endOrphanedBrowser(options.profileDirectory);
+  await endOtherBrowsers(options.profileDirectory);
   const giveUpAt = Date.now() + HAND_OVER_LIMIT;
   for (;;) {
     removeForeignLock(options.profileDirectory);
@@ -164,6 +165,8 @@ function prepareProfile(options: BrowserProcessOptions): NodeJS.ProcessEnv {
   try {
     prepareFirstWindow(profileDirectory);
     forgetCrashes(profileDirectory);
+    // Earlier versions of the app left it there.
+    removeDesktopIcon();
     if (freeBytesOf(statfsSync(profileDirectory)) < LEAST_ROOM) {
       throw new Error('The disk is full.');
     }

@@ -5,6 +5,7 @@ import { createSignal, type Unsubscribe } from '../../common/signal.ts';
 import { awakeTimeout } from '../../common/wait.ts';
 import { APP_PARTITION } from '../platform.ts';
 import type { BrowserProcess } from './browser-process.ts';
+import { removeDesktopIcon } from './desktop-icon.ts';
 import { evaluateInPage } from './evaluate.ts';
 import {
   type NewView,
@@ -149,9 +150,10 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
   async function launch(limit: AbortSignal): Promise<string> {
     const app = { manifestId: OUTER_ORIGIN };
     const launched = browser.send('PWA.launch', app).catch(async () => {
-      // Once in a profile's life.
+      // Only a new profile needs this.
       const installUrlOrBundleUrl = `http://${OUTER_HOST}`;
       await browser.send('PWA.install', { ...app, installUrlOrBundleUrl });
+      removeDesktopIcon();
       await browser.send('PWA.launch', app);
     });
     const found = targets.find(

@@ -1,31 +1,37 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdtempSync, rmSync, symlinkSync } from 'node:fs';
+import { hostname, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { endOrphanedBrowser, recordBrowserProcess } from './orphaned-browser.ts';
+import { endOtherBrowsers, recordBrowserProcess } from './orphaned-browser.ts';
 
-test('a browser that a killed app left on the profile is ended, and no other program', async (t) => {
+test('ends browsers that a killed app or a desktop icon left on the profile, and no other program', async (t) => {
   const profile = mkdtempSync(join(tmpdir(), 'orvane-profile-'));
   const start = async (directory: string) => {
     const args = ['-e', 'setTimeout(() => {}, 60_000)', '--', `--user-data-dir=${directory}`];
     const program = spawn(process.execPath, args, { detached: true, stdio: 'ignore' });
     t.after(() => program.kill('SIGKILL'));
     await once(program, 'spawn');
-    recordBrowserProcess(profile, program.pid ?? 0);
     return program;
   };
   t.after(() => rmSync(profile, { recursive: true }));
 
-  await endOrphanedBrowser(profile);
-  const left = await start(profile);
-  const ended = once(left, 'exit');
-  await endOrphanedBrowser(profile, 100);
-  assert.deepEqual(await ended, [null, 'SIGKILL']);
+  await endOtherBrowsers(profile);
+  const orphaned = await start(profile);
+  recordBrowserProcess(profile, orphaned.pid ?? 0);
+  const foreign = await start(profile);
+  symlinkSync(`${hostname()}-${foreign.pid}`, join(profile, 'SingletonLock'));
+  const ended = [orphaned, foreign].map((program) => once(program, 'exit'));
+  await endOtherBrowsers(profile, 100);
+  assert.deepEqual(await Promise.all(ended), [
+    [null, 'SIGKILL'],
+    [null, 'SIGTERM'],
+  ]);
 
   const other = await start(`/elsewhere${profile}`);
-  await endOrphanedBrowser(profile, 100);
+  recordBrowserProcess(profile, other.pid ?? 0);
+  await endOtherBrowsers(profile, 100);
   assert.equal(other.exitCode ?? other.signalCode, null);
 });

@@ -4,54 +4,74 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { promisify } from 'node:util';
+import { lockingProcess } from './profile-lock.ts';
 
 const POLL_MS = 50;
-/** A browser whose app was killed mostly goes by itself, and saves before what it holds. */
-const PATIENCE_MS = 2_000;
-/** How long a killed one may take to vanish. */
-const KILL_LIMIT_MS = 2_000;
-const TOOL_LIMIT_MS = 5_000;
+/** A browser whose app was killed usually ends by itself, and first saves what it has in memory. */
+const GRACE_PERIOD_MS = 2_000;
+/** Timeout for a killed process to disappear. */
+const KILL_TIMEOUT_MS = 2_000;
+const TOOL_TIMEOUT_MS = 5_000;
 
-/** Notes in the profile which program works on it, for an app that starts after this one was killed. */
+/** Saves the browser's process ID in the profile, so that the next start finds it if this app is killed. */
 export function recordBrowserProcess(profileDirectory: string, id: number): void {
   try {
-    writeFileSync(notePath(profileDirectory), String(id));
+    writeFileSync(recordPath(profileDirectory), String(id));
   } catch {
-    // On a full disk it is only not found again.
+    // The disk is full. Then an orphaned browser is found by its lock alone.
   }
 }
 
 /**
- * A browser whose app is killed while the two start never ends, but takes its mark off the profile. The
- * next one would work on the same files beside it.
+ * Ends every browser that still uses the profile, so that the next one does not work on the same files,
+ * or hand over to it. Call only while the app holds its instance lock.
+ *
+ * A browser whose app is killed while the two start never ends, and has removed its own lock. One that
+ * somebody else started, such as a desktop icon, is known only by its lock.
  */
-export async function endOrphanedBrowser(
+export async function endOtherBrowsers(
   profileDirectory: string,
-  patienceMs = PATIENCE_MS,
+  gracePeriodMs = GRACE_PERIOD_MS,
 ): Promise<void> {
-  const id = readNote(profileDirectory);
-  const began = performance.now();
-  const elapsed = () => performance.now() - began;
-  while (elapsed() < patienceMs + KILL_LIMIT_MS && (await worksOn(id, profileDirectory))) {
-    if (elapsed() > patienceMs) killWithHelpers(id);
+  const recorded = readRecord(profileDirectory);
+  const locking = lockingProcess(profileDirectory);
+  const isForeign = locking !== undefined && locking !== recorded;
+  // Nothing tells this one that it should end.
+  if (isForeign && (await usesProfile(locking, profileDirectory))) endProcess(locking, 'SIGTERM');
+  await Promise.all(
+    [recorded, ...(isForeign ? [locking] : [])].map((id) =>
+      untilEnded(id, profileDirectory, gracePeriodMs),
+    ),
+  );
+}
+
+async function untilEnded(
+  id: number,
+  profileDirectory: string,
+  gracePeriodMs: number,
+): Promise<void> {
+  const startedAt = performance.now();
+  const elapsed = () => performance.now() - startedAt;
+  while (elapsed() < gracePeriodMs + KILL_TIMEOUT_MS && (await usesProfile(id, profileDirectory))) {
+    if (elapsed() > gracePeriodMs) endProcess(id, 'SIGKILL');
     await sleep(POLL_MS);
   }
 }
 
-function readNote(profileDirectory: string): number {
+function readRecord(profileDirectory: string): number {
   try {
-    return Number.parseInt(readFileSync(notePath(profileDirectory), 'utf8'), 10) || 0;
+    return Number.parseInt(readFileSync(recordPath(profileDirectory), 'utf8'), 10) || 0;
   } catch {
     return 0;
   }
 }
 
-function notePath(profileDirectory: string): string {
+function recordPath(profileDirectory: string): string {
   return join(profileDirectory, 'orvane-browser-process');
 }
 
-/** The number may be another program's by now. */
-async function worksOn(id: number, profileDirectory: string): Promise<boolean> {
+/** Checks the command line, because the process ID may belong to another program by now. */
+async function usesProfile(id: number, profileDirectory: string): Promise<boolean> {
   if (id <= 0) return false;
   try {
     process.kill(id, 0);
@@ -63,21 +83,25 @@ async function worksOn(id: number, profileDirectory: string): Promise<boolean> {
 
 async function commandLineOf(id: number): Promise<string> {
   if (process.platform === 'linux') return readFile(`/proc/${id}/cmdline`, 'utf8');
-  // In UTF-8: a person's name in the path may be Chinese.
-  const question = `[Console]::OutputEncoding = [Text.Encoding]::UTF8
+  // In UTF-8, because a user name in the path may be Chinese.
+  const query = `[Console]::OutputEncoding = [Text.Encoding]::UTF8
     (Get-CimInstance Win32_Process -Filter "ProcessId=${id}").CommandLine`;
   const [tool, ...args] =
     process.platform === 'win32'
-      ? ['powershell', '-NoLogo', '-NoProfile', '-NonInteractive', '-Command', question]
+      ? ['powershell', '-NoLogo', '-NoProfile', '-NonInteractive', '-Command', query]
       : ['ps', '-ww', '-o', 'command=', '-p', String(id)];
-  const options = { timeout: TOOL_LIMIT_MS, windowsHide: true };
+  const options = { timeout: TOOL_TIMEOUT_MS, windowsHide: true };
   return (await promisify(execFile)(tool, args, options)).stdout;
 }
 
-function killWithHelpers(id: number): void {
-  try {
-    process.kill(process.platform === 'win32' ? id : -id, 'SIGKILL');
-  } catch {
-    // It has ended in this very moment.
+/** Sends the signal to the process and its helpers, which share a process group if it leads one. */
+function endProcess(id: number, signal: 'SIGTERM' | 'SIGKILL'): void {
+  for (const target of process.platform === 'win32' ? [id] : [-id, id]) {
+    try {
+      process.kill(target, signal);
+      return;
+    } catch {
+      // It leads no group, or has just ended.
+    }
   }
 }

@@ -3,17 +3,33 @@ import { hostname } from 'node:os';
 import { join } from 'node:path';
 
 /**
- * A browser that is killed leaves its mark on the profile, with the computer's name and its own
- * number. The next one takes a dead mark of this computer for what it is, but one of another name for
- * a browser elsewhere, and computers change their names. The app keeps others off the profile by a
- * lock of its own, so such a mark may go. Where its browser still runs, the next one finds that out
- * before it looks for a mark: the two talk through a socket.
+ * Removes the browser's lock from the profile if it names another computer. A killed browser leaves its
+ * lock behind. The next one ignores a stale lock of this computer, but respects one of another computer,
+ * and computers get new names. No running browser loses its lock to this: the app keeps other instances
+ * off the profile by a lock of its own, and browsers find each other through a socket first.
  */
 export function removeForeignLock(profileDirectory: string): void {
-  const lock = join(profileDirectory, 'SingletonLock');
+  const lock = readLock(profileDirectory);
+  if (lock && lock.computer !== hostname()) rmSync(lockPath(profileDirectory), { force: true });
+}
+
+/** Returns the process that the browser's lock names, running or not. Windows has no such lock. */
+export function lockingProcess(profileDirectory: string): number | undefined {
+  const lock = readLock(profileDirectory);
+  return lock?.computer === hostname() ? lock.processId : undefined;
+}
+
+/** The lock is a link to "computer-process". */
+function readLock(profileDirectory: string) {
   try {
-    if (!readlinkSync(lock).startsWith(`${hostname()}-`)) rmSync(lock);
+    const [, computer = '', id] =
+      /^(.*)-(\d+)$/.exec(readlinkSync(lockPath(profileDirectory))) ?? [];
+    return { computer, processId: Number(id) };
   } catch {
-    // There is none.
+    return undefined;
   }
+}
+
+function lockPath(profileDirectory: string): string {
+  return join(profileDirectory, 'SingletonLock');
 }

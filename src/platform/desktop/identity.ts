@@ -1,8 +1,8 @@
-import { existsSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { readJsonObject } from '../../common/atomic-files.ts';
 import type { Application, GraphicsLevel, SystemName } from '../platform.ts';
+import { linuxUserFolder } from './user-folders.ts';
 
 /** Name and icon of the app, and the locations of its code and data. */
 export interface Identity
@@ -63,7 +63,7 @@ export function createIdentity(options: {
         ? join(homedir(), 'Library', 'Logs', name)
         : join(folders.userData(), 'logs'),
     downloads: () =>
-      (system === 'linux' && configuredDownloads(systemAppData(system, environment))) ||
+      (system === 'linux' && linuxUserFolder('DOWNLOAD', environment)) ||
       join(homedir(), 'Downloads'),
   };
 
@@ -116,16 +116,6 @@ export function systemCaches(system: SystemName, environment: NodeJS.ProcessEnv)
   if (system === 'darwin') return join(homedir(), 'Library', 'Caches');
   if (system === 'win32') return environment.LOCALAPPDATA || join(homedir(), 'AppData', 'Local');
   return environment.XDG_CACHE_HOME || join(homedir(), '.cache');
-}
-
-/**
- * Returns the downloads folder from the desktop's settings, because the user can rename it, and
- * desktops translate its name.
- */
-function configuredDownloads(configuration: string): string | undefined {
-  const path = join(configuration, 'user-dirs.dirs');
-  const folders = existsSync(path) ? readFileSync(path, 'utf8') : '';
-  return /^XDG_DOWNLOAD_DIR="(.+)"$/m.exec(folders)?.[1]?.replace('$HOME', homedir());
 }
 
 /** Returns the version, or "0.0.0" if the description is damaged, so that the app still starts. */
