@@ -89,6 +89,9 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
     const call: BrowserWindow['call'] = (operation, ...values) =>
       evaluateInPage(outerPage, `outer.${operation}(${written(values)})`);
 
+    // Created only once, because each reaction to `ended` is kept until the window is closed.
+    const windowClosed = outerPage.ended.then(() => undefined);
+
     async function openView(wanted: Omit<NewView, 'id'>): Promise<View> {
       const { partition } = wanted;
       options.partitionFolders.prepare(partition);
@@ -97,22 +100,29 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
       const found = targets.find(({ url }) => url === id, limit);
       // Together: when one fails, nobody would hear of the other.
       const [target] = await Promise.all([
-        Promise.race([found, outerPage.ended.then(() => undefined)]),
+        Promise.race([found, windowClosed]),
         call('openView', { id, ...wanted }),
       ]);
       if (!target) throw new Error('The window was closed while a view opened.');
       const session = await connection.attach(target.targetId);
       const onElement = (expression: string) =>
         evaluateInPage<never>(outerPage, `view(${JSON.stringify(id)}).${expression}`);
+      /** Ends a subscription at the window, or at the browser, when the view is closed. */
+      const untilClosed = (unsubscribe: Unsubscribe): Unsubscribe => {
+        void session.ended.then(unsubscribe);
+        return unsubscribe;
+      };
       const view: View = {
         partition,
         session,
         frameId: target.targetId,
         onEvent: (listener) =>
-          events.subscribe((event) => {
-            if (event.type === 'view' && event.id === id) listener(event.event);
-          }),
-        onCrashed: (listener) => targets.onCrashed(target.targetId, listener),
+          untilClosed(
+            events.subscribe((event) => {
+              if (event.type === 'view' && event.id === id) listener(event.event);
+            }),
+          ),
+        onCrashed: (listener) => untilClosed(targets.onCrashed(target.targetId, listener)),
         call: (operation, ...values) => onElement(`operations.${operation}(${written(values)})`),
         tell: (operation, ...values) => void view.call(operation, ...values).catch(() => {}),
         close() {

@@ -562,3 +562,31 @@ test('what a lasting guest leaves lies in a folder of its own name', async (t) =
   await guest.load(site.origin);
   assert.ok(existsSync(join(browser.partitionsDirectory, 'by-name', 'Local Storage')));
 });
+
+test('closed guests leave nothing in the memory of their window', async (t) => {
+  const window = browser.openFor(t);
+  const site = await siteOf(t);
+  await window.page.load(site.origin);
+  const outer = await openPage(browser.profileDirectory, 'app');
+  t.after(outer.close);
+  const countFrames = async () => {
+    const expression = "Object.getPrototypeOf(document.createElement('controlledframe'))";
+    const { result } = await outer.send('Runtime.evaluate', { expression });
+    const prototype = { prototypeObjectId: Object(result).objectId };
+    // Collects garbage first.
+    const { objects } = await outer.send('Runtime.queryObjects', prototype);
+    const functionDeclaration = 'function () { return this.length }';
+    const { objectId } = Object(objects);
+    const count = await outer.send('Runtime.callFunctionOn', { objectId, functionDeclaration });
+    return Object(count.result).value;
+  };
+  const before = await countFrames();
+  assert.ok(before > 0);
+  for (let turn = 0; turn < 3; turn += 1) {
+    const guest = await window.openGuest(OPEN);
+    await guest.load(site.origin);
+    guest.close();
+    await eventually(() => guest.destroyed);
+  }
+  assert.equal(await countFrames(), before);
+});

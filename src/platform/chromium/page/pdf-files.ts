@@ -1,19 +1,19 @@
-import type { ControlledFrame } from './controlled-frame.ts';
-import type { HeadersEvent } from './cookie-isolation.ts';
+import { type ControlledFrame, interceptRequests } from './controlled-frame.ts';
 
-/** The browser's own viewer has no place in a view, and would leave it empty and dark. */
-export function loadPdfAsFile(element: ControlledFrame): void {
-  const interceptor = element.request.createWebRequestInterceptor({
+/** Makes the view download PDF files. The browser's PDF viewer does not work in a view, which would stay empty. */
+export function downloadPdfFiles(element: ControlledFrame): void {
+  const options = {
     urlPatterns: ['*://*/*'],
     resourceTypes: ['main-frame', 'sub-frame'],
     blocking: true,
     includeHeaders: 'all',
-  });
-  interceptor.addEventListener('headersreceived', (event) => {
-    const answered = event as HeadersEvent;
-    const headers = new Headers(answered.response?.headers);
-    if (!/^application\/pdf\b/i.test(headers.get('content-type') ?? '')) return;
-    headers.set('content-disposition', 'attachment');
-    answered.setResponseHeaders(headers);
+  } as const;
+  interceptRequests(element, options, {
+    headersreceived(event) {
+      const headers = new Headers(event.response?.headers);
+      if (!/^application\/pdf\b/i.test(headers.get('content-type') ?? '')) return;
+      headers.set('content-disposition', 'attachment');
+      event.setResponseHeaders(headers);
+    },
   });
 }

@@ -1,10 +1,10 @@
 import type { GuestPosition, RequestRule } from '../../platform.ts';
 import type { NewView, ViewEvent, ViewOperations, ViewPosition } from '../outer-channel.ts';
-import type { ControlledFrame } from './controlled-frame.ts';
+import { type ControlledFrame, interceptRequests, stopIntercepting } from './controlled-frame.ts';
 import { createCookieIsolation } from './cookie-isolation.ts';
 import { borrowKeyboardFocus, recordKeyboardFocus, returnKeyboardFocus } from './keyboard-focus.ts';
 import { sendOuterEvent } from './outer-event.ts';
-import { loadPdfAsFile } from './pdf-files.ts';
+import { downloadPdfFiles } from './pdf-files.ts';
 import { createViewDialogs, type ViewDialogs } from './view-dialogs.ts';
 
 interface PermissionRequest {
@@ -22,9 +22,6 @@ interface ElementEvents {
     readonly permission: string;
     readonly request: PermissionRequest;
   };
-}
-interface WebRequest extends Event {
-  readonly request: { readonly url: string; readonly type: string };
 }
 
 interface ShownView {
@@ -98,6 +95,7 @@ export function openView({ id, partition, place, isUntrusted = false }: NewView)
         const hadFocus = document.activeElement === element;
         views.delete(id);
         box.remove();
+        stopIntercepting(element);
         if (hadFocus) focusPage();
       },
     },
@@ -108,17 +106,18 @@ export function openView({ id, partition, place, isUntrusted = false }: NewView)
         rule = decide;
       });
       const options = { urlPatterns: EVERY_REQUEST, blocking: true };
-      const interceptor = element.request.createWebRequestInterceptor(options);
-      interceptor.addEventListener('beforerequest', (event) => {
-        const { url: address, type: resource } = (event as WebRequest).request;
-        const reason = judge(rule, { address, resource }, facts);
-        if (reason === undefined) return;
-        event.preventDefault();
-        report({ type: 'refusal', address, resource, reason });
+      interceptRequests(element, options, {
+        beforerequest(event) {
+          const { url: address, type: resource } = event.request;
+          const reason = judge(rule, { address, resource }, facts);
+          if (reason === undefined) return;
+          event.preventDefault();
+          report({ type: 'refusal', address, resource, reason });
+        },
+        // Otherwise the browser asks the user for a name and a password, in a window of its own.
+        authrequired: (event) => event.preventDefault(),
       });
-      loadPdfAsFile(element);
-      // Else the browser asks the person for a name and a password, in a window of its own.
-      interceptor.addEventListener('authrequired', (event) => event.preventDefault());
+      downloadPdfFiles(element);
     },
   });
   placeBox(box, place);
