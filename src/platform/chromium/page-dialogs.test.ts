@@ -101,6 +101,33 @@ test('a page asks the person who has it before them, and stops when they have ha
   }
 });
 
+test('the keyboard stays in the dialog of a page until it is answered', async (t) => {
+  const { outer, untilAsked } = await show(t);
+  const cases = [
+    { script: 'alert("!")', keys: ['Tab', 'Tab', 'Tab'], result: undefined },
+    { script: 'confirm("?")', keys: ['Tab'], result: false },
+    // By now there is a third button.
+    { script: 'confirm("?")', keys: ['Tab', 'Tab', 'Tab'], result: true },
+  ] as const;
+  for (const [path, layer] of [
+    ['/page', 'page'],
+    ['/guest', 'in'],
+  ] as const) {
+    for (const { script, keys, result } of cases) {
+      const answered = person.at(path).evaluate(script);
+      await untilAsked();
+      // As if the user had come from another part of the window.
+      await outer.evaluate(`document.querySelector('[data-layer=${layer}] > *').focus()`);
+      await eventually(async () => {
+        const focused = `document.hasFocus() && document.activeElement.matches('.default')`;
+        return (await outer.evaluate(focused)) === true;
+      });
+      for (const key of [...keys, 'Enter'] as const) await person.presses(key);
+      assert.equal(await answered, result);
+    }
+  }
+});
+
 test('a page goes on by itself when nobody has it before them any more, or the program wants it', async (t) => {
   const { window, guest, untilAsked } = await show(t);
   const page = person.at('/guest');

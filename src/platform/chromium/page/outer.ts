@@ -8,7 +8,7 @@ import { sendOuterEvent } from './outer-event.ts';
 import { outerStyle } from './outer-style.ts';
 import { pressedKey } from './shortcuts.ts';
 import { followTyping } from './typing.ts';
-import { findView, focusPage, openView } from './views.ts';
+import { findView, focusPage, openView, returnFocusToDialog } from './views.ts';
 import { followWorkAreas, windowOperations } from './window-state.ts';
 import { undoWindowZoom } from './window-zoom.ts';
 
@@ -57,6 +57,7 @@ addEventListener('blur', () => {
     // One that has it as far as this document knows would not take it again.
     rightful?.blur();
     rightful?.focus();
+    if (!opened) returnFocusToDialog();
   });
 });
 addEventListener('keydown', (event) => {

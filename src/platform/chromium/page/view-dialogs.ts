@@ -134,6 +134,10 @@ function createDialog(
     // With these keys an input method's choice is made, too.
     if (event.isComposing) return;
     if (event.key === 'Escape') dialog.close();
+    if (event.key === 'Tab') {
+      event.preventDefault();
+      focusNext(dialog, event.shiftKey ? -1 : 1);
+    }
     if (event.key !== 'Enter') return;
     // Who still holds the key has pressed it for the page.
     if (event.repeat) event.preventDefault();
@@ -149,4 +153,13 @@ function createDialog(
   // Its own ways to open would take the keyboard.
   dialog.open = true;
   return { cover, focus };
+}
+
+/** Moves the focus to the next control, and from the last one to the first. A text that scrolls counts, too. */
+function focusNext(dialog: HTMLElement, step: 1 | -1): void {
+  const controls = [...dialog.querySelectorAll<HTMLElement>('.detail, input, button')].filter(
+    ({ tabIndex, scrollHeight, clientHeight }) => tabIndex >= 0 || scrollHeight > clientHeight,
+  );
+  const current = controls.findIndex((control) => control.matches(':focus'));
+  controls.at((current + step) % controls.length)?.focus();
 }

@@ -141,6 +141,16 @@ export function focusPage(): void {
   if (page) giveKeyboard(page);
 }
 
+/**
+ * Call when a view may have received the focus. While its dialog is open, the page in it does not
+ * respond and would swallow every key.
+ */
+export function returnFocusToDialog(): void {
+  for (const { element, dialogs } of views.values()) {
+    if (element === document.activeElement) dialogs.focus();
+  }
+}
+
 /** To a view's dialog instead, while it has one. */
 function giveKeyboard(element: HTMLElement): void {
   const view = [...views.values()].find((shown) => shown.element === element);
