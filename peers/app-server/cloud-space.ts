@@ -166,7 +166,9 @@ export function createCloudSpace() {
       [ATTACHMENT]: inTeam(({ files }, { parameters: { id = '' } }) => {
         const file = files.get(id);
         if (!file) return { status: 404 };
-        const disposition = `attachment; filename*=UTF-8''${encodeURIComponent(file.fileName)}`;
+        // A name may hold half of a surrogate pair, which cannot be encoded.
+        const name = encodeURIComponent(file.fileName.toWellFormed());
+        const disposition = `attachment; filename*=UTF-8''${name}`;
         const headers = { 'content-type': file.mimeType, 'content-disposition': disposition };
         return { headers, body: file.content };
       }),

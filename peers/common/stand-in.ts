@@ -9,48 +9,48 @@ import { buffer } from 'node:stream/consumers';
 import { listen } from './listen.ts';
 
 /**
- * A server of the world outside, for development and tests. It answers from a table of routes, keeps
- * a record of what it was asked, and plays scenarios: the faults that the app must survive.
+ * A local server in place of a real one, for development and tests. It responds from a table of routes,
+ * records its requests, and plays scenarios: the faults that the app must survive.
  *
- * Beside its own routes, each stand-in answers:
+ * Every stand-in also has these routes:
  *   GET  /__stand-in                 its name and its scenarios
- *   POST /__scenarios/NAME?times=N   plays one for the next N requests, without N until N is 0
- *   GET  /__requests                 the record
+ *   POST /__scenarios/NAME?times=N   plays one for the next N requests, or without N until N is 0
+ *   GET  /__requests                 the recorded requests
  */
 export interface StandIn<ScenarioName extends string = string> {
   readonly name: string;
   readonly origin: string;
   readonly requests: readonly RecordedRequest[];
-  /** For the next requests on the scenario's route; 0 ends it. */
+  /** Plays the scenario for the next requests to its route. 0 ends it. */
   play(scenario: ScenarioName, times?: number): void;
   stop(): Promise<void>;
 }
 
 export interface RecordedRequest {
-  /** When it came, in milliseconds since 1970. */
+  /** When the request arrived, in milliseconds since 1970. */
   readonly at: number;
   readonly method: string;
-  /** With its query. */
+  /** Includes the query. */
   readonly path: string;
   readonly headers: IncomingHttpHeaders;
-  /** The members of a JSON object or of a form, else none. */
+  /** The members of a JSON object or of a form. Empty for any other body. */
   readonly body: Readonly<Record<string, unknown>>;
-  /** When the caller hung up, if that was before it had its whole answer. */
+  /** When the client disconnected, if it did so before the response was complete. */
   leftAt?: number;
 }
 
 export interface StandInRequest extends RecordedRequest {
-  /** The server's own, as the caller knows it. */
+  /** The origin that the client has used for this server. */
   readonly origin: string;
   readonly parameters: Readonly<Record<string, string | undefined>>;
   readonly bearer: string | undefined;
-  /** The body's bytes. Those of a file come only as fast as the route takes them. */
+  /** The body's bytes. A file arrives only as fast as the route reads it. */
   readonly content: Readable;
 }
 
 /**
- * Unless the headers say otherwise, a text is sent as a web page, bytes as a file, pieces as events,
- * each when it comes, and everything else as JSON.
+ * Unless the headers name another type, a string is sent as HTML, bytes as a file, chunks as an event
+ * stream, and an object as JSON.
  */
 export interface StandInResponse {
   readonly status?: number;
@@ -60,18 +60,18 @@ export interface StandInResponse {
 
 export type ResponseChunks = AsyncGenerator<string | Uint8Array>;
 
-/** From "METHOD /path/:parameter" to what answers there. */
+/** The handlers by "METHOD /path/:parameter". */
 export type Routes = Readonly<
   Record<string, (request: StandInRequest) => StandInResponse | Promise<StandInResponse>>
 >;
 
 export interface Scenario {
   readonly about: string;
-  /** Keys of the routes, or "*" for all of them. */
+  /** The routes that it affects, or "*" for all of them. */
   readonly on: string | readonly string[];
-  /** How the route gets the body, else as it comes. */
+  /** Changes how the route receives the body. */
   readonly take?: (content: Readable) => Readable;
-  /** In place of the real answer, or made of it; with 'silence' the caller waits for ever. */
+  /** Replaces the real response, or changes it. With 'silence' the client waits forever. */
   readonly answer:
     | StandInResponse
     | 'silence'
@@ -83,11 +83,11 @@ export interface Scenario {
 
 export interface StandInOptions<ScenarioName extends string> {
   readonly name: string;
-  /** Absent: any free one. */
+  /** Any free port if absent. */
   readonly port?: number | undefined;
   readonly routes: Routes;
   readonly scenarios: Readonly<Record<ScenarioName, Scenario>>;
-  /** Takes over a connection that asks for another protocol, and ends it before the stop. */
+  /** Takes over upgraded connections. Whoever passes it closes them before `stop`. */
   readonly upgrade?: (request: IncomingMessage, socket: Duplex, head: Buffer) => void;
 }
 
@@ -104,7 +104,7 @@ export async function startStandIn<ScenarioName extends string>(
     else playing.delete(scenario);
   }
 
-  /** The scenario that the route's next answer belongs to, counted as played. */
+  /** Returns the scenario for the route's next response, and counts it as played. */
   function nextScenario(route: string): Scenario | undefined {
     for (const [key, times] of playing) {
       const scenario = scenarios.get(key);
@@ -172,8 +172,10 @@ export async function startStandIn<ScenarioName extends string>(
       const real = await found.answer(asked);
       send(response, answer ? await answer(real, asked) : real);
     } catch (error) {
-      // A caller who leaves in the middle of a file leaves its route without the rest.
-      if (incoming.complete) throw error;
+      // A client that disconnects leaves its route without the rest of the request.
+      if (response.closed) return;
+      console.error(`${name}: ${method} ${path} failed.`, error);
+      send(response, { status: 500, body: { error: { code: 'stand_in_failed' } } });
     }
   });
 
@@ -215,7 +217,7 @@ function find(table: readonly Route[], method: string, path: string) {
   return undefined;
 }
 
-/** What a caller says, as opposed to a file that it sends. */
+/** Returns true for a request's data, and false for an uploaded file. */
 function isText(type = ''): boolean {
   return /^$|^text\/|json|x-www-form-urlencoded/.test(type);
 }
@@ -241,7 +243,7 @@ function send(response: ServerResponse, { status = 200, headers, body }: StandIn
   } else if (request.complete) {
     response.writeHead(status, { 'content-type': type, ...headers }).end(content);
   } else {
-    // Whoever still sends a file would lose an answer after which the connection closes at once.
+    // A client that is still uploading would lose the response if the connection closed right after it.
     const length = Buffer.byteLength(content);
     response.writeHead(status, { 'content-type': type, 'content-length': length, ...headers });
     response.write(content);
@@ -249,7 +251,7 @@ function send(response: ServerResponse, { status = 200, headers, body }: StandIn
   }
 }
 
-/** What goes over the wire, and as what. */
+/** Returns the content to send, and its type. */
 export function encodeBody(body: StandInResponse['body']): {
   readonly type: string;
   readonly content: string | Uint8Array | ResponseChunks;
