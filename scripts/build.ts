@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { globSync, statSync } from 'node:fs';
+import { existsSync, globSync, statSync } from 'node:fs';
 import { mkdir, readFile, rename, stat, writeFile } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 
@@ -34,6 +34,12 @@ const entryCode = {
   // Chrome starts it, also while the app is not there.
   'chrome-native-host': 'src/chrome/native-host.ts',
 };
+/** The page of the agent runtime's stand-in. Its many small files would delay the first paint. */
+const harnessPageCode = {
+  main: 'peers/harness/page/main.ts',
+  style: 'peers/harness/page/style.css',
+};
+const harnessPageOutput = join(root, 'peers', 'harness', 'build');
 const appCode = {
   // One file loads four times as fast as the hundreds of which it is made, and takes less memory.
   app: 'src/shell/index.ts',
@@ -69,6 +75,12 @@ export async function build(): Promise<void> {
       entryPoints: pageCode,
       format: 'iife',
       loader: { '.svg': 'dataurl' },
+    }),
+    bundle({
+      ...common,
+      outdir: harnessPageOutput,
+      entryPoints: harnessPageCode,
+      format: 'esm',
     }),
     bundle({ ...node, entryPoints: entryCode, format: 'esm', outExtension: { '.js': '.mjs' } }),
     bundle({
@@ -106,6 +118,7 @@ export async function build(): Promise<void> {
 async function isUpToDate(): Promise<boolean> {
   try {
     const { builtAt, inputs } = JSON.parse(await readFile(stamp, 'utf8'));
+    if (!existsSync(harnessPageOutput)) return false;
     // A folder changes when a file in it comes or goes.
     return inputs.every((path: string) => statSync(join(root, path)).ctimeMs < builtAt);
   } catch {
@@ -130,3 +143,5 @@ async function replaceFile(path: string, content: string | Uint8Array): Promise<
   await writeFile(temporary, content);
   await rename(temporary, path);
 }
+
+if (import.meta.main) await build();

@@ -1,4 +1,4 @@
-// Runs the app from the sources, with the world that it needs around it, until the app ends.
+// Runs the app from the sources, with local stand-ins for its servers, until the app ends.
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
@@ -17,6 +17,12 @@ import {
   OBJECT_STORAGE_PORT,
   startObjectStorage,
 } from '../peers/object-storage/main.ts';
+import {
+  browserArgumentsFor,
+  startWebSites,
+  WEB_SITES_NAME,
+  WEB_SITES_PORT,
+} from '../peers/web-sites/main.ts';
 import { createIdentity } from '../src/platform/desktop/identity.ts';
 import { systemKeyringEntry } from '../src/platform/desktop/key-stores.ts';
 import { getRunInfo } from '../src/platform/desktop/run-info.ts';
@@ -27,6 +33,7 @@ const root = dirname(import.meta.dirname);
 const temporary = mkdtempSync(join(tmpdir(), 'orvane-start-'));
 const started: { stop(): Promise<void> }[] = [];
 const settings: NodeJS.ProcessEnv = { ...process.env };
+let usesOtherRun = false;
 
 await build();
 const identity = createIdentity({
@@ -47,19 +54,19 @@ tell('log', join(identity.path('logs'), 'harness.log'));
 if (environment.name === 'development' && !settings.ORVANE_DEPLOYMENT) await startServers();
 if (!settings.ORVANE_SECRET_STORE && !hasKeyring()) {
   settings.ORVANE_SECRET_STORE = 'data-directory';
-  tell('secrets', 'sealed with a key in the data folder, since there is no keyring');
+  tell('secrets', 'encrypted with a key in the data folder, because no keyring is available');
 }
 if (process.platform === 'linux' && !settings.DISPLAY && !settings.WAYLAND_DISPLAY) {
   await hideWindow();
 } else {
-  tell('sign in', 'with the button in the window; then choose a person in your browser');
+  tell('sign in', 'click the button in the window, then choose a user in your browser');
   if (process.platform === 'linux' && spawnSync('zenity', ['--version']).error) {
     tell('file dialogs', 'none, because zenity is not installed');
   }
 }
 
-// In a process group of its own, so that Ctrl+C comes to the app once and not to its harness. The log
-// has a file.
+// In its own process group, Ctrl+C reaches the app only once, and not its harness. The app writes its
+// log to a file, so its output is not needed.
 const app = spawn(process.execPath, ['--enable-source-maps', root], {
   detached: process.platform !== 'win32',
   env: settings,
@@ -73,7 +80,7 @@ await Promise.all(started.map((server) => server.stop()));
 rmSync(temporary, { recursive: true, force: true });
 process.exitCode = code ?? 1;
 
-/** On the ports of the deployment; where something else has one, the app is told of another. */
+/** Uses the ports of the deployment. If another program has one, the app gets a different port. */
 async function startServers(): Promise<void> {
   const deployments = JSON.parse(readFileSync(join(root, 'resources', 'deployment.json'), 'utf8'));
   const { development } = deployments;
@@ -106,15 +113,24 @@ async function startServers(): Promise<void> {
     }),
     gatewayUrl: await useServer(GATEWAY_NAME, development.gatewayUrl, startGateway),
   });
+  const sites = await useServer(
+    WEB_SITES_NAME,
+    `http://127.0.0.1:${WEB_SITES_PORT}`,
+    startWebSites,
+  );
+  addBrowserArguments(browserArgumentsFor(sites));
   await findFeishu();
+  if (usesOtherRun) {
+    tell('', 'Another "npm start" runs these servers. They end with it, so leave it running.');
+  }
   settings.ORVANE_DEPLOYMENT = join(temporary, 'deployment.json');
   writeFileSync(settings.ORVANE_DEPLOYMENT, JSON.stringify(deployments));
 }
 
-/** Always one of its own: the app finds it by a proxy, and whoever has theirs needs that. */
+/** Starts Feishu's stand-in. Every run needs its own, because the app reaches it through a proxy. */
 async function findFeishu(): Promise<void> {
   if (settings.https_proxy || settings.HTTPS_PROXY) {
-    return tell(FEISHU_NAME, 'none, since your own proxy leads to the real one');
+    return tell(FEISHU_NAME, 'not started, because HTTPS_PROXY is set; the app uses the real one');
   }
   const feishu = await startFeishu({ port: FEISHU_PORT }).catch(() => startFeishu());
   started.push(feishu);
@@ -123,34 +139,35 @@ async function findFeishu(): Promise<void> {
   tell(FEISHU_NAME, feishu.origin);
 }
 
-/** Whoever runs this has the last word. */
+/** Puts the arguments before those from the environment, which win. */
 function addBrowserArguments(list: readonly string[]): void {
   const own = JSON.parse(settings.ORVANE_BROWSER_ARGUMENTS || '[]');
   settings.ORVANE_BROWSER_ARGUMENTS = JSON.stringify([...list, ...own]);
 }
 
-/** The server of this name that stands there already, else a new one, there if possible. */
+/** Returns the origin of the running server with this name, or starts one, if possible on the same port. */
 async function useServer(
   name: string,
   preferred: string,
   start: (options: { readonly port?: number }) => Promise<StandIn>,
 ): Promise<string> {
-  let origin = preferred;
-  if ((await nameAt(preferred)) !== name) {
-    const port = Number(new URL(preferred).port);
-    const server = await start({ port }).catch(() => start({}));
-    started.push(server);
-    origin = server.origin;
+  if ((await nameAt(preferred)) === name) {
+    usesOtherRun = true;
+    tell(name, `${preferred} (already running)`);
+    return preferred;
   }
-  tell(name, origin);
-  return origin;
+  const port = Number(new URL(preferred).port);
+  const server = await start({ port }).catch(() => start({}));
+  started.push(server);
+  tell(name, server.origin);
+  return server.origin;
 }
 
-/** What stands at this address, when it is one of ours. */
+/** Returns the name of the stand-in at this address, or undefined. */
 async function nameAt(origin: string): Promise<unknown> {
   try {
-    const answer = await fetch(`${origin}/__stand-in`, { signal: AbortSignal.timeout(500) });
-    return Object(await answer.json()).name;
+    const response = await fetch(`${origin}/__stand-in`, { signal: AbortSignal.timeout(500) });
+    return Object(await response.json()).name;
   } catch {
     return undefined;
   }
@@ -165,13 +182,16 @@ function hasKeyring(): boolean {
   }
 }
 
-/** Without a display, the person uses the window by commands, and reads the desktop's part here. */
+/** Without a display, the user controls the window by commands, and reads the desktop's messages here. */
 async function hideWindow(): Promise<void> {
   const desktop = await startDesktop(showInTerminal);
   started.push(desktop);
   Object.assign(settings, desktop.environment, { ORVANE_HEADLESS: '1' });
   addBrowserArguments(['--remote-debugging-port=0']);
-  tell('window', 'unseen, since there is no display; read it and use it from another terminal:');
+  tell(
+    'window',
+    'hidden, because there is no display; to read and use it, run in another terminal:',
+  );
   tell('', `npx node peers/simulated-user/main.ts ${data} text`);
   tell('', `npx node peers/simulated-user/main.ts ${data} clicks LABEL`);
   tell('', `npx node peers/simulated-user/main.ts ${data} menu`);

@@ -77,7 +77,7 @@ test('the agent works in its person’s own Chrome, once they have chosen it and
       const [, ref] = /\[ref=(e\d+)\]/.exec(await call('find', { query: 'greet' })) ?? [];
       const click = () => call('computer', { action: 'left_click', ref });
       const first = click();
-      await user.clicks('允许这一次');
+      await user.clicks('允许一次');
       assert.match(await first, /^Clicked element/);
       const second = click();
       await user.clicks('不允许');

@@ -66,7 +66,7 @@ test('the models, through the days of their gateway', async (t) => {
     await user.clicks('Ask a question, or hand over a task');
     await user.types('Tell me a story');
     await user.clicks('Send');
-    await user.sees('The answer did not arrive whole.');
+    await user.sees('The reply was cut off.');
     gateway.play('upstream_unavailable', 1);
     await user.clicks('Ask again');
     await user.sees('The model service behind AI Gateway did not respond properly');

@@ -192,14 +192,14 @@ test('people and their agent work on the same files', async (t) => {
 
   await t.test('the agent changes the one place that a person names', async () => {
     const { id } = await mine.save('notes.txt', '\ufeffaaa bb');
-    const asks = async (question: string, answer: string) => {
+    const asks = async (question: string, reply: string) => {
       await user.clicks('问点什么，或交代一件事');
       await user.types(question);
       await user.clicks('发送');
-      await user.sees(`→ notes.txt: ${answer}`);
+      await user.sees(reply);
     };
-    await asks('把 notes.txt 里的“aa”改成“b”', 'edit-not-unique');
-    await asks('把 notes.txt 里的“bb”改成“$&”', 'ok');
+    await asks('把 notes.txt 里的“aa”改成“b”', '这段文字在文件里不止一处');
+    await asks('把 notes.txt 里的“bb”改成“$&”', '改好了');
     assert.equal(await read(id), '\ufeffaaa $&');
   });
 

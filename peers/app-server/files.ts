@@ -110,12 +110,12 @@ export function createFiles(storageOrigin: string) {
     } satisfies Routes,
     myFiles,
     teamSpace,
-    /** For somebody who looks round. */
+    /** Adds files for a new user to look at. */
     async addExamples(): Promise<void> {
-      await myFiles('mei').save(
-        'notes.txt',
-        'Monday: call the harbour studio\n周三：准备季度报告\n',
-      );
+      for (const id of ['mei', 'jonas']) {
+        const notes = 'Monday: call the harbour studio\n周三：准备季度报告\n';
+        await myFiles(id).save('notes.txt', notes);
+      }
       const team = teamSpace('juniper');
       const folder = team.addFolder('Handbook');
       await team.save(

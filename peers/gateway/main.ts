@@ -102,13 +102,14 @@ function signedIn(answer: (person: TestUser, request: StandInRequest) => StandIn
   };
 }
 
-function converse(person: TestUser, { body }: StandInRequest): StandInResponse {
+function converse(user: TestUser, { body }: StandInRequest): StandInResponse {
   const messages: readonly unknown[] = Array.isArray(body.messages) ? body.messages : [];
-  const questions = messages
-    .map((message) => Object(message))
-    .filter(({ role }) => role === 'user')
-    .map(({ content }) => String(content));
-  const words = replyTo({ person, questions });
+  const contentsOf = (wanted: string) =>
+    messages
+      .map((message) => Object(message))
+      .filter(({ role }) => role === wanted)
+      .map(({ content }) => String(content));
+  const words = replyTo({ user, questions: contentsOf('user'), notes: contentsOf('system') });
   if (body.stream) return billed(speak(words));
   return billed({ choices: [{ message: { role: 'assistant', content: words.join('') } }] });
 }

@@ -1,18 +1,21 @@
-import { randomUUID } from 'node:crypto';
 import { readdirSync } from 'node:fs';
 import type { ServerResponse } from 'node:http';
 import type { AssistantStore } from './assistants.ts';
 import type { BrowserPlugin } from './browser-plugin.ts';
 import type { CloudFilesPlugin } from './cloud-files-plugin.ts';
 import type { FeishuPlugin } from './feishu-plugin.ts';
-import { askModel, type BrokerAccess, IncompleteReplyError } from './gateway.ts';
+import type { BrokerAccess } from './gateway.ts';
 import type { Home, LibraryFolder } from './home.ts';
 import packageDescription from './package.json' with { type: 'json' };
-import type { Message, ReplyPart, StartData } from './page/protocol.ts';
+import type { StartData } from './page/protocol.ts';
+import { createReplies } from './replies.ts';
 import type { Scenarios } from './scenarios.ts';
 import { createVisionHandler } from './vision.ts';
 
-/** Answers the request's JSON, by itself or by what it returns. Nothing means a bad request. */
+/**
+ * Answers a request: writes the response itself, or returns its JSON. Returns undefined for a bad
+ * request.
+ */
 export type Handler = (
   body: Readonly<Record<string, unknown>>,
   response: ServerResponse,
@@ -33,19 +36,11 @@ const PREFERENCES: Readonly<Record<string, readonly unknown[]>> = {
   'ui-theme': ['light', 'dark', 'system'],
 };
 
-/** In a question: the agent looks at it first. */
-const ADDRESS = /https?:\/\/\S+/;
+/** Returns the handlers of the requests that the page and the app send, by path. */
+export function createApi(options: ApiOptions): ReadonlyMap<string, Handler> {
+  const { home, assistants, broker, scenarios, feishuBot } = options;
+  const replies = createReplies(options);
 
-/** What the page asks of the agent, and the app, by path. */
-export function createApi({
-  home,
-  assistants,
-  broker,
-  scenarios,
-  browser,
-  files,
-  feishuBot,
-}: ApiOptions): ReadonlyMap<string, Handler> {
   function start(_: unknown, response: ServerResponse): StartData {
     const exitCode = scenarios.get('exit-after-page');
     if (exitCode !== undefined) response.on('finish', () => process.exit(exitCode));
@@ -58,54 +53,7 @@ export function createApi({
     };
   }
 
-  const ask: Handler = async ({ session: id, model, text }, response) => {
-    const known = typeof id === 'string' ? home.session(id) : undefined;
-    const messages = withQuestion(known?.messages ?? [], text);
-    if (!broker || typeof model !== 'string' || messages.length === 0) return undefined;
-
-    const session = { id: known?.id ?? randomUUID(), title: known?.title ?? titleOf(messages) };
-    const save = (whole: readonly Message[]) =>
-      home.saveSession({ ...session, changed: Date.now(), messages: whole });
-    const say = (part: ReplyPart) => response.write(`${JSON.stringify(part)}\n`);
-    save(messages);
-
-    response.writeHead(200, {
-      'content-type': 'application/x-ndjson',
-      'cache-control': 'no-store',
-    });
-    say({ kind: 'session', session });
-    const stopped = new AbortController();
-    response.on('close', () => stopped.abort());
-
-    const turn = { session, number: messages.length };
-    const pages = await browser;
-    let answer: Message = { role: 'assistant', content: '' };
-    const tell = (piece: string) => {
-      answer = { ...answer, content: answer.content + piece };
-      say({ kind: 'text', text: piece });
-    };
-    try {
-      const question = messages.at(-1)?.content ?? '';
-      const [address] = ADDRESS.exec(question) ?? [];
-      if (address && pages) {
-        tell(`→ ${await pages.open(turn, address, stopped.signal)}\n\n`);
-      }
-      const file = await files?.workOn(question, stopped.signal);
-      if (file) tell(`→ ${file}\n\n`);
-      for await (const piece of askModel(broker, model, messages, stopped.signal)) tell(piece);
-    } catch (error) {
-      if (!stopped.signal.aborted) {
-        const failure = error instanceof IncompleteReplyError ? error.message : '';
-        answer = { ...answer, failure };
-        say({ kind: 'failure', message: failure });
-      }
-    }
-    if (answer.content || answer.failure !== undefined) save([...messages, answer]);
-    await pages?.turnEnded(turn).catch(() => {});
-    response.end();
-  };
-
-  /** Those of the paths that lie in the agent's library. */
+  /** Returns those paths that are in one of the folders. */
   const listedIn =
     (...folders: readonly LibraryFolder[]): Handler =>
     ({ paths }) =>
@@ -130,7 +78,9 @@ export function createApi({
     ['/api/assistants/remove', ({ id }) => assistants.remove(id)],
     ['/api/start', start],
     ['/api/session/read', ({ id }) => home.session(String(id)) ?? null],
-    ['/api/session/ask', ask],
+    ['/api/session/ask', replies.ask],
+    ['/api/session/stop', replies.stop],
+    ['/api/session/show', replies.show],
     ['/api/feishu-bot/state', () => feishuBot?.state() ?? null],
     [
       '/api/feishu-bot/set-up',
@@ -157,18 +107,8 @@ export function createApi({
   ]);
 }
 
-/** Those that the app brings along. */
+/** Returns the names of the skills that ship with the app. */
 function builtinSkills(): readonly string[] {
   const folder = process.env.RAVK_BUNDLED_SKILL_DIR;
   return folder ? readdirSync(folder) : [];
-}
-
-/** Without a new question the last one is asked again, and its answer forgotten. */
-function withQuestion(messages: readonly Message[], text: unknown): readonly Message[] {
-  if (typeof text === 'string') return [...messages, { role: 'user', content: text }];
-  return messages.slice(0, messages.findLastIndex(({ role }) => role === 'user') + 1);
-}
-
-function titleOf([question]: readonly Message[]): string {
-  return question?.content.trim().split('\n')[0]?.slice(0, 200) ?? '';
 }

@@ -1,11 +1,11 @@
 import { createHmac, randomUUID } from 'node:crypto';
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Assistants, Material, PersonalAssistant } from './page/protocol.ts';
+import type { AssistantInUse, Assistants, Material, PersonalAssistant } from './page/protocol.ts';
 
 export type AssistantStore = ReturnType<typeof openAssistants>;
 
-/** The person's own assistants, which live in this folder, and those that the app has noted. */
+/** Keeps the user's own assistants in the folder, and reads the shared ones from the app's list. */
 export function openAssistants(
   folder: string,
   environment: Readonly<Record<string, string | undefined>>,
@@ -18,22 +18,30 @@ export function openAssistants(
     /^[\w-]+$/.test(String(id)) ? join(folder, `${id}.json`) : undefined;
   const find = (id: unknown): PersonalAssistant | undefined => read(fileOf(id));
 
-  /** Local paths only from the app, for which the person picked them. */
+  /** Returns true unless a local path lacks the proof that the user has picked it in the app. */
   function isProven({ source, kind, ref, proof }: Material): boolean {
     const expected = createHmac('sha256', secret).update(`${kind}\n${ref}`).digest('hex');
     return source !== 'local' || proof === expected;
   }
 
+  const list = (): Assistants => ({
+    shared: read(join(appData, 'workspace-assistants.json'))?.assistants ?? [],
+    personal: readdirSync(folder)
+      .map((name) => find(name.replace(/\.json$/, '')))
+      .filter((assistant) => assistant !== undefined),
+  });
+
   return {
     find,
-    list: (): Assistants => ({
-      shared: read(join(appData, 'workspace-assistants.json'))?.assistants ?? [],
-      personal: readdirSync(folder)
-        .map((name) => find(name.replace(/\.json$/, '')))
-        .filter((assistant) => assistant !== undefined),
-    }),
+    list,
+    /** Returns what a new conversation with the assistant needs. */
+    use(id: unknown): AssistantInUse | undefined {
+      const { shared, personal } = list();
+      const assistant = [...shared, ...personal].find((each) => each.id === id);
+      return assistant && { name: assistant.name, instructions: assistant.instructions };
+    },
 
-    /** Nothing when a path was not picked. */
+    /** Returns undefined, and saves nothing, if the user has not picked one of the paths. */
     save(fields: Partial<PersonalAssistant>): PersonalAssistant | undefined {
       const known = find(fields.id);
       const assistant: PersonalAssistant = {
@@ -64,7 +72,7 @@ export function openAssistants(
   };
 }
 
-/** Only this stand-in and the app write these files. */
+/** Needs no parser: only this stand-in and the app write these files. */
 function read(path = '') {
   try {
     return JSON.parse(readFileSync(path, 'utf8'));

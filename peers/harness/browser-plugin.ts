@@ -2,23 +2,26 @@ import { once } from 'node:events';
 import { request } from 'node:http';
 import { json } from 'node:stream/consumers';
 import type { SessionTitle } from './page/protocol.ts';
+import type { ToolResult } from './tool-results.ts';
 import type { AppTools } from './tools.ts';
 
-/** What the agent does between a question and its answer. */
+/** One question of a conversation, until its reply is complete. */
 export interface Turn {
   readonly session: SessionTitle;
-  /** Counted in its conversation. */
+  /** Counted within the conversation. */
   readonly number: number;
 }
 
-/** The harness's browser plugin: the app shows web pages, and does there what it asks for. */
+/** The harness's browser plugin. The app shows the pages, and acts on them when the plugin asks. */
 export interface BrowserPlugin {
-  /** Opens the address in the browser that the person has chosen, and answers what came of it. */
-  open(turn: Turn, address: string, signal: AbortSignal): Promise<string>;
+  /** Opens the address in the browser that the user has chosen. */
+  open(turn: Turn, address: string, signal: AbortSignal): Promise<ToolResult>;
   turnEnded(turn: Turn): Promise<void>;
+  /** Closes the pages of a conversation. The app keeps pages for only three conversations at once. */
+  sessionEnded(sessionId: string): Promise<void>;
 }
 
-/** Nothing when the app has no browser for the agent. */
+/** Returns undefined if the app offers no browser to the agent. */
 export async function createBrowserPlugin(
   environment: Readonly<Record<string, string | undefined>>,
   tools: Promise<AppTools>,
@@ -27,7 +30,7 @@ export async function createBrowserPlugin(
   const token = environment.RAVK_BROWSER_USE_TOKEN;
   if (!port || !token) return undefined;
 
-  /** Without a limit: a person may need long for what the agent leaves to them. */
+  /** Waits without a timeout: the user may need long for what the agent leaves to them. */
   async function post(path: string, body: object): Promise<unknown> {
     const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' };
     const sent = request({ port, path: `/v1/agent-browser${path}`, method: 'POST', headers });
@@ -36,36 +39,56 @@ export async function createBrowserPlugin(
     return json(response);
   }
 
-  // Tabs of an earlier plugin are of no use to this one.
+  async function act(turn: Turn, action: string, args: object) {
+    const sessionId = turn.session.id;
+    const workspaceKey = `cwd:${process.cwd()}`;
+    return Object(await post('', { sessionId, workspaceKey, action, args }));
+  }
+
+  async function openInChrome(
+    turn: Turn,
+    url: string,
+    signal: AbortSignal,
+    { call }: AppTools,
+  ): Promise<ToolResult> {
+    const meta = { [CALLER]: describeCaller(turn) };
+    const values = { url };
+    const result = await call({ server: 'CHROME_MCP', name: 'navigate', values, meta }, signal);
+    const [{ text }] = Object(result).content;
+    const title = /^Tab \d+: (.*)$/m.exec(text)?.[1];
+    return title ? { tool: 'browser', title } : { tool: 'browser', error: text };
+  }
+
+  // Ends the tabs of an earlier harness.
   await post('/lifecycle', { event: 'provider-started' });
   return {
     async open(turn, url, signal) {
-      const { names, call } = await tools;
-      // The app lists them while that is the person's choice.
-      if (names('CHROME_MCP').includes('navigate')) {
-        const meta = { [CALLER]: callerOf(turn) };
-        const values = { url };
-        const answer = await call({ server: 'CHROME_MCP', name: 'navigate', values, meta }, signal);
-        const [content] = Object(answer).content;
-        return /^Tab \d+: (.*)$/m.exec(content.text)?.[1] ?? content.text;
+      const known = await tools;
+      // The app lists these tools only while the user has chosen Chrome.
+      if (known.names('CHROME_MCP').includes('navigate')) {
+        return openInChrome(turn, url, signal, known);
       }
-      const sessionId = turn.session.id;
-      const workspaceKey = `cwd:${process.cwd()}`;
-      const args = { url };
-      const answer = await post('', { sessionId, workspaceKey, action: 'navigate', args });
-      const { result, error } = Object(answer);
-      return result ? `${result.title || result.url}` : error.message;
+      const { result, error } = await act(turn, 'navigate', { url });
+      if (!result) return { tool: 'browser', error: error.message };
+      const title = result.title || result.url;
+      const { result: table } = await act(turn, 'read_table', {});
+      if (!table) return { tool: 'browser', title };
+      const rows = table.rows.map(({ cells }: { cells: readonly string[] }) => cells);
+      return { tool: 'browser', title, rows };
     },
     async turnEnded({ session, number }) {
       await post('/lifecycle', { event: 'turn-ended', sessionId: session.id, turn: number });
+    },
+    async sessionEnded(sessionId) {
+      await post('/lifecycle', { event: 'session-ended', sessionId });
     },
   };
 }
 
 const CALLER = 'zenu.orvane.desk/browser';
 
-/** For whom a tool of the person's Chrome is called. */
-function callerOf({ session, number }: Turn): object {
+/** Says for which conversation a tool of the user's Chrome is called. */
+function describeCaller({ session, number }: Turn): object {
   const { id: sessionId, title } = session;
   return { sessionId, title, automation: false, turn: number, workspace: process.cwd() };
 }

@@ -1,15 +1,17 @@
-/** The harness's hands on the person's cloud files: the app does there what it asks for. */
+import type { ToolResult } from './tool-results.ts';
+
+/** The harness's access to the user's cloud files. The app does the work. */
 export interface CloudFilesPlugin {
-  /** Does what the question says about a file that it names; answers in a line what came of it. */
-  workOn(question: string, signal: AbortSignal): Promise<string | undefined>;
+  /** Reads or edits the file that the question names. Returns undefined if it names none. */
+  workOn(question: string, signal: AbortSignal): Promise<ToolResult | undefined>;
 }
 
-/** Such as "notes.txt", and no part of an address. */
+/** Matches a name such as "notes.txt", but no part of an address. */
 const FILE_NAME = /(?<![\w/.@-])[\w-]+\.[a-z]{2,5}(?![\w/])/i;
-/** Two texts in quotation marks: what is there, and what is to be there in its place. */
+/** Matches each quoted text. The first one is in the file, the second is to replace it. */
 const QUOTED = /[“"「](.+?)[”"」]/g;
 
-/** Nothing when the app keeps no files for the agent. */
+/** Returns undefined if the app offers no cloud files to the agent. */
 export function createCloudFilesPlugin(
   environment: Readonly<Record<string, string | undefined>>,
 ): CloudFilesPlugin | undefined {
@@ -32,16 +34,21 @@ export function createCloudFilesPlugin(
       const [name] = FILE_NAME.exec(question) ?? [];
       if (!name) return undefined;
       const { kind, scope, files } = await ask(signal, 'find', { query: name });
-      if (kind !== 'ok') return `${name}: ${kind}`;
+      if (kind !== 'ok') return { tool: 'files', name, outcome: kind };
       const [file] = files;
-      if (!file) return `${name}: not-found`;
+      if (!file) return { tool: 'files', name, outcome: 'not-found' };
       const { id, path, sha256 } = file;
       const [[, oldText] = [], [, newText] = []] = question.matchAll(QUOTED);
       const done =
         newText === undefined
           ? await ask(signal, 'read', { scope, id })
           : await ask(signal, 'update', { scope, id, sha256, edits: [{ oldText, newText }] });
-      return `${path}: ${done.text ?? done.kind}`;
+      return {
+        tool: 'files',
+        name: path,
+        outcome: done.kind,
+        ...(newText === undefined && { text: done.text }),
+      };
     },
   };
 }

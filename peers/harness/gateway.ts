@@ -1,14 +1,14 @@
 import type { Home } from './home.ts';
-import type { Message, Model } from './page/protocol.ts';
+import type { Model } from './page/protocol.ts';
 
-/** The way to the models: the app's relay on this machine, which knows who is signed in. */
+/** Where the app's local relay to the models listens. The relay knows who is signed in. */
 export interface BrokerAccess {
   readonly port: string;
   readonly token: string;
   readonly models: readonly Model[];
 }
 
-/** Nothing when the app gave none: nobody is signed in, or there are no models. */
+/** Returns undefined if nobody is signed in, or there are no models. */
 export function readBrokerAccess(
   environment: Readonly<Record<string, string | undefined>>,
   home: Home,
@@ -20,14 +20,19 @@ export function readBrokerAccess(
   return port && token && models ? { port, token, models: JSON.parse(models) } : undefined;
 }
 
-/** An answer that did not arrive whole. The message is for the person; empty when nobody gave one. */
+/** Thrown for a reply that was cut off. The message is for the user, and empty if no reason is known. */
 export class IncompleteReplyError extends Error {}
 
-/** The model's answer, piece by piece as it comes. Throws an `IncompleteReplyError` when it is not whole. */
+export interface ModelMessage {
+  readonly role: 'system' | 'user' | 'assistant';
+  readonly content: string;
+}
+
+/** Yields the model's reply in pieces. Throws an `IncompleteReplyError` if it is cut off. */
 export async function* askModel(
   { port, token }: BrokerAccess,
   model: string,
-  messages: readonly Message[],
+  messages: readonly ModelMessage[],
   signal: AbortSignal,
 ): AsyncGenerator<string> {
   const response = await fetch(`http://127.0.0.1:${port}/v1/chat/completions`, {
@@ -60,7 +65,7 @@ export async function* askModel(
   throw new IncompleteReplyError();
 }
 
-/** The relay writes its refusals for the person; what else comes back is not fit to be read. */
+/** Returns the relay's own message, which is written for the user. Other error bodies are not readable. */
 async function refusal(response: Response): Promise<string> {
   return response.headers.has('x-zavro-error-code') ? response.text() : '';
 }

@@ -26,7 +26,7 @@ test('it starts as the app starts it, lets in who has the token, and leaves with
   assert.match(entrance.headers.getSetCookie()[0] ?? '', /^ravk-auth-s=[\w-]+; Path=\/; HttpOnly/);
   assert.equal(entrance.headers.get('location'), '/?ravk-desktop-platform=win32');
   assert.match(await (await harness.request('/')).text(), /<div id="root">/);
-  assert.match(await (await harness.request('/main.ts')).text(), /openWorkspace\(start\)/);
+  assert.match(await (await harness.request('/main.js')).text(), /openWorkspace\(start\)/);
 
   harness.process.stdin?.end();
   await harness.ended;
@@ -112,12 +112,17 @@ test('the agent edits the cloud file that a question names, and tells its own fi
     asked.push(await json(request));
     response.end(JSON.stringify(answers[asked.length - 1]));
   });
-  const broker = await startBroker(t, (_, response) => response.end('data: [DONE]\n\n'));
+  let told = '';
+  const broker = await startBroker(t, async (request, response) => {
+    told = Object(await json(request)).messages.at(-1).content;
+    response.end('data: [DONE]\n\n');
+  });
   const files = { RAVK_MY_FILES_PORT: new URL(origin).port, RAVK_MY_FILES_TOKEN: 'files' };
   const harness = await startHarness(t, { environment: { ...broker, ...files } });
   const text = '把 notes.txt 里的“周一”改成“周二”';
   const answer = await harness.request('/api/session/ask', { model: 'm', text });
-  assert.match(await answer.text(), /→ Plans\/notes\.txt: edit-not-found/);
+  assert.match(await answer.text(), /→ Plans\/notes\.txt/);
+  assert.match(told, /edit-not-found/);
   const edits = [{ oldText: '周一', newText: '周二' }];
   assert.deepEqual(asked, [
     { action: 'find', query: 'notes.txt' },

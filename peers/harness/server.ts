@@ -1,7 +1,6 @@
 import { randomBytes } from 'node:crypto';
-import { readdirSync, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
-import { stripTypeScriptTypes } from 'node:module';
 import { extname, join } from 'node:path';
 import { json } from 'node:stream/consumers';
 import { type ApiOptions, createApi } from './api.ts';
@@ -19,11 +18,17 @@ export interface HarnessServerOptions extends ApiOptions {
 /** For a person who opens the bare address in a browser. */
 const CLOSED = '请从应用中打开。Open it in the app.';
 
-const PAGE_FOLDER = join(import.meta.dirname, 'page');
+/** By name, the folder that holds each file of the page. `scripts/build.ts` bundles the code and the styles. */
+const PAGE_FILES: Readonly<Record<string, string>> = {
+  'index.html': 'page',
+  'ravk-desktop-logo.png': 'page',
+  'main.js': 'build',
+  'style.css': 'build',
+};
 const CONTENT_TYPES: Readonly<Record<string, string>> = {
   '.html': 'text/html; charset=utf-8',
   '.css': 'text/css; charset=utf-8',
-  '.ts': 'text/javascript; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
   '.png': 'image/png',
 };
 
@@ -33,7 +38,6 @@ export function createHarnessServer(options: HarnessServerOptions): Server {
   const api = createApi(options);
   const control = (request: ControlRequest, response: ServerResponse) =>
     handleControlRequest(request, response, tools);
-  const pageFiles = new Set(readdirSync(PAGE_FOLDER));
   let cookieForgotten = scenarios.has('stale-cookie');
   let pagesLost = scenarios.get('page-lost') ?? 0;
 
@@ -66,7 +70,7 @@ export function createHarnessServer(options: HarnessServerOptions): Server {
     }
 
     const file = path === '/' ? 'index.html' : path.slice(1);
-    if (pageFiles.has(file)) {
+    if (Object.hasOwn(PAGE_FILES, file)) {
       return send(response, 200, CONTENT_TYPES[extname(file)] ?? '', readPageFile(file, home));
     }
     const handle = path === '/__control' ? control : api.get(path);
@@ -85,16 +89,12 @@ export function createHarnessServer(options: HarnessServerOptions): Server {
   });
 }
 
-/** Read at each request, so that a reload shows what was just written. */
+/** Reads the file anew for each request, so that a reload shows the latest build. */
 function readPageFile(file: string, home: Home): string | Buffer {
-  const content = readFileSync(join(PAGE_FOLDER, file));
-  if (extname(file) === '.png') return content;
-  const text = content.toString();
-  if (file === 'index.html') {
-    const { locale, theme } = home.preferences();
-    return text.replace('"zh"', `"${locale}"`).replace('"system"', `"${theme}"`);
-  }
-  return extname(file) === '.ts' ? stripTypeScriptTypes(text) : text;
+  const content = readFileSync(join(import.meta.dirname, PAGE_FILES[file] ?? '', file));
+  if (file !== 'index.html') return content;
+  const { locale, theme } = home.preferences();
+  return content.toString().replace('"zh"', `"${locale}"`).replace('"system"', `"${theme}"`);
 }
 
 function send(response: ServerResponse, status: number, type: string, body: string | Buffer): void {

@@ -8,6 +8,7 @@ import {
 import {
   ACCOUNT_PAGE,
   BUTTONS_PAGE,
+  FERRIES_PAGE,
   FORM_PAGE,
   HOME_PAGE,
   NEW_WINDOWS_PAGE,
@@ -16,10 +17,13 @@ import {
   SLOW_PAGE,
 } from './pages.ts';
 
+export const WEB_SITES_NAME = 'web-sites';
+export const WEB_SITES_PORT = 3400;
+
 /**
- * A stand-in for the web that people and their agent browse: the same few pages under every name that
- * ends in ".test". Only a browser that was started with `browserArguments` finds them there, as in
- * http://shop.test/form. By itself: `node peers/web-sites/main.ts`, on port 3400.
+ * Web sites for the user and the agent: the same few pages under every host name that ends in ".test".
+ * Only a browser that was started with `browserArguments` finds them, such as http://shop.test/form.
+ * `node peers/web-sites/main.ts` starts them alone.
  */
 export interface WebSites extends StandIn<keyof typeof SCENARIOS> {
   readonly browserArguments: readonly string[];
@@ -48,20 +52,21 @@ const routes: Routes = {
     const name = new RegExp(`\\b${COOKIE}=([^;]+)`).exec(headers.cookie ?? '')?.[1];
     return { body: ACCOUNT_PAGE(name && decodeURIComponent(name)) };
   },
-  /** `to` is where it leads. */
+  /** Redirects to the address in `to`. */
   'GET /moved': ({ path }) => redirect(queryOf(path).get('to') ?? '/'),
   'GET /windows': () => ({ body: NEW_WINDOWS_PAGE }),
   'GET /orders': () => ({ body: ORDERS_PAGE }),
-  /** `count` of them. */
+  'GET /ferries': () => ({ body: FERRIES_PAGE }),
+  /** Has `count` buttons. */
   'GET /buttons': ({ path }) => ({ body: BUTTONS_PAGE(Number(queryOf(path).get('count') ?? 10)) }),
   'GET /report.pdf': () => ({ headers: { 'content-type': 'application/pdf' }, body: '%PDF-1.4' }),
   'GET /report.csv': () => ({
     headers: { 'content-type': 'text/csv', 'content-disposition': 'attachment' },
     body: 'month,sales\nMay,12\n',
   }),
-  /** Never finishes loading, and meanwhile moves itself `to` another address. */
+  /** Never finishes loading, and meanwhile navigates to the address in `to`. */
   'GET /unfinished': () => ({ body: SLOW_PAGE }),
-  /** Comes after `seconds`. */
+  /** Responds after `seconds`. */
   'GET /slow': async ({ path, headers }) => {
     await wait(1000 * Number(queryOf(path).get('seconds') ?? 3), undefined, { ref: false });
     return { body: HOME_PAGE(headers.host ?? '') };
@@ -69,9 +74,13 @@ const routes: Routes = {
 };
 
 export async function startWebSites({ port }: { readonly port?: number } = {}): Promise<WebSites> {
-  const sites = await startStandIn({ name: 'web-sites', port, routes, scenarios: SCENARIOS });
-  const rule = `MAP *.test ${new URL(sites.origin).host}`;
-  return Object.freeze({ ...sites, browserArguments: [`--host-resolver-rules=${rule}`] });
+  const sites = await startStandIn({ name: WEB_SITES_NAME, port, routes, scenarios: SCENARIOS });
+  return Object.freeze({ ...sites, browserArguments: browserArgumentsFor(sites.origin) });
+}
+
+/** Returns the arguments with which a browser finds the web sites that listen there. */
+export function browserArgumentsFor(origin: string): readonly string[] {
+  return [`--host-resolver-rules=MAP *.test ${new URL(origin).host}`];
 }
 
 function queryOf(path: string): URLSearchParams {
@@ -83,6 +92,6 @@ function redirect(location: string): StandInResponse {
 }
 
 if (import.meta.main) {
-  const { browserArguments } = await startWebSites({ port: 3400 });
+  const { browserArguments } = await startWebSites({ port: WEB_SITES_PORT });
   console.log(`ORVANE_BROWSER_ARGUMENTS='${JSON.stringify(browserArguments)}'`);
 }

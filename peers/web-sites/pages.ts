@@ -1,13 +1,27 @@
+const STYLE = `
+  :root { color-scheme: light dark }
+  body {
+    max-width: 50em; margin: 2.5em auto; padding: 0 1.5em;
+    font: 16px/1.6 system-ui, "Noto Sans", "Noto Sans CJK SC", sans-serif;
+    color: light-dark(#20302c, #e9efec); background: light-dark(#fdfdfb, #17201d);
+  }
+  h1 { font-size: 1.7em; font-weight: 600 }
+  a { color: light-dark(#0b6a58, #8fd8c5) }
+  table { border-collapse: collapse }
+  caption { padding: 0 12px 8px; text-align: start; opacity: 0.7 }
+  td, th { padding: 6px 12px; text-align: start; border-bottom: 1px solid light-dark(#dfe5e2, #33413c) }
+`;
+
 function page(title: string, body: string): string {
   return `<!doctype html><html lang="en"><meta charset="utf-8"><title>${title}</title>
-    <style>body { font: 16px system-ui; max-width: 50em; margin: 2em auto } td, th { padding: 2px 12px }</style>
+    <style>${STYLE}</style>
     <h1>${title}</h1>${body}</html>`;
 }
 
 export const HOME_PAGE = (host: string) =>
   page(
     `Welcome to ${host}`,
-    ['form', 'sign-in', 'account', 'windows', 'orders', 'report.csv']
+    ['form', 'sign-in', 'account', 'windows', 'orders', 'ferries', 'report.csv']
       .map((path) => `<p><a href="/${path}">${path}</a></p>`)
       .join(''),
   );
@@ -40,7 +54,7 @@ export const ACCOUNT_PAGE = (name: string | undefined) =>
       : '<p>Nobody is signed in</p>',
   );
 
-/** What leads to another window, program or file, or asks a person. */
+/** Its links and buttons lead to another window, program or file, or open a dialog. */
 export const NEW_WINDOWS_PAGE = page(
   'New windows',
   `<p><a href="/form" target="_blank">In a new tab</a>
@@ -60,7 +74,7 @@ export const SLOW_PAGE = page(
 const order = (number: number) =>
   `<tr><td>${number}</td><td>${number % 2 ? 'Tea | green' : 'Coffee'}</td><td>${number * 3}</td></tr>`;
 
-/** A table with two rows of headings, the first over two columns. */
+/** A table with two header rows, the first of which spans two columns. */
 export const ORDERS_PAGE = page(
   'Orders',
   `<table><caption>Orders of May</caption>
@@ -69,7 +83,25 @@ export const ORDERS_PAGE = page(
     <tbody>${Array.from({ length: 120 }, (_, index) => order(index + 1)).join('')}</tbody></table>`,
 );
 
-/** Each with a name of its own, 80 characters long. */
+const FERRIES = [
+  ['08:10', 'Lighthouse 灯塔', 'Pier 2'],
+  ['09:30', 'Old Town 老城', 'Pier 1'],
+  ['11:45', 'Lighthouse 灯塔', 'Pier 2'],
+  ['13:15', 'Seal Bay 海豹湾', 'Pier 3'],
+  ['16:20', 'Lighthouse 灯塔', 'Pier 2'],
+  ['18:05', 'Old Town 老城', 'Pier 1'],
+];
+
+/** The page that a new user is invited to ask about. */
+export const FERRIES_PAGE = page(
+  'Harbour ferries',
+  `<p>All ferries run daily from April to October. Bicycles travel free.</p>
+    <table><caption>Departures today</caption>
+    <thead><tr><th>Leaves</th><th>To</th><th>From</th></tr></thead>
+    <tbody>${FERRIES.map((cells) => `<tr><td>${cells.join('</td><td>')}</td></tr>`).join('')}</tbody></table>`,
+);
+
+/** Each button has its own name of 80 characters. */
 export const BUTTONS_PAGE = (count: number) =>
   page(
     'Buttons',

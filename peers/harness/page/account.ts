@@ -1,6 +1,6 @@
 import { queryElement } from './dom.ts';
 
-/** Who is signed in, at the foot of the sidebar. */
+/** Shows the signed-in user at the bottom of the sidebar. */
 export function showAccount(): void {
   const session = globalThis.ravkSession;
   if (!session) return;
@@ -10,7 +10,7 @@ export function showAccount(): void {
     const { status, account, workspaceName, organizationName } = await session.state();
     const name = account?.displayName ?? account?.email ?? '';
     queryElement('.initials', HTMLElement, row).textContent = initialsOf(name);
-    queryElement('#person', HTMLElement).textContent = name;
+    queryElement('#user-name', HTMLElement).textContent = name;
     queryElement('#workspace-name', HTMLElement).textContent = workspaceName ?? organizationName;
     row.hidden = status !== 'signed-in';
   };

@@ -24,16 +24,16 @@ export type AssistantUploadBridge = ReturnType<typeof createAssistantUploadBridg
 
 const TEXTS = {
   title: { zh: '上传到工作区', en: 'Upload to your workspace' },
-  planning: { zh: '正在查看要上传什么…', en: 'Looking at what there is to upload…' },
-  blocked: { zh: '标出的问题解决之后才能上传。', en: 'Solve what is marked first.' },
+  planning: { zh: '正在准备…', en: 'Preparing…' },
+  blocked: { zh: '请先解决标出的问题。', en: 'Solve the marked problems first.' },
   upload: { zh: '上传', en: 'Upload' },
-  overwrite: { zh: '仍然覆盖', en: 'Overwrite it' },
+  overwrite: { zh: '仍然覆盖', en: 'Overwrite' },
   cancel: { zh: '取消', en: 'Cancel' },
   close: { zh: '关闭', en: 'Close' },
-  done: { zh: '同事现在可以使用这个助手了。', en: 'Your colleagues can use it now.' },
+  done: { zh: '同事现在可以使用这个助手了。', en: 'Your colleagues can use this assistant now.' },
   changed: {
     zh: '同事改过这个助手。继续会覆盖他们的改动：',
-    en: 'A colleague has changed it. Going on overwrites: ',
+    en: 'A colleague has changed this assistant. If you continue, you overwrite: ',
   },
 } as const satisfies Record<string, Bilingual>;
 
@@ -43,7 +43,10 @@ const STAGES: Readonly<Record<'skills' | 'materials' | 'assistant', Bilingual>> 
   assistant: { zh: '正在上传助手…', en: 'Uploading the assistant…' },
 };
 
-/** Shows what an upload would do, and does it when the person agrees. Settles when the dialog is closed. */
+/**
+ * Shows what an upload would do, and uploads the assistant if the user agrees. Settles when the dialog is
+ * closed.
+ */
 export async function uploadAssistant(
   upload: AssistantUploadBridge,
   assistantId: string,
@@ -59,7 +62,7 @@ export async function uploadAssistant(
     list,
     notice,
   );
-  form.append(createElement('p', { className: 'acts' }, close, ' ', go));
+  form.append(createElement('p', { className: 'actions' }, close, go));
   const dialog = createElement('dialog', {}, form);
   document.body.append(dialog);
   dialog.showModal();
@@ -99,9 +102,9 @@ export async function uploadAssistant(
     go.onclick = () => run(plan, true);
   }
 
-  const answer = await upload.plan(assistantId);
-  if (answer.kind === 'ok') show(answer.plan);
-  else setTranslatedText(notice, uploadFailureText(answer.reason));
+  const result = await upload.plan(assistantId);
+  if (result.kind === 'ok') show(result.plan);
+  else setTranslatedText(notice, uploadFailureText(result.reason));
   if (dialog.open) await new Promise((resolve) => dialog.addEventListener('close', resolve));
   endProgress();
   dialog.remove();
@@ -110,8 +113,8 @@ export async function uploadAssistant(
 function describeAmount({ fileCount, byteSize }: UploadPlan['totals']): Bilingual {
   const size = `${Math.ceil(byteSize / 1000)} KB`;
   return {
-    zh: `要发送 ${fileCount} 个文件，共 ${size}。`,
-    en: `Files to send: ${fileCount}, ${size} in all.`,
+    zh: `要上传 ${fileCount} 个文件，共 ${size}。`,
+    en: `Files to upload: ${fileCount}, ${size} in total.`,
   };
 }
 

@@ -6,8 +6,9 @@ import { agent } from './agent.ts';
 import { type AssistantUploadBridge, uploadAssistant } from './assistant-upload.ts';
 import { createElement } from './dom.ts';
 import { createForm } from './form.ts';
+import { createGroup } from './group.ts';
 import type { Material, PersonalAssistant, SharedAssistant } from './protocol.ts';
-import { createRows, type Row } from './rows.ts';
+import { createMainRows, type Row } from './rows.ts';
 import type { Section } from './sections.ts';
 import { createTextElement, setLiteralText, setTranslatedText } from './texts.ts';
 
@@ -30,14 +31,17 @@ const TEXTS = {
   },
   shared: { zh: '工作区的助手', en: 'From your workspace' },
   noneShared: { zh: '工作区里还没有助手。', en: 'Your workspace has no assistants yet.' },
+  noneOwn: {
+    zh: '你还没有自己的助手，可以在下面新建。',
+    en: 'You have no assistants yet. Make one below.',
+  },
   use: { zh: '使用', en: 'Use' },
-  ready: { zh: '助手需要的技能都有了。', en: 'It has all the skills that it needs.' },
   incomplete: {
-    zh: '有些技能没有安装成功，请稍后再试。',
-    en: 'Some of its skills could not be installed. Try again later.',
+    zh: '助手需要的一些技能没有安装成功，请重试。',
+    en: 'Some skills of this assistant could not be installed. Try again.',
   },
   copy: { zh: '复制', en: 'Copy' },
-  own: { zh: '我的助手', en: 'Your own' },
+  own: { zh: '我的助手', en: 'Your assistants' },
   uploaded: { zh: '已在工作区', en: 'In your workspace' },
   upload: { zh: '上传到工作区', en: 'Upload to your workspace' },
   name: { zh: '名称', en: 'Name' },
@@ -49,7 +53,7 @@ const TEXTS = {
   tooMany: { zh: '一次最多选择 100 个。', en: 'Choose at most 100 at a time.' },
 } as const satisfies Record<string, Bilingual>;
 
-/** What colleagues have taught their agents, and what the person has taught theirs. */
+/** The workspace's assistants, and those that the user has made. */
 export const assistants: Section = {
   name: 'assistants',
   title: TEXTS.title,
@@ -70,9 +74,8 @@ interface App {
 }
 
 function open({ workspace, materials, market, upload }: App): readonly Node[] {
-  const shared = createRows();
-  const own = createRows();
-  const none = createTextElement('p', TEXTS.noneShared, { className: 'quiet' });
+  const shared = createMainRows(TEXTS.noneShared);
+  const own = createMainRows(TEXTS.noneOwn);
   const notice = createElement('p', { className: 'notice', role: 'status', hidden: true });
 
   function tell(text?: Bilingual): void {
@@ -80,19 +83,19 @@ function open({ workspace, materials, market, upload }: App): readonly Node[] {
     if (text) setTranslatedText(notice, text);
   }
 
-  /** Then shows what there is now. Answers whether it could be done. */
+  /** Runs the action, and then refreshes the lists. Returns false if one of them failed. */
   async function run(act: () => Promise<unknown>): Promise<boolean> {
     tell();
     try {
       await act();
       const [all, { ids }] = await Promise.all([agent.assistants(), upload.uploaded()]);
       shared.show(all.shared.map(toSharedRow));
-      none.hidden = all.shared.length > 0;
       own.show(all.personal.map((assistant) => toOwnRow(assistant, ids.includes(assistant.id))));
       return true;
     } catch (error) {
       setLiteralText(notice, error instanceof Error ? error.message : String(error));
       notice.hidden = false;
+      for (const list of [shared, own]) list.fail();
       return false;
     }
   }
@@ -101,23 +104,28 @@ function open({ workspace, materials, market, upload }: App): readonly Node[] {
     id: assistant.id,
     title: assistant.name,
     about: assistant.description,
-    acts: [
-      { text: TEXTS.use, act: () => run(() => prepare(assistant)) },
+    actions: [
+      { text: TEXTS.use, act: () => run(() => start(assistant)) },
       { text: TEXTS.copy, act: () => run(() => copy(assistant)) },
     ],
   });
 
-  /** The agent learns what the assistant needs. */
-  async function prepare({ id }: SharedAssistant): Promise<void> {
-    const answer = await market.ensureWorkspaceSkills(id);
+  /** Installs the skills that the assistant needs. Returns false, and tells the user, if one is missing. */
+  async function installSkills({ id }: SharedAssistant): Promise<boolean> {
+    const result = await market.ensureWorkspaceSkills(id);
     const isReady =
-      answer.kind === 'ok' && answer.value.skills.every(({ outcome }) => outcome !== 'failed');
-    tell(isReady ? TEXTS.ready : TEXTS.incomplete);
+      result.kind === 'ok' && result.value.skills.every(({ outcome }) => outcome !== 'failed');
+    if (!isReady) tell(TEXTS.incomplete);
+    return isReady;
   }
 
-  /** Uploading the copy changes the one that it was made from. */
+  async function start(assistant: SharedAssistant): Promise<void> {
+    if (await installSkills(assistant)) openConversation(assistant);
+  }
+
+  /** An upload of the copy later updates the original. */
   async function copy(original: SharedAssistant): Promise<void> {
-    await prepare(original);
+    await installSkills(original);
     const { id, ...fields } = original;
     const { name, description, instructions, connectorIds, skillNames, materials: used } = fields;
     const made = { name, description, instructions, connectorIds, skillNames, materials: used };
@@ -130,7 +138,8 @@ function open({ workspace, materials, market, upload }: App): readonly Node[] {
     title: assistant.name,
     state: isUploaded ? TEXTS.uploaded : undefined,
     about: [assistant.instructions, ...assistant.materials.map(({ ref }) => ref)].join(' · '),
-    acts: [
+    actions: [
+      { text: TEXTS.use, act: () => openConversation(assistant) },
       { text: TEXTS.upload, act: () => run(() => uploadAssistant(upload, assistant.id)) },
       { text: TEXTS.addFiles, act: () => run(() => addMaterials(assistant, 'file')) },
       { text: TEXTS.addFolders, act: () => run(() => addMaterials(assistant, 'folder')) },
@@ -158,13 +167,18 @@ function open({ workspace, materials, market, upload }: App): readonly Node[] {
   return [
     createTextElement('p', TEXTS.about, { className: 'quiet' }),
     notice,
-    createTextElement('h2', TEXTS.shared),
-    none,
-    shared.element,
-    createTextElement('h2', TEXTS.own),
-    own.element,
-    createForm({ name: TEXTS.name, instructions: TEXTS.instructions }, TEXTS.make, (typed) =>
-      run(() => agent.saveAssistant(typed)),
+    createGroup(TEXTS.shared, [], shared.element),
+    createGroup(
+      TEXTS.own,
+      [],
+      own.element,
+      createForm({ name: TEXTS.name, instructions: TEXTS.instructions }, TEXTS.make, (values) =>
+        run(() => agent.saveAssistant(values)),
+      ),
     ),
   ];
+}
+
+function openConversation({ id }: SharedAssistant): void {
+  location.hash = `/new/${id}`;
 }

@@ -11,10 +11,7 @@ interface Shortcut {
   onToggle(listener: () => void): () => void;
 }
 
-/**
- * What this page uses of the globals that the desktop app gives it. Opened in a browser of its own
- * it has none of them.
- */
+/** The desktop app's globals that this page uses. In an ordinary browser, the page has none of them. */
 declare global {
   interface HTMLElementTagNameMap {
     webview: WebViewElement;
@@ -28,6 +25,6 @@ declare global {
   var ravkQuestionNotifications: PendingSessions | undefined;
   var ravkSettingsShortcut: Shortcut | undefined;
   var ravkSidebarShortcut: Shortcut | undefined;
-  /** The other way round: what the app's menu finds on this page. */
+  /** Defined by this page, for the app's menu. */
   var __orvaneAiSessionExport: { open(): void } | undefined;
 }

@@ -1,20 +1,23 @@
 import type { AgentTabLock } from '../../../src/browser/tabs/channels.ts';
 import type { createAgentBrowserBridge } from '../../../src/browser/tabs/page.ts';
 import type { WebViewElement } from '../../../src/page-bridge/web-view/element.ts';
-import { createElement, queryElement } from './dom.ts';
-import { setLiteralText, setTranslatedText, type TextKey } from './texts.ts';
+import { createElement, createIcon, queryElement } from './dom.ts';
+import { setLiteralText, setTranslatedText, type TextKey, translate } from './texts.ts';
 
 interface Tab {
   readonly view: WebViewElement;
   readonly entry: HTMLElement;
   readonly title: HTMLElement;
-  /** What came of the last address. */
+  /** Why the last address was not opened. */
   problem?: TextKey | undefined;
-  /** Who has the agent's tab now. */
+  /** Who uses the tab now. Absent for the user's own tabs. */
   lock?: AgentTabLock;
 }
 
-/** Web pages beside the conversation, the agent's too. Those of one folder share their logins. */
+/**
+ * Shows web pages beside the conversation: the user's and the agent's. Pages of the same folder share
+ * their logins.
+ */
 export function showBrowser(folder: string): void {
   const browser = globalThis.ravkDesktop?.browser;
   const panel = queryElement('#browser', HTMLElement);
@@ -22,7 +25,7 @@ export function showBrowser(folder: string): void {
   const form = queryElement('form', HTMLFormElement, panel);
   const field = queryElement('input', HTMLInputElement, form);
   const notice = queryElement('.notice', HTMLElement, panel);
-  const holder = queryElement('#holder', HTMLElement, panel);
+  const holder = queryElement('#tab-holder', HTMLElement, panel);
   const tabs = new Set<Tab>();
   let shown: Tab | undefined;
 
@@ -36,12 +39,14 @@ export function showBrowser(folder: string): void {
     else field.focus();
   }
 
-  /** The app gives the view its page by the lease, and takes it back when the view is removed. */
+  /** The app loads the page into the view that names the lease, and ends the lease with the view. */
   function add(lease: string, partition: string): Tab {
     const view = createElement('webview', { partition, src: `about:blank#${lease}` });
     const title = createElement('button', { type: 'button', className: 'one-line' });
-    const end = createElement('button', { type: 'button', className: 'icon', textContent: '×' });
+    const end = createElement('button', { type: 'button', className: 'icon' }, createIcon('close'));
+    end.dataset.label = 'closeTab';
     const tab: Tab = { view, title, entry: createElement('li', {}, title, end) };
+    translate(tab.entry);
     title.onclick = () => show(tab);
     end.onclick = () => close(tab);
     view.addEventListener('change', draw);
@@ -70,29 +75,29 @@ export function showBrowser(folder: string): void {
     try {
       await tab.view.load(/^[a-z]+:/i.test(address) ? address : `https://${address}`);
     } catch (error) {
-      // The view itself tells why a site does not answer.
+      // For a site that does not respond, the view shows an error page of its own.
       if (/BLOCKED|INVALID/.test(String(error))) tab.problem = 'notOpened';
     }
     draw();
   }
 
-  /** The agent works in tabs of its own, which the person can take over. */
-  function hostAgentTabs(agent: ReturnType<typeof createAgentBrowserBridge>): void {
-    const ofAgent = new Map<string, Tab>();
+  /** Shows the agent's own tabs, which the user can take over. */
+  function showAgentTabs(agent: ReturnType<typeof createAgentBrowserBridge>): void {
+    const agentTabs = new Map<string, Tab>();
     agent.onOpen(({ lease, partition }) => {
       const tab = add(lease, partition);
-      ofAgent.set(lease, tab);
+      agentTabs.set(lease, tab);
       tab.lock = { lease, holder: 'agent' };
       if (panel.hidden) show(tab);
       else draw();
     });
     agent.onClose(({ lease }) => {
-      const tab = ofAgent.get(lease);
+      const tab = agentTabs.get(lease);
       if (tab && tabs.has(tab)) close(tab);
-      ofAgent.delete(lease);
+      agentTabs.delete(lease);
     });
     agent.onLock((lock) => {
-      const tab = ofAgent.get(lock.lease);
+      const tab = agentTabs.get(lock.lease);
       if (!tab) return;
       tab.lock = lock;
       if (lock.handoff) show(tab);
@@ -110,15 +115,15 @@ export function showBrowser(folder: string): void {
     holder.hidden = lock === undefined;
     form.inert = lock?.holder === 'agent';
     if (!lock) return;
-    const withPerson = lock.holder === 'user';
+    const isWithUser = lock.holder === 'user';
     setTranslatedText(
       queryElement('span', HTMLElement, holder),
-      withPerson ? (lock.handoff?.reason ?? 'yours') : 'agents',
+      isWithUser ? (lock.handoff?.reason ?? 'usedByYou') : 'usedByAgent',
     );
     queryElement('q', HTMLElement, holder).textContent = lock.handoff?.details ?? '';
     setTranslatedText(
       queryElement('button', HTMLElement, holder),
-      withPerson ? 'handBack' : 'takeOver',
+      isWithUser ? 'handBack' : 'takeOver',
     );
   }
 
@@ -135,9 +140,9 @@ export function showBrowser(folder: string): void {
     if (document.activeElement !== field) field.value = view.address;
     queryElement('[data-step="reload"]', HTMLElement, form).hidden = view.loading;
     queryElement('[data-step="stop"]', HTMLElement, form).hidden = !view.loading;
-    const told = view.crashed ? 'pageStopped' : problem;
-    notice.hidden = told === undefined;
-    if (told) setTranslatedText(notice, told);
+    const text = view.crashed ? 'pageStopped' : problem;
+    notice.hidden = text === undefined;
+    if (text) setTranslatedText(notice, text);
   }
 
   field.onfocus = () => field.select();
@@ -151,7 +156,7 @@ export function showBrowser(folder: string): void {
     queryElement(`[data-step="${step}"]`, HTMLElement, form).onclick = () => shown?.view[step]();
   }
   const { agentBrowser } = globalThis.ravkDesktop ?? {};
-  if (agentBrowser) hostAgentTabs(agentBrowser);
+  if (agentBrowser) showAgentTabs(agentBrowser);
   queryElement('#new-tab', HTMLElement, panel).onclick = () => open();
   for (const button of document.querySelectorAll<HTMLElement>('[data-toggle-browser]')) {
     button.hidden = !browser;

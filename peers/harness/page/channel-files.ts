@@ -9,11 +9,11 @@ import { createRows } from './rows.ts';
 
 const TEXTS = {
   open: { zh: '打开', en: 'Open' },
-  toAgent: { zh: '交给智能体', en: 'Give to the agent' },
+  toAgent: { zh: '交给智能体', en: 'Give to agent' },
   revealed: { zh: '已在文件夹中显示', en: 'Shown in its folder' },
 } as const satisfies Record<string, Bilingual>;
 
-/** The files of a message. Pictures are seen at once. */
+/** Shows the files of a message, pictures with a preview. */
 export function createChannelFiles(
   space: CloudSpaceBridge,
   attachments: readonly CloudSpaceAttachment[],
@@ -34,7 +34,7 @@ export function createChannelFiles(
         title: fileName,
         about: formatSize(size),
         state: states.get(id),
-        acts: [
+        actions: [
           { text: TEXTS.open, act: () => open(id, fileName) },
           { text: TEXTS.toAgent, act: () => giveToAgent(id, fileName) },
         ],
@@ -43,20 +43,20 @@ export function createChannelFiles(
   }
 
   async function open(id: string, fileName: string): Promise<void> {
-    const answer = await space.openAttachment(id, fileName);
-    if (answer.kind !== 'ok') tell(id, fileFailureText(answer.kind));
-    else tell(id, answer.value.action === 'revealed' ? TEXTS.revealed : undefined);
+    const response = await space.openAttachment(id, fileName);
+    if (response.kind !== 'ok') tell(id, fileFailureText(response.kind));
+    else tell(id, response.value.action === 'revealed' ? TEXTS.revealed : undefined);
   }
 
   async function giveToAgent(id: string, fileName: string): Promise<void> {
     const attachment = { id, fileName };
     const request = { workspaceId: WORKSPACE_ID, attachments: [attachment] };
-    const answer = await space.downloadToWorkspace(request);
-    const [file] = answer.kind === 'ok' ? answer.files : [];
+    const response = await space.downloadToWorkspace(request);
+    const [file] = response.kind === 'ok' ? response.files : [];
     if (file?.status === 'ok') {
       const path = file.relativePath;
-      tell(id, { zh: `智能体可以在 ${path} 找到它`, en: `The agent finds it as ${path}` });
-    } else tell(id, fileFailureText(file?.status ?? answer.kind));
+      tell(id, { zh: `智能体可以在 ${path} 找到它`, en: `The agent can find it at ${path}` });
+    } else tell(id, fileFailureText(file?.status ?? response.kind));
   }
 
   draw();
@@ -71,9 +71,9 @@ export function createChannelFiles(
 }
 
 async function show(space: CloudSpaceBridge, id: string, picture: HTMLImageElement): Promise<void> {
-  const answer = await space.previewAttachment(id);
-  if (answer.kind !== 'ok') return;
-  const { bytes, mimeType } = answer.value;
+  const response = await space.previewAttachment(id);
+  if (response.kind !== 'ok') return;
+  const { bytes, mimeType } = response.value;
   const address = URL.createObjectURL(new Blob([new Uint8Array(bytes)], { type: mimeType }));
   picture.src = address;
   picture.onload = () => URL.revokeObjectURL(address);

@@ -8,16 +8,17 @@ import { createTextElement, language } from './texts.ts';
 
 const TEXTS = {
   reply: { zh: '回复', en: 'Reply' },
+  empty: { zh: '还没有消息。', en: 'There are no messages yet.' },
 } as const satisfies Record<string, Bilingual>;
 
 export interface Messages extends List<CloudSpaceMessage> {
-  /** Brings it before the person's eyes. False: it is not there. */
+  /** Scrolls to the message. Returns false if it is not in the list. */
   reveal(messageId: string): boolean;
 }
 
-/** What people have written, and what can be done with it. */
+/** Creates the list of a channel's messages. `reply` opens the thread of a message. */
 export function createMessages(space: CloudSpaceBridge, reply: (rootId: string) => void): Messages {
-  const list = createList('posts', draw);
+  const list = createList('posts', draw, TEXTS.empty);
 
   function draw(message: CloudSpaceMessage): HTMLElement {
     const { id, authorName, timestamp, attachments, parentId, threadReplyCount } = message;
@@ -31,17 +32,17 @@ export function createMessages(space: CloudSpaceBridge, reply: (rootId: string) 
         ' ',
         timeOf(timestamp),
       ),
-      createElement('article', {}, ...wordsOf(message)),
+      createElement('article', {}, ...contentOf(message)),
     );
     if (attachments.length > 0) item.append(...createChannelFiles(space, attachments));
     if (parentId === null) {
-      const answer = createTextElement('button', TEXTS.reply, {
+      const button = createTextElement('button', TEXTS.reply, {
         type: 'button',
         className: 'link quiet',
       });
-      answer.onclick = () => reply(id);
+      button.onclick = () => reply(id);
       const count = threadReplyCount > 0 ? ` ${threadReplyCount}` : '';
-      item.append(createElement('p', { className: 'acts' }, answer, count));
+      item.append(createElement('p', { className: 'actions' }, button, count));
     }
     return item;
   }
@@ -56,15 +57,15 @@ export function createMessages(space: CloudSpaceBridge, reply: (rootId: string) 
   };
 }
 
-/** With whoever is mentioned in bold. */
-function wordsOf({ text, mentions }: CloudSpaceMessage): readonly (Node | string)[] {
+/** Returns the text with the mentioned members in bold. */
+function contentOf({ text, mentions }: CloudSpaceMessage): readonly (Node | string)[] {
   let end = 0;
-  const words = mentions.flatMap((mention) => {
+  const parts = mentions.flatMap((mention) => {
     const before = text.slice(end, mention.start);
     end = mention.end;
     return [before, createElement('b', { textContent: `@${mention.displayName}` })];
   });
-  return [...words, text.slice(end)];
+  return [...parts, text.slice(end)];
 }
 
 function timeOf(timestamp: string): string {

@@ -20,7 +20,7 @@ declare global {
 
 export type CloudSpaceBridge = ReturnType<typeof createCloudSpaceBridge>;
 
-/** What is open: a channel, or in it the answers to one message, or what was said around it long ago. */
+/** What the user looks at: a channel, a thread in it, or the messages around an old one. */
 interface Place {
   readonly channelId: string;
   readonly rootId?: string | undefined;
@@ -30,20 +30,22 @@ interface Place {
 const TEXTS = {
   title: { zh: '频道', en: 'Channels' },
   offline: {
-    zh: '现在连不上服务器，恢复后会自动更新。',
-    en: 'The server cannot be reached right now. This page goes on by itself.',
+    zh: '无法连接服务器，恢复后会自动更新。',
+    en: 'The server cannot be reached. This page updates automatically when it is back.',
   },
-  gone: { zh: '这里已经看不到了。', en: 'This can no longer be seen.' },
-  quiet: { zh: '还没有人说话。', en: 'Nobody has said anything yet.' },
+  gone: {
+    zh: '这条内容已被删除，或你已无权查看。',
+    en: 'This was deleted, or you can no longer see it.',
+  },
   back: { zh: '返回频道', en: 'Back to the channel' },
 } as const satisfies Record<string, Bilingual>;
 
-let opened: CloudSpaceChannel | undefined;
+let lastChannel: CloudSpaceChannel | undefined;
 
-/** The one that the person looks at, or has looked at last. */
-export const openChannel = (): CloudSpaceChannel | undefined => opened;
+/** Returns the channel that the user looks at, or has looked at last. */
+export const openChannel = (): CloudSpaceChannel | undefined => lastChannel;
 
-/** Where the person works with their team. */
+/** The channels in which the user works with their team. */
 export const channels: Section = {
   name: 'channels',
   title: TEXTS.title,
@@ -63,10 +65,11 @@ function openChannels(space: CloudSpaceBridge): readonly Node[] {
   });
   const list = createList('channels', drawChannel);
   const messages = createMessages(space, (rootId) => place && go({ ...place, rootId }));
-  const writer = createMessageComposer(space, { place: () => place, written: () => read() });
+  const composer = createMessageComposer(space, { place: () => place, onSent: () => read() });
   let known: readonly CloudSpaceChannel[] = [];
   let place: Place | undefined;
   let attention: AttentionState | null = null;
+  messages.wait();
 
   function tell(text?: Bilingual): void {
     notice.hidden = text === undefined;
@@ -103,51 +106,52 @@ function openChannels(space: CloudSpaceBridge): readonly Node[] {
 
   async function go(next: Place): Promise<void> {
     place = next;
-    opened = known.find(({ id }) => id === next.channelId);
-    back.hidden = isNow(next);
+    lastChannel = known.find(({ id }) => id === next.channelId);
+    back.hidden = showsNewMessages(next);
     messages.element.classList.toggle('thread', next.rootId !== undefined);
-    messages.show([]);
-    writer.moved();
+    messages.wait();
+    composer.follow();
     drawList();
     focus();
     await read();
   }
 
-  function ask({ channelId, rootId, around }: Place) {
+  function request({ channelId, rootId, around }: Place) {
     if (rootId !== undefined) return space.thread(rootId);
     return around === undefined ? space.messages(channelId) : space.around(channelId, around);
   }
 
-  /** What belongs to a place that the person has left meanwhile is not shown. */
+  /** Ignores the response if the user has gone to another place meanwhile. */
   async function read(): Promise<void> {
-    const asked = place;
-    if (!asked) return;
-    const answer = await ask(asked);
-    if (place !== asked) return;
-    if (answer.kind !== 'ok') return failed(answer.kind);
-    const { value } = answer;
+    const requested = place;
+    if (!requested) return;
+    const response = await request(requested);
+    if (place !== requested) return;
+    if (response.kind !== 'ok') return fail(response.kind);
+    const { value } = response;
     show('root' in value ? [value.root, ...value.replies] : value.messages);
   }
 
   function show(all: readonly CloudSpaceMessage[]): void {
-    tell(all.length === 0 ? TEXTS.quiet : undefined);
+    tell();
     messages.show(all);
     void markRead();
   }
 
-  /** What is there already stays: it was true a moment ago. */
-  function failed(kind: string): void {
+  /** Keeps the messages that are shown: they are only a little old. */
+  function fail(kind: string): void {
+    messages.fail();
     tell(kind === 'not-found' ? TEXTS.gone : fileFailureText(kind));
   }
 
-  /** Whoever has it before them has read it. */
+  /** Marks what is shown as read, if the user can see it. */
   async function markRead(): Promise<void> {
     if (!isShown() || !document.hasFocus()) return;
     const seen = attention?.unread.filter(({ channelId, message }) => {
       const here = place?.rootId === undefined ? null : place.rootId;
       return channelId === place?.channelId && message.parentId === here;
     });
-    // The app takes no more at once. When these are read, it says so, and the rest follows.
+    // The app takes 1000 at once. It then reports the change, and the rest follows.
     const ids = seen?.slice(0, 1000).map(({ messageId }) => messageId) ?? [];
     if (ids.length > 0) await space.markAttentionRead(ids);
   }
@@ -156,19 +160,21 @@ function openChannels(space: CloudSpaceBridge): readonly Node[] {
     showOverview(await space.overview());
   }
 
-  function showOverview(answer: Awaited<ReturnType<CloudSpaceBridge['overview']>>): void {
-    if (answer.kind !== 'ok') {
-      failed(answer.kind);
+  function showOverview(response: Awaited<ReturnType<CloudSpaceBridge['overview']>>): void {
+    if (response.kind !== 'ok') {
+      fail(response.kind);
       return;
     }
-    known = answer.value.channels;
+    known = response.value.channels;
     const stays = known.some(({ id }) => id === place?.channelId);
     const [first] = known;
     if (!stays && first) void go({ channelId: first.id });
+    if (!first) messages.show([]);
     drawList();
   }
 
-  async function takePlace(): Promise<void> {
+  /** Opens the message whose notification the user has clicked. */
+  async function followNotification(): Promise<void> {
     const wanted: ReminderNavigation | null = await space.takePendingNavigation();
     if (!wanted) return;
     const { channelId, rootId, messageId } = wanted;
@@ -184,10 +190,10 @@ function openChannels(space: CloudSpaceBridge): readonly Node[] {
       case 'overview':
         return showOverview(update.result);
       case 'messages':
-        if (update.channelId !== place?.channelId || !isNow(place)) return;
+        if (update.channelId !== place?.channelId || !showsNewMessages(place)) return;
         return update.result.kind === 'ok'
           ? show(update.result.value.messages)
-          : failed(update.result.kind);
+          : fail(update.result.kind);
       case 'thread':
         return void read();
       case 'attention':
@@ -195,33 +201,34 @@ function openChannels(space: CloudSpaceBridge): readonly Node[] {
         drawList();
         return void markRead();
       case 'connection':
-        // What has changed meanwhile comes by itself.
+        // When the connection is back, the app sends what has changed.
         if (update.state === 'offline') tell(TEXTS.offline);
         return;
       case 'reset':
         return focus();
     }
   });
-  space.onNavigate(takePlace);
+  space.onNavigate(followNotification);
   back.onclick = () => place && go({ channelId: place.channelId });
   addEventListener('hashchange', () => {
     focus();
     if (!isShown()) return;
-    // Meanwhile nobody has told the page what has changed in it.
+    // While the section was hidden, the app sent no changes.
     void refresh();
     void read();
   });
   addEventListener('focus', markRead);
 
   void space.activate();
-  void refresh().then(takePlace);
-  // Wherever the person has scrolled to, they see what came of their words.
-  writer.element.prepend(notice);
-  return [list.element, back, messages.element, writer.element];
+  void refresh().then(followNotification);
+  // The composer is always in view, however far the user has scrolled.
+  composer.element.prepend(notice);
+  return [list.element, back, messages.element, composer.element];
 }
 
-/** Whether new messages appear there. */
-const isNow = ({ rootId, around }: Place) => rootId === undefined && around === undefined;
+/** Returns false for a thread, and for old messages. */
+const showsNewMessages = ({ rootId, around }: Place) =>
+  rootId === undefined && around === undefined;
 
 interface ListedChannel {
   readonly id: string;

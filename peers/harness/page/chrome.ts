@@ -1,5 +1,5 @@
 import type { Bilingual } from '../../../src/common/language.ts';
-import { queryElement } from './dom.ts';
+import { createElement, queryElement } from './dom.ts';
 import { createNotice } from './notice.ts';
 import { createRows, type Row } from './rows.ts';
 import { createTextElement } from './texts.ts';
@@ -8,61 +8,90 @@ type Desktop = NonNullable<typeof ravkDesktop>;
 type ChromeBridge = NonNullable<Desktop['chromeBridge']>;
 type ChromeConfirm = NonNullable<Desktop['chromeConfirm']>;
 type BrowserChoice = NonNullable<Desktop['browserChoice']>;
+type Status = Awaited<ReturnType<ChromeBridge['status']>>;
 
-const TITLE: Bilingual = { zh: '智能体使用的浏览器', en: 'The browser that the agent uses' };
-const BUILTIN: Bilingual = { zh: '内置浏览器', en: 'Built-in browser' };
-const IN_USE: Bilingual = { zh: '使用中', en: 'In use' };
-const USE: Bilingual = { zh: '使用', en: 'Use' };
-const INSTALL: Bilingual = { zh: '安装本地组件', en: 'Install the local component' };
-const SHOW_FOLDER: Bilingual = { zh: '显示扩展文件夹', en: "Show the extension's folder" };
-const PERMISSIONS: Bilingual = { zh: '权限', en: 'Permissions' };
+const TEXTS = {
+  title: { zh: '浏览器操作', en: 'Browser use' },
+  about: { zh: '智能体在哪个浏览器中工作。', en: 'The browser in which the agent works.' },
+  builtin: { zh: '内置浏览器', en: 'Built-in browser' },
+  inUse: { zh: '使用中', en: 'In use' },
+  use: { zh: '使用', en: 'Use' },
+  install: { zh: '安装本地组件', en: 'Install the local component' },
+  permissions: { zh: '权限', en: 'Permissions' },
+  otherProfile: { zh: '另一个 Chrome 用户配置', en: 'Another Chrome profile' },
+  failed: { zh: '操作没有成功，请重试。', en: 'That did not work. Try again.' },
+  paused: { zh: '已在 Chrome 中暂停', en: 'Paused in Chrome' },
+  copyPath: { zh: '复制路径', en: 'Copy path' },
+  copied: { zh: '已复制', en: 'Copied' },
+  showFolder: { zh: '显示文件夹', en: 'Show folder' },
+} as const satisfies Record<string, Bilingual>;
+
+/** How to load the extension. Chrome offers its button only in developer mode. */
+const STEPS: readonly Bilingual[] = [
+  {
+    zh: '在 Chrome 的地址栏中打开 chrome://extensions。',
+    en: 'In Chrome, open chrome://extensions from the address bar.',
+  },
+  {
+    zh: '打开右上角的「开发者模式」（Developer mode）。',
+    en: 'Turn on “Developer mode” at the top right.',
+  },
+  {
+    zh: '点击「加载未打包的扩展程序」（Load unpacked），选择这个文件夹：',
+    en: 'Click “Load unpacked” and choose this folder:',
+  },
+];
+
 const STATES: Readonly<Record<string, Bilingual>> = {
   connected: { zh: '已连接', en: 'Connected' },
   'extension-not-connected': {
-    zh: '等待 Chrome 连接；还没有扩展的话，请在 chrome://extensions 中加载它的文件夹',
-    en: 'Waits for Chrome. If it lacks the extension, load its folder in chrome://extensions',
+    zh: '等待 Chrome 连接。如果还没有扩展，请这样加载：',
+    en: 'Waiting for Chrome. If it does not have the extension yet, load it like this:',
   },
-  'host-missing': { zh: '未安装本地组件', en: 'The local component is not installed' },
+  'host-missing': {
+    zh: '让智能体使用你自己的 Chrome。先安装本地组件，再加载扩展。',
+    en: 'Lets the agent use your own Chrome. Install the local component first, then load the extension.',
+  },
 };
-/** Why it is not connected, where that is known. */
+/** Known reasons why Chrome is not connected. */
 const PROBLEMS: Readonly<Record<string, Bilingual>> = {
   'not-designated-profile': {
-    zh: '打开的是另一个用户配置',
-    en: 'Another profile is open than the one in use',
+    zh: '打开的 Chrome 用户配置不是正在使用的那一个。',
+    en: 'Chrome is open with a different profile than the one in use.',
   },
   'extension-outdated': {
-    zh: '在 chrome://extensions 中重新加载扩展',
-    en: 'Reload the extension in chrome://extensions',
+    zh: '扩展的版本太旧，请在 chrome://extensions 中重新加载它。',
+    en: 'The extension is outdated. Reload it at chrome://extensions.',
   },
   'policy-blocked': {
-    zh: '你的组织不允许在 Chrome 中使用',
-    en: 'Your organisation does not allow it in Chrome',
+    zh: '你的组织不允许在 Chrome 中使用这个扩展。',
+    en: 'Your organization does not allow this extension in Chrome.',
   },
   'channel-unavailable': {
-    zh: '暂时无法连接，请重新启动 Orvane AI',
-    en: 'It cannot connect. Please restart Orvane AI',
+    zh: '暂时无法连接，请重新启动 Orvane AI。',
+    en: 'Could not connect. Restart Orvane AI.',
   },
   'unsupported-platform': {
-    zh: '这个系统上还不能使用 Chrome',
-    en: 'Chrome cannot be used on this system yet',
+    zh: '这个系统上还不能使用 Chrome。',
+    en: 'Chrome cannot be used on this system yet.',
   },
 };
-const OTHER_PROFILE: Bilingual = { zh: '另一个 Chrome 用户配置', en: 'Another Chrome profile' };
-const FAILED: Bilingual = { zh: '没有成功，请再试一次', en: 'That did not work. Please try again' };
 const ANSWERS: Readonly<Record<string, Bilingual>> = {
-  'allow-once': { zh: '允许这一次', en: 'Allow once' },
-  'trust-site': { zh: '一直允许此网站', en: 'Always on this site' },
+  'allow-once': { zh: '允许一次', en: 'Allow once' },
+  'trust-site': { zh: '始终允许此网站', en: 'Always allow on this site' },
   deny: { zh: '不允许', en: 'Don’t allow' },
 };
-const PAUSED: Bilingual = { zh: '已在 Chrome 中暂停', en: 'Paused in Chrome' };
-/** What the agent leaves to the person. */
+/** What the agent has left to the user. */
 const HANDOFFS: Readonly<Record<string, Bilingual>> = {
-  login: { zh: '请在 Chrome 中登录，然后继续', en: 'Please sign in in Chrome, then continue' },
+  login: { zh: '请在 Chrome 中登录，然后继续', en: 'Sign in in Chrome, then continue' },
   captcha: {
     zh: '请在 Chrome 中完成验证，然后继续',
-    en: 'Please pass the check in Chrome, then continue',
+    en: 'Complete the verification in Chrome, then continue',
   },
-  decision: { zh: '请在 Chrome 中做决定，然后继续', en: 'Please decide in Chrome, then continue' },
+  decision: {
+    zh: '请在 Chrome 中做出选择，然后继续',
+    en: 'Make your choice in Chrome, then continue',
+  },
 };
 const CONTROLS: Readonly<Record<string, Bilingual>> = {
   focus: { zh: '切换到 Chrome', en: 'Switch to Chrome' },
@@ -70,96 +99,140 @@ const CONTROLS: Readonly<Record<string, Bilingual>> = {
   stop: { zh: '停止', en: 'Stop' },
 };
 
-/** In the settings: which browser it is, and how it stands with the person's Chrome. */
+/** Shows in the settings which browser the agent uses, and how to connect the user's Chrome. */
 export function showChrome(bridge: ChromeBridge, choice: BrowserChoice): void {
   const section = queryElement('#chrome', HTMLElement);
   const rows = createRows();
-  const { notice, trying } = createTrying();
-  section.replaceChildren(createTextElement('h2', TITLE), notice, rows.element);
+  const { notice, attempt } = createAttempts();
+  section.replaceChildren(
+    createTextElement('h2', TEXTS.title),
+    createTextElement('p', TEXTS.about, { className: 'quiet' }),
+    notice,
+    rows.element,
+  );
 
   async function draw(): Promise<void> {
     const [status, chosen] = await Promise.all([bridge.status(), choice.get()]);
     const browser = chosen.ok ? chosen.choice.browser : 'builtin';
     const use = (wanted: string) =>
-      browser === wanted ? [] : [{ text: USE, act: trying(() => choice.put({ browser: wanted })) }];
+      browser === wanted
+        ? []
+        : [{ text: TEXTS.use, act: attempt(() => choice.put({ browser: wanted })) }];
     const state = status && (PROBLEMS[status.problem ?? ''] ?? STATES[status.state]);
+    const isUnsupported = status?.problem === 'unsupported-platform';
     const chrome: Row = {
       id: 'chrome',
       title: 'Chrome',
-      state: browser === 'chrome' ? joined(IN_USE, state) : state,
-      acts: [
-        ...use('chrome'),
-        ...(status?.state === 'host-missing'
-          ? [{ text: INSTALL, act: trying(bridge.install) }]
-          : []),
-        status?.state === 'connected'
-          ? { text: PERMISSIONS, act: trying(bridge.openExtensionSettings) }
-          : { text: SHOW_FOLDER, act: trying(bridge.revealExtensionDirectory) },
-      ],
+      state: browser === 'chrome' ? joinTexts(TEXTS.inUse, state) : state,
+      details: needsExtension(status) ? describeSetUp(status, bridge) : undefined,
+      actions: isUnsupported ? [] : [...use('chrome'), ...setUpActions(status)],
     };
     const builtin: Row = {
       id: 'builtin',
       title: 'Orvane AI',
-      state: browser === 'builtin' ? joined(IN_USE, BUILTIN) : BUILTIN,
-      acts: use('builtin'),
+      state: browser === 'builtin' ? joinTexts(TEXTS.inUse, TEXTS.builtin) : TEXTS.builtin,
+      actions: use('builtin'),
     };
     const profiles = (status?.otherProfiles ?? []).map(({ profileId, name, firstConnectedAt }) => ({
       id: profileId,
       title: name ?? 'Chrome',
-      state: OTHER_PROFILE,
+      state: TEXTS.otherProfile,
       about: firstConnectedAt ? new Date(firstConnectedAt).toLocaleString() : undefined,
-      acts: [{ text: USE, act: trying(() => bridge.switchProfile(profileId)) }],
+      actions: [{ text: TEXTS.use, act: attempt(() => bridge.switchProfile(profileId)) }],
     }));
-    const isUnsupported = status?.problem === 'unsupported-platform';
-    rows.show([builtin, isUnsupported ? { ...chrome, acts: [] } : chrome, ...profiles]);
+    rows.show([builtin, chrome, ...profiles]);
   }
+
+  function setUpActions(status: Status): Row['actions'] {
+    if (status?.state === 'host-missing') {
+      return [{ text: TEXTS.install, act: attempt(bridge.install) }];
+    }
+    if (status?.state !== 'connected') return [];
+    return [{ text: TEXTS.permissions, act: attempt(bridge.openExtensionSettings) }];
+  }
+
   bridge.onChange(() => void draw());
   choice.onChange(() => void draw());
   void draw();
 }
 
-/** Says so when something that the person has pressed did not come to be. */
-function createTrying() {
-  const { notice, tell } = createNotice();
-  const trying = (act: () => Promise<{ readonly ok: boolean }>) => async () => {
-    tell();
-    if (!(await act()).ok) tell(FAILED);
-  };
-  return { notice, trying };
+function needsExtension(status: Status): status is NonNullable<Status> {
+  return status?.state === 'extension-not-connected' && status.problem === undefined;
 }
 
-function joined(first: Bilingual, second: Bilingual | undefined): Bilingual {
+/** Returns the steps to load the extension, with its folder. */
+function describeSetUp(
+  { extensionDirectory }: NonNullable<Status>,
+  bridge: ChromeBridge,
+): HTMLElement {
+  const button = { type: 'button', className: 'plain' } as const;
+  const copy = createTextElement('button', TEXTS.copyPath, button);
+  copy.onclick = async () => {
+    await navigator.clipboard.writeText(extensionDirectory);
+    copy.replaceWith(createTextElement('span', TEXTS.copied, { className: 'state' }));
+  };
+  const reveal = createTextElement('button', TEXTS.showFolder, button);
+  reveal.onclick = () => void bridge.revealExtensionDirectory();
+  const steps = STEPS.map((step) => createElement('li', {}, createTextElement('span', step)));
+  steps
+    .at(-1)
+    ?.append(
+      createElement('p', {}, createElement('code', { textContent: extensionDirectory })),
+      createElement('p', { className: 'buttons' }, copy, ' ', reveal),
+    );
+  return createElement('ol', { className: 'steps' }, ...steps);
+}
+
+/** Runs the actions of buttons, and tells the user when one fails. */
+function createAttempts() {
+  const { notice, tell } = createNotice();
+  const attempt = (act: () => Promise<{ readonly ok: boolean }>) => async () => {
+    tell();
+    if (!(await act()).ok) tell(TEXTS.failed);
+  };
+  return { notice, attempt };
+}
+
+function joinTexts(first: Bilingual, second: Bilingual | undefined): Bilingual {
   if (!second) return first;
   return { zh: `${first.zh} · ${second.zh}`, en: `${first.en} · ${second.en}` };
 }
 
-/** Above the next question: what the agent waits for in Chrome. */
+/** Shows above the composer what the agent is waiting for in Chrome. */
 export function showChromeConfirmations(confirm: ChromeConfirm): void {
   const rows = createRows();
-  const { notice, trying } = createTrying();
+  const { notice, attempt } = createAttempts();
   queryElement('#chrome-waits', HTMLElement).replaceChildren(notice, rows.element);
 
   async function draw(): Promise<void> {
     const { pending, paused } = await confirm.state();
-    const questions = pending.map(({ id, text, host, impact, answers }) => ({
-      id,
-      title: text?.title ?? host,
-      about: [host, ...(text?.reasons ?? []), impact].filter(Boolean).join(' · '),
-      acts: answers.flatMap((answer) => {
-        const words = ANSWERS[answer];
-        return words ? [{ text: words, act: () => confirm.answer(id, answer) }] : [];
-      }),
-    }));
+    const questions = pending.map(({ id, text, host, impact, input, answers }) => {
+      const title = text?.title ?? host;
+      return {
+        id,
+        title,
+        about: [host, ...(text?.reasons ?? []), impact].filter(Boolean).join(' · '),
+        // The user must see what they allow.
+        details:
+          input && !title.includes(input)
+            ? createElement('q', { className: 'input', textContent: input })
+            : undefined,
+        actions: answers.flatMap((answer) => {
+          const label = ANSWERS[answer];
+          return label ? [{ text: label, act: () => confirm.answer(id, answer) }] : [];
+        }),
+      };
+    });
     const pauses = paused.map(({ sessionId, tabId, reason = '', details }) => ({
       id: `pause of ${sessionId}`,
       title: details ?? 'Chrome',
-      state: HANDOFFS[reason] ?? PAUSED,
-      acts: Object.entries(CONTROLS)
-        // The person may have closed it meanwhile.
+      state: HANDOFFS[reason] ?? TEXTS.paused,
+      actions: Object.entries(CONTROLS)
+        // The user may have closed the tab meanwhile.
         .filter(([action]) => action !== 'focus' || tabId !== null)
-        .map(([action, words]) => ({
-          text: words,
-          act: trying(() => confirm.control(sessionId, action)),
+        .map(([action, label]) => ({
+          text: label,
+          act: attempt(() => confirm.control(sessionId, action)),
         })),
     }));
     rows.show([...questions, ...pauses]);

@@ -3,7 +3,8 @@ import type { ConnectFailure, ConnectorListEntry } from '../../../src/connectors
 import type { createConnectorsPageBridge } from '../../../src/connectors/page.ts';
 import { createElement } from './dom.ts';
 import { createForm } from './form.ts';
-import { createRows, type Row } from './rows.ts';
+import { createGroup } from './group.ts';
+import { createMainRows, type Row } from './rows.ts';
 import type { Section } from './sections.ts';
 import { createTextElement, setLiteralText, setTranslatedText } from './texts.ts';
 
@@ -13,7 +14,7 @@ declare global {
 
 type Services = ReturnType<typeof createConnectorsPageBridge>;
 type Status = ConnectorListEntry['status'];
-type Act = 'connect' | 'cancel' | 'disconnect' | 'retry' | 'reconnect' | 'removePersonal';
+type Action = 'connect' | 'cancel' | 'disconnect' | 'retry' | 'reconnect' | 'removePersonal';
 
 const TEXTS = {
   title: { zh: '连接器', en: 'Connectors' },
@@ -22,14 +23,15 @@ const TEXTS = {
     en: 'Connect a service, and the agent can use its tools.',
   },
   workspaceUnknown: {
-    zh: '暂时读不到工作区提供的服务。',
-    en: 'What your workspace offers cannot be read right now.',
+    zh: '暂时无法读取工作区提供的服务。',
+    en: 'The services of your workspace cannot be read right now.',
   },
   unreachable: {
-    zh: '智能体目前用不了任何连接器，重新启动它即可恢复。',
-    en: 'The agent cannot use any connector right now. Restart it to go on.',
+    zh: '智能体目前无法使用连接器。请在应用菜单中选择「重启智能体」。',
+    en: 'The agent cannot use connectors right now. Choose “Restart Agent” in the app menu.',
   },
-  inBrowser: { zh: '请在浏览器中登录', en: 'Sign in to it in your browser' },
+  inBrowser: { zh: '请在浏览器中登录', en: 'Sign in in your browser' },
+  none: { zh: '工作区还没有提供服务。', en: 'Your workspace offers no services yet.' },
   refresh: { zh: '刷新', en: 'Refresh' },
   addServer: { zh: '添加服务器', en: 'Add a server' },
   name: { zh: '名称', en: 'Name' },
@@ -37,7 +39,7 @@ const TEXTS = {
   add: { zh: '添加', en: 'Add' },
 } as const satisfies Record<string, Bilingual>;
 
-const ACTS: Readonly<Record<Act, Bilingual>> = {
+const ACTIONS: Readonly<Record<Action, Bilingual>> = {
   connect: { zh: '连接', en: 'Connect' },
   cancel: { zh: '取消', en: 'Cancel' },
   disconnect: { zh: '断开', en: 'Disconnect' },
@@ -47,51 +49,51 @@ const ACTS: Readonly<Record<Act, Bilingual>> = {
 };
 
 const STATUSES: Readonly<
-  Record<Status, { readonly text?: Bilingual; readonly acts: readonly Act[] }>
+  Record<Status, { readonly text?: Bilingual; readonly actions: readonly Action[] }>
 > = {
-  not_connected: { acts: ['connect'] },
-  connecting: { text: { zh: '正在连接…', en: 'Connecting…' }, acts: ['cancel'] },
-  connected: { text: { zh: '已连接', en: 'Connected' }, acts: ['disconnect'] },
+  not_connected: { actions: ['connect'] },
+  connecting: { text: { zh: '正在连接…', en: 'Connecting…' }, actions: ['cancel'] },
+  connected: { text: { zh: '已连接', en: 'Connected' }, actions: ['disconnect'] },
   unavailable: {
-    text: { zh: '暂时没有回应', en: 'Does not answer right now' },
-    acts: ['retry', 'disconnect'],
+    text: { zh: '暂时没有响应', en: 'Not responding right now' },
+    actions: ['retry', 'disconnect'],
   },
   needs_reconnect: {
-    text: { zh: '需要重新连接', en: 'Has to be connected again' },
-    acts: ['reconnect', 'disconnect'],
+    text: { zh: '需要重新连接', en: 'Needs to be connected again' },
+    actions: ['reconnect', 'disconnect'],
   },
   grant_revoked: {
-    text: { zh: '管理员已收回授权', en: 'An administrator took the permission back' },
-    acts: ['reconnect', 'disconnect'],
+    text: { zh: '管理员已收回授权', en: 'An administrator has revoked the permission' },
+    actions: ['reconnect', 'disconnect'],
   },
   not_granted: {
     text: { zh: '你没有使用它的权限', en: 'You have no permission to use it' },
-    acts: ['reconnect'],
+    actions: ['reconnect'],
   },
 };
 
-/** Why the last attempt came to nothing. */
+/** Why the last attempt to connect failed. */
 const FAILURES: Readonly<Record<ConnectFailure, Bilingual>> = {
-  denied: { zh: '没有获得同意', en: 'The permission was declined' },
+  denied: { zh: '授权被拒绝', en: 'The permission was declined' },
   cancelled: { zh: '已取消', en: 'Cancelled' },
-  authorization_timeout: { zh: '等待登录的时间过长', en: 'The sign-in took too long' },
+  authorization_timeout: { zh: '登录超时', en: 'The sign-in timed out' },
   not_granted: { zh: '你没有使用它的权限', en: 'You have no permission to use it' },
   unsupported_protocol: {
-    zh: '它不是可以连接的服务',
-    en: 'It is not a service that can be connected',
+    zh: '这不是可以连接的服务',
+    en: 'This service cannot be connected',
   },
   unsupported_client_registration: {
-    zh: '它不接受这个应用',
-    en: 'It does not accept this app',
+    zh: '这项服务不支持 Orvane AI',
+    en: 'This service does not support Orvane AI',
   },
-  connect_timeout: { zh: '它没有及时回应', en: 'It did not answer in time' },
-  failed: { zh: '没有连接成功', en: 'Could not be connected' },
+  connect_timeout: { zh: '连接超时', en: 'The connection timed out' },
+  failed: { zh: '连接失败', en: 'The connection failed' },
 };
 
-/** As the app itself waits for a service. */
+/** The app's own default. */
 const TIMEOUT_SECONDS = 60;
 
-/** The services whose tools the agent can use, and the way to more of them. */
+/** The services whose tools the agent can use, and the form to add more. */
 export const connectors: Section = {
   name: 'connectors',
   title: TEXTS.title,
@@ -100,7 +102,7 @@ export const connectors: Section = {
 };
 
 function open(services: Services): readonly Node[] {
-  const rows = createRows();
+  const rows = createMainRows(TEXTS.none);
   const notice = createElement('p', { className: 'notice', role: 'alert', hidden: true });
 
   const tell = (problem?: Bilingual) => {
@@ -112,29 +114,33 @@ function open(services: Services): readonly Node[] {
     if (list.some(({ bridgeHealthWarning }) => bridgeHealthWarning)) tell(TEXTS.unreachable);
   };
 
-  /** Each act answers the whole list. Answers whether it could be done. */
-  async function run(act: Promise<readonly ConnectorListEntry[]>): Promise<boolean> {
+  /** Every request returns the whole list. Returns false, and tells the user, if it was refused. */
+  async function run(request: Promise<readonly ConnectorListEntry[]>): Promise<boolean> {
     tell();
     try {
-      show(await act);
+      show(await request);
       return true;
     } catch (error) {
       setLiteralText(notice, error instanceof Error ? error.message : String(error));
       notice.hidden = false;
+      rows.fail();
       return false;
     }
   }
 
   function toRow(entry: ConnectorListEntry): Row {
     const { id, name, description, personal, status, connectFailure, signInInBrowser } = entry;
-    const { text, acts } = STATUSES[status];
-    const all: readonly Act[] = personal ? [...acts, 'removePersonal'] : acts;
+    const { text, actions } = STATUSES[status];
+    const all: readonly Action[] = personal ? [...actions, 'removePersonal'] : actions;
     return {
       id,
       title: name,
       about: description,
       state: signInInBrowser ? TEXTS.inBrowser : connectFailure ? FAILURES[connectFailure] : text,
-      acts: all.map((act) => ({ text: ACTS[act], act: () => run(services[act](id)) })),
+      actions: all.map((action) => ({
+        text: ACTIONS[action],
+        act: () => run(services[action](id)),
+      })),
     };
   }
 
@@ -149,11 +155,14 @@ function open(services: Services): readonly Node[] {
   again.onclick = refresh;
   return [
     createElement('p', { className: 'quiet' }, createTextElement('span', TEXTS.about), ' ', again),
-    rows.element,
     notice,
-    createTextElement('h2', TEXTS.addServer),
-    createForm({ name: TEXTS.name, url: TEXTS.address }, TEXTS.add, (server) =>
-      run(services.addPersonal({ ...server, timeoutSeconds: TIMEOUT_SECONDS })),
+    createElement('div', { className: 'group' }, rows.element),
+    createGroup(
+      TEXTS.addServer,
+      [],
+      createForm({ name: TEXTS.name, url: TEXTS.address }, TEXTS.add, (server) =>
+        run(services.addPersonal({ ...server, timeoutSeconds: TIMEOUT_SECONDS })),
+      ),
     ),
   ];
 }

@@ -1,89 +1,93 @@
 import { agent } from './agent.ts';
 import { createElement } from './dom.ts';
-import type { Session, SessionTitle } from './protocol.ts';
+import { type Session, type SessionTitle, STEP_PREFIX } from './protocol.ts';
 import { showReplyFiles } from './reply-files.ts';
-import { setTranslatedText } from './texts.ts';
+import { createTextElement } from './texts.ts';
 
 export interface Conversation {
-  /** Stays alive while another conversation is shown, so an answer goes on arriving in it. */
+  /** Stays alive while another conversation is shown, so that a reply can continue to arrive. */
   readonly element: HTMLElement;
-  readonly title: string;
-  readonly empty: boolean;
-  readonly answering: boolean;
+  /** Absent until the first question is sent. */
+  readonly session: SessionTitle | undefined;
+  readonly isEmpty: boolean;
+  readonly isAnswering: boolean;
   ask(text: string): void;
   stop(): void;
 }
 
 export interface ConversationOptions {
   readonly session: Session | undefined;
+  /** The id of the assistant to start the conversation with. */
+  readonly assistant: string | undefined;
   readonly chosenModel: () => string;
-  /** It has a title from now on. */
-  readonly onBegun: (session: SessionTitle) => void;
+  /** Called when the first question has given the conversation its title. */
+  readonly onStarted: (session: SessionTitle) => void;
   readonly onChanged: () => void;
 }
 
 export function createConversation(options: ConversationOptions): Conversation {
-  const { chosenModel, onBegun, onChanged } = options;
+  const { assistant, chosenModel, onStarted, onChanged } = options;
   const element = createElement('div', { className: 'messages column', role: 'log' });
   let session: SessionTitle | undefined = options.session;
   let arriving: AbortController | undefined;
 
-  for (const { role, content, failure } of options.session?.messages ?? []) {
-    const message = createMessage(role, content);
-    element.append(message);
-    if (role === 'assistant' && session) void showReplyFiles(message, session.id, content);
-    if (failure !== undefined) addNotice(failure);
+  for (const { role, content, failure, interrupted } of options.session?.messages ?? []) {
+    const message = createMessage(role);
+    message.add(content);
+    element.append(message.element);
+    if (role === 'assistant' && session) void showReplyFiles(message.element, session.id, content);
+    if (interrupted) addNotice(createTextElement('span', 'interrupted'));
+    else if (failure !== undefined) addNotice(describeFailure(failure));
   }
   if (element.lastElementChild?.matches('.user')) addNotice();
 
-  /** Without a text, the last question again. */
+  /** Without a text, repeats the last question. */
   async function ask(text?: string): Promise<void> {
-    if (text !== undefined) element.append(createMessage('user', text));
-    const words = document.createTextNode('');
-    const answer = createMessage('assistant', words);
-    answer.ariaBusy = 'true';
-    element.append(answer);
+    if (text !== undefined) {
+      const question = createMessage('user');
+      question.add(text);
+      element.append(question.element);
+    }
+    const reply = createMessage('assistant');
+    reply.element.ariaBusy = 'true';
+    element.append(reply.element);
     const stopping = new AbortController();
     arriving = stopping;
     onChanged();
 
     const question = {
-      ...(session && { session: session.id }),
+      ...(session ? { session: session.id } : assistant !== undefined && { assistant }),
       ...(text !== undefined && { text }),
     };
     let failure: string | undefined;
     try {
       const parts = agent.answer({ model: chosenModel(), ...question }, stopping.signal);
       for await (const part of parts) {
-        if (part.kind === 'text') words.appendData(part.text);
+        if (part.kind === 'text') reply.add(part.text);
         else if (part.kind === 'failure') failure = part.message;
         else if (part.session.id !== session?.id) {
           session = part.session;
-          onBegun(session);
+          onStarted(session);
         }
       }
     } catch {
       if (!stopping.signal.aborted) failure = '';
     }
 
-    answer.ariaBusy = null;
-    if (words.length === 0) answer.remove();
-    else if (session) void showReplyFiles(answer, session.id, words.data);
-    if (failure !== undefined || words.length === 0) addNotice(failure);
+    reply.element.ariaBusy = null;
+    const content = reply.content();
+    if (content === '') reply.element.remove();
+    else if (session) void showReplyFiles(reply.element, session.id, content);
+    if (failure !== undefined) addNotice(describeFailure(failure));
+    else if (content === '') addNotice();
     arriving = undefined;
     onChanged();
   }
 
-  /**
-   * Under a question without a whole answer: the reason, empty when nobody gave one, and the way to
-   * ask again, which shows only at the conversation's end.
-   */
-  function addNotice(reason?: string): void {
-    const again = createElement('button', { type: 'button', className: 'link' });
-    setTranslatedText(again, 'askAgain');
-    const text = createElement('span', { textContent: reason ?? '' });
-    if (reason === '') setTranslatedText(text, 'cutShort');
-    element.append(createElement('p', { className: 'notice' }, text, again));
+  /** Offers to ask the last question again. The style sheet hides the offer further up. */
+  function addNotice(reason = createElement('span')): void {
+    const again = createTextElement('button', 'askAgain', { type: 'button', className: 'link' });
+    element.append(createElement('p', { className: 'notice' }, reason, again));
     again.onclick = () => {
       while (!element.lastElementChild?.matches('.user')) element.lastElementChild?.remove();
       ask();
@@ -92,20 +96,50 @@ export function createConversation(options: ConversationOptions): Conversation {
 
   return {
     element,
-    get title() {
-      return session?.title ?? '';
+    get session() {
+      return session;
     },
-    get empty() {
+    get isEmpty() {
       return element.childElementCount === 0;
     },
-    get answering() {
+    get isAnswering() {
       return arriving !== undefined;
     },
     ask: (text) => void ask(text),
-    stop: () => arriving?.abort(),
+    async stop() {
+      const stopping = arriving;
+      // The harness then knows that the user wanted it, and keeps the reply as complete.
+      if (session) await agent.stop(session.id).catch(() => {});
+      stopping?.abort();
+    },
   };
 }
 
-function createMessage(role: 'user' | 'assistant', content: string | Text): HTMLElement {
-  return createElement('article', { className: role }, content);
+/** The app's message, or a general one if nobody knows the reason. */
+function describeFailure(failure: string): HTMLElement {
+  return failure === ''
+    ? createTextElement('span', 'cutShort')
+    : createElement('span', { textContent: failure });
+}
+
+function createMessage(role: 'user' | 'assistant') {
+  const element = createElement('article', { className: role });
+  const text = document.createTextNode('');
+  let content = '';
+
+  /** Shows the steps at the top of a reply apart from its text. */
+  function add(piece: string): void {
+    content += piece;
+    if (role === 'assistant' && text.length === 0 && piece.startsWith(STEP_PREFIX)) {
+      const [step = '', ...rest] = piece.split('\n\n');
+      element.append(createElement('div', { className: 'step', textContent: `${step}\n\n` }));
+      if (rest.length > 0 && rest.join('') !== '') add(rest.join('\n\n'));
+      return;
+    }
+    if (piece === '') return;
+    if (text.length === 0) element.append(text);
+    text.appendData(piece);
+  }
+
+  return { element, add, content: () => content };
 }

@@ -1,26 +1,29 @@
 import { agent } from './agent.ts';
 import { type Conversation, createConversation } from './conversation.ts';
 import { createElement, queryElement } from './dom.ts';
-import type { Model, Session, SessionTitle } from './protocol.ts';
+import { drafts } from './drafts.ts';
+import type { Model, Session, SessionTitle, SharedAssistant } from './protocol.ts';
+import { createTextElement, setLiteralText, setTranslatedText } from './texts.ts';
+import { THINGS_TO_TRY } from './things-to-try.ts';
 
 export interface ConversationsOptions {
   readonly models: readonly Model[];
-  readonly onBegun: (session: SessionTitle) => void;
+  readonly onStarted: (session: SessionTitle) => void;
   readonly onChanged: () => void;
 }
 
 export interface Conversations {
-  /** Without an id, a new one. */
-  show(id?: string): Promise<void>;
-  /** Of the shown conversation; empty until it has begun. */
+  /** Without a session, shows a new conversation, which may be one with an assistant. */
+  show(ids: { readonly session?: string; readonly assistant?: string }): Promise<void>;
+  /** Returns the title of the shown conversation. Empty until the first question. */
   title(): string;
-  /** The shown conversation as plain text. */
+  /** Returns the shown conversation as plain text. */
   transcript(): string;
 }
 
-/** The section in which a person talks with the agent. */
+/** Opens the section in which the user talks with the agent. */
 export function createConversations(options: ConversationsOptions): Conversations {
-  const { models, onBegun, onChanged } = options;
+  const { models, onStarted, onChanged } = options;
   const section = queryElement('#conversation', HTMLElement);
   const scroll = queryElement('#talk', HTMLElement);
   const composer = queryElement('#composer', HTMLFormElement);
@@ -28,18 +31,28 @@ export function createConversations(options: ConversationsOptions): Conversation
   const model = queryElement('select', HTMLSelectElement, composer);
   const send = queryElement('[data-label="send"]', HTMLButtonElement);
   const stop = queryElement('[data-label="stop"]', HTMLButtonElement);
+  const thingsToTry = queryElement('#things-to-try', HTMLElement);
 
   const known = new Map<string, Conversation>();
   let shown = open();
+  /** The address of the shown conversation, which its draft is kept by. */
+  let address = '';
 
-  function open(session?: Session): Conversation {
+  function open(session?: Session, assistant?: string): Conversation {
     const conversation = createConversation({
       session,
+      assistant,
       chosenModel: () => model.value,
-      onBegun(begun) {
-        known.set(begun.id, conversation);
-        if (conversation === shown) history.replaceState(null, '', `#/session/${begun.id}`);
-        onBegun(begun);
+      onStarted(started) {
+        known.set(started.id, conversation);
+        if (conversation === shown) {
+          drafts.save(address, '');
+          address = `#/session/${started.id}`;
+          drafts.save(address, question.value);
+          history.replaceState(null, '', address);
+          tellAgent();
+        }
+        onStarted(started);
       },
       onChanged: draw,
     });
@@ -48,11 +61,20 @@ export function createConversations(options: ConversationsOptions): Conversation
 
   function draw(): void {
     if (scroll.firstElementChild !== shown.element) scroll.replaceChildren(shown.element);
-    section.classList.toggle('fresh', shown.empty);
-    send.hidden = shown.answering;
-    stop.hidden = !shown.answering;
+    section.classList.toggle('fresh', shown.isEmpty);
+    send.hidden = shown.isAnswering;
+    stop.hidden = !shown.isAnswering;
     send.disabled = models.length === 0 || question.value.trim() === '';
     onChanged();
+  }
+
+  function tellAgent(): void {
+    agent.showSession(shown.session?.id).catch(() => {});
+  }
+
+  function stopReply(): void {
+    shown.stop();
+    question.focus();
   }
 
   model.append(
@@ -62,25 +84,26 @@ export function createConversations(options: ConversationsOptions): Conversation
   if (model.selectedIndex < 0) model.selectedIndex = 0;
   model.hidden = models.length === 0;
   model.onchange = () => localStorage.setItem('model', model.value);
+  showMissingModels(models.length === 0);
 
-  const noModels = queryElement('#no-models', HTMLElement);
-  noModels.hidden = models.length > 0;
-  const again = queryElement('button', HTMLButtonElement, noModels);
-  again.hidden = globalThis.ravkGatewayStatus === undefined;
-  again.onclick = async () => {
-    again.disabled = true;
-    // When there are some now, the app starts the agent anew, and this page with it.
-    await globalThis.ravkGatewayStatus?.retry();
-    again.disabled = false;
-  };
+  thingsToTry.append(
+    ...THINGS_TO_TRY.map((text) => {
+      const button = createTextElement('button', text, { type: 'button' });
+      button.disabled = models.length === 0;
+      button.onclick = () => {
+        question.focus();
+        shown.ask(button.textContent ?? '');
+      };
+      return createElement('li', {}, button);
+    }),
+  );
 
-  question.value = localStorage.getItem('draft') ?? '';
   question.oninput = () => {
-    localStorage.setItem('draft', question.value);
+    drafts.save(address, question.value);
     draw();
   };
   question.onkeydown = (event) => {
-    // While an input method composes, Enter picks its word.
+    // During input method composition, Enter accepts a word.
     if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
     event.preventDefault();
     composer.requestSubmit();
@@ -88,32 +111,70 @@ export function createConversations(options: ConversationsOptions): Conversation
   composer.onsubmit = (event) => {
     event.preventDefault();
     const text = question.value.trim();
-    if (send.disabled || shown.answering) return;
+    if (send.disabled || shown.isAnswering) return;
     question.value = '';
-    localStorage.removeItem('draft');
+    drafts.save(address, '');
     shown.ask(text);
   };
-  stop.onclick = () => {
-    shown.stop();
-    question.focus();
+  stop.onclick = stopReply;
+  section.onkeydown = ({ key, isComposing }) => {
+    if (key === 'Escape' && !isComposing && shown.isAnswering) stopReply();
   };
 
   return {
-    async show(id) {
+    async show({ session: id, assistant }) {
+      const wanted = location.hash;
       if (id === undefined) {
-        if (!shown.empty) shown = open();
+        if (!shown.isEmpty || address !== wanted) shown = open(undefined, assistant);
+        void greet(assistant);
       } else {
         const unknown = { id, title: id, changed: 0, messages: [] };
-        shown = known.get(id) ?? open((await agent.readSession(id)) ?? unknown);
-        known.set(id, shown);
+        const conversation = known.get(id) ?? open((await agent.readSession(id)) ?? unknown);
+        known.set(id, conversation);
+        // The user may have gone on to another one meanwhile.
+        if (location.hash !== wanted) return;
+        shown = conversation;
       }
+      address = wanted;
+      question.value = drafts.read(address);
+      tellAgent();
       draw();
       question.focus();
     },
-    title: () => shown.title,
+    title: () => shown.session?.title ?? '',
     transcript: () =>
       [...shown.element.querySelectorAll('article')]
         .map(({ textContent }) => textContent)
         .join('\n\n'),
   };
+}
+
+/** Explains why nothing can be asked. The app restarts the agent, and this page, when it has models. */
+function showMissingModels(areMissing: boolean): void {
+  const notice = queryElement('#no-models', HTMLElement);
+  const again = queryElement('button', HTMLButtonElement, notice);
+  notice.hidden = !areMissing;
+  again.hidden = globalThis.ravkGatewayStatus === undefined;
+  again.onclick = async () => {
+    again.disabled = true;
+    await globalThis.ravkGatewayStatus?.retry();
+    again.disabled = false;
+  };
+}
+
+/** Greets the user above the first question, or introduces the assistant that they have chosen. */
+async function greet(id: string | undefined): Promise<void> {
+  const title = queryElement('#greeting h2', HTMLElement);
+  const about = queryElement('#assistant-about', HTMLElement);
+  const assistant = id === undefined ? undefined : await findAssistant(id);
+  queryElement('#things-to-try', HTMLElement).hidden = assistant !== undefined;
+  about.hidden = assistant === undefined;
+  about.textContent = assistant?.description || assistant?.instructions || '';
+  if (assistant) setLiteralText(title, assistant.name);
+  else setTranslatedText(title, 'greeting');
+}
+
+async function findAssistant(id: string): Promise<SharedAssistant | undefined> {
+  const { shared, personal } = await agent.assistants();
+  return [...shared, ...personal].find((assistant) => assistant.id === id);
 }

@@ -1,7 +1,7 @@
 import { createElement, queryElement } from './dom.ts';
 import { setTranslatedText } from './texts.ts';
 
-/** Everything that the desktop app may put on the page's window. */
+/** The globals that the desktop app may offer to the page. */
 const GLOBALS = [
   '__RAVK_DIRECTORY_PICKER__',
   'ravkDesktop',
@@ -32,32 +32,30 @@ const GLOBALS = [
   'ravkUpdates',
 ];
 
-/** The section in which a person, or a test, tries what the desktop app offers to the page. */
+/** Shows the section in which developers and tests call the functions that the app offers to the page. */
 export function showDesktop(): void {
   const globals = queryElement('#globals', HTMLElement);
   const form = queryElement('#call', HTMLFormElement);
-  const given = queryElement('[name="arguments"]', HTMLInputElement, form);
-  const answers = queryElement('#answers', HTMLElement);
+  const values = queryElement('[name="arguments"]', HTMLInputElement, form);
+  const results = queryElement('#results', HTMLElement);
   let chosen: Member = { path: '', value: undefined };
 
   const present = GLOBALS.filter(isPresent);
   const missing = GLOBALS.filter((name) => !isPresent(name));
   for (const name of present) {
-    const buttons = [...membersOf({ path: name, value: Reflect.get(globalThis, name) })].map(
-      button,
-    );
+    const members = [...membersOf({ path: name, value: Reflect.get(globalThis, name) })];
     globals.append(
       createElement(
         'section',
         {},
         createElement('h2', { textContent: name }),
-        createElement('div', { className: 'members' }, ...buttons),
+        createElement('div', { className: 'members' }, ...members.map(createButton)),
       ),
     );
   }
   queryElement('#missing code', HTMLElement).textContent = missing.join('  ');
 
-  function button(member: Member): HTMLElement {
+  function createButton(member: Member): HTMLElement {
     const text = member.path.slice(member.path.indexOf('.') + 1);
     const element = createElement('button', {
       className: 'member',
@@ -69,7 +67,7 @@ export function showDesktop(): void {
       chosen = member;
       queryElement('label code', HTMLElement, form).textContent = `${member.path}(`;
       form.hidden = false;
-      given.focus();
+      values.focus();
     };
     return element;
   }
@@ -77,22 +75,22 @@ export function showDesktop(): void {
   form.onsubmit = async (event) => {
     event.preventDefault();
     const { path } = chosen;
-    const answer = note(`${path}(${given.value})`);
+    const output = addEntry(`${path}(${values.value})`);
     try {
-      const hear = (...values: readonly unknown[]) => {
-        note(path).textContent = show(values);
+      const listener = (...received: readonly unknown[]) => {
+        addEntry(path).textContent = format(received);
       };
-      const result = await call(chosen, given.value, hear);
-      if (typeof result === 'function') answer.replaceChildren(ending(() => result()));
-      else answer.textContent = show(result);
+      const result = await call(chosen, values.value, listener);
+      if (typeof result === 'function') output.replaceChildren(createEndButton(() => result()));
+      else output.textContent = format(result);
     } catch (error) {
-      answer.className = 'failed';
-      answer.textContent = error instanceof Error ? error.message : String(error);
+      output.className = 'failed';
+      output.textContent = error instanceof Error ? error.message : String(error);
     }
   };
 
-  /** A subscription or a claim lasts until the function that it answered is called. */
-  function ending(end: () => void): HTMLElement {
+  /** A subscription lasts until the function that it has returned is called. */
+  function createEndButton(end: () => void): HTMLElement {
     const element = createElement('button', { className: 'member', type: 'button' });
     setTranslatedText(element, 'end');
     element.onclick = () => {
@@ -102,10 +100,10 @@ export function showDesktop(): void {
     return element;
   }
 
-  /** Answers where the text of a new entry goes, above the earlier ones. */
-  function note(title: string): HTMLElement {
+  /** Adds an entry above the earlier ones, and returns the element for its text. */
+  function addEntry(title: string): HTMLElement {
     const text = createElement('output', { textContent: '…' });
-    answers.prepend(createElement('li', {}, createElement('code', { textContent: title }), text));
+    results.prepend(createElement('li', {}, createElement('code', { textContent: title }), text));
     return text;
   }
 }
@@ -119,7 +117,7 @@ function isPresent(name: string): boolean {
   return Reflect.get(globalThis, name) !== undefined;
 }
 
-/** Each function and value of a global, and those of the inner records that hold functions. */
+/** Yields each function and value of a global, and the members of inner objects that hold functions. */
 function* membersOf({ path, value }: Member): Generator<Member> {
   for (const [key, inner] of Object.entries(Object(value))) {
     const member = { path: `${path}.${key}`, value: inner };
@@ -129,13 +127,13 @@ function* membersOf({ path, value }: Member): Generator<Member> {
   }
 }
 
-/** The arguments are JSON with commas. A subscription without any gets the listener. */
-function call({ path, value }: Member, given: string, listener: () => void): unknown {
+/** Calls the function with the arguments, which are JSON with commas. A subscription without any gets the listener. */
+function call({ path, value }: Member, values: string, listener: () => void): unknown {
   if (typeof value !== 'function') return value;
-  const subscribes = /\.on[A-Z]\w*$/.test(path) && given.trim() === '';
-  return subscribes ? value(listener) : value(...JSON.parse(`[${given}]`));
+  const subscribes = /\.on[A-Z]\w*$/.test(path) && values.trim() === '';
+  return subscribes ? value(listener) : value(...JSON.parse(`[${values}]`));
 }
 
-function show(value: unknown): string {
+function format(value: unknown): string {
   return JSON.stringify(value, null, 2) ?? 'undefined';
 }

@@ -1,4 +1,4 @@
-/** The one element that the selector names; the page's own markup has it. */
+/** Returns the element that the selector names. Throws if the page has none of this kind. */
 export function queryElement<Kind extends Element>(
   selector: string,
   kind: new () => Kind,
@@ -19,7 +19,19 @@ export function createElement<Name extends keyof HTMLElementTagNameMap>(
   return element;
 }
 
-/** People click twice, and again while nothing has happened yet. They mean it once. */
+const SVG = 'http://www.w3.org/2000/svg';
+
+/** Returns one of the icons that the page's markup defines. */
+export function createIcon(name: string): Element {
+  const icon = document.createElementNS(SVG, 'svg');
+  const use = document.createElementNS(SVG, 'use');
+  icon.ariaHidden = 'true';
+  use.setAttribute('href', `#icon-${name}`);
+  icon.append(use);
+  return icon;
+}
+
+/** Returns a click handler that ignores double clicks, and further clicks until `act` has settled. */
 export function ignoreWhileBusy(act: () => unknown): (event: MouseEvent) => Promise<void> {
   let busy = false;
   return async ({ detail: clicks }) => {

@@ -7,23 +7,29 @@ import { createTextElement, setLiteralText, setTranslatedText } from './texts.ts
 
 const TEXTS = {
   title: { zh: '飞书机器人', en: 'Feishu bot' },
-  about: { zh: '它在飞书里代你回答同事。', en: 'It answers your colleagues in Feishu for you.' },
+  about: {
+    zh: '机器人在飞书里代你回答同事。',
+    en: 'The bot answers your colleagues in Feishu for you.',
+  },
   appId: { zh: 'App ID', en: 'App ID' },
   appSecret: { zh: 'App Secret', en: 'App Secret' },
   connect: { zh: '连接机器人', en: 'Connect the bot' },
-  none: { zh: '还没有机器人', en: 'No bot yet' },
+  none: { zh: '还没有连接机器人。', en: 'No bot is connected yet.' },
   connected: { zh: '机器人已连接', en: 'The bot is connected' },
-  notConnected: { zh: '机器人没有连上飞书', en: 'The bot has no connection to Feishu' },
+  notConnected: {
+    zh: '机器人没有连上飞书，正在重试…',
+    en: 'The bot is not connected to Feishu. Trying again…',
+  },
 } as const satisfies Record<string, Bilingual>;
 
-const LOOK_AGAIN_MS = 1000;
+const REFRESH_INTERVAL_MS = 1000;
 
-/** The bot's group in the settings: whether it is connected, and how it comes to be. */
+/** Shows the bot in the settings: whether it is connected, and the form to connect it. */
 export async function showFeishuBot(): Promise<void> {
-  const first = await agent.feishuBot();
-  if (!first) return;
+  const initial = await agent.feishuBot();
+  if (!initial) return;
   const group = queryElement('#feishu-bot', HTMLElement);
-  const state = createElement('p', { className: 'state', role: 'status' });
+  const state = createElement('p', { className: 'quiet', role: 'status' });
   const notice = createElement('p', { className: 'notice', role: 'alert', hidden: true });
 
   function show({ appId, connected }: FeishuBotState): void {
@@ -47,10 +53,10 @@ export async function showFeishuBot(): Promise<void> {
     notice,
   );
   group.hidden = false;
-  show(first);
+  show(initial);
   setInterval(async () => {
     if (!group.checkVisibility()) return;
-    const now = await agent.feishuBot().catch(() => null);
-    if (now) show(now);
-  }, LOOK_AGAIN_MS);
+    const current = await agent.feishuBot().catch(() => null);
+    if (current) show(current);
+  }, REFRESH_INTERVAL_MS);
 }

@@ -1,12 +1,12 @@
 import type { Bilingual } from '../../../src/common/language.ts';
 
 const TOO_LARGE: Bilingual = { zh: '文件太大。', en: 'The file is too large.' };
-const GONE: Bilingual = { zh: '这个文件已经不在了。', en: 'This file is no longer there.' };
+const GONE: Bilingual = { zh: '这个文件已被删除。', en: 'This file no longer exists.' };
 
-/** Those that a person can do something about, or that tell them what to wait for. */
+/** The failures for which the user can do something, or knows what to wait for. */
 const FAILURES: ReadonlyMap<string, Bilingual> = new Map([
   ['offline', { zh: '现在连不上服务器。', en: 'The server cannot be reached right now.' }],
-  ['forbidden', { zh: '你没有这个权限。', en: 'You have no permission for that.' }],
+  ['forbidden', { zh: '你没有这个权限。', en: 'You do not have permission for that.' }],
   ['signed-out', { zh: '请重新登录。', en: 'Please sign in again.' }],
   [
     'unconfigured',
@@ -15,32 +15,44 @@ const FAILURES: ReadonlyMap<string, Bilingual> = new Map([
   ['not-found', GONE],
   [
     'download-incomplete',
-    { zh: '文件没有完整送达，请再试一次。', en: 'It did not arrive whole. Please try again.' },
+    { zh: '文件没有下载完整，请重试。', en: 'The download was cut off. Try again.' },
   ],
-  ['write-failed', { zh: '没有保存下来。', en: 'It could not be saved.' }],
-  ['quota-exceeded', { zh: '空间不够了。', en: 'There is not enough room.' }],
+  [
+    'write-failed',
+    {
+      zh: '无法保存。请检查磁盘空间和文件夹权限。',
+      en: 'Could not save. Check the free disk space and the folder’s permissions.',
+    },
+  ],
+  ['quota-exceeded', { zh: '云端空间不足。', en: 'There is not enough cloud storage.' }],
   ['file-too-large', TOO_LARGE],
   ['too-large', TOO_LARGE],
   ['expired', GONE],
   ['file-unavailable', GONE],
   ['profile-incomplete', { zh: '请先补全个人资料。', en: 'Please complete your profile first.' }],
   ['not-a-file', { zh: '这不是文件。', en: 'This is not a file.' }],
-  ['name-conflict', { zh: '已经有同名的了。', en: 'Something with this name is there already.' }],
-  ['read-failed', { zh: '这个文件读不出来。', en: 'This file cannot be read.' }],
-  ['too-many-files', { zh: '文件太多，有些没有上传。', en: 'Too many files; some were left out.' }],
-  ['changed', { zh: '上传时文件有了改动。', en: 'The file changed while it was uploaded.' }],
+  ['name-conflict', { zh: '这个名称已被使用。', en: 'This name is already in use.' }],
+  ['read-failed', { zh: '无法读取这个文件。', en: 'This file cannot be read.' }],
+  [
+    'too-many-files',
+    { zh: '文件太多，有些没有上传。', en: 'Too many files. Some were not uploaded.' },
+  ],
+  [
+    'changed',
+    { zh: '上传时文件有改动，请重试。', en: 'The file changed during the upload. Try again.' },
+  ],
   [
     'replace-conflict',
-    { zh: '别人刚刚改过这个文件。', en: 'Somebody else has just changed this file.' },
+    { zh: '同事刚刚改过这个文件。', en: 'A colleague has just changed this file.' },
   ],
 ]);
 
 const FAILED: Bilingual = {
-  zh: '没有成功，请稍后再试。',
+  zh: '操作没有成功，请稍后重试。',
   en: 'That did not work. Try again later.',
 };
 
-/** What the person is told when the app answers that about their files. */
+/** Returns the text for a failure that the app reports about the user's files. */
 export function fileFailureText(kind: string): Bilingual {
   return FAILURES.get(kind) ?? FAILED;
 }

@@ -3,8 +3,9 @@ import type { createMyFilesBridge, createTeamSpaceBridge } from '../../../src/li
 import type { MyFileNode } from '../../../src/library/records.ts';
 import { createElement, ignoreWhileBusy } from './dom.ts';
 import { fileFailureText } from './file-failures.ts';
+import { createGroup } from './group.ts';
 import { createNotice } from './notice.ts';
-import { createRows, type Row } from './rows.ts';
+import { createMainRows, type Row } from './rows.ts';
 import type { Section } from './sections.ts';
 import { showText } from './text-dialog.ts';
 import { createTextElement } from './texts.ts';
@@ -25,21 +26,21 @@ const TEXTS = {
   toMyFiles: { zh: '上传到我的资料', en: 'Upload to My Files' },
   toTeamSpace: { zh: '上传到团队空间', en: 'Upload to Team Space' },
   about: {
-    zh: '智能体可以使用“我的资料”。文件也可以拖到上传按钮上。',
-    en: 'Your agent can use My Files. You can also drop files on the upload buttons.',
+    zh: '智能体可以使用「我的资料」中的文件。也可以把文件拖到这里上传。',
+    en: 'Your agent can use the files in My Files. Drop files on a list to upload them.',
   },
   refresh: { zh: '刷新', en: 'Refresh' },
   empty: { zh: '这里还没有文件。', en: 'There are no files here yet.' },
   save: { zh: '保存', en: 'Save' },
   saved: { zh: '已保存。', en: 'Saved.' },
-  noPreview: { zh: '这种文件不能在这里查看。', en: 'This kind of file cannot be shown here.' },
+  noPreview: { zh: '无法预览这种文件。', en: 'This kind of file cannot be previewed.' },
 } as const satisfies Record<string, Bilingual>;
 
-/** A person would search for more. */
+/** More rows would be slow to draw, and nobody reads them. */
 const SHOWN_FILES = 200;
 const PREVIEW_BYTES = 64 * 1024;
 
-/** The cloud files of the person and of their team. */
+/** The cloud files of the user and of their team. */
 export const files: Section = {
   name: 'files',
   title: TEXTS.title,
@@ -47,12 +48,16 @@ export const files: Section = {
   open() {
     const { ravkMyFiles, ravkTeamSpace } = globalThis;
     if (!ravkMyFiles || !ravkTeamSpace) return undefined;
-    const own = openSpace(ravkMyFiles, TEXTS.toMyFiles);
-    const team = openSpace(ravkTeamSpace, TEXTS.toTeamSpace, ravkTeamSpace.chooseUpload);
+    const own = openSpace(ravkMyFiles, { title: TEXTS.myFiles, upload: TEXTS.toMyFiles });
+    const team = openSpace(ravkTeamSpace, {
+      title: TEXTS.teamSpace,
+      upload: TEXTS.toTeamSpace,
+      choose: ravkTeamSpace.chooseUpload,
+    });
     const again = createTextElement('button', TEXTS.refresh, { type: 'button', className: 'link' });
     const refresh = () => Promise.all([own.refresh(), team.refresh()]);
     again.onclick = refresh;
-    // Nobody tells the page what colleagues have brought.
+    // The app does not push colleagues' changes to the page.
     addEventListener('hashchange', () => {
       if (location.hash === `#/${files.name}`) void refresh();
     });
@@ -64,36 +69,36 @@ export const files: Section = {
         ' ',
         again,
       ),
-      createTextElement('h2', TEXTS.myFiles),
-      ...own.content,
-      createTextElement('h2', TEXTS.teamSpace),
-      ...team.content,
+      own.element,
+      team.element,
     ];
   },
 };
 
-function openSpace(
-  space: MyFilesBridge,
-  uploadText: Bilingual,
-  choose?: TeamSpaceBridge['chooseUpload'],
-) {
-  const rows = createRows();
-  /** What the list itself has to say. It is drawn anew with every upload, and an act's notice stays. */
+interface SpaceOptions {
+  readonly title: Bilingual;
+  readonly upload: Bilingual;
+  readonly choose?: TeamSpaceBridge['chooseUpload'];
+}
+
+function openSpace(space: MyFilesBridge, { title, upload, choose }: SpaceOptions) {
+  const rows = createMainRows(TEXTS.empty);
+  /** Tells why the list is not current. It changes with every refresh, unlike the notice of an action. */
   const state = createNotice();
   const { notice, tell, run } = createNotice();
 
   async function refresh(): Promise<void> {
-    const answer = await state.run(space.list());
-    if (!answer) return;
-    const nodes = 'listing' in answer ? (answer.listing?.nodes ?? []) : [];
+    const result = await state.run(space.list());
+    if (!result) return rows.fail();
+    const nodes = 'listing' in result ? (result.listing?.nodes ?? []) : [];
     const found = nodes.filter(({ kind }) => kind === 'file').slice(0, SHOWN_FILES);
     const folders = new Map(nodes.map(({ id, name }) => [id, name]));
+    if (result.kind !== 'live') state.tell(fileFailureText(result.kind));
+    if (result.kind !== 'live' && found.length === 0) return rows.fail();
     rows.show(found.map((file) => toRow(file, folders.get(file.parentId ?? ''))));
-    if (answer.kind !== 'live') state.tell(fileFailureText(answer.kind));
-    else if (found.length === 0) state.tell(TEXTS.empty);
   }
 
-  /** Somebody may have changed the file since it was listed. Then the next click finds it. */
+  /** Refreshes the list, because the file may have changed since it was read. */
   async function explain(failure: string): Promise<void> {
     await refresh();
     tell(fileFailureText(failure));
@@ -104,45 +109,50 @@ function openSpace(
     title: file.name,
     about: [folder, formatSize(file.byteSize)].filter(Boolean).join(' · '),
     open: () => preview(file),
-    acts: [{ text: TEXTS.save, act: () => save(file) }],
+    actions: [{ text: TEXTS.save, act: () => save(file) }],
   });
 
   async function preview({ id, name }: MyFileNode): Promise<void> {
-    const answer = await run(space.read(id, PREVIEW_BYTES, 'head'));
-    if (!answer) return;
-    if (answer.kind !== 'ok') await explain(answer.kind);
-    else if (answer.bytes.includes(0)) tell(TEXTS.noPreview);
-    else showText(name, new TextDecoder().decode(answer.bytes));
+    const result = await run(space.read(id, PREVIEW_BYTES, 'head'));
+    if (!result) return;
+    if (result.kind !== 'ok') await explain(result.kind);
+    else if (result.bytes.includes(0)) tell(TEXTS.noPreview);
+    else showText(name, new TextDecoder().decode(result.bytes));
   }
 
   async function save({ id }: MyFileNode): Promise<void> {
-    const answer = await run(space.download(id));
-    if (answer?.kind === 'ok') tell(TEXTS.saved);
-    else if (answer && answer.kind !== 'cancelled') await explain(answer.kind);
+    const result = await run(space.download(id));
+    if (result?.kind === 'ok') tell(TEXTS.saved);
+    else if (result && result.kind !== 'cancelled') await explain(result.kind);
   }
 
-  async function bring(dropped: Iterable<object>): Promise<void> {
+  async function uploadDropped(dropped: Iterable<object>): Promise<void> {
     const { skipped = 0 } = (await run(space.uploadDropped(dropped))) ?? {};
     if (skipped === 0) return;
     tell({
       zh: `有 ${skipped} 项隐藏文件或工具文件没有上传。`,
-      en: `Left out: ${skipped} that are hidden, or belong to a tool.`,
+      en: `Hidden files and tool files were not uploaded: ${skipped}.`,
     });
   }
 
-  const upload = createTextElement('button', uploadText, { type: 'button', className: 'plain' });
-  upload.onclick = ignoreWhileBusy(() => run(space.uploadPick()));
-  upload.ondragover = (event) => event.preventDefault();
-  upload.ondrop = (event) => {
+  const button = createTextElement('button', upload, { type: 'button', className: 'plain' });
+  button.onclick = ignoreWhileBusy(() => run(space.uploadPick()));
+  const element = createGroup(
+    title,
+    [button],
+    ...createUploads(space, choose),
+    notice,
+    state.notice,
+    rows.element,
+  );
+  element.ondragover = (event) => event.preventDefault();
+  element.ondrop = (event) => {
     event.preventDefault();
-    void bring(event.dataTransfer?.files ?? []);
+    void uploadDropped(event.dataTransfer?.files ?? []);
   };
   space.onChanged(refresh);
   void refresh();
-  return {
-    refresh,
-    content: [upload, ...createUploads(space, choose), notice, state.notice, rows.element],
-  };
+  return { refresh, element };
 }
 
 export function formatSize(byteSize: number | null): string {

@@ -2,14 +2,11 @@ import type { Bilingual } from '../../../src/common/language.ts';
 import { createElement } from './dom.ts';
 import { createTextElement } from './texts.ts';
 
-/**
- * A line of text fields, by name, with a button at its end. `submit` gets what was typed, and answers
- * whether that is done with.
- */
+/** A line of required text fields with a button. The fields are cleared when `submit` returns true. */
 export function createForm<Name extends string>(
   fields: Readonly<Record<Name, Bilingual>>,
   button: Bilingual,
-  submit: (typed: Readonly<Record<Name, string>>) => Promise<boolean>,
+  submit: (values: Readonly<Record<Name, string>>) => Promise<boolean>,
 ): HTMLFormElement {
   const names = Object.keys(fields) as Name[];
   const inputs = names.map((name) => {
@@ -32,11 +29,11 @@ export function createForm<Name extends string>(
   let busy = false;
   form.onsubmit = async (event) => {
     event.preventDefault();
-    // A second click would do it all again.
+    // A second click must not submit the form again.
     if (busy) return;
     busy = true;
-    const typed = Object.fromEntries(inputs.map(([name, { value }]) => [name, value.trim()]));
-    const done = await submit(typed as Record<Name, string>).finally(() => {
+    const values = Object.fromEntries(inputs.map(([name, { value }]) => [name, value.trim()]));
+    const done = await submit(values as Record<Name, string>).finally(() => {
       busy = false;
     });
     if (done) form.reset();

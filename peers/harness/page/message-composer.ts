@@ -22,51 +22,51 @@ interface Message extends Draft {
 
 const EMPTY: Draft = { text: '', files: [] };
 
-/** The line in which a person writes to the open channel, or thread, and adds files. */
+/** Creates the line in which the user writes to the open channel or thread, and attaches files. */
 export function createMessageComposer(
   space: CloudSpaceBridge,
   options: {
     readonly place: () =>
       | { readonly channelId: string; readonly rootId?: string | undefined }
       | undefined;
-    readonly written: () => void;
+    readonly onSent: () => void;
   },
 ) {
-  const { place, written } = options;
-  /** Stays until the next try, whatever others write meanwhile. */
+  const { place, onSent } = options;
+  /** Stays until the next message is sent, also when new messages arrive. */
   const { notice, tell } = createNotice();
-  const words = createElement('input', { name: 'message', autocomplete: 'off' });
-  words.dataset.placeholder = 'writeToTeam';
+  const input = createElement('input', { name: 'message', autocomplete: 'off' });
+  input.dataset.placeholder = 'writeToTeam';
   const attach = createTextElement('button', 'attach', { type: 'button', className: 'plain' });
   const send = createTextElement('button', 'send');
   const rows = createRows();
   const element = createElement(
     'form',
-    { className: 'writer' },
+    { className: 'message-composer' },
     notice,
     rows.element,
-    words,
+    input,
     attach,
     send,
   );
   translate(element);
-  /** By channel: what is meant for one never goes to another. */
+  /** Kept by channel, so that a message never goes to a different one. */
   const drafts = new Map<string, Draft>();
-  let here = '';
+  let shownChannel = '';
 
   function draftOf(channelId: string): Draft {
     const draft = drafts.get(channelId) ?? EMPTY;
-    return channelId === here ? { ...draft, text: words.value } : draft;
+    return channelId === shownChannel ? { ...draft, text: input.value } : draft;
   }
 
   function keep(channelId: string, draft: Draft): void {
     drafts.set(channelId, draft);
-    if (channelId === here) show(draft);
+    if (channelId === shownChannel) show(draft);
   }
 
   function show({ text, files }: Draft): void {
-    if (words.value !== text) words.value = text;
-    const channelId = here;
+    if (input.value !== text) input.value = text;
+    const channelId = shownChannel;
     const remove = (id: string) => {
       const draft = draftOf(channelId);
       keep(channelId, { ...draft, files: draft.files.filter((file) => file.id !== id) });
@@ -76,48 +76,48 @@ export function createMessageComposer(
         id,
         title: fileName,
         about: formatSize(size),
-        acts: [{ text: REMOVE, act: () => remove(id) }],
+        actions: [{ text: REMOVE, act: () => remove(id) }],
       })),
     );
   }
 
   attach.onclick = ignoreWhileBusy(async () => {
-    const channelId = here;
+    const channelId = shownChannel;
     if (channelId === '') return;
     tell();
     for (const { token } of await space.pickAttachments()) {
-      const answer = await space.uploadAttachment(channelId, token);
+      const response = await space.uploadAttachment(channelId, token);
       const draft = draftOf(channelId);
-      if (answer.kind === 'ok')
-        keep(channelId, { ...draft, files: [...draft.files, answer.value] });
-      else tell(fileFailureText(answer.kind));
+      if (response.kind === 'ok')
+        keep(channelId, { ...draft, files: [...draft.files, response.value] });
+      else tell(fileFailureText(response.kind));
     }
   });
 
-  /** Sent in their order. What could not be sent comes back, before what was typed since. */
-  const leaving: Message[] = [];
+  /** Messages are sent in order. A message that fails returns to the draft, before the text typed since. */
+  const queue: Message[] = [];
 
   async function sendAll(): Promise<void> {
-    for (let [message] = leaving; message; [message] = leaving) {
+    for (let [message] = queue; message; [message] = queue) {
       const { files: attachments, ...rest } = message;
       const attachmentIds = attachments.map(({ id }) => id);
-      // The app refuses what is too long, or has too many files.
-      const answer = await space
+      // The app rejects a message that is too long, or has too many files.
+      const response = await space
         .send({ ...rest, attachmentIds })
         .catch(() => ({ kind: 'failed' }) as const);
-      if (answer.kind !== 'ok') {
-        for (const { channelId, text, files } of leaving.splice(0).toReversed()) {
+      if (response.kind !== 'ok') {
+        for (const { channelId, text, files } of queue.splice(0).toReversed()) {
           const since = draftOf(channelId);
           keep(channelId, {
-            text: [text, since.text].filter((words) => words !== '').join(' '),
+            text: [text, since.text].filter((part) => part !== '').join(' '),
             files: [...files, ...since.files],
           });
         }
-        tell(fileFailureText(answer.kind));
+        tell(fileFailureText(response.kind));
         return;
       }
-      leaving.shift();
-      written();
+      queue.shift();
+      onSent();
     }
   }
 
@@ -126,25 +126,25 @@ export function createMessageComposer(
     const { channelId, rootId } = place() ?? {};
     if (channelId === undefined) return;
     const { files } = draftOf(channelId);
-    const text = words.value.trim();
+    const text = input.value.trim();
     if (text === '' && files.length === 0) return;
     const parent = rootId === undefined ? {} : { parentId: rootId };
     tell();
     keep(channelId, EMPTY);
-    leaving.push({ channelId, text, files, ...parent });
-    if (leaving.length === 1) void sendAll();
+    queue.push({ channelId, text, files, ...parent });
+    if (queue.length === 1) void sendAll();
   };
 
   return {
     element,
-    /** The person is in another place now. */
-    moved(): void {
+    /** Call when the user has gone to another channel. */
+    follow(): void {
       const next = place()?.channelId ?? '';
-      if (next === here) return;
-      drafts.set(here, draftOf(here));
-      // What was written before there were any channels is for the first.
-      const draft = draftOf(here === '' ? here : next);
-      here = next;
+      if (next === shownChannel) return;
+      drafts.set(shownChannel, draftOf(shownChannel));
+      // A text that was typed before the channels were loaded belongs to the first one.
+      const draft = draftOf(shownChannel === '' ? shownChannel : next);
+      shownChannel = next;
       show(draft);
     },
   };

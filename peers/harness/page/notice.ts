@@ -2,20 +2,21 @@ import type { Bilingual } from '../../../src/common/language.ts';
 import { createElement } from './dom.ts';
 import { setLiteralText, setTranslatedText } from './texts.ts';
 
-/** One line above a list, for what becomes of it. */
+/** A line that tells the user what became of their last action. */
 export function createNotice() {
   const notice = createElement('p', { className: 'notice', role: 'status', hidden: true });
 
+  /** Without a text, hides the line. */
   function tell(text?: Bilingual): void {
     notice.hidden = text === undefined;
     if (text) setTranslatedText(notice, text);
   }
 
-  /** Answers nothing for what the app refuses, and says so. */
-  async function run<Answer>(act: Promise<Answer>): Promise<Answer | undefined> {
+  /** Shows why the app has refused the request, and then returns undefined. */
+  async function run<Result>(request: Promise<Result>): Promise<Result | undefined> {
     tell();
     try {
-      return await act;
+      return await request;
     } catch (error) {
       setLiteralText(notice, error instanceof Error ? error.message : String(error));
       notice.hidden = false;

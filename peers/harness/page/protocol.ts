@@ -1,10 +1,13 @@
-/** The workspace of the agent's that the app knows its folder by. */
+/** The workspace that the app knows the agent's folder by. */
 export const WORKSPACE_ID = 'main';
 
-/** What the page and the program that serves it say to each other. */
+/** Begins each line at the top of a reply that tells what the agent has done before it wrote. */
+export const STEP_PREFIX = '→ ';
+
+/** What the page needs to show the workspace. */
 export interface StartData {
   readonly version: string;
-  /** Where the agent works. */
+  /** The agent's working folder. */
   readonly folder: string;
   readonly models: readonly Model[];
   /** The latest first. */
@@ -27,37 +30,48 @@ export interface SessionTitle {
 export interface Session extends SessionTitle {
   readonly changed: number;
   readonly messages: readonly Message[];
+  /** The assistant that it was started with. */
+  readonly assistant?: AssistantInUse;
+}
+
+export interface AssistantInUse {
+  readonly name: string;
+  readonly instructions: string;
 }
 
 export interface Message {
   readonly role: 'user' | 'assistant';
   readonly content: string;
-  /** Why an answer is not whole; empty when nobody said why. */
+  /** Why a reply was cut off. Empty if no reason is known. */
   readonly failure?: string;
+  /** True if the app quit, or the page was reloaded, before the reply was complete. */
+  readonly interrupted?: true;
 }
 
-/** Without a session it begins one; without a text it repeats the session's last question. */
+/** Starts a conversation if it has no session. Repeats the session's last question if it has no text. */
 export interface Question {
   readonly session?: string;
+  /** The id of the assistant to start a conversation with. */
+  readonly assistant?: string;
   readonly model: string;
   readonly text?: string;
 }
 
-/** The bot that answers the person's colleagues in Feishu. */
+/** The bot that answers the user's colleagues in Feishu. */
 export interface FeishuBotState {
-  /** Empty before it is set up. */
+  /** Empty until the bot is set up. */
   readonly appId: string;
   readonly connected: boolean;
 }
 
-/** An answer comes as lines of JSON, each one of these. */
+/** One line of a streamed reply, as JSON. */
 export type ReplyPart =
   | { readonly kind: 'session'; readonly session: SessionTitle }
   | { readonly kind: 'text'; readonly text: string }
   | { readonly kind: 'failure'; readonly message: string };
 
 export interface Assistants {
-  /** What colleagues share, as the app has noted it. */
+  /** The workspace's assistants, from the list that the app keeps. */
   readonly shared: readonly SharedAssistant[];
   readonly personal: readonly PersonalAssistant[];
 }
@@ -72,7 +86,7 @@ export interface SharedAssistant {
   readonly materials: readonly Material[];
 }
 
-/** One that the person has made, in the form in which the app asks for it. */
+/** An assistant that the user has made, in the form that the app expects for an upload. */
 export interface PersonalAssistant extends SharedAssistant {
   readonly source: 'personal';
 }
@@ -80,9 +94,9 @@ export interface PersonalAssistant extends SharedAssistant {
 export interface Material {
   readonly source: 'local' | 'my-files' | 'team-space';
   readonly kind: 'file' | 'folder';
-  /** A path of this computer, or the id of a cloud file. */
+  /** A local path, or the id of a cloud file. */
   readonly ref: string;
   readonly purpose: string;
-  /** Of the app, that the person has picked that path. */
+  /** The app's proof that the user has picked the local path. */
   readonly proof?: string;
 }

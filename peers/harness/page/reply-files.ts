@@ -7,9 +7,12 @@ import { createRows } from './rows.ts';
 
 const SHARE: Bilingual = { zh: '分享到频道', en: 'Share in the channel' };
 
-/** Under an answer of the agent's: the files that it names, each for the channel that was open last. */
+/**
+ * Shows the files that a reply names below it, with a button that shares them in the channel that was
+ * open last.
+ */
 export async function showReplyFiles(
-  answer: HTMLElement,
+  reply: HTMLElement,
   session: string,
   text: string,
 ): Promise<void> {
@@ -26,7 +29,7 @@ export async function showReplyFiles(
         title: file.path,
         about: formatSize(file.size),
         state: states.get(file.path),
-        acts: [{ text: SHARE, act: () => share(file) }],
+        actions: [{ text: SHARE, act: () => share(file) }],
       })),
     );
 
@@ -36,10 +39,10 @@ export async function showReplyFiles(
   };
 
   draw();
-  answer.after(rows.element);
+  reply.after(rows.element);
 }
 
-/** Answers what came of it. */
+/** Returns the result as a text for the user. */
 async function send(
   space: CloudSpaceBridge,
   session: string,

@@ -2,64 +2,93 @@ import type { Bilingual } from '../../../src/common/language.ts';
 import { createElement, ignoreWhileBusy } from './dom.ts';
 import { createTextElement } from './texts.ts';
 
-/** One thing of a section's list. */
 export interface Row {
   readonly id: string;
   readonly title: string;
-  /** At a click on the title. */
+  /** Called when the user clicks the title. */
   readonly open?: () => void;
-  /** How it is with it now. */
   readonly state?: Bilingual | undefined;
   readonly about?: string | undefined;
-  /** What a person can do with it. */
-  readonly acts: readonly { readonly text: Bilingual; readonly act: () => unknown }[];
+  readonly details?: HTMLElement | undefined;
+  readonly actions: readonly { readonly text: Bilingual; readonly act: () => unknown }[];
 }
 
 export interface List<Item> {
   readonly element: HTMLElement;
-  /** At every change, the whole list. */
+  /** Replaces the items. */
   show(items: readonly Item[]): void;
+  /** Removes the items until the next ones are known. */
+  wait(): void;
+  /** Call when the items cannot be read. Those that are shown stay. */
+  fail(): void;
 }
 
-export const createRows = (): List<Row> => createList('rows', drawRow);
+/** Creates a list that is hidden while it is empty. */
+export const createRows = (): List<Row> => createList('rows card', drawRow);
 
-/** An item that says the same as before stays where it is, under the mouse and with the keyboard. */
+/** Creates a list that waits for its first rows, and shows the text if there are none. */
+export function createMainRows(empty: Bilingual): List<Row> {
+  const list = createList('rows card', drawRow, empty);
+  list.wait();
+  return list;
+}
+
+/** An unchanged item keeps its element, so that it also keeps the focus and the mouse. */
 export function createList<Item extends { readonly id: string }>(
   className: string,
   draw: (item: Item) => HTMLElement,
+  empty?: Bilingual,
 ): List<Item> {
   const element = createElement('ul', { className });
-  let shown: ReadonlyMap<string, { readonly words: string; readonly item: HTMLElement }> =
+  let placeholder: HTMLElement | undefined;
+  let shown: ReadonlyMap<string, { readonly content: string; readonly element: HTMLElement }> =
     new Map();
+
+  function show(items: readonly Item[]): void {
+    const before = shown;
+    const focused = [...before].find(([, row]) => row.element.contains(document.activeElement));
+    shown = new Map(
+      items.map((item) => {
+        const content = JSON.stringify(item, (_, value) =>
+          value instanceof Element ? value.textContent : value,
+        );
+        const known = before.get(item.id);
+        const row = known?.content === content ? known : { content, element: draw(item) };
+        return [item.id, row];
+      }),
+    );
+    const elements = [...shown.values()].map((row) => row.element);
+    for (const row of before.values()) if (!elements.includes(row.element)) row.element.remove();
+    placeholder?.remove();
+    for (const [index, row] of elements.entries()) {
+      const current = element.children[index] ?? null;
+      if (current !== row) element.insertBefore(row, current);
+    }
+    if (empty && elements.length === 0) {
+      placeholder = createTextElement('li', empty, { className: 'empty' });
+      element.append(placeholder);
+    }
+    element.ariaBusy = null;
+    if (focused && !element.contains(document.activeElement)) {
+      shown.get(focused[0])?.element.querySelector('button')?.focus();
+    }
+  }
 
   return {
     element,
-    show(all) {
-      const before = shown;
-      const withKeyboard = [...before].find(([, { item }]) =>
-        item.contains(document.activeElement),
-      );
-      shown = new Map(
-        all.map((each) => {
-          const words = JSON.stringify(each);
-          const known = before.get(each.id);
-          return [each.id, known?.words === words ? known : { words, item: draw(each) }];
-        }),
-      );
-      const items = [...shown.values()].map(({ item }) => item);
-      for (const { item } of before.values()) if (!items.includes(item)) item.remove();
-      for (const [index, item] of items.entries()) {
-        const there = element.children[index] ?? null;
-        if (there !== item) element.insertBefore(item, there);
-      }
-      if (withKeyboard && !element.contains(document.activeElement)) {
-        shown.get(withKeyboard[0])?.item.querySelector('button')?.focus();
-      }
+    show,
+    wait() {
+      show([]);
+      placeholder?.remove();
+      element.ariaBusy = 'true';
+    },
+    fail() {
+      element.ariaBusy = null;
     },
   };
 }
 
-function drawRow({ title, open, state, about, acts }: Row): HTMLElement {
+function drawRow({ title, open, state, about, details, actions }: Row): HTMLElement {
   const name = open
     ? createElement('button', {
         type: 'button',
@@ -68,13 +97,14 @@ function drawRow({ title, open, state, about, acts }: Row): HTMLElement {
         onclick: open,
       })
     : title;
-  const words = createElement('div', {}, createElement('p', {}, name));
-  if (about) words.append(createElement('p', { className: 'quiet', textContent: about }));
-  if (state) words.append(createTextElement('p', state, { className: 'state' }));
-  const buttons = acts.map(({ text, act }) => {
-    const button = createTextElement('button', text, { type: 'button', className: 'plain' });
-    button.onclick = ignoreWhileBusy(act);
+  const text = createElement('div', {}, createElement('p', {}, name));
+  if (about) text.append(createElement('p', { className: 'quiet', textContent: about }));
+  if (state) text.append(createTextElement('p', state, { className: 'state' }));
+  if (details) text.append(details);
+  const buttons = actions.map((action) => {
+    const button = createTextElement('button', action.text, { type: 'button', className: 'plain' });
+    button.onclick = ignoreWhileBusy(action.act);
     return button;
   });
-  return createElement('li', {}, words, ...buttons);
+  return createElement('li', {}, text, ...buttons);
 }

@@ -7,14 +7,14 @@ import { files } from './files.ts';
 import { skills } from './skills.ts';
 import { createTextElement } from './texts.ts';
 
-/** A page of its own beside the conversations, for what one subsystem of the app offers. */
+/** A page of the workspace for one subsystem of the app. */
 export interface Section {
-  /** Its address is "#/{name}". */
+  /** Part of the address "#/{name}". */
   readonly name: string;
   readonly title: Bilingual;
-  /** The lines of a drawing, 20 by 20. */
+  /** The path of an SVG drawing, 20 by 20. */
   readonly icon: string;
-  /** What it holds; nothing when the app does not offer it. */
+  /** Returns the content, or undefined if the app does not offer the subsystem. */
   open(): readonly Node[] | undefined;
 }
 
@@ -28,7 +28,7 @@ export function showSections(): void {
     const link = createElement(
       'a',
       { className: 'entry', href: `#/${name}` },
-      draw(icon),
+      drawIcon(icon),
       createTextElement('span', title),
     );
     queryElement('#sections', HTMLElement).append(link);
@@ -36,24 +36,23 @@ export function showSections(): void {
       createElement(
         'section',
         { id: name, hidden: true },
-        createElement('header', {}, createTextElement('h1', title)),
         createElement(
           'div',
           { className: 'scroll' },
-          createElement('div', { className: 'column' }, ...content),
+          createElement('div', { className: 'column' }, createTextElement('h1', title), ...content),
         ),
       ),
     );
   }
 }
 
-function draw(icon: string): Element {
-  const names = 'http://www.w3.org/2000/svg';
-  const drawing = document.createElementNS(names, 'svg');
-  const lines = document.createElementNS(names, 'path');
-  drawing.ariaHidden = 'true';
-  drawing.setAttribute('viewBox', '0 0 20 20');
-  lines.setAttribute('d', icon);
-  drawing.append(lines);
-  return drawing;
+function drawIcon(path: string): Element {
+  const namespace = 'http://www.w3.org/2000/svg';
+  const icon = document.createElementNS(namespace, 'svg');
+  const lines = document.createElementNS(namespace, 'path');
+  icon.ariaHidden = 'true';
+  icon.setAttribute('viewBox', '0 0 20 20');
+  lines.setAttribute('d', path);
+  icon.append(lines);
+  return icon;
 }

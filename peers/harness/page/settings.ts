@@ -8,9 +8,9 @@ import { showWebsites } from './websites.ts';
 const root = document.documentElement;
 const systemIsDark = matchMedia('(prefers-color-scheme: dark)');
 
-/** The two settings that the whole app follows. They take effect at once and are kept in the home. */
+/** Shows the settings. Language and theme apply to the whole app at once, and are kept in the home. */
 export function showSettings(version: string): void {
-  const form = queryElement('#settings form', HTMLFormElement);
+  const form = queryElement('#preferences', HTMLFormElement);
   const notSaved = queryElement('#not-saved', HTMLElement);
   queryElement('#version', HTMLElement).textContent = version;
   choose(form, 'locale', language());
@@ -43,7 +43,10 @@ function applyLanguage(value: string): void {
   globalThis.__RAVK_LOCALE__?.onChange(value);
 }
 
-/** The app reads from the body's mark whether the page looks dark, once the root says that this is decided. */
+/**
+ * The app reads from the body's attribute whether the page looks dark, once the root element has its
+ * theme source.
+ */
 export function applyTheme(theme = root.dataset.theme): void {
   root.dataset.theme = theme ?? 'system';
   root.dataset.kvThemeSource = root.dataset.theme;

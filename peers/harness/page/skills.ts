@@ -4,8 +4,9 @@ import type { ManagedSkillRecord, SkillMarketItem } from '../../../src/skills/ma
 import type { createLocalSkillsBridge } from '../../../src/skills/personal/page.ts';
 import type { LocalSkill } from '../../../src/skills/personal/records.ts';
 import { createElement, ignoreWhileBusy } from './dom.ts';
+import { createGroup } from './group.ts';
 import { createNotice } from './notice.ts';
-import { createRows, type Row } from './rows.ts';
+import { createMainRows, type Row } from './rows.ts';
 import type { Section } from './sections.ts';
 import { importText, installFailureText, marketFailureText } from './skill-failures.ts';
 import { showText } from './text-dialog.ts';
@@ -26,22 +27,22 @@ const TEXTS = {
     en: 'A skill tells your agent how to do one thing well.',
   },
   refresh: { zh: '刷新', en: 'Refresh' },
-  own: { zh: '我的技能', en: 'Your own' },
+  own: { zh: '我的技能', en: 'Your skills' },
   noneOwn: { zh: '你还没有自己的技能。', en: 'You have no skills of your own yet.' },
-  unreadable: { zh: '现在读不到这些技能。', en: 'These skills cannot be read right now.' },
-  importZip: { zh: '导入压缩包', en: 'Import a ZIP archive' },
-  market: { zh: '工作区的技能市场', en: 'From your workspace' },
+  unreadable: { zh: '现在无法读取这些技能。', en: 'These skills cannot be read right now.' },
+  importZip: { zh: '导入压缩包', en: 'Import a ZIP file' },
+  market: { zh: '工作区的技能市场', en: 'Your workspace’s skill market' },
   noneOffered: { zh: '市场里还没有技能。', en: 'There are no skills in the market yet.' },
   install: { zh: '安装', en: 'Install' },
   installing: { zh: '正在安装…', en: 'Installing…' },
   update: { zh: '更新', en: 'Update' },
   remove: { zh: '移除', en: 'Remove' },
-  notRemoved: { zh: '没有移除成功。', en: 'It could not be removed.' },
+  notRemoved: { zh: '技能没有移除，请重试。', en: 'The skill could not be removed. Try again.' },
   installed: { zh: '已安装', en: 'Installed' },
-  outdated: { zh: '有新版本', en: 'There is a new version' },
+  outdated: { zh: '有新版本', en: 'Update available' },
 } as const satisfies Record<string, Bilingual>;
 
-/** What the person's agent has learned, and what it could learn. */
+/** The skills that the user's agent has, and those that the workspace offers. */
 export const skills: Section = {
   name: 'skills',
   title: TEXTS.title,
@@ -54,7 +55,7 @@ export const skills: Section = {
     const again = createTextElement('button', TEXTS.refresh, { type: 'button', className: 'link' });
     const refresh = () => Promise.all([own.refresh(), market.refresh()]);
     again.onclick = refresh;
-    // Assistants bring skills along, and colleagues offer new ones.
+    // Assistants install skills, and colleagues publish new ones.
     const follow = () => void (location.hash === `#/${skills.name}` && refresh());
     addEventListener('hashchange', follow);
     follow();
@@ -66,26 +67,21 @@ export const skills: Section = {
         ' ',
         again,
       ),
-      createTextElement('h2', TEXTS.own),
-      ...own.content,
-      createTextElement('h2', TEXTS.market),
-      ...market.content,
+      own.element,
+      market.element,
     ];
   },
 };
 
 function openOwn(local: LocalSkills) {
-  const rows = createRows();
-  const none = createTextElement('p', TEXTS.noneOwn, { className: 'quiet', hidden: true });
+  const rows = createMainRows(TEXTS.noneOwn);
   const { notice, tell, run } = createNotice();
 
   async function refresh(): Promise<void> {
-    const answer = await run(local.list());
-    if (!answer) return;
-    const found = answer.kind === 'ok' ? answer.value : [];
-    rows.show(found.map(toRow));
-    none.hidden = answer.kind !== 'ok' || found.length > 0;
-    if (answer.kind !== 'ok') tell(TEXTS.unreadable);
+    const result = await run(local.list());
+    if (result?.kind === 'ok') return rows.show(result.value.map(toRow));
+    rows.fail();
+    if (result) tell(TEXTS.unreadable);
   }
 
   const toRow = ({ name, description }: LocalSkill): Row => ({
@@ -93,13 +89,13 @@ function openOwn(local: LocalSkills) {
     title: name,
     about: description,
     open: () => preview(name),
-    acts: [],
+    actions: [],
   });
 
   async function preview(name: string): Promise<void> {
-    const answer = await run(local.read(name, 'SKILL.md'));
-    if (!answer) return;
-    const file = answer.kind === 'ok' ? answer.value : undefined;
+    const result = await run(local.read(name, 'SKILL.md'));
+    if (!result) return;
+    const file = result.kind === 'ok' ? result.value : undefined;
     if (file?.kind === 'text') showText(name, file.previewText ?? file.text);
     else tell(TEXTS.unreadable);
   }
@@ -110,41 +106,40 @@ function openOwn(local: LocalSkills) {
     if (result?.kind === 'ok') await refresh();
     else if (result) tell(importText(result));
   });
-  return { refresh, content: [add, notice, none, rows.element] };
+  return { refresh, element: createGroup(TEXTS.own, [add], notice, rows.element) };
 }
 
 function openMarket(market: Market) {
-  const rows = createRows();
-  const none = createTextElement('p', TEXTS.noneOffered, { className: 'quiet', hidden: true });
-  /** As the market told it last. */
+  const rows = createMainRows(TEXTS.noneOffered);
+  /** The market's latest list. It is kept while the market cannot be reached. */
   let items: readonly SkillMarketItem[] = [];
   const { notice, tell, run } = createNotice();
 
   async function refresh(): Promise<void> {
-    const answers = await run(Promise.all([listAll(), market.installed()]));
-    if (!answers) return;
-    const [offered, installed] = answers;
+    const results = await run(Promise.all([listAll(), market.installed()]));
+    if (!results) return rows.fail();
+    const [offered, installed] = results;
     if (offered.kind === 'ok') items = offered.value;
     const records = new Map(
       installed.kind === 'ok' ? installed.value.map((record) => [record.skillId, record]) : [],
     );
     const rest = new Map(records);
     for (const { skillId } of items) rest.delete(skillId);
+    if (offered.kind !== 'ok') tell(marketFailureText(offered.kind));
+    if (offered.kind !== 'ok' && items.length + rest.size === 0) return rows.fail();
     rows.show([
       ...items.map((item) => toRow(item, records.get(item.skillId))),
-      // The market has them no more, or never answered. They can still be removed.
+      // Installed skills can be removed even if the market no longer offers them.
       ...[...rest.values()].map(({ skillId, displayName }) => ({
         id: skillId,
         title: displayName,
         state: TEXTS.installed,
-        acts: [removal(skillId)],
+        actions: [removal(skillId)],
       })),
     ]);
-    none.hidden = offered.kind !== 'ok' || items.length > 0;
-    if (offered.kind !== 'ok') tell(marketFailureText(offered.kind));
   }
 
-  /** The market tells them page by page. */
+  /** Returns all pages of the market's list as one. */
   async function listAll() {
     const all: SkillMarketItem[] = [];
     for (let cursor: string | undefined; ; ) {
@@ -161,14 +156,14 @@ function openMarket(market: Market) {
   function toRow(item: SkillMarketItem, record: ManagedSkillRecord | undefined): Row {
     const { skillId, name, description } = item;
     const installing = { text: record ? TEXTS.update : TEXTS.install, act: () => install(item) };
-    // The market may write a hash with more around it, and in capital letters.
+    // The market may write the hash with a prefix, and in capital letters.
     const isLatest = record && item.contentHash.toLowerCase().endsWith(record.contentHash);
     return {
       id: skillId,
       title: name,
       about: description,
       state: record && (isLatest ? TEXTS.installed : TEXTS.outdated),
-      acts: [...(isLatest ? [] : [installing]), ...(record ? [removal(skillId)] : [])],
+      actions: [...(isLatest ? [] : [installing]), ...(record ? [removal(skillId)] : [])],
     };
   }
 
@@ -187,5 +182,5 @@ function openMarket(market: Market) {
     if (result?.kind === 'uninstall-failed') tell(TEXTS.notRemoved);
   }
 
-  return { refresh, content: [notice, none, rows.element] };
+  return { refresh, element: createGroup(TEXTS.market, [], notice, rows.element) };
 }

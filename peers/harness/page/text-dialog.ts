@@ -1,7 +1,7 @@
 import { createElement } from './dom.ts';
 import { createTextElement } from './texts.ts';
 
-/** Over the page, until it is closed. */
+/** Shows the text in a dialog over the page. */
 export function showText(title: string, text: string): void {
   const close = createTextElement('button', 'close');
   const dialog = createElement(
@@ -12,7 +12,7 @@ export function showText(title: string, text: string): void {
       { method: 'dialog' },
       createElement('h2', { textContent: title }),
       createElement('pre', { className: 'transcript', textContent: text, tabIndex: 0 }),
-      close,
+      createElement('p', { className: 'actions' }, close),
     ),
   );
   dialog.onclose = () => dialog.remove();

@@ -2,11 +2,13 @@ import type { Bilingual, Language } from '../../../src/common/language.ts';
 import { createElement } from './dom.ts';
 
 const TEXTS = {
-  noAnswer: { zh: '智能体没有回应。', en: 'The agent does not answer.' },
+  noAnswer: {
+    zh: '智能体没有响应。请在应用菜单中选择「重启智能体」。',
+    en: 'The agent does not respond. Choose “Restart Agent” in the app menu.',
+  },
 
   newConversation: { zh: '新对话', en: 'New conversation' },
   conversations: { zh: '对话', en: 'Conversations' },
-  desktop: { zh: '桌面接口', en: 'Desktop' },
   settings: { zh: '设置', en: 'Settings' },
   signOut: { zh: '退出登录', en: 'Sign out' },
   showSidebar: { zh: '显示边栏', en: 'Show sidebar' },
@@ -17,13 +19,17 @@ const TEXTS = {
   model: { zh: '模型', en: 'Model' },
   send: { zh: '发送', en: 'Send' },
   stop: { zh: '停止', en: 'Stop' },
-  cutShort: { zh: '回答没有完整送达。', en: 'The answer did not arrive whole.' },
+  cutShort: { zh: '回答中断了。', en: 'The reply was cut off.' },
+  interrupted: {
+    zh: '应用关闭时，这个回答还没有完成。',
+    en: 'The app closed before this reply was complete.',
+  },
   askAgain: { zh: '再问一次', en: 'Ask again' },
   noModels: {
     zh: '目前没有可用的模型，智能体还无法回答。',
-    en: 'The agent has no model to answer with right now.',
+    en: 'No model is available right now, so the agent cannot reply.',
   },
-  lookAgain: { zh: '重试', en: 'Try again' },
+  tryAgain: { zh: '重试', en: 'Try again' },
   exportSession: { zh: '导出对话', en: 'Export conversation' },
   copy: { zh: '复制', en: 'Copy' },
   close: { zh: '关闭', en: 'Close' },
@@ -41,16 +47,25 @@ const TEXTS = {
   stopLoading: { zh: '停止加载', en: 'Stop loading' },
   address: { zh: '输入网址', en: 'Enter a web address' },
   notOpened: { zh: '这个网址不能在这里打开。', en: 'This address cannot be opened here.' },
-  agents: { zh: '智能体正在使用这个页面。', en: 'The agent is using this page.' },
-  yours: { zh: '页面由你操作，智能体在等待。', en: 'The page is yours, and the agent waits.' },
-  login: { zh: '智能体请你在这里登录。', en: 'The agent asks you to sign in here.' },
-  captcha: { zh: '智能体请你在这里完成验证。', en: 'The agent asks you to pass the check here.' },
-  decision: { zh: '智能体请你在这里做决定。', en: 'The agent asks you to decide here.' },
+  usedByAgent: { zh: '这个页面由智能体操作。', en: 'The agent controls this page.' },
+  usedByYou: {
+    zh: '这个页面由你操作，智能体会等你交还。',
+    en: 'You control this page. The agent waits until you hand it back.',
+  },
+  login: { zh: '请在这里登录，然后交还给智能体。', en: 'Sign in here, then hand the page back.' },
+  captcha: {
+    zh: '请在这里完成验证，然后交还给智能体。',
+    en: 'Complete the verification here, then hand the page back.',
+  },
+  decision: {
+    zh: '请在这里做出选择，然后交还给智能体。',
+    en: 'Make your choice here, then hand the page back.',
+  },
   takeOver: { zh: '接管', en: 'Take over' },
   handBack: { zh: '交还', en: 'Hand back' },
   pageStopped: {
-    zh: '这个页面停止了运行，重新加载即可恢复。',
-    en: 'This page has stopped. Reload it to go on.',
+    zh: '这个页面崩溃了，请重新加载。',
+    en: 'This page has crashed. Reload it to continue.',
   },
 
   language: { zh: '语言', en: 'Language' },
@@ -59,25 +74,33 @@ const TEXTS = {
   dark: { zh: '深色', en: 'Dark' },
   system: { zh: '跟随系统', en: 'System' },
   notSaved: {
-    zh: '这项设置没有保存下来，请再试一次。',
-    en: 'This setting was not saved. Please try again.',
+    zh: '设置没有保存，请重试。',
+    en: 'The setting could not be saved. Try again.',
   },
-  websites: { zh: '内置浏览器的网站权限', en: 'What the agent may do on websites' },
+  websites: { zh: '内置浏览器的网站权限', en: 'Website permissions in the built-in browser' },
+  websitesAbout: {
+    zh: '对于未列出的网站，智能体可以阅读和操作，高风险操作前会先问你。',
+    en: 'On websites not listed here, the agent can read and act. It asks before high-risk actions.',
+  },
   website: {
     zh: '网站，如 example.com 或 *.example.com',
-    en: 'A website, such as example.com or *.example.com',
+    en: 'Website, such as example.com or *.example.com',
   },
-  noWebsite: { zh: '这不是一个网站。', en: 'This is not a website.' },
+  noWebsite: {
+    zh: '这不是一个网站。请输入域名，例如 example.com。',
+    en: 'This is not a website. Enter a domain, such as example.com.',
+  },
   add: { zh: '添加', en: 'Add' },
   remove: { zh: '移除', en: 'Remove' },
   block: { zh: '禁止', en: 'Blocked' },
   read: { zh: '只读', en: 'Read only' },
-  operate: { zh: '可操作', en: 'May act' },
+  operate: { zh: '可操作', en: 'Can act' },
   version: { zh: '智能体版本', en: 'Agent version' },
 
+  desktop: { zh: '桌面接口（供开发者使用）', en: 'Desktop interface, for developers' },
   desktopAbout: {
-    zh: '桌面应用向本页提供的接口。选择一项即可调用；以 on 开头的会持续收听。',
-    en: 'What the desktop app offers to this page. Choose one to call it; those that begin with “on” keep listening.',
+    zh: '桌面应用向本页提供的接口。选择一项即可调用；以 on 开头的会持续监听。',
+    en: 'The functions that the desktop app offers to this page. Choose one to call it. Those that begin with “on” keep listening.',
   },
   missing: { zh: '本页没有：', en: 'Not on this page:' },
   arguments: { zh: '参数（JSON，以逗号分隔）', en: 'Arguments, as JSON with commas' },
@@ -87,7 +110,7 @@ const TEXTS = {
 
 export type TextKey = keyof typeof TEXTS;
 
-/** The document's language is the page's. */
+/** Returns the page's language, which the document's root element keeps. */
 export function language(): Language {
   return document.documentElement.lang === 'en' ? 'en' : 'zh';
 }
@@ -96,14 +119,14 @@ export function translated(key: TextKey): string {
   return TEXTS[key][language()];
 }
 
-/** An element whose text follows the language. Sections bring texts of their own. */
+/** Sets a text that follows the language. Sections pass their own texts. */
 export function setTranslatedText(element: HTMLElement, text: TextKey | Bilingual): void {
   const words = typeof text === 'string' ? TEXTS[text] : text;
   Object.assign(element.dataset, words);
   element.textContent = words[language()];
 }
 
-/** A new one. */
+/** Creates an element with a text that follows the language. */
 export function createTextElement<Name extends keyof HTMLElementTagNameMap>(
   name: Name,
   text: TextKey | Bilingual,
@@ -114,7 +137,7 @@ export function createTextElement<Name extends keyof HTMLElementTagNameMap>(
   return element;
 }
 
-/** In the words of somebody else. */
+/** Sets a text that stays the same in every language. */
 export function setLiteralText(element: HTMLElement, text: string): void {
   delete element.dataset.zh;
   element.textContent = text;
@@ -125,7 +148,7 @@ export function setLanguage(chosen: Language): void {
   translate(document);
 }
 
-/** Fills in the texts that the elements name: their own, their label, their placeholder. */
+/** Fills in the texts, labels and placeholders that the elements name in their attributes. */
 export function translate(root: ParentNode): void {
   for (const element of root.querySelectorAll<HTMLElement>('[data-text]:not([data-zh])')) {
     if (isTextKey(element.dataset.text)) setTranslatedText(element, element.dataset.text);

@@ -9,86 +9,101 @@ import { fileFailureText } from './file-failures.ts';
 
 const TOO_LARGE: Bilingual = {
   zh: '市场里的技能最多 50 个文件，每个 1 MB，一共 5 MB',
-  en: 'The market takes at most 50 files of 1 MB each, and 5 MB in all',
+  en: 'The market accepts up to 50 files of 1 MB each, and 5 MB in total',
 };
 const NO_TEAM_SPACE: Bilingual = {
-  zh: '现在看不到团队空间',
-  en: 'Team Space cannot be looked at right now',
+  zh: '暂时无法读取团队空间',
+  en: 'Team Space cannot be read right now',
 };
-const COPIED: Bilingual = { zh: '资料会复制到团队空间', en: 'Copied to Team Space' };
+const COPIED: Bilingual = { zh: '资料会复制到团队空间', en: 'Will be copied to Team Space' };
 
-/** What each thing in a plan means to a person. */
+/** The texts for the items of an upload plan. */
 const PLAN_REASONS: Readonly<Record<UploadPlanItem['reason'], Bilingual>> = {
   create: { zh: '新建', en: 'New' },
-  recreate: { zh: '工作区里的已被删除，会重新建立', en: 'Deleted there, and made anew' },
+  recreate: {
+    zh: '工作区里的已被删除，会重新建立',
+    en: 'Was deleted there, and will be created again',
+  },
   update: { zh: '更新', en: 'Update' },
   'too-long': { zh: '太长，请缩短：', en: 'Too long. Shorten: ' },
 
   'own-published': { zh: '技能已在市场中', en: 'The skill is in the market' },
-  'own-publish': { zh: '技能会发布到市场', en: 'The skill goes to the market' },
-  'own-update': { zh: '技能会在市场中更新', en: 'The skill is updated in the market' },
-  market: { zh: '来自市场的技能', en: 'A skill of the market' },
-  'market-modified': { zh: '你改过这个市场技能，改动不会上传', en: 'Your changes to it stay here' },
+  'own-publish': { zh: '技能会发布到市场', en: 'The skill will be published in the market' },
+  'own-update': { zh: '技能会在市场中更新', en: 'The skill will be updated in the market' },
+  market: { zh: '来自市场的技能', en: 'A skill from the market' },
+  'market-modified': {
+    zh: '你改过这个市场技能，改动不会上传',
+    en: 'Your changes to this market skill will not be uploaded',
+  },
   'builtin-local-only': { zh: '这个技能不能分享', en: 'This skill cannot be shared' },
   missing: { zh: '找不到', en: 'Not found' },
   'package-layout': {
     zh: '市场只接受 SKILL.md，以及 references、scripts 和 assets 里的文件',
-    en: 'The market takes SKILL.md, and what lies in references, scripts and assets',
+    en: 'The market accepts only SKILL.md and files in references, scripts and assets',
   },
   'package-too-many-files': TOO_LARGE,
   'package-file-too-large': TOO_LARGE,
   'package-too-large': TOO_LARGE,
   'package-not-text': {
     zh: '市场只接受 UTF-8 编码的文本文件',
-    en: 'The market only takes text files that are saved as UTF-8',
+    en: 'The market accepts only text files in UTF-8',
   },
   'package-frontmatter': {
     zh: 'SKILL.md 的开头要有名称，和不超过 300 个字的说明',
-    en: 'Its SKILL.md has to begin with a name, and a description of up to 300 characters',
+    en: 'SKILL.md must begin with a name and a description of up to 300 characters',
   },
-  'package-unreadable': { zh: '这个技能读不出来', en: 'This skill cannot be read' },
+  'package-unreadable': { zh: '无法读取这个技能', en: 'This skill cannot be read' },
 
   'team-space': { zh: '在团队空间', en: 'In Team Space' },
   local: COPIED,
   'my-files': COPIED,
-  'purpose-missing': { zh: '没有说明用途', en: 'Nobody has said what it is for' },
-  'purpose-too-long': { zh: '用途写得太长', en: 'Say more briefly what it is for' },
+  'purpose-missing': { zh: '没有说明用途', en: 'Its purpose is missing' },
+  'purpose-too-long': { zh: '用途太长，请缩短', en: 'Its purpose is too long' },
   'my-files-unavailable': {
-    zh: '现在看不到我的文件',
-    en: 'Your files cannot be looked at right now',
+    zh: '暂时无法读取我的资料',
+    en: 'My Files cannot be read right now',
   },
   'team-space-unavailable': NO_TEAM_SPACE,
   'too-many-files': { zh: '文件太多，最多 500 个', en: 'More than 500 files' },
   'file-too-large': { zh: '有文件太大', en: 'A file is too large' },
-  'quota-exceeded': { zh: '团队空间不够', en: 'Team Space has no room for it' },
+  'quota-exceeded': { zh: '团队空间的容量不足', en: 'Team Space does not have enough storage' },
 
-  'absolute-path': { zh: '说明里有这台电脑的路径', en: 'A path of this computer' },
+  'absolute-path': {
+    zh: '说明里有这台电脑的路径',
+    en: 'The instructions contain a path on this computer',
+  },
 };
 
 const FAILURES: Partial<Readonly<Record<UploadFailureReason, Bilingual>>> = {
-  forbidden: { zh: '你不能向这个工作区上传助手。', en: 'You may not upload assistants here.' },
-  stale: { zh: '内容刚刚变了，请再看一遍。', en: 'Something has just changed. Look again.' },
-  busy: { zh: '这个助手正在上传。', en: 'It is being uploaded already.' },
+  forbidden: {
+    zh: '你不能向这个工作区上传助手。',
+    en: 'You do not have permission to upload assistants to this workspace.',
+  },
+  stale: {
+    zh: '内容刚刚有变化，请重新确认。',
+    en: 'Something has just changed. Check the list again.',
+  },
+  busy: { zh: '这个助手正在上传。', en: 'This assistant is already being uploaded.' },
   'skill-name-taken': {
     zh: '市场里已有同名的技能，请给你的换个名称。',
-    en: 'The market has a skill of that name. Give yours another.',
+    en: 'The market already has a skill with this name. Rename yours.',
   },
   'invalid-reference': {
-    zh: '有技能或资料已被删除，请再试一次。',
-    en: 'A skill or material is gone. Try again.',
+    zh: '有技能或资料已被删除，请重试。',
+    en: 'A skill or material was deleted. Try again.',
   },
-  'material-unreadable': { zh: '这个资料读不出来。', en: 'It cannot be read.' },
+  'material-unreadable': { zh: '无法读取这份资料。', en: 'This material cannot be read.' },
   'assistant-gone': {
     zh: '同事刚刚删除了工作区里的这个助手。',
-    en: 'A colleague has just deleted it in your workspace.',
+    en: 'A colleague has just deleted this assistant from your workspace.',
   },
-  'quota-exceeded': { zh: '团队空间不够了。', en: 'Team Space is full.' },
+  'quota-exceeded': { zh: '团队空间已满。', en: 'Team Space is full.' },
 };
 
-/** Somebody has deleted it, and no other try brings it back. */
+/** For a deleted skill or material that another try cannot upload again. */
 const GONE: Bilingual = {
   zh: '已被删除，请从助手中去掉。',
-  en: 'has been deleted. Take it out of the assistant.',
+  en: 'was deleted. Remove it from the assistant.',
 };
 
 const FIELDS: ReadonlyMap<string, Bilingual> = new Map([
@@ -105,15 +120,15 @@ export function fieldName(field: string): Bilingual {
   return FIELDS.get(field) ?? { zh: field, en: field };
 }
 
-/** The words, and behind them what they are about. */
-export function withList(words: Bilingual, parts: readonly Bilingual[]): Bilingual {
+/** Appends the parts to the text as a list. */
+export function withList(text: Bilingual, parts: readonly Bilingual[]): Bilingual {
   return {
-    zh: words.zh + parts.map(({ zh }) => zh).join('、'),
-    en: words.en + parts.map(({ en }) => en).join(', '),
+    zh: text.zh + parts.map(({ zh }) => zh).join('、'),
+    en: text.en + parts.map(({ en }) => en).join(', '),
   };
 }
 
-/** With the file that is to blame, if there is one. */
+/** Returns the item's name, with the file that causes the problem, if there is one. */
 export function planName(item: UploadPlanItem): string {
   switch (item.category) {
     case 'instruction':
@@ -136,17 +151,17 @@ export function planText(item: UploadPlanItem): Bilingual {
   return withList(PLAN_REASONS[item.reason], parts);
 }
 
-/** Names what is to blame, as the person knows it from the plan. */
+/** Names the item that caused the failure, as the plan names it. */
 export function stageFailureText(failure: StageFailure, { items }: UploadPlan): Bilingual {
   const { reason, reference, material } = failure;
-  const blamed = items
+  const failed = items
     .filter((item) => item.category === 'skill' || item.category === 'material')
     .find((item) => {
       const ids = item.category === 'skill' ? [item.name, item.marketId] : [item.ref];
       return reference && ids.includes(reference.id);
     });
-  const name = material ?? blamed?.name;
-  const isOthers = ['market', 'market-modified', 'team-space'].includes(blamed?.reason ?? '');
+  const name = material ?? failed?.name;
+  const isOthers = ['market', 'market-modified', 'team-space'].includes(failed?.reason ?? '');
   const { zh, en } = reason === 'invalid-reference' && isOthers ? GONE : uploadFailureText(reason);
   return name === undefined ? { zh, en } : { zh: `${name}：${zh}`, en: `${name}: ${en}` };
 }

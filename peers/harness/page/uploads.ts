@@ -8,7 +8,7 @@ import { createTextElement } from './texts.ts';
 const TEXTS = {
   retry: { zh: '重试', en: 'Try again' },
   dismiss: { zh: '移除', en: 'Dismiss' },
-  tidy: { zh: '清除上传记录', en: 'Clear finished uploads' },
+  clear: { zh: '清除上传记录', en: 'Clear finished uploads' },
   update: { zh: '更新原有文件', en: 'Update that file' },
   keepBoth: { zh: '另存为新文件', en: 'Save as a new file' },
   cancel: { zh: '取消', en: 'Cancel' },
@@ -18,45 +18,45 @@ const STATES: Readonly<Record<Exclude<UploadStatus, 'failed'>, Bilingual>> = {
   queued: { zh: '等待上传', en: 'Waiting' },
   preparing: { zh: '正在准备…', en: 'Preparing…' },
   uploading: { zh: '正在上传…', en: 'Uploading…' },
-  completing: { zh: '即将完成…', en: 'Almost there…' },
+  completing: { zh: '即将完成…', en: 'Finishing…' },
   done: { zh: '已上传', en: 'Uploaded' },
-  skipped: { zh: '已有相同的文件', en: 'The same file is there already' },
+  skipped: { zh: '已有相同的文件', en: 'Already there' },
   'awaiting-choice': {
     zh: '已有同名文件，要怎么处理？',
-    en: 'A file with this name is there already. What now?',
+    en: 'There already is a file with this name. What do you want to do?',
   },
 };
 
-/** What is on its way up, and what became of it. Only one of the spaces lets the person choose. */
+/** Shows the uploads and their results. Only Team Space lets the user choose what to do about a name. */
 export function createUploads(
   { uploads, onUploads, retryUpload, dismissUpload }: MyFilesBridge,
   choose?: TeamSpaceBridge['chooseUpload'],
 ): readonly HTMLElement[] {
   const rows = createRows();
-  const tidy = createTextElement('button', TEXTS.tidy, {
+  const clear = createTextElement('button', TEXTS.clear, {
     type: 'button',
     className: 'link',
     hidden: true,
   });
-  /** What was left out, and never began. */
-  const hopeless = new Set<string>();
+  /** The uploads that the app cannot try again. */
+  const notRetryable = new Set<string>();
 
   async function retry(id: string): Promise<void> {
     if (await retryUpload(id)) return;
-    hopeless.add(id);
+    notRetryable.add(id);
     show(await uploads());
   }
 
   function toRow(upload: UploadEntryView): Row {
     const { id, name, status, failure = 'failed' } = upload;
     const state = status === 'failed' ? fileFailureText(failure) : STATES[status];
-    return { id, title: name, state, acts: actsOf(upload) };
+    return { id, title: name, state, actions: actionsOf(upload) };
   }
 
-  function actsOf({ id, status, candidates = [] }: UploadEntryView): Row['acts'] {
+  function actionsOf({ id, status, candidates = [] }: UploadEntryView): Row['actions'] {
     const dismiss = { text: TEXTS.dismiss, act: () => void dismissUpload(id) };
     const [first] = candidates;
-    if (status === 'failed' && !hopeless.has(id)) {
+    if (status === 'failed' && !notRetryable.has(id)) {
       return [{ text: TEXTS.retry, act: () => void retry(id) }, dismiss];
     }
     if (['failed', 'done', 'skipped'].includes(status)) return [dismiss];
@@ -71,10 +71,10 @@ export function createUploads(
   function show({ uploads }: Awaited<ReturnType<MyFilesBridge['uploads']>>): void {
     rows.show(uploads.map(toRow));
     const uploaded = uploads.filter(({ status }) => status === 'done');
-    tidy.hidden = uploaded.length < 2;
-    tidy.onclick = () => uploaded.forEach(({ id }) => void dismissUpload(id));
+    clear.hidden = uploaded.length < 2;
+    clear.onclick = () => uploaded.forEach(({ id }) => void dismissUpload(id));
   }
   onUploads(show);
   void uploads().then(show);
-  return [tidy, rows.element];
+  return [clear, rows.element];
 }

@@ -6,7 +6,7 @@ type Result = Awaited<ReturnType<SiteRules['list']>>;
 
 const TIERS = ['block', 'read', 'operate'] as const satisfies readonly TextKey[];
 
-/** What the agent may do on which website, as the person decides here. */
+/** Shows the settings in which the user decides what the agent may do on which website. */
 export function showWebsites(siteRules: SiteRules): void {
   const section = queryElement('#websites', HTMLElement);
   const form = queryElement('form', HTMLFormElement, section);
@@ -15,7 +15,7 @@ export function showWebsites(siteRules: SiteRules): void {
   const problem = queryElement('[role="alert"]', HTMLElement, section);
   let rows: ReadonlyMap<string, HTMLElement> = new Map();
 
-  /** Rows that stay keep the keyboard. */
+  /** Returns false if the change was refused. Unchanged rows keep their elements, and so the focus. */
   function draw(result: Result): boolean {
     problem.hidden = result.ok;
     if (!result.ok) {
@@ -24,7 +24,7 @@ export function showWebsites(siteRules: SiteRules): void {
     }
     const before = rows;
     rows = new Map(
-      result.rules.map(({ pattern }) => [pattern, before.get(pattern) ?? row(pattern)]),
+      result.rules.map(({ pattern }) => [pattern, before.get(pattern) ?? createRow(pattern)]),
     );
     if ([...rows.keys()].join() !== [...before.keys()].join())
       list.replaceChildren(...rows.values());
@@ -34,7 +34,7 @@ export function showWebsites(siteRules: SiteRules): void {
     return true;
   }
 
-  function row(pattern: string): HTMLElement {
+  function createRow(pattern: string): HTMLElement {
     const choices = TIERS.map((tier) => {
       const input = createElement('input', {
         type: 'radio',

@@ -8,7 +8,7 @@ import { showSections } from './sections.ts';
 import { showSettings } from './settings.ts';
 import { translate } from './texts.ts';
 
-/** The whole page once the agent has started: the sidebar, and beside it what the address names. */
+/** Shows the whole page once the agent has started: the sidebar, and the section that the address names. */
 export function openWorkspace(start: StartData): void {
   const root = queryElement('#root', HTMLElement);
   root.replaceChildren(queryElement('#workspace', HTMLTemplateElement).content);
@@ -17,7 +17,7 @@ export function openWorkspace(start: StartData): void {
   const title = queryElement('#title', HTMLElement);
   const sessions = queryElement('#sessions', HTMLElement);
 
-  const entry = ({ id, title }: SessionTitle) =>
+  const createEntry = ({ id, title }: SessionTitle) =>
     createElement(
       'li',
       {},
@@ -28,12 +28,12 @@ export function openWorkspace(start: StartData): void {
         title,
       }),
     );
-  sessions.append(...start.sessions.map(entry));
+  sessions.append(...start.sessions.map(createEntry));
 
   const conversations = createConversations({
     models: start.models,
-    onBegun(session) {
-      sessions.prepend(entry(session));
+    onStarted(session) {
+      sessions.prepend(createEntry(session));
       markCurrent();
       drawTitle();
     },
@@ -41,13 +41,15 @@ export function openWorkspace(start: StartData): void {
   });
 
   async function follow(): Promise<void> {
+    if (location.hash === '') history.replaceState(null, '', '#/new');
     const [, page, id] = location.hash.split('/');
     const sections = [...root.querySelectorAll<HTMLElement>('main > section')];
     const chosen = sections.find((section) => section.id === page) ?? sections[0];
     for (const section of sections) section.hidden = section !== chosen;
     markCurrent();
     if (chosen?.id !== 'conversation') return;
-    await conversations.show(id);
+    if (id === undefined) await conversations.show({});
+    else await conversations.show(page === 'session' ? { session: id } : { assistant: id });
     drawTitle();
   }
 
@@ -66,14 +68,15 @@ export function openWorkspace(start: StartData): void {
   showBrowser(start.folder);
   showDesktop();
   showAccount();
-  listenToTheApp();
+  followTheApp();
   installSidebarToggle(root);
   installExport(() => conversations.transcript());
   addEventListener('hashchange', follow);
   follow();
 }
 
-function listenToTheApp(): void {
+/** Opens the settings and conversations that the app's menu and notifications ask for. */
+function followTheApp(): void {
   globalThis.ravkSettingsShortcut?.onToggle(() => {
     if (location.hash === '#/settings') history.back();
     else location.hash = '/settings';
@@ -84,7 +87,7 @@ function listenToTheApp(): void {
       if (id) location.hash = `/session/${id}`;
     };
     pending?.onOpenSession(open);
-    // What was clicked while there was no page.
+    // The user may have clicked a notification before this page was loaded.
     void open();
   }
 }
@@ -103,14 +106,22 @@ function installSidebarToggle(root: HTMLElement): void {
     draw();
   }
 
-  for (const button of root.querySelectorAll<HTMLElement>('[data-toggle-sidebar]')) {
-    button.onclick = toggle;
+  const [hide, show] = root.querySelectorAll<HTMLElement>('[data-toggle-sidebar]');
+  for (const [button, other] of [
+    [hide, show],
+    [show, hide],
+  ]) {
+    button?.addEventListener('click', () => {
+      toggle();
+      // The clicked button is hidden now, and would lose the focus.
+      other?.focus();
+    });
   }
   globalThis.ravkSidebarShortcut?.onToggle(toggle);
   draw();
 }
 
-/** The app's menu opens it too. */
+/** The app's menu opens the same dialog. */
 function installExport(transcript: () => string): void {
   const dialog = queryElement('#export-dialog', HTMLDialogElement);
   const text = queryElement('textarea', HTMLTextAreaElement, dialog);

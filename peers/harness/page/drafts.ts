@@ -1,0 +1,13 @@
+/**
+ * Keeps what the user has typed but not sent, by conversation. The address of a conversation is its
+ * key.
+ */
+export const drafts = {
+  read: (conversation: string): string => localStorage.getItem(keyOf(conversation)) ?? '',
+  save(conversation: string, text: string): void {
+    if (text === '') localStorage.removeItem(keyOf(conversation));
+    else localStorage.setItem(keyOf(conversation), text);
+  },
+};
+
+const keyOf = (conversation: string) => `draft ${conversation}`;

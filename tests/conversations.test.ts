@@ -1,0 +1,87 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { startWebSites } from '../peers/web-sites/main.ts';
+import { startSignedInApp } from './support/signed-in-app.ts';
+import { eventually } from './support/until.ts';
+
+test('conversations with the agent', async (t) => {
+  const sites = await startWebSites();
+  t.after(sites.stop);
+  const app = await startSignedInApp(t, {
+    ORVANE_BROWSER_ARGUMENTS: JSON.stringify(sites.browserArguments),
+  });
+  const { user, gateway, appServer } = app;
+  const typeQuestion = async (text: string) => {
+    await user.clicks('问点什么，或交代一件事');
+    await user.types(text);
+  };
+
+  await t.test('every conversation can open a web page, however many there were', async () => {
+    for (const name of ['one', 'two', 'three', 'four']) {
+      await user.clicks('新对话');
+      await typeQuestion(`http://${name}.test/form`);
+      await user.presses('Enter');
+      await user.at(`${name}.test`).sees('Say hello');
+      await user.sees('“Say hello” is open now.');
+    }
+  });
+
+  await t.test('a draft stays with its conversation, also after a reload', async () => {
+    const typed = `document.querySelector('#composer textarea')?.value`;
+    const sees = (text: string) => eventually(async () => (await user.evaluate(typed)) === text);
+    await user.clicks('新对话');
+    await typeQuestion('for a new one');
+    await user.clicks('http://four.test/form');
+    await sees('');
+    await typeQuestion('for the fourth');
+    await user.clicks('新对话');
+    await sees('for a new one');
+    await user.clicks('http://four.test/form');
+    await user.evaluate('void location.reload()');
+    await sees('for the fourth');
+  });
+
+  await t.test('Escape stops a reply, and keeps what there is of it', async () => {
+    gateway.play('slow');
+    await user.clicks('新对话');
+    await user.evaluate(`document.querySelector('#composer textarea').select()`);
+    await user.types('给我讲个故事');
+    await user.presses('Enter');
+    await user.sees('从前');
+    await user.presses('Escape');
+    await eventually(async () => {
+      const isAnswering = `document.querySelector('article[aria-busy]') !== null`;
+      return !(await user.evaluate(isAnswering));
+    });
+    assert.doesNotMatch(await user.text(), /再问一次|回家的路/);
+  });
+
+  await t.test('a reply that was lost when the app quit says so', async () => {
+    await user.clicks('新对话');
+    await typeQuestion('再讲一个故事');
+    await user.presses('Enter');
+    await user.sees('从前');
+    await app.quit();
+    gateway.play('slow', 0);
+    app.start();
+    await user.clicks('再讲一个故事');
+    await user.sees('应用关闭时，这个回答还没有完成');
+    await user.clicks('再问一次');
+    await user.sees('船也总能找到回家的路');
+  });
+
+  await t.test('an assistant follows its instructions in a conversation of its own', async () => {
+    appServer.assistants
+      .workspace('juniper')
+      .share({ name: '报价助手', instructions: '先问清数量。' });
+    await user.clicks('助手');
+    await user.clicks('连接器');
+    await user.clicks('刷新');
+    await user.clicks('助手');
+    await user.clicks('使用');
+    await user.sees('报价助手');
+    await typeQuestion('要一份报价');
+    await user.presses('Enter');
+    await user.sees('我收到的说明是：「先问清数量。」');
+  });
+});
