@@ -54,8 +54,9 @@ test('an agent learns what its person gives it, and no harm comes with it', asyn
     // An installed one stays until the person removes it.
     market.skills.clear();
     await user.clicks('刷新');
-    await user.sees('市场里还没有技能');
+    await user.sees('市场已不再提供');
     await user.clicks('移除');
+    await user.sees('市场里还没有技能');
     await eventually(() => readdirSync(join(folder, 'skills')).length === 0);
   });
 

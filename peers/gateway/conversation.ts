@@ -1,14 +1,15 @@
 import type { Bilingual } from '../../src/common/language.ts';
 import type { TestUser } from '../common/test-users.ts';
 import { THINGS_TO_TRY } from '../harness/page/things-to-try.ts';
-import { parseToolResult, type ToolResult } from '../harness/tool-results.ts';
+import type { ToolResult } from '../harness/tool-results.ts';
 
 interface Conversation {
   readonly user: TestUser;
   /** The user's questions so far. The last one is to be answered. */
   readonly questions: readonly string[];
-  /** What the system messages say: an assistant's instructions, and results of tools. */
-  readonly notes: readonly string[];
+  /** Those of the assistant that the user has chosen. */
+  readonly instructions: string | undefined;
+  readonly toolResults: readonly ToolResult[];
 }
 
 interface Topic {
@@ -56,7 +57,7 @@ const TOPICS: readonly Topic[] = [
   },
   {
     pattern: /^/,
-    reply: ({ notes: [instructions], questions }) =>
+    reply: ({ instructions, questions }) =>
       instructions
         ? {
             zh: `我收到的说明是：「${instructions}」真正的模型会照着做，我只是代替它的小程序。`,
@@ -73,10 +74,10 @@ const TOPICS: readonly Topic[] = [
 export function replyTo(conversation: Conversation): readonly string[] {
   const question = conversation.questions.at(-1) ?? '';
   const language = /\p{Script=Han}/u.test(question) ? 'zh' : 'en';
-  const results = conversation.notes.map(parseToolResult).filter((result) => result !== undefined);
-  const parts = results.map((result) => describeResult(result, question));
+  const { toolResults } = conversation;
+  const parts = toolResults.map((result) => describeResult(result, question));
   // A word that looks like a file name may be none. The question then still needs a reply.
-  if (results.every(isMissingFile)) parts.push(answerByTopic(conversation, question));
+  if (toolResults.every(isMissingFile)) parts.push(answerByTopic(conversation, question));
   return splitIntoWords(parts.map((part) => part[language]).join('\n\n'), language);
 }
 

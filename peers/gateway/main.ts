@@ -11,6 +11,7 @@ import {
   startStandIn,
 } from '../common/stand-in.ts';
 import type { TestUser } from '../common/test-users.ts';
+import { parseToolResult } from '../harness/tool-results.ts';
 import { replyTo } from './conversation.ts';
 
 /** The model gateway's stand-in. By itself: `node peers/gateway/main.ts`, then port 3100. */
@@ -109,7 +110,13 @@ function converse(user: TestUser, { body }: StandInRequest): StandInResponse {
       .map((message) => Object(message))
       .filter(({ role }) => role === wanted)
       .map(({ content }) => String(content));
-  const words = replyTo({ user, questions: contentsOf('user'), notes: contentsOf('system') });
+  const notes = contentsOf('system');
+  const words = replyTo({
+    user,
+    questions: contentsOf('user'),
+    instructions: notes.find((note) => !parseToolResult(note)),
+    toolResults: notes.map(parseToolResult).filter((result) => result !== undefined),
+  });
   if (body.stream) return billed(speak(words));
   return billed({ choices: [{ message: { role: 'assistant', content: words.join('') } }] });
 }

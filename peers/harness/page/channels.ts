@@ -8,7 +8,7 @@ import type {
 import type { Bilingual } from '../../../src/common/language.ts';
 import { createMessages } from './channel-messages.ts';
 import { createElement } from './dom.ts';
-import { fileFailureText } from './file-failures.ts';
+import { listFailureText } from './file-failures.ts';
 import { createMessageComposer } from './message-composer.ts';
 import { createList } from './rows.ts';
 import type { Section } from './sections.ts';
@@ -141,7 +141,7 @@ function openChannels(space: CloudSpaceBridge): readonly Node[] {
   /** Keeps the messages that are shown: they are only a little old. */
   function fail(kind: string): void {
     messages.fail();
-    tell(kind === 'not-found' ? TEXTS.gone : fileFailureText(kind));
+    tell(kind === 'not-found' ? TEXTS.gone : listFailureText(kind));
   }
 
   /** Marks what is shown as read, if the user can see it. */

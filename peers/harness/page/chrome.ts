@@ -15,6 +15,7 @@ const TEXTS = {
   about: { zh: '智能体在哪个浏览器中工作。', en: 'The browser in which the agent works.' },
   builtin: { zh: '内置浏览器', en: 'Built-in browser' },
   inUse: { zh: '使用中', en: 'In use' },
+  connected: { zh: '已连接', en: 'Connected' },
   use: { zh: '使用', en: 'Use' },
   install: { zh: '安装本地组件', en: 'Install the local component' },
   permissions: { zh: '权限', en: 'Permissions' },
@@ -42,8 +43,8 @@ const STEPS: readonly Bilingual[] = [
   },
 ];
 
-const STATES: Readonly<Record<string, Bilingual>> = {
-  connected: { zh: '已连接', en: 'Connected' },
+/** What the user can do while Chrome is not connected. */
+const HINTS: Readonly<Record<string, Bilingual>> = {
   'extension-not-connected': {
     zh: '等待 Chrome 连接。如果还没有扩展，请这样加载：',
     en: 'Waiting for Chrome. If it does not have the extension yet, load it like this:',
@@ -118,19 +119,24 @@ export function showChrome(bridge: ChromeBridge, choice: BrowserChoice): void {
       browser === wanted
         ? []
         : [{ text: TEXTS.use, act: attempt(() => choice.put({ browser: wanted })) }];
-    const state = status && (PROBLEMS[status.problem ?? ''] ?? STATES[status.state]);
+    const states = [
+      ...(browser === 'chrome' ? [TEXTS.inUse] : []),
+      ...(status?.state === 'connected' ? [TEXTS.connected] : []),
+    ];
     const isUnsupported = status?.problem === 'unsupported-platform';
     const chrome: Row = {
       id: 'chrome',
       title: 'Chrome',
-      state: browser === 'chrome' ? joinTexts(TEXTS.inUse, state) : state,
+      state: states.length > 0 ? joinTexts(states) : undefined,
+      hint: status && (PROBLEMS[status.problem ?? ''] ?? HINTS[status.state]),
       details: needsExtension(status) ? describeSetUp(status, bridge) : undefined,
       actions: isUnsupported ? [] : [...use('chrome'), ...setUpActions(status)],
     };
     const builtin: Row = {
       id: 'builtin',
       title: 'Orvane AI',
-      state: browser === 'builtin' ? joinTexts(TEXTS.inUse, TEXTS.builtin) : TEXTS.builtin,
+      state: browser === 'builtin' ? TEXTS.inUse : undefined,
+      hint: TEXTS.builtin,
       actions: use('builtin'),
     };
     const profiles = (status?.otherProfiles ?? []).map(({ profileId, name, firstConnectedAt }) => ({
@@ -178,7 +184,7 @@ function describeSetUp(
     .at(-1)
     ?.append(
       createElement('p', {}, createElement('code', { textContent: extensionDirectory })),
-      createElement('p', { className: 'buttons' }, copy, ' ', reveal),
+      createElement('p', { className: 'actions' }, copy, reveal),
     );
   return createElement('ol', { className: 'steps' }, ...steps);
 }
@@ -193,9 +199,11 @@ function createAttempts() {
   return { notice, attempt };
 }
 
-function joinTexts(first: Bilingual, second: Bilingual | undefined): Bilingual {
-  if (!second) return first;
-  return { zh: `${first.zh} · ${second.zh}`, en: `${first.en} · ${second.en}` };
+function joinTexts(texts: readonly Bilingual[]): Bilingual {
+  return {
+    zh: texts.map(({ zh }) => zh).join(' · '),
+    en: texts.map(({ en }) => en).join(' · '),
+  };
 }
 
 /** Shows above the composer what the agent is waiting for in Chrome. */

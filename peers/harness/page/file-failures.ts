@@ -52,7 +52,17 @@ const FAILED: Bilingual = {
   en: 'That did not work. Try again later.',
 };
 
+const UNREADABLE: Bilingual = {
+  zh: '暂时无法读取，请稍后重试。',
+  en: 'This cannot be read right now. Try again later.',
+};
+
 /** Returns the text for a failure that the app reports about the user's files. */
 export function fileFailureText(kind: string): Bilingual {
   return FAILURES.get(kind) ?? FAILED;
+}
+
+/** Returns the text for a list that could not be read. */
+export function listFailureText(kind: string): Bilingual {
+  return FAILURES.get(kind) ?? UNREADABLE;
 }

@@ -2,7 +2,7 @@ import type { Bilingual } from '../../../src/common/language.ts';
 import type { createMyFilesBridge, createTeamSpaceBridge } from '../../../src/library/page.ts';
 import type { MyFileNode } from '../../../src/library/records.ts';
 import { createElement, ignoreWhileBusy } from './dom.ts';
-import { fileFailureText } from './file-failures.ts';
+import { fileFailureText, listFailureText } from './file-failures.ts';
 import { createGroup } from './group.ts';
 import { createNotice } from './notice.ts';
 import { createMainRows, type Row } from './rows.ts';
@@ -93,7 +93,7 @@ function openSpace(space: MyFilesBridge, { title, upload, choose }: SpaceOptions
     const nodes = 'listing' in result ? (result.listing?.nodes ?? []) : [];
     const found = nodes.filter(({ kind }) => kind === 'file').slice(0, SHOWN_FILES);
     const folders = new Map(nodes.map(({ id, name }) => [id, name]));
-    if (result.kind !== 'live') state.tell(fileFailureText(result.kind));
+    if (result.kind !== 'live') state.tell(listFailureText(result.kind));
     if (result.kind !== 'live' && found.length === 0) return rows.fail();
     rows.show(found.map((file) => toRow(file, folders.get(file.parentId ?? ''))));
   }

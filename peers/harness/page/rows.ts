@@ -7,7 +7,10 @@ export interface Row {
   readonly title: string;
   /** Called when the user clicks the title. */
   readonly open?: () => void;
+  /** A few words, such as "Connected". */
   readonly state?: Bilingual | undefined;
+  /** What the user can do next. */
+  readonly hint?: Bilingual | undefined;
   readonly about?: string | undefined;
   readonly details?: HTMLElement | undefined;
   readonly actions: readonly { readonly text: Bilingual; readonly act: () => unknown }[];
@@ -88,7 +91,7 @@ export function createList<Item extends { readonly id: string }>(
   };
 }
 
-function drawRow({ title, open, state, about, details, actions }: Row): HTMLElement {
+function drawRow({ title, open, state, about, hint, details, actions }: Row): HTMLElement {
   const name = open
     ? createElement('button', {
         type: 'button',
@@ -100,6 +103,7 @@ function drawRow({ title, open, state, about, details, actions }: Row): HTMLElem
   const text = createElement('div', {}, createElement('p', {}, name));
   if (about) text.append(createElement('p', { className: 'quiet', textContent: about }));
   if (state) text.append(createTextElement('p', state, { className: 'state' }));
+  if (hint) text.append(createTextElement('p', hint, { className: 'quiet' }));
   if (details) text.append(details);
   const buttons = actions.map((action) => {
     const button = createTextElement('button', action.text, { type: 'button', className: 'plain' });

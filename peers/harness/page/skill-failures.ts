@@ -10,6 +10,11 @@ const LATER: Bilingual = {
   en: 'That did not work. Try again later.',
 };
 
+const UNREADABLE: Bilingual = {
+  zh: '技能市场暂时没有正确响应，请稍后重试。',
+  en: 'The skill market is not responding correctly. Try again later.',
+};
+
 const MARKET: Readonly<Record<MarketFailureKind, Bilingual>> = {
   'signed-out': SIGN_IN,
   unauthorized: SIGN_IN,
@@ -23,8 +28,8 @@ const MARKET: Readonly<Record<MarketFailureKind, Bilingual>> = {
     zh: '市场刚刚更新了这个技能，请再试一次。',
     en: 'The market has just updated this skill. Try again.',
   },
-  'server-error': LATER,
-  'invalid-response': LATER,
+  'server-error': UNREADABLE,
+  'invalid-response': UNREADABLE,
 };
 
 const INSTALL: ReadonlyMap<string, Bilingual> = new Map([

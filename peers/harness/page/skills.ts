@@ -39,6 +39,7 @@ const TEXTS = {
   remove: { zh: '移除', en: 'Remove' },
   notRemoved: { zh: '技能没有移除，请重试。', en: 'The skill could not be removed. Try again.' },
   installed: { zh: '已安装', en: 'Installed' },
+  withdrawn: { zh: '市场已不再提供这个技能。', en: 'The market no longer offers this skill.' },
   outdated: { zh: '有新版本', en: 'Update available' },
 } as const satisfies Record<string, Bilingual>;
 
@@ -134,6 +135,7 @@ function openMarket(market: Market) {
         id: skillId,
         title: displayName,
         state: TEXTS.installed,
+        hint: offered.kind === 'ok' ? TEXTS.withdrawn : undefined,
         actions: [removal(skillId)],
       })),
     ]);
