@@ -123,6 +123,7 @@ function accessTo(appOrigin: string) {
         workspaceSlug: 'juniper',
         workspaceName: 'Juniper Works',
         organizationName: undefined,
+        signal: new AbortController().signal,
       }),
       getAccessToken: async () => token,
       refreshAccessToken: async () => token,

@@ -19,7 +19,13 @@ export {
   workspaceUrl,
 } from './server-requests.ts';
 export { type AppServerStreamAccess, openAppServerStream } from './server-stream.ts';
-export { type SessionManager, signedInUserId, signedInWorkspace } from './session.ts';
+export {
+  type SessionManager,
+  type SignedInState,
+  signedInState,
+  signedInUserId,
+  signedInWorkspace,
+} from './session.ts';
 export { type SessionGuard, startSessionGuard, watchSessionDuringBoot } from './session-guard.ts';
 export { createSessionListeners, type SessionListener } from './session-listeners.ts';
 export { createSessionManager } from './session-manager.ts';

@@ -11,7 +11,7 @@ import {
   sendBounded,
 } from './server-requests.ts';
 import type { SessionState } from './session.ts';
-import { SIGNED_IN } from './test-session.ts';
+import { createScriptedSession, SIGNED_IN } from './test-session.ts';
 
 test('the app server is asked in the name of whoever is signed in, and an id leads nowhere else', async (t) => {
   const heard: string[] = [];
@@ -102,15 +102,8 @@ test('a request is bounded until its body is read, and a cancelled one did not t
 });
 
 test('a scope ends with its workspace and with its person', () => {
-  const ann = {
-    status: 'signed-in',
-    user: { id: 'ann' },
-    workspaceSlug: 'a b',
-    workspaceName: undefined,
-    organizationName: undefined,
-  } as const;
-  let state: SessionState = ann;
-  const session = { getState: () => state };
+  const ann = { ...SIGNED_IN, workspaceSlug: 'a b' };
+  const { session, change } = createScriptedSession(ann);
   const scope = authorizedScope(session, 'https://app.test//');
   const url = scope?.urlOf({ path: ['files'], query: { x: 1 } });
   assert.equal(url, 'https://app.test/s/a%20b/api/files?x=1');
@@ -120,10 +113,10 @@ test('a scope ends with its workspace and with its person', () => {
     [{ ...ann, workspaceSlug: 'other' }, false],
     [{ status: 'signed-out', reason: 'signed-out' }, false],
   ] as const) {
-    state = next;
+    change(next);
     assert.equal(scope?.stillCurrent(), current);
   }
-  state = { ...ann, workspaceSlug: undefined };
+  change({ ...ann, workspaceSlug: undefined });
   assert.equal(authorizedScope(session, 'https://app.test'), null);
   assert.equal(endpoint('https://app.test', '/api/workspace'), 'https://app.test/api/workspace');
 });

@@ -3,7 +3,7 @@ import { errorCode } from '../common/errors.ts';
 import { isSecureAddress } from '../common/page-address.ts';
 import { isText, parseJsonObject } from '../common/records.ts';
 import type { NetworkRequest } from '../platform/platform.ts';
-import type { SessionManager } from './session.ts';
+import { type SessionManager, signedInState } from './session.ts';
 
 export const DEFAULT_REQUEST_TIMEOUT_MS = 20_000;
 
@@ -242,7 +242,7 @@ export async function sendBounded(options: BoundedRequest): Promise<BoundedAnswe
 export interface AuthorizedScope {
   /** Returns undefined if a segment of the path cannot be part of a URL. */
   urlOf(target: ApiPath): string | undefined;
-  /** Returns false once another user or workspace is signed in, or a condition fails. */
+  /** Returns false once the user signs out or changes workspace, or a condition fails. */
   stillCurrent(): boolean;
 }
 
@@ -252,26 +252,17 @@ export function authorizedScope(
   appOrigin: string,
   { workspaceSlug, alive = () => true }: ResponseConditions = {},
 ): AuthorizedScope | null {
-  const state = session.getState();
-  if (state.status !== 'signed-in' || !state.workspaceSlug) return null;
-  const slug = state.workspaceSlug;
+  const state = signedInState(session);
+  if (!state?.workspaceSlug) return null;
+  const { workspaceSlug: slug, signal } = state;
   if (workspaceSlug !== undefined && workspaceSlug !== slug) return null;
-  const userId = state.user?.id;
   return Object.freeze({
     urlOf({ path, query, outsideWorkspace }: ApiPath) {
       if (!outsideWorkspace) return workspaceUrl(appOrigin, slug, ['api', ...path], query);
       const encoded = encodePath(path, query);
       return encoded === undefined ? undefined : endpoint(appOrigin, encoded);
     },
-    stillCurrent() {
-      const now = session.getState();
-      return (
-        alive() &&
-        now.status === 'signed-in' &&
-        now.workspaceSlug === slug &&
-        now.user?.id === userId
-      );
-    },
+    stillCurrent: () => alive() && !signal.aborted,
   });
 }
 

@@ -1,10 +1,8 @@
-import { isDeepStrictEqual } from 'node:util';
 import type { BackgroundWork } from '../common/background-work.ts';
 import { describeError } from '../common/errors.ts';
 import type { Log } from '../common/log.ts';
 import { createCodeChallenge, createCodeVerifier } from '../common/pkce.ts';
 import { redact } from '../common/redact.ts';
-import { createSignal } from '../common/signal.ts';
 import { wait as realWait, type Wait } from '../common/wait.ts';
 import type { AuthClient, DesktopLoginFlow, TokenSet } from './auth-client.ts';
 import { describeAuthFailure, isRefreshRejected } from './auth-error.ts';
@@ -18,6 +16,7 @@ import type {
   SignedOutReason,
 } from './session.ts';
 import { createSessionRecord } from './session-record.ts';
+import { createSessionState, type NextSessionState } from './session-state.ts';
 
 export interface SessionManagerOptions {
   readonly client: AuthClient;
@@ -50,27 +49,20 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
   const { client, openExternal, track, now = Date.now, wait = realWait } = options;
   const log = (line: string) => options.log(redact(line));
   const record = createSessionRecord(options.store, log);
-  const changed = createSignal<[SessionState]>((error) =>
+  const current = createSessionState((error) =>
     log(`session listener failed: ${describeError(error)}`),
   );
 
-  let state: SessionState = { status: 'signed-out', reason: 'no-session' };
   /** Raised whenever a session begins or ends. */
   let generation = 0;
   let renewal: Renewal | undefined;
   let newestLogin: Login | undefined;
   let nextProfileAt = Number.NEGATIVE_INFINITY;
 
-  function setState(next: SessionState): void {
-    if (same(state, next)) return;
-    state = next;
-    changed.emit(next);
-  }
-
   function beginSession(session: NewSession): void {
     record.replace(session);
     generation += 1;
-    setState(signedIn(session));
+    current.set(signedIn(session));
   }
 
   /** Answers what kept the stored session from being deleted, if anything did. */
@@ -83,19 +75,19 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
       failure = error;
       log(`the stored session could not be deleted (${describeError(error)})`);
     }
-    setState({ status: 'signed-out', reason });
+    current.set({ status: 'signed-out', reason });
     return failure;
   }
 
   function restore(): SessionState {
     const stored = record.read();
     const { refreshToken, organizationId } = stored;
-    if (refreshToken && organizationId) setState(signedIn(stored));
+    if (refreshToken && organizationId) current.set(signedIn(stored));
     else if (refreshToken) endSession('organization-required');
     else if (stored.accessToken || stored.user || stored.workspaceSlug || stored.workspaceName) {
       endSession('no-session');
     }
-    return state;
+    return current.get();
   }
 
   async function startLogin(): Promise<LoginAttempt> {
@@ -116,6 +108,7 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
     let flow: DesktopLoginFlow;
     try {
       options.store.unlock();
+      const state = current.get();
       const foundNone = state.status === 'signed-out' && state.reason === 'no-session';
       if (foundNone && restore().status === 'signed-in') return over({ kind: 'restored' });
       if (!openExternal) throw new Error('This build cannot open a browser to sign in');
@@ -129,7 +122,7 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
     if (signal.aborted) return over({ kind: 'cancelled' }, authorizeUrl);
 
     const expiresAt = deadlineOf(flow, now());
-    setState({ status: 'awaiting-browser', authorizeUrl, expiresAt });
+    current.set({ status: 'awaiting-browser', authorizeUrl, expiresAt });
     log(
       `desktop login flow started; waiting for the browser (polling every ${flow.pollIntervalSec}s)`,
     );
@@ -178,8 +171,8 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
   function loginEnded(login: Login): void {
     if (newestLogin !== login) return;
     newestLogin = undefined;
-    if (state.status === 'awaiting-browser') {
-      setState({ status: 'signed-out', reason: 'no-session' });
+    if (current.get().status === 'awaiting-browser') {
+      current.set({ status: 'signed-out', reason: 'no-session' });
     }
   }
 
@@ -190,7 +183,7 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
 
   /** What is stored for whoever is signed in. A session that vanished from the disk has ended. */
   function liveSession(): (AuthRecord & { readonly refreshToken: string }) | undefined {
-    if (state.status !== 'signed-in') return undefined;
+    if (current.get().status !== 'signed-in') return undefined;
     const stored = record.read();
     const { refreshToken } = stored;
     if (refreshToken) return { ...stored, refreshToken };
@@ -216,7 +209,7 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
     const user = await readUser({ client, log }, accessToken);
     if (!user || generation !== served) return;
     record.change({ user });
-    setState(signedIn(record.read()));
+    current.set(signedIn(record.read()));
   }
 
   /** One renewal for all who ask while it runs, but never across two sessions. */
@@ -282,12 +275,12 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
   }
 
   return Object.freeze<SessionManager>({
-    getState: () => state,
-    isUnreadable: () => state.status !== 'signed-in' && options.store.read() === undefined,
+    getState: current.get,
+    isUnreadable: () => current.get().status !== 'signed-in' && options.store.read() === undefined,
     getOrganizationId() {
-      return state.status === 'signed-in' ? (record.read().organizationId ?? null) : null;
+      return current.get().status === 'signed-in' ? (record.read().organizationId ?? null) : null;
     },
-    subscribe: changed.subscribe,
+    subscribe: current.subscribe,
     restore,
     startLogin,
     cancelLogin,
@@ -298,14 +291,16 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
     },
 
     rememberWorkspace(workspaceSlug, workspaceName) {
+      const state = current.get();
       if (state.status !== 'signed-in') return;
       const stored = record.read();
       if (stored.workspaceSlug !== workspaceSlug || stored.workspaceName !== workspaceName) {
         record.change({ workspaceSlug, workspaceName });
       }
-      setState({ ...state, workspaceSlug, workspaceName });
+      current.set({ ...state, workspaceSlug, workspaceName });
     },
 
+    beginSignOut: current.beginSignOut,
     async signOut() {
       const cancelled = cancelLogin();
       const { refreshToken } = record.read();
@@ -336,16 +331,7 @@ function deadlineOf({ expiresAt }: DesktopLoginFlow, now: number): number {
   return expiresAt !== undefined && expiresAt > now ? Math.min(expiresAt, longest) : longest;
 }
 
-function signedIn(record: AuthRecord): SessionState {
+function signedIn(record: AuthRecord): NextSessionState {
   const { user, workspaceSlug, workspaceName, organizationName } = record;
   return { status: 'signed-in', user, workspaceSlug, workspaceName, organizationName };
-}
-
-/** Of the person only the id counts: nobody is told of a new e-mail address alone. */
-function same(first: SessionState, second: SessionState): boolean {
-  return isDeepStrictEqual(withUserId(first), withUserId(second));
-}
-
-function withUserId(state: SessionState): object {
-  return state.status === 'signed-in' ? { ...state, user: state.user?.id } : state;
 }

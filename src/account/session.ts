@@ -23,13 +23,25 @@ export type SessionState =
       readonly authorizeUrl: string;
       readonly expiresAt: number;
     }
-  | {
-      readonly status: 'signed-in';
-      readonly user: SessionUser | undefined;
-      readonly workspaceSlug: string | undefined;
-      readonly workspaceName: string | undefined;
-      readonly organizationName: string | undefined;
-    };
+  | SignedInState;
+
+/**
+ * One user in one workspace. The state is replaced when more becomes known, such as the workspace
+ * after a sign-in. Its signal then stays the same.
+ */
+export interface SignedInState {
+  readonly status: 'signed-in';
+  readonly user: SessionUser | undefined;
+  /** Undefined until the app server has named the workspace. */
+  readonly workspaceSlug: string | undefined;
+  readonly workspaceName: string | undefined;
+  readonly organizationName: string | undefined;
+  /**
+   * Aborts when this user begins to sign out, when the session ends, and when the user or the
+   * workspace changes. Pass it to work that is done for this user, or check it after each wait.
+   */
+  readonly signal: AbortSignal;
+}
 
 export interface LoginAttempt {
   readonly authorizeUrl: string;
@@ -86,18 +98,28 @@ export interface SessionManager {
   /** After the server refused the token: a new one, whatever the old one's age. */
   refreshAccessToken(): Promise<string | null>;
   rememberWorkspace(slug: string, name: string): void;
+  /**
+   * Ends all work for the user: the signal of the state aborts. Access tokens stay valid until
+   * `signOut`, so that servers can still be told.
+   */
+  beginSignOut(): void;
   signOut(): Promise<void>;
 }
 
-export function signedInUserId({ getState }: Pick<SessionManager, 'getState'>): string | null {
+/** Returns who is signed in. Undefined if nobody is, or if the user has begun to sign out. */
+export function signedInState({
+  getState,
+}: Pick<SessionManager, 'getState'>): SignedInState | undefined {
   const state = getState();
-  return (state.status === 'signed-in' && state.user?.id) || null;
+  return state.status === 'signed-in' && !state.signal.aborted ? state : undefined;
 }
 
-/** Its slug; nothing before it is known. */
-export function signedInWorkspace({
-  getState,
-}: Pick<SessionManager, 'getState'>): string | undefined {
-  const state = getState();
-  return (state.status === 'signed-in' && state.workspaceSlug) || undefined;
+/** Returns null if `signedInState` is undefined or the user's id is not known yet. */
+export function signedInUserId(session: Pick<SessionManager, 'getState'>): string | null {
+  return signedInState(session)?.user?.id || null;
+}
+
+/** Returns the workspace's slug. Undefined if nobody is signed in or it is not known yet. */
+export function signedInWorkspace(session: Pick<SessionManager, 'getState'>): string | undefined {
+  return signedInState(session)?.workspaceSlug || undefined;
 }

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { MessageOptions } from '../platform/platform.ts';
+import { signedInState } from './session.ts';
 import { createSignInWall } from './sign-in-wall.ts';
 import { createSignOut, runSignOut, type SignOutOptions } from './sign-out.ts';
 import { createScriptedSession, SIGNED_IN } from './test-session.ts';
@@ -70,7 +71,10 @@ async function inside(t: TestContext, changes: Partial<SignOutOptions> = {}) {
     raiseSignInWall: wall.raise,
     stopHarnessBehindTheWall: async () => {},
     sessionListeners: {
-      signingOut: async () => void done.push(`leave, ${session.getState().status}`),
+      async signingOut() {
+        if (signedInState(session)) done.push('work for the user goes on');
+        done.push(`leave, ${session.getState().status}`);
+      },
       signedOut: async () => void done.push(`forget, ${session.getState().status}`),
     },
     erasePageStorage: async () => void done.push('page storage'),

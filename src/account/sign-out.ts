@@ -96,6 +96,7 @@ export function createSignOut(options: SignOutOptions): SignOut {
   }
 
   async function endSession(): Promise<void> {
+    session.beginSignOut();
     await options.sessionListeners.signingOut();
     await session.signOut();
   }

@@ -1,33 +1,30 @@
-import { createSignal } from '../common/signal.ts';
-import type { LoginOutcome, SessionManager, SessionState } from './session.ts';
+import type { LoginOutcome, SessionManager, SignedInState } from './session.ts';
+import { createSessionState, type NextSessionState } from './session-state.ts';
 
-export const SIGNED_IN: Extract<SessionState, { status: 'signed-in' }> = {
+export const SIGNED_IN: SignedInState = {
   status: 'signed-in',
   user: { id: 'ann' },
   workspaceSlug: undefined,
   workspaceName: undefined,
   organizationName: undefined,
+  signal: new AbortController().signal,
 };
 
 /** For tests: a session that changes only when the test says so. */
-export function createScriptedSession(first: SessionState) {
-  const changed = createSignal<[SessionState]>((error) => {
+export function createScriptedSession(first: NextSessionState) {
+  const current = createSessionState((error) => {
     throw error;
   });
-  let state = first;
+  const change = current.set;
   let attempt = Promise.withResolvers<LoginOutcome>();
-
-  function change(next: SessionState): void {
-    state = next;
-    changed.emit(next);
-  }
+  change(first);
 
   const session: SessionManager = {
-    getState: () => state,
+    getState: current.get,
     isUnreadable: () => false,
     getOrganizationId: () => null,
-    subscribe: changed.subscribe,
-    restore: () => state,
+    subscribe: current.subscribe,
+    restore: current.get,
     async startLogin() {
       attempt = Promise.withResolvers();
       change({ status: 'awaiting-browser', authorizeUrl: 'https://auth.test/flow', expiresAt: 0 });
@@ -39,13 +36,15 @@ export function createScriptedSession(first: SessionState) {
       };
     },
     async cancelLogin() {
-      if (state.status === 'awaiting-browser') finishLogin({ kind: 'cancelled' });
+      if (current.get().status === 'awaiting-browser') finishLogin({ kind: 'cancelled' });
     },
-    getAccessToken: async () => (state.status === 'signed-in' ? 'token' : null),
+    getAccessToken: async () => (current.get().status === 'signed-in' ? 'token' : null),
     refreshAccessToken: async () => null,
     rememberWorkspace(workspaceSlug, workspaceName) {
+      const state = current.get();
       if (state.status === 'signed-in') change({ ...state, workspaceSlug, workspaceName });
     },
+    beginSignOut: current.beginSignOut,
     async signOut() {
       change({ status: 'signed-out', reason: 'signed-out' });
     },

@@ -1,37 +1,14 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import {
-  type ActivatingPage,
-  type CloudSpaceActivationOptions,
-  createCloudSpaceActivation,
-} from './activation.ts';
-import { createScriptedServer } from './test-server.ts';
-
-function createSession() {
-  const { getState } = createScriptedServer(() => [200]).access.session;
-  const signedOut = { status: 'signed-out', reason: 'signed-out' } as const;
-  let state = getState();
-  let tell = (_: typeof state) => {};
-  const session: CloudSpaceActivationOptions['session'] = {
-    getState: () => state,
-    subscribe(listener) {
-      tell = listener;
-      return () => {};
-    },
-  };
-  return {
-    session,
-    signIn(signedIn: boolean) {
-      state = signedIn ? getState() : signedOut;
-      tell(state);
-    },
-  };
-}
+import { createScriptedSession, SIGNED_IN } from '../account/test-session.ts';
+import { type ActivatingPage, createCloudSpaceActivation } from './activation.ts';
 
 test('the channels live while somebody is signed in and a page wants them', () => {
   const done: string[] = [];
   const note = (word: string) => () => void done.push(word);
-  const { session, signIn } = createSession();
+  const { session, change } = createScriptedSession(SIGNED_IN);
+  const signIn = (signedIn: boolean) =>
+    change(signedIn ? SIGNED_IN : { status: 'signed-out', reason: 'signed-out' });
   const activation = createCloudSpaceActivation({
     session,
     service: { reset: note('service') },

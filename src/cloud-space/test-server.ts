@@ -1,4 +1,5 @@
 import type { AppServerAccess } from '../account/index.ts';
+import { createScriptedSession, SIGNED_IN } from '../account/test-session.ts';
 
 type Answer = readonly [status: number, body?: unknown] | 'no connection';
 
@@ -8,20 +9,11 @@ export function createScriptedServer(
   known: { readonly workspaceName?: string } = {},
 ) {
   const asked: string[] = [];
-  let slug: string | undefined = 'juniper';
+  const signedIn = { ...SIGNED_IN, workspaceSlug: 'juniper', workspaceName: known.workspaceName };
+  const { session, change } = createScriptedSession(signedIn);
   const access: AppServerAccess = {
     appOrigin: 'https://app.test/',
-    session: {
-      getState: () => ({
-        status: 'signed-in',
-        user: { id: 'ann' },
-        workspaceSlug: slug,
-        workspaceName: known.workspaceName,
-        organizationName: undefined,
-      }),
-      getAccessToken: async () => 'token',
-      refreshAccessToken: async () => null,
-    },
+    session,
     async request(url, { method, body, signal }) {
       const path = url.replace('https://app.test', '').replace('/s/juniper/api', '');
       asked.push([method, path, body].filter(Boolean).join(' '));
@@ -39,8 +31,8 @@ export function createScriptedServer(
   return {
     access,
     asked,
-    moveTo(next: string | undefined) {
-      slug = next;
+    moveTo(workspaceSlug: string | undefined) {
+      change({ ...signedIn, workspaceSlug });
     },
   };
 }

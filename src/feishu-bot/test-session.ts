@@ -1,37 +1,24 @@
-import type { SessionManager, SessionState } from '../account/session.ts';
-import { createSignal } from '../common/signal.ts';
+import type { NextSessionState } from '../account/session-state.ts';
+import { createScriptedSession, SIGNED_IN } from '../account/test-session.ts';
 
 /** For tests: who is signed in, as "ann@juniper", or "ann@" without a workspace; null for nobody. */
 export function createTestSession(first: string | null = 'ann@juniper') {
-  const changed = createSignal<[SessionState]>((error) => {
-    throw error;
-  });
-  let state = stateOf(first);
-  const session = {
-    getState: () => state,
-    subscribe: changed.subscribe,
-    isUnreadable: () => false,
-    getAccessToken: async () => (state.status === 'signed-in' ? 'token' : null),
-    refreshAccessToken: async () => 'renewed',
-  } satisfies Partial<SessionManager>;
+  const { session, change } = createScriptedSession(stateOf(first));
   return {
-    session,
-    change(person: string | null, workspaceName?: string) {
-      state = stateOf(person, workspaceName);
-      changed.emit(state);
-    },
+    session: { ...session, refreshAccessToken: async () => 'renewed' },
+    change: (person: string | null, workspaceName?: string) =>
+      change(stateOf(person, workspaceName)),
   };
 }
 
-function stateOf(person: string | null, workspaceName?: string): SessionState {
+function stateOf(person: string | null, workspaceName?: string): NextSessionState {
   if (person === null) return { status: 'signed-out', reason: 'signed-out' };
   const [id = '', workspaceSlug] = person.split('@');
   return {
-    status: 'signed-in',
+    ...SIGNED_IN,
     user: { id },
     workspaceSlug: workspaceSlug || undefined,
     workspaceName,
-    organizationName: undefined,
   };
 }
 

@@ -7,15 +7,13 @@ import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { type TestContext, test } from 'node:test';
 import type { SessionState } from '../../account/session.ts';
-import { createSignal } from '../../common/signal.ts';
+import { createScriptedSession, SIGNED_IN } from '../../account/test-session.ts';
 import { createWorkflowSourceRpc, type WorkflowSourceRpcOptions } from './workflow-source-rpc.ts';
 
 const signedIn = (id: string, workspaceSlug: string | undefined): SessionState => ({
-  status: 'signed-in',
+  ...SIGNED_IN,
   user: { id },
   workspaceSlug,
-  workspaceName: undefined,
-  organizationName: undefined,
 });
 const SIGNED_OUT: SessionState = { status: 'signed-out', reason: 'signed-out' };
 
@@ -26,8 +24,7 @@ async function start(t: TestContext, timeouts: WorkflowSourceRpcOptions['timeout
   const userData = join(folder, 'user data');
   const file = join(userData, 'workflow-source-credentials.json');
   const log: string[] = [];
-  const changed = createSignal<[SessionState]>(() => {});
-  let session = signedIn('ann', 'juniper');
+  const { session, change } = createScriptedSession(signedIn('ann', 'juniper'));
   const keyring = { available: true, working: true };
 
   const rpc = createWorkflowSourceRpc({
@@ -40,7 +37,7 @@ async function start(t: TestContext, timeouts: WorkflowSourceRpcOptions['timeout
         return Buffer.from(bytes.map((byte) => byte ^ 255)).toString();
       },
     },
-    session: { getState: () => session, subscribe: changed.subscribe },
+    session,
     log: (line) => log.push(line),
     timeouts,
   });
@@ -75,10 +72,7 @@ async function start(t: TestContext, timeouts: WorkflowSourceRpcOptions['timeout
     keyring,
     ask,
     learnOwner,
-    change(next: SessionState) {
-      session = next;
-      changed.emit(next);
-    },
+    change,
   };
 }
 

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { createScriptedSession, SIGNED_IN } from '../../account/test-session.ts';
 import { createMyFilesClient, createTeamSpaceClient } from './client.ts';
 
 const TIMES = { createdAt: '2026-01-01T00:00:00Z' };
@@ -11,21 +12,11 @@ const USAGE = { usedBytes: 1, quotaBytes: 2, maxFileBytes: 0 };
 function server(...answers: readonly (readonly [status: number, body?: unknown])[]) {
   const asked: string[] = [];
   const left = [...answers];
-  const user: { readonly id: string } | undefined = { id: 'mei' };
-  let workspaceSlug: string | undefined = 'juniper';
+  const signedIn = { ...SIGNED_IN, user: { id: 'mei' }, workspaceSlug: 'juniper' };
+  const { session, change } = createScriptedSession(signedIn);
   const access = {
     appOrigin: 'https://app.test/',
-    session: {
-      getState: () => ({
-        status: 'signed-in' as const,
-        user,
-        workspaceSlug,
-        workspaceName: undefined,
-        organizationName: undefined,
-      }),
-      getAccessToken: async () => 'token',
-      refreshAccessToken: async () => 'renewed',
-    },
+    session: { ...session, refreshAccessToken: async () => 'renewed' },
     async request(
       url: string,
       { method, body = '' }: { method: string; body?: string | Uint8Array },
@@ -41,9 +32,7 @@ function server(...answers: readonly (readonly [status: number, body?: unknown])
     asked,
     myFiles: createMyFilesClient(access),
     teamSpace: createTeamSpaceClient(access),
-    leaveWorkspace() {
-      workspaceSlug = undefined;
-    },
+    leaveWorkspace: () => change({ ...signedIn, workspaceSlug: undefined }),
   };
 }
 

@@ -3,6 +3,7 @@ import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { folderWith } from '../../../tests/support/folder.ts';
+import { SIGNED_IN } from '../../account/test-session.ts';
 import { sha256Of } from '../../common/sha256.ts';
 import type { MyFileNode, MyFilesListResult } from '../../library/records.ts';
 import type { WorkspaceAssistantsRead } from '../assistants/cache-file.ts';
@@ -61,10 +62,7 @@ function start(t: TestContext) {
     client: { read: async () => state.linked },
     materials: { teamSpace: { list }, myFiles: { list } },
     session: {
-      getState: () => ({
-        ...{ status: 'signed-in', user: { id: 'mei' }, workspaceSlug: 'juniper' },
-        ...{ workspaceName: undefined, organizationName: undefined },
-      }),
+      getState: () => ({ ...SIGNED_IN, user: { id: 'mei' }, workspaceSlug: 'juniper' }),
     },
     isOnline: () => state.isOnline,
     async refreshWorkspace() {

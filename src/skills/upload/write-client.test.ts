@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { SIGNED_IN } from '../../account/test-session.ts';
 import { createSkillPublishClient } from './publish.ts';
 import {
   type AssistantDetail,
@@ -19,13 +20,7 @@ function server(status: number, body?: object) {
   const access = {
     appOrigin: 'https://app.test',
     session: {
-      getState: () => ({
-        status: 'signed-in' as const,
-        user: { id: 'mei' },
-        workspaceSlug: 'juniper',
-        workspaceName: undefined,
-        organizationName: undefined,
-      }),
+      getState: () => ({ ...SIGNED_IN, workspaceSlug: 'juniper' }),
       getAccessToken: async () => 'token',
       refreshAccessToken: async () => 'renewed',
     },

@@ -1,0 +1,64 @@
+import { isDeepStrictEqual } from 'node:util';
+import { createSignal, type Unsubscribe } from '../common/signal.ts';
+import type { SessionState, SignedInState } from './session.ts';
+
+/** A session state that does not have its signal yet. */
+export type NextSessionState = Exclude<SessionState, SignedInState> | Omit<SignedInState, 'signal'>;
+
+/** Holds the session's state, and decides when a signed-in state's signal aborts. */
+export interface CurrentSessionState {
+  get(): SessionState;
+  /** Does nothing if neither the user's id nor anything else but the profile has changed. */
+  set(next: NextSessionState): void;
+  /** Aborts the signal of the signed-in state, which stays until the sign-out is complete. */
+  beginSignOut(): void;
+  subscribe(listener: (state: SessionState) => void): Unsubscribe;
+}
+
+export function createSessionState(onListenerError: (error: unknown) => void): CurrentSessionState {
+  const changed = createSignal<[SessionState]>(onListenerError);
+  let state: SessionState = { status: 'signed-out', reason: 'no-session' };
+  /** Belongs to the signed-in state. Replaced when the user or the workspace changes. */
+  let controller = new AbortController();
+
+  return Object.freeze<CurrentSessionState>({
+    get: () => state,
+    set(next) {
+      if (isSameState(state, next)) return;
+      const ended = isSameUserAndWorkspace(state, next) ? undefined : controller;
+      if (ended) controller = new AbortController();
+      const current = next.status === 'signed-in' ? { ...next, signal: controller.signal } : next;
+      state = current;
+      // Before the listeners run, because they may start work for the next user.
+      ended?.abort();
+      changed.emit(current);
+    },
+    beginSignOut: () => controller.abort(),
+    subscribe: changed.subscribe,
+  });
+}
+
+/** Ignores the user's name and e-mail address, because no listener needs to know their changes. */
+function isSameState(before: NextSessionState, after: NextSessionState): boolean {
+  return isDeepStrictEqual(withUserIdOnly(before), withUserIdOnly(after));
+}
+
+function withUserIdOnly(state: NextSessionState): object {
+  return state.status === 'signed-in'
+    ? { ...state, user: state.user?.id, signal: undefined }
+    : state;
+}
+
+function isSameUserAndWorkspace(before: NextSessionState, after: NextSessionState): boolean {
+  return (
+    before.status === 'signed-in' &&
+    after.status === 'signed-in' &&
+    isSameOrNewlyKnown(before.user?.id, after.user?.id) &&
+    isSameOrNewlyKnown(before.workspaceSlug, after.workspaceSlug)
+  );
+}
+
+/** After sign-in, the server may name the user or the workspace only later. */
+function isSameOrNewlyKnown(before: string | undefined, after: string | undefined): boolean {
+  return before === undefined || before === after;
+}
