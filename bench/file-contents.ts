@@ -102,7 +102,7 @@ async function runApp(origin: string, directory: string): Promise<void> {
   const open = () => {
     const cache = createMyFilesCache({
       client: {
-        owner: () => ({ slug: 'juniper' }),
+        owner: () => ({ slug: 'juniper', signal: new AbortController().signal }),
         call: async (_method, [id]) => ({
           kind: 'ok',
           value: { status: 200, body: { url: `${origin}/${id}` } },

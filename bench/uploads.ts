@@ -58,7 +58,7 @@ async function runApp(origin: string, files: readonly string[]): Promise<void> {
   const upload = { url: origin, headers: { 'content-type': 'text/plain' } };
   const queue = createMyFilesUploadQueue({
     client: {
-      owner: () => ({ slug: 'juniper' }),
+      owner: () => ({ slug: 'juniper', signal: new AbortController().signal }),
       call: async () => ({ kind: 'ok', value: { status: 200, body: { file, upload } } }),
       list: async () => ({ kind: 'failed' }),
       remove: async () => ({ kind: 'failed' }),

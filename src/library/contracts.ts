@@ -1,5 +1,6 @@
 import type {
   ContentFailure,
+  CurrentOwner,
   MyFileNode,
   MyFilesAnswer,
   MyFilesDownloadResult,
@@ -22,7 +23,8 @@ export type MyFilesCallAnswer =
 
 /** One file space of the app server, for whoever is signed in at each call. */
 export interface MyFilesClient {
-  owner(): MyFilesOwner | null;
+  /** Returns null if nobody is signed in or the workspace is not known yet. */
+  owner(): CurrentOwner | null;
   /** The path begins at the space, and is given part by part, ids among them. */
   call(
     method: 'GET' | 'POST' | 'PATCH' | 'DELETE',
@@ -120,7 +122,7 @@ export interface MyFilesFetch {
 
 /** What the assistants' materials need of a file space. */
 export interface MaterialSpace {
-  owner(): MyFilesOwner | null;
+  owner: MyFilesClient['owner'];
   list(): Promise<MyFilesListResult>;
   ensure: MyFilesCache['ensure'];
   /** Goes whole when the files become somebody else's. */

@@ -13,7 +13,6 @@ import type { MaterialCopies, MaterialSpace, MyFilesClient } from './contracts.t
 import type { LibraryIndex } from './local/harness-index.ts';
 import type { MyFilesOwner } from './records.ts';
 import { createMyFilesOfflineStore } from './spaces/offline-store.ts';
-import { ownerKey } from './spaces/owner.ts';
 import { registerMyFilesIpcHandlers } from './spaces/page-requests.ts';
 import { createMyFilesService } from './spaces/service.ts';
 import { dialogTitles } from './texts.ts';
@@ -96,7 +95,7 @@ export function openFileSpace(options: FileSpaceOptions, space: FileSpaceDefinit
       try {
         await options.materials.revoke(name, owner, ids);
       } finally {
-        if (ownerKey(client.owner()) === ownerKey(owner)) await cache.forget(ids);
+        if (!owner.signal.aborted) await cache.forget(ids);
       }
     },
     async endTransfers() {

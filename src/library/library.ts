@@ -114,7 +114,7 @@ function registerMyFiles(options: FileSpaceOptions): MyFiles {
   const ai = createMyFilesAi({
     ...contents,
     service,
-    scope: createAgentScope(options.session, () => myFilesRecentScope(client.owner())),
+    scope: createAgentScope(client.owner),
     userData: options.userData,
     refreshCopies: () =>
       options.materials.refreshPersonal().then(

@@ -1,8 +1,15 @@
-/** Whose files a call is about. Two are the same when both fields are. */
+/** The user and workspace that files belong to. Names their folders on this computer. */
 export interface MyFilesOwner {
-  /** The workspace. */
+  /** The workspace's name in URLs. */
   readonly slug: string;
+  /** Absent until the server has named the user. */
   readonly userId?: string;
+}
+
+/** The owner who is signed in now. */
+export interface CurrentOwner extends MyFilesOwner {
+  /** Aborts when this user signs out or works in another workspace. */
+  readonly signal: AbortSignal;
 }
 
 export interface MyFileNode {

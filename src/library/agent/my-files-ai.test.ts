@@ -3,7 +3,7 @@ import { readFileSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { sha256Of } from '../../common/sha256.ts';
-import { createSignal } from '../../common/signal.ts';
+import { createTestOwner } from '../test-owner.ts';
 import { createAgentScope } from './scope.ts';
 import { startTestAgent } from './test-agent.ts';
 
@@ -130,13 +130,11 @@ test('a save counts once the file reads as it should', async (t) => {
 });
 
 test('what the agent learned serves for one stay of one person', () => {
-  const { subscribe, emit } = createSignal<[]>(() => assert.fail());
-  let who: string | null = 'juniper/mei';
-  const scope = createAgentScope({ subscribe }, () => who);
+  const { owner, signInAs } = createTestOwner();
+  const scope = createAgentScope(owner);
   const scopes = [scope()];
-  for (const next of ['juniper/mei', null, 'juniper/mei']) {
-    who = next;
-    emit();
+  for (const next of ['mei', null, 'mei']) {
+    signInAs(next);
     scopes.push(scope());
   }
   const [first, same, nobody, again] = scopes;

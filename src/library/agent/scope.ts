@@ -1,22 +1,23 @@
 import { randomUUID } from 'node:crypto';
-import type { Unsubscribe } from '../../common/signal.ts';
+import type { MyFilesClient } from '../contracts.ts';
 import { MyFilesFileError } from './file-error.ts';
 
-/** Stands for who is signed in now, and never again for anybody. Nothing for nobody. */
+/**
+ * Returns a random id for the current sign-in, which is never used again. Undefined if nobody is
+ * signed in, or if the user or the workspace is not known yet.
+ */
 export type AgentScope = () => string | undefined;
 
-/** What the agent learned of one person's files serves for nobody else, nor for their next sign-in. */
-export function createAgentScope(
-  session: { subscribe(listener: () => void): Unsubscribe },
-  identity: () => string | null,
-): AgentScope {
-  const begin = (who: string | null) => ({ who, scope: who === null ? undefined : randomUUID() });
-  let present = begin(identity());
-  session.subscribe(() => {
-    const who = identity();
-    if (who !== present.who) present = begin(who);
-  });
-  return () => present.scope;
+/** Binds what the agent has learned about files to one sign-in of one user. */
+export function createAgentScope(owner: MyFilesClient['owner']): AgentScope {
+  const scopes = new WeakMap<AbortSignal, string>();
+  return () => {
+    const current = owner();
+    if (!current?.userId) return undefined;
+    const scope = scopes.get(current.signal) ?? randomUUID();
+    scopes.set(current.signal, scope);
+    return scope;
+  };
 }
 
 /** One request of the agent, for the person who was signed in when it came. */

@@ -7,8 +7,8 @@ import { type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import { sha256Of } from '../../common/sha256.ts';
 import type { NetworkFetch } from '../../platform/index.ts';
-import type { MyFilesOwner } from '../records.ts';
 import { ownerFolder } from '../spaces/owner.ts';
+import { createTestOwner } from '../test-owner.ts';
 import { createMyFilesCache } from './cache.ts';
 import { cacheName, evict } from './cache-folder.ts';
 
@@ -93,13 +93,13 @@ test('a download ends when it stalls, and when its owner has gone', async (t) =>
   // Somebody else signs in before anybody has ended the download.
   const changed = start(t, {
     async fetch() {
-      changed.signIn({ ...MEI, userId: 'jonas' });
+      changed.signInAs('jonas');
       return new Response('plan');
     },
   });
   assert.deepEqual(await changed.cache.ensure(PLAN), { kind: 'signed-out' });
   assert.deepEqual(changed.copies(), []);
-  changed.signIn(null);
+  changed.signInAs(null);
   assert.deepEqual(await changed.cache.ensure(PLAN), { kind: 'signed-out' });
 });
 
@@ -140,10 +140,10 @@ function start(
 ) {
   const { directory = folderOf(t), url } = options;
   const asked: string[] = [];
-  let owner: MyFilesOwner | null = MEI;
+  const { owner, signInAs } = createTestOwner();
   const cache = createMyFilesCache({
     client: {
-      owner: () => owner,
+      owner,
       async call(_method, [id]) {
         return {
           kind: 'ok',
@@ -163,9 +163,7 @@ function start(
   return {
     cache,
     asked,
-    signIn(next: MyFilesOwner | null) {
-      owner = next;
-    },
+    signInAs,
     copies: () =>
       readdirSync(directory, { recursive: true, withFileTypes: true })
         .filter((entry) => entry.isFile())

@@ -107,9 +107,11 @@ test('a refusal is told by its status, then by its code', async () => {
   const { myFiles, asked, leaveWorkspace } = server([401], [401]);
   assert.deepEqual(await myFiles.list(), { kind: 'signed-out' });
   assert.deepEqual(await myFiles.list(), { kind: 'offline' }, 'nobody answers');
-  assert.deepEqual(myFiles.owner(), { slug: 'juniper', userId: 'mei' });
+  const { signal, ...owner } = myFiles.owner() ?? assert.fail();
+  assert.deepEqual(owner, { slug: 'juniper', userId: 'mei' });
   leaveWorkspace();
   assert.deepEqual(await myFiles.list(), { kind: 'signed-out' });
   assert.equal(myFiles.owner(), null);
+  assert.equal(signal.aborted, true);
   assert.equal(asked.length, 3);
 });

@@ -1,4 +1,9 @@
-import { type AppServerAccess, type AppServerRequest, askAppServer } from '../../account/index.ts';
+import {
+  type AppServerAccess,
+  type AppServerRequest,
+  askAppServer,
+  signedInState,
+} from '../../account/index.ts';
 import type { MyFilesCallAnswer, MyFilesClient } from '../contracts.ts';
 import type { MyFilesAnswer } from '../records.ts';
 import {
@@ -53,10 +58,11 @@ function createReadClient(access: AppServerAccess, resource: FileSpaceResource):
 
   return {
     owner() {
-      const state = access.session.getState();
-      if (state.status !== 'signed-in' || !state.workspaceSlug) return null;
+      const state = signedInState(access.session);
+      if (!state?.workspaceSlug) return null;
+      const { workspaceSlug: slug, signal } = state;
       const userId = state.user?.id;
-      return { slug: state.workspaceSlug, ...(userId && { userId }) };
+      return { slug, ...(userId && { userId }), signal };
     },
     call: (method, path, body) => ask({ method, ...(body && { body }) }, path),
     list: async () => parsed(await ask({ maxBytes: MAX_LISTING_BYTES }), myFilesListingOf),

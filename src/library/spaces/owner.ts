@@ -2,7 +2,7 @@ import { sha256Of } from '../../common/sha256.ts';
 import type { MyFilesClient } from '../contracts.ts';
 import type { MyFilesOwner } from '../records.ts';
 
-/** The same text for the same person in the same workspace, and for nobody else. */
+/** Returns a text that differs for each user and workspace. Two owners with the same text are the same. */
 export function ownerKey(owner: MyFilesOwner | null): string | null {
   return owner && JSON.stringify([owner.slug, owner.userId ?? null]);
 }
@@ -27,8 +27,8 @@ export function teamSpaceRecentScope(owner: MyFilesOwner | null): string | null 
   return scope && `team-space:${scope}`;
 }
 
-/** Whether the same person is there as now: to be asked after every wait. */
+/** Returns a function that tells whether the current owner still is. Call it after each wait. */
 export function createOwnerCheck({ owner }: Pick<MyFilesClient, 'owner'>): () => boolean {
-  const key = ownerKey(owner());
-  return () => ownerKey(owner()) === key;
+  const current = owner();
+  return () => (current ? !current.signal.aborted : owner() === null);
 }

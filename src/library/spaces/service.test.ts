@@ -1,12 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { MyFilesClient } from '../contracts.ts';
-import type { MyFileNode, MyFilesAnswer, MyFilesListing, MyFilesOwner } from '../records.ts';
+import type { MyFileNode, MyFilesAnswer, MyFilesListing } from '../records.ts';
+import { createTestOwner } from '../test-owner.ts';
 import type { SavedListing } from './offline-store.ts';
 import { createMyFilesService } from './service.ts';
-
-const MEI: MyFilesOwner = { slug: 'juniper', userId: 'mei' };
-const ANN: MyFilesOwner = { slug: 'juniper', userId: 'ann' };
 
 function node(id: string, fields: Partial<MyFileNode> = {}): MyFileNode {
   const times = { createdAt: 'then', updatedAt: 'then' };
@@ -23,11 +21,11 @@ const listingOf = (...nodes: readonly MyFileNode[]): MyFilesListing => ({
 function open(saved: SavedListing | null = null) {
   const events: string[] = [];
   const listings: ((answer: MyFilesAnswer<MyFilesListing>) => void)[] = [];
-  let owner: MyFilesOwner | null = MEI;
+  const { owner, signInAs } = createTestOwner();
   let answer: MyFilesAnswer<never> | undefined;
   const refuse = async () => answer ?? { kind: 'failed' as const };
   const client: MyFilesClient = {
-    owner: () => owner,
+    owner,
     call: refuse,
     list: () => new Promise((resolve) => listings.push(resolve)),
     createFolder: refuse,
@@ -55,8 +53,8 @@ function open(saved: SavedListing | null = null) {
     events,
     arrives,
     fails: (number: number, kind: 'offline' | 'name-conflict') => listings[number]?.({ kind }),
-    signIn(next: MyFilesOwner | null) {
-      owner = next;
+    signIn(userId: string | null) {
+      signInAs(userId);
       return service.sessionChanged();
     },
     answerWrites(kind: 'forbidden' | 'name-conflict') {
@@ -95,7 +93,7 @@ test('without a server the last listing is shown, if it is theirs', async () => 
       ...(saved ?? { listing: null, savedAt: null }),
     });
     assert.deepEqual(await asked[1], { kind: 'offline' });
-    await signIn(ANN);
+    await signIn('ann');
     fails(2, 'offline');
     assert.deepEqual(await asked[2], { kind: 'signed-out' });
   }
@@ -132,12 +130,12 @@ test('the page hears of a change and of a refusal, and copies go with all that w
 
 test('what was somebody’s goes before the next person sees anything', async () => {
   const { service, events, arrives, signIn } = open();
-  await signIn(MEI);
+  await signIn('mei');
   const delayed = service.list();
-  await signIn(MEI);
+  await signIn('mei');
   await signIn(null);
   assert.deepEqual(await service.remove('a'), { kind: 'signed-out' });
-  await signIn(MEI);
+  await signIn('mei');
   arrives(0, node('a'));
   await delayed;
   const change = ['transfers ended', 'cleared', 'session'];

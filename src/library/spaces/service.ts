@@ -1,5 +1,6 @@
 import type { MyFilesClient, MyFilesService } from '../contracts.ts';
 import type {
+  CurrentOwner,
   MyFileNode,
   MyFilesAnswer,
   MyFilesChange,
@@ -17,7 +18,7 @@ export interface MyFilesServiceOptions {
   /** Hears each listing that is newer than the last. */
   readonly onListing: (listing: MyFilesListing) => void;
   /** Awaited: whoever removes a file wants its copies gone too. */
-  readonly onRemoved: (ids: readonly string[], owner: MyFilesOwner) => Promise<void>;
+  readonly onRemoved: (ids: readonly string[], owner: CurrentOwner) => Promise<void>;
   /** Somebody else's files must not arrive in a folder that was just cleared. */
   readonly endTransfers: () => Promise<void>;
 }
@@ -43,18 +44,16 @@ export function createMyFilesService(options: MyFilesServiceOptions): MyFilesSer
   /** Settles when nothing is left of the one before them. */
   let cleared = Promise.resolve();
 
-  const isHere = (owner: MyFilesOwner) => ownerKey(client.owner()) === ownerKey(owner);
-
   function remember(listing: MyFilesListing): void {
     const files = listing.nodes.filter(({ kind }) => kind === 'file');
     remembered = { listing, files: new Map(files.map((file) => [file.id, file])) };
   }
 
   /** Of the server. The disk may take its time. */
-  function takeIn(listing: MyFilesListing, owner: MyFilesOwner): void {
+  function takeIn(listing: MyFilesListing, owner: CurrentOwner): void {
     remember(listing);
     onListing(listing);
-    void store.save(owner, listing, () => isHere(owner));
+    void store.save(owner, listing, () => !owner.signal.aborted);
   }
 
   async function list(): Promise<MyFilesListResult> {
@@ -76,7 +75,7 @@ export function createMyFilesService(options: MyFilesServiceOptions): MyFilesSer
     }
     if (answer.kind === 'offline') {
       const saved = await store.read(owner);
-      if (!isHere(owner)) return { kind: 'signed-out' };
+      if (owner.signal.aborted) return { kind: 'signed-out' };
       if (saved && isNewest()) remember(saved.listing);
       return { kind: 'offline', listing: null, savedAt: null, ...saved };
     }

@@ -4,6 +4,7 @@ import { join, relative } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { folderWith } from '../../../tests/support/folder.ts';
 import type { MyFileNode } from '../records.ts';
+import { createTestOwner } from '../test-owner.ts';
 import { queueDropped } from './drop.ts';
 
 const TIMES = { createdAt: '2026-01-01', updatedAt: '2026-01-01' };
@@ -12,9 +13,9 @@ const TIMES = { createdAt: '2026-01-01', updatedAt: '2026-01-01' };
 function startSpace(t: TestContext, files: Readonly<Record<string, string>>) {
   const home = folderWith(t, files);
   const told: string[] = [];
-  let userId = 'mei';
+  const { owner, signInAs } = createTestOwner();
   const options = {
-    client: { owner: () => ({ slug: 'juniper', userId }) },
+    client: { owner },
     async createFolder(parentId: string | null, name: string) {
       if (name === 'taken') return { kind: 'name-conflict' } as const;
       const id = `${parentId ?? ''}/${name}`;
@@ -43,9 +44,7 @@ function startSpace(t: TestContext, files: Readonly<Record<string, string>>) {
         null,
         options,
       ),
-    signInAs(id: string) {
-      userId = id;
-    },
+    signInAs,
   };
 }
 

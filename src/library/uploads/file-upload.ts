@@ -3,7 +3,6 @@ import { mimeTypeOf } from '../../common/mime-types.ts';
 import { isRecord, isText } from '../../common/records.ts';
 import type { MyFilesClient } from '../contracts.ts';
 import type { MyFileNode, UploadEntryView, UploadFailure } from '../records.ts';
-import { ownerKey } from '../spaces/owner.ts';
 import { myFileNodeOf } from '../spaces/parse-listing.ts';
 import { type Content, readContent } from './content.ts';
 import { type StoragePut, store } from './storage-put.ts';
@@ -40,8 +39,8 @@ export interface FileUploadServices {
 
 export interface FileUploadRun {
   readonly upload: FileUpload;
-  /** Of whoever has begun it: for nobody else does it go on. */
-  readonly owner: string | null;
+  /** Returns false once the user who added the upload has left, which ends it. */
+  readonly isOwner: () => boolean;
   readonly maxFileBytes: number;
   readonly signal: AbortSignal;
   readonly show: (progress: FileUploadProgress) => void;
@@ -86,9 +85,9 @@ const failed = (failure: UploadFailure) => new Stopped({ kind: 'failed', failure
 /** Brings one file into the space: begun with the server, sent to the storage, completed. */
 export async function runFileUpload(
   { client, put, log }: FileUploadServices,
-  { upload, owner, maxFileBytes, signal, show }: FileUploadRun,
+  { upload, isOwner, maxFileBytes, signal, show }: FileUploadRun,
 ): Promise<UploadOutcome> {
-  const isWanted = () => !signal.aborted && ownerKey(client.owner()) === owner;
+  const isWanted = () => !signal.aborted && isOwner();
   /** After every wait. */
   function checkWanted(): void {
     if (!isWanted()) throw new Stopped({ kind: 'unwanted' });

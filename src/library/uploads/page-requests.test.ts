@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import type { PageRequestRegistry, RequestSender } from '../../common/page-channel.ts';
 import { teamSpaceChannels } from '../channels.ts';
 import type { MyFileNode, MyFilesAnswer } from '../records.ts';
+import { createTestOwner } from '../test-owner.ts';
 import { registerMyFilesUploadIpcHandlers, registerUploadChoice } from './page-requests.ts';
 
 const VERSION = 'a'.repeat(64);
@@ -25,7 +26,7 @@ type Handler = (values: readonly unknown[], sender: RequestSender) => unknown;
 function register(picked: readonly string[] = []) {
   const handlers = new Map<string, Handler>();
   let told: string[] = [];
-  let userId = 'mei';
+  const { owner, signInAs } = createTestOwner();
   const world = {
     picked,
     target: { kind: 'ok', value: undefined } as MyFilesAnswer<MyFileNode | undefined>,
@@ -60,7 +61,7 @@ function register(picked: readonly string[] = []) {
   registerMyFilesUploadIpcHandlers({
     requests,
     channels: teamSpaceChannels,
-    client: { owner: () => ({ slug: 'juniper', userId }) },
+    client: { owner },
     queue,
     pickFiles: async () => world.picked,
     pickReplaceFile: async () => world.picked[0],
@@ -84,9 +85,7 @@ function register(picked: readonly string[] = []) {
       told = [];
       return latest;
     },
-    signInAs(id: string) {
-      userId = id;
-    },
+    signInAs,
   };
 }
 

@@ -7,6 +7,7 @@ import { eventually } from '../../../tests/support/until.ts';
 import { sha256Of } from '../../common/sha256.ts';
 import type { MyFilesCallAnswer } from '../contracts.ts';
 import type { MyFileNode, UploadsSnapshot } from '../records.ts';
+import { createTestOwner } from '../test-owner.ts';
 import { createMyFilesUploadQueue } from './queue.ts';
 import type { StoragePut } from './storage-put.ts';
 
@@ -43,7 +44,7 @@ function startQueue(t: TestContext, script: Script = {}) {
   const pushes: UploadsSnapshot[] = [];
   const notes: string[] = [];
   const log: string[] = [];
-  let userId = 'mei';
+  const { owner, signInAs } = createTestOwner();
   let storageOpen = Promise.withResolvers<void>();
   storageOpen.resolve();
 
@@ -60,7 +61,7 @@ function startQueue(t: TestContext, script: Script = {}) {
 
   const queue = createMyFilesUploadQueue({
     client: {
-      owner: () => ({ slug: 'juniper', userId }),
+      owner,
       async call(_method, [, id = ''], body = {}) {
         if (id) {
           asked.push(`complete ${id}`);
@@ -117,9 +118,7 @@ function startQueue(t: TestContext, script: Script = {}) {
       const still = ['queued', 'preparing', 'uploading', 'completing'];
       await eventually(() => rows().every(({ status }) => !still.includes(status)));
     },
-    signInAs(id: string) {
-      userId = id;
-    },
+    signInAs,
     /** Nothing arrives in the storage until the answer is called. */
     holdStorage() {
       storageOpen = Promise.withResolvers();

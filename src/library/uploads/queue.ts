@@ -13,7 +13,7 @@ import type {
   UploadStatus,
   UploadsSnapshot,
 } from '../records.ts';
-import { ownerKey } from '../spaces/owner.ts';
+import { createOwnerCheck } from '../spaces/owner.ts';
 import { type FileUpload, type FileUploadServices, runFileUpload } from './file-upload.ts';
 import { createQuota } from './quota.ts';
 import type { UploadOutcome } from './upload-responses.ts';
@@ -57,7 +57,8 @@ const RUNNING: readonly UploadStatus[] = ['preparing', 'uploading', 'completing'
 const ENDED: readonly UploadStatus[] = ['done', 'skipped', 'failed'];
 
 interface Entry {
-  readonly owner: string | null;
+  /** Returns false once the user who added the upload has left. */
+  readonly isOwner: () => boolean;
   /** Its source is empty for what was refused before anybody looked at it. */
   upload: FileUpload;
   /** Replaced whole on every change, so that a snapshot keeps what it has. */
@@ -84,7 +85,7 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
   function createEntry(upload: FileUpload, state: Change = { status: 'queued' }): Entry {
     const { name, parentId } = upload;
     const row = { id: randomUUID(), name, localName: name, parentId, byteSize: null, sentBytes: 0 };
-    return { owner: ownerKey(client.owner()), upload, view: { ...row, ...state } };
+    return { isOwner: createOwnerCheck(client), upload, view: { ...row, ...state } };
   }
 
   /** What applied to the earlier status alone goes with it. */
@@ -146,12 +147,12 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
     signal: AbortSignal,
     label: 'my-files' | 'direct',
   ): Promise<UploadOutcome> {
-    const { owner, upload, view } = entry;
+    const { isOwner, upload, view } = entry;
     show(entry, { status: 'preparing', name: view.localName, sentBytes: 0 });
     const begin = () =>
       runFileUpload(options, {
         upload,
-        owner,
+        isOwner,
         maxFileBytes: quota.maxFileBytes(),
         signal,
         show: (progress) => show(entry, progress),
@@ -216,8 +217,7 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
 
     choose(id, action, candidateId) {
       const entry = find(id);
-      const isAsked = entry?.view.status === 'awaiting-choice';
-      if (!isAsked || entry.owner !== ownerKey(client.owner())) return false;
+      if (entry?.view.status !== 'awaiting-choice' || !entry.isOwner()) return false;
       if (action === 'cancel') {
         remove(entry);
         return true;

@@ -7,6 +7,7 @@ import { folderWith } from '../../../tests/support/folder.ts';
 import { sha256Of } from '../../common/sha256.ts';
 import type { CachedCopy, MaterialSpace } from '../../library/contracts.ts';
 import type { MyFileNode, MyFilesListResult } from '../../library/records.ts';
+import { createTestOwner } from '../../library/test-owner.ts';
 import type { MaterialSyncItem } from './records.ts';
 import { createMaterialSync } from './sync.ts';
 
@@ -18,8 +19,8 @@ function startSpace(directory: string) {
   const nodes = new Map<string, MyFileNode>();
   const contents = new Map<string, string>();
   const ensured: string[] = [];
+  const { owner, signInAs } = createTestOwner();
   const state = {
-    userId: 'mei' as string | undefined,
     listing: 'live' as Exclude<MyFilesListResult['kind'], 'offline'> | 'offline',
     copy: undefined as CachedCopy | undefined,
     onEnsure: () => {},
@@ -39,7 +40,7 @@ function startSpace(directory: string) {
 
   const space: MaterialSpace = {
     directory,
-    owner: () => (state.userId ? { slug: 'juniper', userId: state.userId } : null),
+    owner,
     async list() {
       const usage = { usedBytes: 0, quotaBytes: 0, maxFileBytes: 0 };
       const listing = { nodes: [...nodes.values()], usage };
@@ -55,7 +56,7 @@ function startSpace(directory: string) {
       return state.copy ?? { kind: 'ok', path, size, hit: false };
     },
   };
-  return { space, state, put, remove: (id: string) => nodes.delete(id), ensured };
+  return { space, state, signInAs, put, remove: (id: string) => nodes.delete(id), ensured };
 }
 
 function start(t: TestContext, maxFiles?: number) {
@@ -199,9 +200,7 @@ test('somebody who leaves while their files are copied leaves none of them', asy
   mine.put('plan', null, 'plan.txt', 'plan');
   mine.put('other', null, 'other.txt', 'other');
   team.put('reports', null);
-  mine.state.onEnsure = () => {
-    mine.state.userId = 'jonas';
-  };
+  mine.state.onEnsure = () => mine.signInAs('jonas');
   const other = { ...PLAN, ref: 'other' };
   const states = (await sync([PLAN, other, REPORTS])).map(({ state }) => state);
   assert.deepEqual(states, ['signed-out', 'signed-out', 'available']);

@@ -3,7 +3,6 @@ import type { Log } from '../../common/log.ts';
 import type { PageRequestRegistry } from '../../common/page-channel.ts';
 import { createQueue } from '../../common/queue.ts';
 import type { MaterialCopies, MaterialSpace } from '../../library/contracts.ts';
-import { ownerKey } from '../../library/index.ts';
 import type { MyFilesListResult } from '../../library/records.ts';
 import { assistantMaterialRequests } from './channels.ts';
 import { createOwnerCopies } from './owner-copies.ts';
@@ -60,7 +59,7 @@ export function createMaterialSync({
     const { owner, ensure, directory } = spaces[source];
     const current = owner();
     if (!current) return undefined;
-    const isOwner = () => ownerKey(owner()) === ownerKey(current);
+    const isOwner = () => !current.signal.aborted;
     const copies = createOwnerCopies(directory, current, log);
     return { ensure, copies, isOwner, maxFiles, log };
   }
