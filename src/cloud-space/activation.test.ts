@@ -11,7 +11,6 @@ test('the channels live while somebody is signed in and a page wants them', () =
     change(signedIn ? SIGNED_IN : { status: 'signed-out', reason: 'signed-out' });
   const activation = createCloudSpaceActivation({
     session,
-    service: { reset: note('service') },
     attention: { reset: note('attention'), revalidate: note('revalidate') },
     notifier: { reset: note('notifier') },
     realtime: { start: note('start'), stop: note('stop') },
@@ -41,7 +40,7 @@ test('the channels live while somebody is signed in and a page wants them', () =
   assert.deepEqual(since(), ['start', 'revalidate', 'start', 'revalidate']);
 
   signIn(false);
-  assert.deepEqual(since(), ['service', ...halted]);
+  assert.deepEqual(since(), halted);
   signIn(true);
   assert.deepEqual(since(), ['start', 'revalidate']);
   second.leaves();

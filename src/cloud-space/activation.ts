@@ -5,7 +5,6 @@ import type { Unsubscribe } from '../common/signal.ts';
 import type { AttentionTracker } from './attention/tracker.ts';
 import type { CloudSpaceRealtime } from './live/realtime.ts';
 import type { ReminderNotifier } from './reminders/notifier.ts';
-import type { CloudSpaceService } from './service.ts';
 
 /** Runs the live parts of the cloud space while a page uses them and the user is signed in. */
 export interface CloudSpaceActivation {
@@ -20,7 +19,6 @@ export type ActivatingPage = Pick<RequestSender, 'onGone'>;
 
 export interface CloudSpaceActivationOptions {
   readonly session: Pick<SessionManager, 'getState' | 'subscribe'>;
-  readonly service: Pick<CloudSpaceService, 'reset'>;
   readonly attention: Pick<AttentionTracker, 'reset' | 'revalidate'>;
   readonly notifier: Pick<ReminderNotifier, 'reset'>;
   readonly realtime: Pick<CloudSpaceRealtime, 'start' | 'stop'>;
@@ -30,14 +28,13 @@ export interface CloudSpaceActivationOptions {
 export function createCloudSpaceActivation(
   options: CloudSpaceActivationOptions,
 ): CloudSpaceActivation {
-  const { session, service, attention, notifier, realtime, log } = options;
+  const { session, attention, notifier, realtime, log } = options;
   let active: ActivatingPage | undefined;
   let stopWatching: Unsubscribe = () => {};
   let live = false;
 
   function sync(): void {
     const signedIn = session.getState().status === 'signed-in';
-    if (!signedIn) service.reset();
     if (active && signedIn) {
       realtime.start();
       // The event stream reports changes only, so the first state must be requested here.

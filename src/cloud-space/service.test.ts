@@ -99,17 +99,17 @@ test('an answer counts only when it is about what was sent', async () => {
 });
 
 test('nobody gets what was asked for somebody else', async () => {
-  const { promise, resolve } = Promise.withResolvers<readonly [number, object]>();
-  const server = createScriptedServer(() => promise);
+  const server = createScriptedServer(() => new Promise(() => {}));
   const service = createCloudSpaceService(server.access);
   const before = service.reactions('c1');
-  service.reset();
-  assert.deepEqual(await before, { kind: 'signed-out' });
-
-  const meanwhile = service.reactions('c1');
   server.moveTo('birch');
-  resolve([200, { m: 'like' }]);
-  assert.deepEqual(await meanwhile, { kind: 'signed-out' });
+  assert.deepEqual(await before, { kind: 'signed-out' });
   server.moveTo(undefined);
   assert.equal(service.webUrl(), null);
+
+  server.moveTo('juniper');
+  const meanwhile = service.reactions('c1');
+  server.beginSignOut();
+  assert.deepEqual(await meanwhile, { kind: 'signed-out' });
+  assert.deepEqual(await service.reactions('c1'), { kind: 'signed-out' });
 });

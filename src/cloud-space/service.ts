@@ -2,6 +2,7 @@ import {
   type AppServerAccess,
   type AppServerRequest,
   askAppServer,
+  signedInState,
   signedInWorkspace,
   workspaceUrl,
 } from '../account/index.ts';
@@ -67,8 +68,6 @@ export interface CloudSpaceService {
   reactions(channelId: string): Promise<CloudSpaceResult<Readonly<Record<string, Reaction>>>>;
   /** Returns the workspace's web address, or null if the user is not signed in to a workspace. */
   webUrl(): string | null;
-  /** Aborts all pending requests. They return "signed-out". */
-  reset(): void;
 }
 
 type JsonObject = Readonly<Record<string, unknown>>;
@@ -87,11 +86,10 @@ const ATTENTION_FEED_MAX_PAGES = 5;
 
 export function createCloudSpaceService(access: AppServerAccess): CloudSpaceService {
   const { appOrigin, session } = access;
-  let controller = new AbortController();
-
   const ask: FetchAndParse = async (asked, read) => {
-    const { signal } = controller;
-    const response = await askAppServer(access, { ...asked, signal, alive: () => !signal.aborted });
+    const signal = signedInState(session)?.signal;
+    if (!signal) return { kind: 'signed-out' };
+    const response = await askAppServer(access, { ...asked, signal });
     if (response.kind === 'signed-out' || signal.aborted) return { kind: 'signed-out' };
     if (response.kind !== 'answered') return { kind: 'offline' };
     if (!response.ok) return { kind: failureOfStatus(response.status) };
@@ -196,10 +194,6 @@ export function createCloudSpaceService(access: AppServerAccess): CloudSpaceServ
     webUrl() {
       const slug = signedInWorkspace(session);
       return slug === undefined ? null : (workspaceUrl(appOrigin, slug) ?? null);
-    },
-    reset() {
-      controller.abort();
-      controller = new AbortController();
     },
   };
   return Object.freeze(service);

@@ -31,6 +31,7 @@ export function createScriptedServer(
   return {
     access,
     asked,
+    beginSignOut: session.beginSignOut,
     moveTo(workspaceSlug: string | undefined) {
       change({ ...signedIn, workspaceSlug });
     },

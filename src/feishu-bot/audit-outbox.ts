@@ -1,5 +1,10 @@
-import { type AppServerAccess, type AppServerResponse, askAppServer } from '../account/index.ts';
-import type { SessionManager, SessionState } from '../account/session.ts';
+import {
+  type AppServerAccess,
+  type AppServerResponse,
+  askAppServer,
+  type SessionManager,
+  signedInState,
+} from '../account/index.ts';
 import { errorClassOf } from '../common/errors.ts';
 import type { Log } from '../common/log.ts';
 import { isRecord, isText } from '../common/records.ts';
@@ -65,20 +70,24 @@ export function createFeishuAuditOutbox(options: FeishuAuditOutboxOptions): Feis
   let takenUp = false;
   /** Not a member of their workspace: nobody there wants their events. */
   let forbidden: string | null = null;
-  /** Ends with the queue that it was made for, and voids what an upload of that comes to. */
-  let present = new AbortController();
   let retryMs = 0;
   let pending: { readonly timer: NodeJS.Timeout; readonly delay: number } | undefined;
   let uploading = false;
   let started = false;
   let unsubscribe = () => {};
 
+  /** Returns the owner as the file names it. Null if nobody is signed in to a workspace. */
+  function currentOwner(): string | null {
+    const state = signedInState(session);
+    return state?.workspaceSlug ? `${state.user?.id ?? ''}@${state.workspaceSlug}` : null;
+  }
+
   function takeUp({ owner, events }: Queue): void {
     if (takenUp) return;
     takenUp = true;
     if (owner === null) return;
     // Whoever cannot be told from a stranger keeps their events until somebody signs in.
-    if (session.isUnreadable() || owner === ownerOf(session.getState())) {
+    if (session.isUnreadable() || owner === currentOwner()) {
       hold({ owner, events: [...events, ...queue.events] });
     } else tellDropped('from another session dropped', events.length);
   }
@@ -104,8 +113,6 @@ export function createFeishuAuditOutbox(options: FeishuAuditOutboxOptions): Feis
   }
 
   function clear(why: string): void {
-    present.abort();
-    present = new AbortController();
     retryMs = 0;
     cancelTimer();
     tellDropped(why, queue.events.length);
@@ -126,7 +133,7 @@ export function createFeishuAuditOutbox(options: FeishuAuditOutboxOptions): Feis
   function schedule(): void {
     if (!started || uploading || queue.events.length === 0) return;
     // Of somebody whose session cannot be read yet: they wait for their owner.
-    if (queue.owner !== ownerOf(session.getState())) return;
+    if (queue.owner !== currentOwner()) return;
     const full = queue.events.length >= AUDIT_FLUSH_AT;
     const delay = retryMs || (full ? 0 : AUDIT_FLUSH_INTERVAL_MS);
     // Later events never postpone what is due; they can only bring it forward.
@@ -137,16 +144,16 @@ export function createFeishuAuditOutbox(options: FeishuAuditOutboxOptions): Feis
 
   async function flush(): Promise<void> {
     pending = undefined;
+    const signal = signedInState(session)?.signal;
+    if (!signal) return;
     uploading = true;
     const batch = queue.events.slice(0, AUDIT_BATCH_MAX);
-    const { signal } = present;
     const answer = await askAppServer(options, {
       method: 'POST',
       path: AUDIT_PATH,
       body: { events: batch },
       timeoutMs: REQUEST_TIMEOUT_MS,
       signal,
-      alive: () => !signal.aborted,
     });
     uploading = false;
     if (!signal.aborted && answer.kind !== 'signed-out') settle(batch, outcomeOf(answer));
@@ -178,9 +185,9 @@ export function createFeishuAuditOutbox(options: FeishuAuditOutboxOptions): Feis
     save();
   }
 
-  function follow(state: SessionState): void {
+  function followSession(): void {
     if (session.isUnreadable()) return;
-    const owner = ownerOf(state);
+    const owner = currentOwner();
     if (forbidden !== owner) forbidden = null;
     if (queue.owner !== null && queue.owner !== owner) {
       clear(`cleared (${owner === null ? 'signed out' : 'account or organization changed'})`);
@@ -189,7 +196,7 @@ export function createFeishuAuditOutbox(options: FeishuAuditOutboxOptions): Feis
 
   return Object.freeze<FeishuAuditOutbox>({
     enqueue(events) {
-      const owner = ownerOf(session.getState());
+      const owner = currentOwner();
       if (owner === null) return false;
       if (owner === forbidden) return true;
       const queued = events.map((event) => ({ ...event, client_version: clientVersion }));
@@ -201,7 +208,7 @@ export function createFeishuAuditOutbox(options: FeishuAuditOutboxOptions): Feis
     start() {
       save();
       started = true;
-      unsubscribe = session.subscribe(follow);
+      unsubscribe = session.subscribe(followSession);
       schedule();
     },
     stop() {
@@ -211,12 +218,6 @@ export function createFeishuAuditOutbox(options: FeishuAuditOutboxOptions): Feis
       unsubscribe();
     },
   });
-}
-
-/** Somebody in one of their workspaces. */
-function ownerOf(state: SessionState): string | null {
-  if (state.status !== 'signed-in' || !state.workspaceSlug) return null;
-  return `${state.user?.id ?? ''}@${state.workspaceSlug}`;
 }
 
 function parseQueue(value: unknown): Queue | undefined {

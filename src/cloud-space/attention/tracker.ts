@@ -45,8 +45,6 @@ export function createCloudSpaceAttentionTracker(
   let refreshedAt = Number.NEGATIVE_INFINITY;
   let reading: Promise<void> | undefined;
   let refreshRequested = false;
-  /** Replaced by `reset`. A change that was requested before it returns "signed-out". */
-  let owner = {};
   /**
    * Replaced whenever the cached reminders become invalid. Responses to requests of an older
    * generation are dropped.
@@ -100,12 +98,11 @@ export function createCloudSpaceAttentionTracker(
     change: Promise<CloudSpaceResult<AttentionSnapshot>>,
     { justRead, addsUnread = false }: { justRead?: readonly string[]; addsUnread?: boolean } = {},
   ): Promise<CloudSpaceResult<AttentionState>> {
-    const atRequest = { owner, generation, markGeneration };
+    const atRequest = { generation, markGeneration };
     const result = await change.catch((error) => {
       log(`attention mark threw: ${errorClassOf(error)}`);
       return { kind: 'failed' } as const;
     });
-    if (owner !== atRequest.owner) return { kind: 'signed-out' };
     if (result.kind !== 'ok') return result;
     const { attention, complete } = foldAttentionSnapshot(latest, result.value, justRead);
     if (generation === atRequest.generation) {
@@ -139,7 +136,6 @@ export function createCloudSpaceAttentionTracker(
       else showBadge(0);
     },
     reset() {
-      owner = {};
       refreshedAt = Number.NEGATIVE_INFINITY;
       invalidate();
       publish(null);
