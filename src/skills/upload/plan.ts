@@ -1,4 +1,4 @@
-import { type SessionManager, signedInUserId, signedInWorkspace } from '../../account/index.ts';
+import { type SessionManager, signedInState } from '../../account/index.ts';
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { sha256Of } from '../../common/sha256.ts';
@@ -39,7 +39,7 @@ export interface PreparedUpload {
   readonly sources: ReadonlyMap<string, SkillSource>;
   readonly link: UploadLink | undefined;
   readonly facts: MaterialFacts;
-  /** To be asked before each step: nothing of theirs goes to the workspace of whoever comes next. */
+  /** Check before each step, so that nothing is sent to the workspace of the next user. */
   readonly isStillSignedIn: () => boolean;
 }
 
@@ -71,11 +71,11 @@ export async function prepareUpload(
   };
   if (!isPlivexId(assistantId)) return failed('not-found');
   if (!options.isOnline()) return failed('offline');
-  const slug = signedInWorkspace(session);
-  const userId = signedInUserId(session);
-  if (!slug) return failed('signed-out');
-  const isStillSignedIn = () =>
-    signedInWorkspace(session) === slug && signedInUserId(session) === userId;
+  const state = signedInState(session);
+  if (!state?.workspaceSlug) return failed('signed-out');
+  const { workspaceSlug: slug, signal } = state;
+  const userId = state.user?.id ?? null;
+  const isStillSignedIn = () => !signal.aborted;
   let read = await options.readWorkspaceAssistants();
   if (read.kind === 'absent') {
     // Somebody has only just signed in.
