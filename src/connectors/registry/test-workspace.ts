@@ -10,6 +10,7 @@ import { approveSignIn } from '../../../peers/mcp-server/approve-sign-in.ts';
 import { startMcpServer } from '../../../peers/mcp-server/main.ts';
 import { createCatalogList } from '../../../peers/mcp-server/services.ts';
 import type { SessionManager } from '../../account/index.ts';
+import { SIGNED_IN } from '../../account/test-session.ts';
 import { resolveEnvironment } from '../../common/environment.ts';
 import { createCredentialStore } from '../encrypted-records.ts';
 import { createConnectorRegistry } from './registry.ts';
@@ -47,7 +48,7 @@ export async function startTestWorkspace(owner: { after(end: () => Promise<void>
     return person ? issueAccessToken(person, 3600) : null;
   };
   const session = {
-    getState: () => ({ status: 'signed-in', user: { id: world.signedIn } }),
+    getState: () => ({ ...SIGNED_IN, user: { id: world.signedIn } }),
     getOrganizationId: () => 'org-juniper',
     getAccessToken: token,
     refreshAccessToken: token,
