@@ -1,36 +1,39 @@
 import { wait } from '../common/wait.ts';
 import type { SessionManager, SessionState } from './session.ts';
 
-/** Who is signed in, for callers who keep what belongs to a person and wait for the next one. */
+/**
+ * Numbers the changes of the signed-in user for the harness. It is another process, which cannot get
+ * the signal of `SignedInState`, so it waits for the next version instead.
+ */
 export interface IdentityWatch {
   readonly state: {
-    /** Null for nobody. */
+    /** Null if nobody is signed in. */
     readonly identity: string | null;
-    /** Grows with every change of the identity. */
+    /** Starts at 1 and increases with every change of the identity. */
     readonly version: number;
   };
   start(): void;
-  /** Also ends the waiting. */
+  /** Resolves all pending `untilChanged` calls. */
   stop(): void;
-  /** Settles at the next change, when the time is up, or when the signal fires. Never fails. */
+  /** Resolves at the next change, after the timeout, or when the signal aborts. Never rejects. */
   untilChanged(milliseconds: number, signal: AbortSignal): Promise<void>;
 }
 
 export interface IdentityWatchOptions {
   readonly session: Pick<SessionManager, 'getState' | 'subscribe'>;
   readonly identityOf: (state: SessionState) => string | null;
-  /** Ends what belongs to whoever is leaving, before anybody hears of it. */
+  /** Called before `state` changes, to end what belongs to the former user. */
   readonly onChange?: () => void;
 }
 
 export function createIdentityWatch(options: IdentityWatchOptions): IdentityWatch {
   const { session, identityOf, onChange } = options;
   let state: IdentityWatch['state'] = { identity: identityOf(session.getState()), version: 1 };
-  /** Ends the waiting for another state. */
+  /** Aborted at each change, which resolves all pending `untilChanged` calls. */
   let change = new AbortController();
   let unsubscribe = () => {};
 
-  function wakeEverybody(): void {
+  function resolveWaiting(): void {
     const ended = change;
     change = new AbortController();
     ended.abort();
@@ -41,7 +44,7 @@ export function createIdentityWatch(options: IdentityWatchOptions): IdentityWatc
     if (identity === state.identity) return;
     onChange?.();
     state = { identity, version: state.version + 1 };
-    wakeEverybody();
+    resolveWaiting();
   }
 
   return Object.freeze<IdentityWatch>({
@@ -54,7 +57,7 @@ export function createIdentityWatch(options: IdentityWatchOptions): IdentityWatc
     },
     stop() {
       unsubscribe();
-      wakeEverybody();
+      resolveWaiting();
     },
     untilChanged: (milliseconds, signal) =>
       wait(milliseconds, AbortSignal.any([change.signal, signal])),

@@ -36,10 +36,12 @@ test('work for a user ends as soon as sign-out begins, and the next sign-in is a
   assert.equal(signedInState(session), undefined);
   // Servers are still told of the sign-out, for which the user must stay known.
   assert.equal(session.getState().status, 'signed-in');
-  change({ ...ANN, workspaceName: 'Juniper Works' });
+  // The response to a workspace request can still arrive.
+  session.rememberWorkspace('birch', 'Birch Works');
   assert.equal(signedInState(session), undefined);
 
   change(SIGNED_OUT);
+  session.beginSignOut();
   change(ANN);
   assert.equal(signedInState(session)?.signal.aborted, false);
 });

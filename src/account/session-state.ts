@@ -8,7 +8,7 @@ export type NextSessionState = Exclude<SessionState, SignedInState> | Omit<Signe
 /** Holds the session's state, and decides when a signed-in state's signal aborts. */
 export interface CurrentSessionState {
   get(): SessionState;
-  /** Does nothing if neither the user's id nor anything else but the profile has changed. */
+  /** Does nothing if at most the user's name or e-mail address has changed. */
   set(next: NextSessionState): void;
   /** Aborts the signal of the signed-in state, which stays until the sign-out is complete. */
   beginSignOut(): void;
@@ -25,7 +25,7 @@ export function createSessionState(onListenerError: (error: unknown) => void): C
     get: () => state,
     set(next) {
       if (isSameState(state, next)) return;
-      const ended = isSameUserAndWorkspace(state, next) ? undefined : controller;
+      const ended = keepsSignal(state, next) ? undefined : controller;
       if (ended) controller = new AbortController();
       const current = next.status === 'signed-in' ? { ...next, signal: controller.signal } : next;
       state = current;
@@ -38,7 +38,7 @@ export function createSessionState(onListenerError: (error: unknown) => void): C
   });
 }
 
-/** Ignores the user's name and e-mail address, because no listener needs to know their changes. */
+/** Compares the user by id only: a new name or e-mail address alone is not reported. */
 function isSameState(before: NextSessionState, after: NextSessionState): boolean {
   return isDeepStrictEqual(withUserIdOnly(before), withUserIdOnly(after));
 }
@@ -49,10 +49,11 @@ function withUserIdOnly(state: NextSessionState): object {
     : state;
 }
 
-function isSameUserAndWorkspace(before: NextSessionState, after: NextSessionState): boolean {
+function keepsSignal(before: SessionState, after: NextSessionState): boolean {
+  if (before.status !== 'signed-in' || after.status !== 'signed-in') return false;
+  // Once sign-out has begun, only a new session gets a new signal.
+  if (before.signal.aborted) return true;
   return (
-    before.status === 'signed-in' &&
-    after.status === 'signed-in' &&
     isSameOrNewlyKnown(before.user?.id, after.user?.id) &&
     isSameOrNewlyKnown(before.workspaceSlug, after.workspaceSlug)
   );
