@@ -80,7 +80,7 @@ test('a file may lie at another server, which does not get the token', async (t)
 
 test('a file never takes the place of another, and leaves nothing when it does not come whole', async (t) => {
   let content: () => Content = () => 'new';
-  const { attachments, target } = atWork(t, () => content());
+  const { attachments, target, server } = atWork(t, () => content());
   const options = { targetDir: target, fileName: 'a.txt' };
   const stored = await attachments.downloadAttachment('a', options);
   assert.ok(stored.kind === 'ok');
@@ -107,7 +107,7 @@ test('a file never takes the place of another, and leaves nothing when it does n
     [
       () =>
         inPieces(2, (stream) => {
-          attachments.reset();
+          server.beginSignOut();
           stream.close();
         }),
       'signed-out',

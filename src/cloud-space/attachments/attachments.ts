@@ -1,5 +1,5 @@
 import { chmod, lstat, realpath } from 'node:fs/promises';
-import { type AppServerAccess, askAppServer } from '../../account/index.ts';
+import { type AppServerAccess, askAppServer, signedInState } from '../../account/index.ts';
 import { createBackgroundWork } from '../../common/background-work.ts';
 import { discardBody } from '../../common/discard-body.ts';
 import { readFileBounded } from '../../common/files.ts';
@@ -31,7 +31,7 @@ export interface CloudSpaceAttachments {
   ): Promise<CloudSpaceResult<DownloadedAttachment>>;
   previewAttachment(id: string): Promise<CloudSpaceResult<AttachmentPreview>>;
   uploadAttachment(channelId: string, file: LocalAttachmentFile): Promise<UploadResult>;
-  /** Call on sign-out: deletes temporary files, and running transfers return "signed-out". */
+  /** Call on sign-out: deletes temporary files. */
   reset(): void;
   clearTempDirSync(): void;
   /** Call when the app quits: aborts downloads and removes incomplete files. */
@@ -65,16 +65,15 @@ export function createCloudSpaceAttachments(options: AttachmentsOptions): CloudS
   const viewedFiles = new Map<string, DownloadedAttachment>();
   const downloads = createBackgroundWork();
   const shutdown = new AbortController();
-  /** Replaced by each reset. Transfers of an older generation return "signed-out". */
-  let generation = {};
 
-  function createGenerationCheck(): () => boolean {
-    const startGeneration = generation;
-    return () => generation === startGeneration;
+  /** Returns a function that tells whether the current user is still signed in. */
+  function createUserCheck(): () => boolean {
+    const signal = signedInState(access.session)?.signal;
+    return () => signal?.aborted === false;
   }
 
   function createRequest(id: string, download: boolean): AttachmentRequest {
-    return { access, id, download, alive: createGenerationCheck(), signal: shutdown.signal };
+    return { access, id, download, alive: createUserCheck(), signal: shutdown.signal };
   }
 
   /** Returns the earlier download with its current size, unless its file is gone. */
@@ -150,7 +149,7 @@ export function createCloudSpaceAttachments(options: AttachmentsOptions): CloudS
     },
 
     async uploadAttachment(channelId, { path, fileName, mimeType }) {
-      const alive = createGenerationCheck();
+      const alive = createUserCheck();
       const content = await readFileBounded(path, {
         maxBytes: CLOUD_SPACE_MAX_ATTACHMENT_BYTES,
         checkModifiedTime: true,
@@ -176,7 +175,6 @@ export function createCloudSpaceAttachments(options: AttachmentsOptions): CloudS
     },
 
     reset() {
-      generation = {};
       viewedFiles.clear();
       tempFolder.clear().catch(logRemovalFailure);
     },
