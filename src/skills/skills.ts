@@ -112,12 +112,10 @@ export function registerSkills(options: SkillsOptions): Skills {
 function createAssistants(options: SkillsOptions): Pick<Skills, 'assistants' | 'sessionListener'> {
   const { appOrigin, session, platform, push, log } = options;
   const { request } = platform;
-  /** True from the start of a sign-out until the session has ended. */
-  let leaving = false;
 
   const assistants = createWorkspaceAssistants({
     ...options,
-    getSignedInUserId: () => (leaving ? null : signedInUserId(session)),
+    getSignedInUserId: () => signedInUserId(session),
     getOrganizationId: session.getOrganizationId,
     getWorkspaceSlug: () => fetchWorkspace({ appOrigin, session, request }),
     request,
@@ -129,13 +127,7 @@ function createAssistants(options: SkillsOptions): Pick<Skills, 'assistants' | '
     async onSignIn() {
       await assistants.refresh();
     },
-    onSigningOut() {
-      leaving = true;
-      return assistants.clearForSignOut();
-    },
-    async onSignedOut() {
-      leaving = false;
-    },
+    onSigningOut: assistants.clearForSignOut,
   };
   return { assistants, sessionListener };
 }

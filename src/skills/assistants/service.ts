@@ -28,7 +28,7 @@ export type WorkspaceAssistantsRefresh =
 
 export interface WorkspaceAssistantsOptions extends AppServerAccess {
   readonly userData: string;
-  /** Nobody any more as soon as they are signing out, or a refresh would bring their list back. */
+  /** Returns null once sign-out has begun, so that a refresh does not restore the user's list. */
   readonly getSignedInUserId: () => string | null;
   readonly getOrganizationId: () => string | null;
   /** As the server says now. */
