@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import fs, { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import fs, { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -60,6 +60,13 @@ test('a session is gone too where no file can be deleted', (t) => {
   }
   assert.equal(deletion.mock.callCount(), 1);
   assert.deepEqual(store.read(), {});
+});
+
+test('stores a session although a folder has taken the place of the file', (t) => {
+  const { store } = start(t);
+  mkdirSync(store.path, { recursive: true });
+  store.write(SESSION);
+  assert.deepEqual(plain(store.read()), SESSION);
 });
 
 test("a file that cannot be opened now is left alone, a damaged one is nobody's session", (t) => {

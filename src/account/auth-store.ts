@@ -4,6 +4,7 @@ import { writeJsonAtomic } from '../common/atomic-files.ts';
 import { errorClassOf, errorCode } from '../common/errors.ts';
 import type { Log } from '../common/log.ts';
 import { isFiniteNumber, isRecord, nonEmptyText, parseJsonObject } from '../common/records.ts';
+import { setAsideUnless } from '../common/set-aside.ts';
 import type { SecretStore } from '../platform/platform.ts';
 import type { SessionUser } from './session.ts';
 
@@ -121,6 +122,7 @@ export function createAuthStore(
   function save(record: AuthRecord): void {
     const ciphertext = Buffer.from(cipher.encryptString(JSON.stringify(record)));
     mkdirSync(userData, { recursive: true, mode: 0o700 });
+    setAsideUnless('file', path);
     writeJsonAtomic(path, { format: 'safeStorage', ciphertext: ciphertext.toString('base64') });
   }
 

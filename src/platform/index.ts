@@ -1,6 +1,7 @@
 import { setDefaultAutoSelectFamilyAttemptTimeout } from 'node:net';
 import { basename, join } from 'node:path';
 import type { Log } from '../common/log.ts';
+import { setAsideUnless } from '../common/set-aside.ts';
 import { type BrowserHost, createBrowserHost, windowClass } from './chromium/index.ts';
 import { createApplication } from './desktop/application.ts';
 import { setDockBadge } from './desktop/badge.ts';
@@ -22,7 +23,6 @@ import { isOnline } from './desktop/online.ts';
 import { getRunInfo } from './desktop/run-info.ts';
 import { createSecretStore } from './desktop/secret-store.ts';
 import { createSessionBus, sessionBusAddress } from './desktop/session-bus.ts';
-import { setAsideUnless } from './desktop/set-aside.ts';
 import { createSystemProxy } from './desktop/system-proxy.ts';
 import { createSystemTools } from './desktop/system-tools.ts';
 import { showTray } from './desktop/tray.ts';

@@ -9,8 +9,8 @@ import type { Log } from '../../common/log.ts';
 import { isPort, type LoopbackConnection } from '../../common/loopback.ts';
 import { verifyState } from '../../common/pkce.ts';
 import { isRecord, isText, parseJsonObject } from '../../common/records.ts';
+import { setAsideUnless } from '../../common/set-aside.ts';
 import { sleepSync } from '../../common/wait.ts';
-import { setAsideUnless } from './set-aside.ts';
 
 /** Ensures that only one instance of the app runs for each user-data folder. */
 export interface SingleInstance {
