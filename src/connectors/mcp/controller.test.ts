@@ -44,6 +44,8 @@ async function start(t: TestContext, service: 'notes' | 'clock' | 'handbook' = '
   const log: string[] = [];
   const browser = { use: (url: string): Promise<unknown> => approveSignIn(url) };
   const oauthClient = createConnectorOAuthClient({
+    onUnopened() {},
+    onAuthorized() {},
     identity: {},
     log: (line) => log.push(line),
     openExternal: async (url) => void (await browser.use(url)),

@@ -3,6 +3,7 @@ import { createServer, type RequestListener } from 'node:http';
 import { type TestContext, test } from 'node:test';
 import Provider from 'oidc-provider';
 import { listen, serveForTest } from '../../../peers/common/listen.ts';
+import { approveSignIn } from '../../../peers/mcp-server/approve-sign-in.ts';
 import { startMcpServer } from '../../../peers/mcp-server/main.ts';
 import {
   type ConnectorOAuthClient,
@@ -10,6 +11,7 @@ import {
   createConnectorOAuthClient,
 } from './client.ts';
 import { defaultDiscovery } from './discovery.ts';
+import { offerSignInLink } from './sign-in-link.ts';
 
 /** A client whose browser somebody uses; `opened` are the pages that it was sent to. */
 function start(
@@ -19,6 +21,8 @@ function start(
   const log: string[] = [];
   const opened: string[] = [];
   const client = createConnectorOAuthClient({
+    onUnopened() {},
+    onAuthorized() {},
     identity: {},
     log: (line) => log.push(line),
     openExternal: async (url) => {
@@ -139,3 +143,23 @@ for (const [name, startServer] of Object.entries({ startPartner, startProvider }
     assert.ok(!secrets.some((secret) => log.join('\n').includes(secret)));
   });
 }
+
+test('offers the link of a sign-in page that cannot be opened, and goes on when it is used', async (t) => {
+  const server = await startMcpServer({ kind: 'external', authOrigin: '' });
+  t.after(server.stop);
+  let authorized = 0;
+  const { client, log } = start(() => assert.fail('no browser'), {
+    onUnopened: (url) =>
+      void offerSignInLink(url, {
+        showMessage: async ({ buttons }) => buttons.indexOf('Copy link'),
+        copyText: async (link) => void (await approveSignIn(link)),
+        locale: () => 'en',
+        log: (line) => log.push(line),
+      }),
+    onAuthorized() {
+      authorized += 1;
+    },
+  });
+  const result = await connect(client, `${server.origin}/notes/mcp`);
+  assert.deepEqual([result.kind, authorized], ['connected', 1], log.join('\n'));
+});

@@ -108,6 +108,10 @@ export interface ConnectorOAuthClientOptions {
   /** Of each request. */
   readonly requestTimeoutMs?: number | undefined;
   readonly openExternal: (url: string) => Promise<void>;
+  /** Called with a sign-in page that did not open. The user may still open it in another way. */
+  readonly onUnopened: (url: string) => void;
+  /** Called when the browser comes back with the user's authorization. */
+  readonly onAuthorized: () => void;
   readonly log: Log;
   /** On the page that the browser ends on. */
   readonly productName?: string | undefined;
@@ -130,8 +134,13 @@ export function createConnectorOAuthClient(
     const authorizeUrl = attempts.get(storageKey)?.attempt.authorizeUrl;
     if (!authorizeUrl) return;
     log('connect: already in flight; re-focusing the browser');
-    options.openExternal(authorizeUrl).catch((error: unknown) => {
-      log(`connect: the browser could not be opened again (${describeError(error)})`);
+    openSignInPage(authorizeUrl);
+  }
+
+  function openSignInPage(url: string): void {
+    options.openExternal(url).catch((error: unknown) => {
+      log(`connect: the browser could not be opened (${describeError(error)})`);
+      options.onUnopened(url);
     });
   }
 
@@ -146,7 +155,12 @@ export function createConnectorOAuthClient(
       return running.result;
     }
     const attempt: ConnectAttempt = { cancelled: false };
-    const result = runConnect(begin(discovery), options, how, attempt).finally(() => {
+    const result = runConnect(
+      begin(discovery),
+      { ...options, openSignInPage },
+      how,
+      attempt,
+    ).finally(() => {
       if (attempts.get(storageKey)?.attempt === attempt) attempts.delete(storageKey);
     });
     attempts.set(storageKey, { attempt, result });

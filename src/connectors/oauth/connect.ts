@@ -34,7 +34,8 @@ export interface ConnectAttempt {
 export interface ConnectFlowOptions {
   readonly identity: OAuthIdentity;
   readonly productName?: string | undefined;
-  readonly openExternal: (url: string) => Promise<void>;
+  readonly openSignInPage: (url: string) => void;
+  readonly onAuthorized: () => void;
 }
 
 const CANCELLED: ConnectResult = { kind: 'cancelled' };
@@ -82,11 +83,8 @@ export async function runConnect(
     const request: AuthorizationRequest = { clientId, redirectUri, verifier };
     attempt.authorizeUrl = buildAuthorizeUrl(discovered, request, state);
     log(`connect: opening the browser (loopback port ${port})`);
-    const callback = await Promise.race([
-      listener.result,
-      // Only its failure counts: the system may call a browser opened when it ends.
-      failureOf(options.openExternal(attempt.authorizeUrl)),
-    ]);
+    options.openSignInPage(attempt.authorizeUrl);
+    const callback = await listener.result;
     attempt.authorizeUrl = undefined;
     if (!isFromIssuer(metadata, callback)) {
       log(
@@ -98,6 +96,7 @@ export async function runConnect(
       return { kind: 'failed', code: 'issuer_mismatch', message };
     }
     if (callback.kind !== 'code') return withoutCode(flow, callback);
+    options.onAuthorized();
     return await redeemCode(flow, discovered, request, callback.code);
   } catch (error) {
     const { code, message, retryable } = describeFlowError(error);
@@ -166,10 +165,6 @@ function askForLess(
   attempt.authorizeUrl = url.href;
   log('connect: a scope was refused; asking once more for less');
   return url.href;
-}
-
-function failureOf(operation: Promise<unknown>): Promise<never> {
-  return new Promise((_, reject) => operation.catch(reject));
 }
 
 /** Of another issuer's answer nothing may be believed: it could be a code of somebody else's account. */

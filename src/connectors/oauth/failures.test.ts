@@ -57,6 +57,8 @@ async function start(t: TestContext) {
   const browser = { callback: 'code=c', opened: [] as URL[] };
   const log: string[] = [];
   const client = createConnectorOAuthClient({
+    onUnopened() {},
+    onAuthorized() {},
     identity: {
       environmentAuthorizationServer: { issuer: `${origin}/own`, clientId: 'desktop' },
       clientIdMetadataDocumentUrl: 'https://download.example/client.json',

@@ -33,3 +33,15 @@ export const callbackTexts: Readonly<
     },
   },
 };
+
+/** Shown when the system cannot open the sign-in page of a connector. */
+export const signInLinkTexts = {
+  title: { zh: '授权', en: 'Authorize' },
+  message: { zh: '无法打开浏览器', en: 'Could not open your browser' },
+  detail: {
+    zh: '请复制授权链接，粘贴到这台电脑上的任意浏览器中打开。授权后会自动完成连接。',
+    en: 'Copy the link and open it in any browser on this computer. After you authorize, the connection completes on its own.',
+  },
+  close: { zh: '关闭', en: 'Close' },
+  copy: { zh: '复制链接', en: 'Copy link' },
+} as const satisfies Readonly<Record<string, Bilingual>>;

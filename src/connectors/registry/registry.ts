@@ -11,7 +11,7 @@ import {
   createConnectorsBridge,
   type ToolCallHandler,
 } from '../../harness/index.ts';
-import type { SecretStore } from '../../platform/index.ts';
+import type { MessageOptions, SecretStore } from '../../platform/index.ts';
 import type { ConnectorListEntry } from '../channels.ts';
 import type { ConnectorController } from '../mcp/controller.ts';
 import { failedToolCall } from '../mcp/tools.ts';
@@ -68,6 +68,9 @@ export interface ConnectorRegistryOptions {
   /** Of the page on which the browser ends after an authorization. */
   readonly locale: () => Language;
   readonly openExternal: (url: string) => Promise<void>;
+  readonly showMessage: (message: MessageOptions) => Promise<number>;
+  readonly copyText: (text: string) => Promise<void>;
+  readonly raiseWindow: () => void;
   readonly session: SessionManager;
   readonly environment: Environment;
   /** Asked at each reading of the catalog. */

@@ -13,6 +13,7 @@ import { defaultDiscovery } from '../oauth/discovery.ts';
 import { createConnectorGrants } from '../oauth/grants.ts';
 import { createInternalCredentialMigration } from '../oauth/internal-credential-migration.ts';
 import { createManagedTokenSource } from '../oauth/managed-token-source.ts';
+import { offerSignInLink } from '../oauth/sign-in-link.ts';
 import { createTokenRevoker } from '../oauth/token-revoker.ts';
 import type { ControllerEvents } from './active-connectors.ts';
 import { type ConnectorDescriptor, usesManagedAccess } from './descriptor.ts';
@@ -47,6 +48,8 @@ export function createConnectorServices(
 
   const oauthClient = createConnectorOAuthClient({
     openExternal: options.openExternal,
+    onUnopened: (url) => void offerSignInLink(url, { ...options, log }),
+    onAuthorized: options.raiseWindow,
     productName: environment.identity.productName,
     requestTimeoutMs: CONNECT_PHASE_TIMEOUT_MS,
     identity: connectorOAuthIdentity(environment),

@@ -69,6 +69,9 @@ export async function startTestWorkspace(owner: { after(end: () => Promise<void>
       toolPollIntervalMs,
       locale: () => 'en',
       openExternal: async (url) => void (await world.browse(url)),
+      showMessage: async ({ cancelIndex }) => cancelIndex,
+      copyText: async () => {},
+      raiseWindow() {},
       session,
       environment,
       getWorkspaceSlug: async () => {
