@@ -134,9 +134,9 @@ async function fetchAuthorizationServerMetadata(
   if (issuer && !isHeldBy(issuer, server, tokenEndpoint)) {
     throw discoveryFailed('The authorization-server metadata names an issuer on another origin');
   }
-  // Refresh tokens are sent there, and a hostile server may name an honest one in all the rest.
+  // Refresh tokens are sent there. A hostile server could name an honest one in all the rest.
   const mayRevoke =
-    haveSameOrigin(revocationEndpoint, tokenEndpoint) || haveSameOrigin(issuer, server);
+    haveSameOrigin(revocationEndpoint, tokenEndpoint) || haveSameOrigin(server, tokenEndpoint);
   return {
     issuer,
     authorizationEndpoint,

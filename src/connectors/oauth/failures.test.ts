@@ -333,6 +333,7 @@ test('a server that leads to another for the tokens is sent none at the end', as
   for (const [changes, revocationEndpoint] of [
     [{ ...endpoints, issuer: honest }, null],
     [{ ...endpoints, issuer: undefined }, null],
+    [endpoints, null],
     [{ issuer: undefined }, `${origin}/revoke`],
     [{ revocation_endpoint: `${honest}/revoke` }, `${honest}/revoke`],
   ] as const) {
