@@ -95,10 +95,10 @@ const FORGOTTEN_SESSION_STATUSES = [404, 400];
 export const REQUEST_REFUSALS: readonly (number | undefined)[] = [400, 403, 429];
 
 /**
- * By method. The tools go to the agent, who could not read more of them, and to the page that shows the
- * connectors, which would stand still. What a call results in may be a picture.
+ * Size limit for a list of tools. The agent could not use a longer one, and the connectors page would
+ * freeze. Other responses may be larger, because the result of a call can be an image.
  */
-const LONGEST_ANSWERS: Readonly<Record<string, number>> = { 'tools/list': 2 * 1024 * 1024 };
+export const MAX_TOOL_LIST_BYTES = 2 * 1024 * 1024;
 
 const CANCELLED = { kind: 'cancelled', message: 'The call was cancelled.' } as const;
 
@@ -129,7 +129,7 @@ export function createMcpClient(options: McpClientOptions): McpClient {
       headers: requestHeaders(how),
       body: JSON.stringify({ jsonrpc: '2.0', ...message }),
       redirects: 'same-origin',
-      maxBytes: LONGEST_ANSWERS[method],
+      maxBytes: method === 'tools/list' ? MAX_TOOL_LIST_BYTES : undefined,
       timeoutMs: how.timeoutMs ?? requestTimeoutMs,
       signal: how.signal,
       rpcId,

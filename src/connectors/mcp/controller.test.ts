@@ -527,6 +527,25 @@ test('only a changed list of tools is published, and only a server that has none
   assert.deepEqual([controller.status.kind, published.length], ['not_connected', 4]);
 });
 
+test('lists the tools of all pages, however many a server sends', async (t) => {
+  const { createController } = await start(t);
+  let pages = 5;
+  const { origin } = await serveForTest(t, async (request, response) => {
+    const { id, method, params } = Object(await json(request));
+    const page = Number(params?.cursor ?? 0);
+    const tools = Array.from({ length: 10 }, (_, index) => ({ name: `${page}-${index}` }));
+    const list = { tools, ...(page < pages - 1 && { nextCursor: `${page + 1}` }) };
+    const result = method === 'tools/list' ? list : { protocolVersion: '2025-11-25' };
+    response.end(JSON.stringify({ jsonrpc: '2.0', id, result }));
+  });
+  const { controller } = createController({ mcpEndpointUrl: origin });
+  await controller.connect();
+  assert.equal(controller.tools.length, 50);
+  pages = Number.POSITIVE_INFINITY;
+  await controller.refreshTools();
+  assert.equal(controller.tools.length, 1000);
+});
+
 test("a service of the workspace's own follows what the exchange of the sign-in says", async (t) => {
   const { server, log, createController, count } = await start(t, 'handbook');
   const [person] = TEST_USERS;

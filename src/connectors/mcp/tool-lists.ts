@@ -1,8 +1,8 @@
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
-import { isRecord } from '../../common/records.ts';
+import { isRecord, nonEmptyText } from '../../common/records.ts';
 import type { BridgeTool } from '../../harness/index.ts';
-import type { McpClient } from './client.ts';
+import { MAX_TOOL_LIST_BYTES, type McpClient } from './client.ts';
 import type { ConnectorAccess } from './connector-access.ts';
 import type { ConnectorState } from './connector-state.ts';
 import type {
@@ -36,6 +36,9 @@ export interface ToolListsOptions {
   readonly log: Log;
 }
 
+/** Limit for a server that never ends its list. */
+const MAX_PAGES = 100;
+
 type ListOutcome = { readonly kind: 'ok'; readonly tools: readonly BridgeTool[] } | AuthedFailure;
 
 export function createToolLists(options: ToolListsOptions): ToolLists {
@@ -52,21 +55,46 @@ export function createToolLists(options: ToolListsOptions): ToolLists {
   ): Promise<ListOutcome> {
     running += 1;
     try {
-      const outcome = await access.withAuthRetry({
-        generation,
-        perform: (accessToken) => mcp.sessionCall('tools/list', {}, accessToken),
-        minimumValidityMs,
-      });
-      if (outcome.kind !== 'ok') return outcome;
-      // Only a server that says so has no tools.
-      if (!isRecord(outcome.result)) {
-        return { kind: 'unavailable', message: 'Upstream answered tools/list without a result' };
-      }
-      return { kind: 'ok', tools: bridgeTools(connectorId, outcome.result) };
+      return await fetchPages(generation, minimumValidityMs);
     } finally {
       running -= 1;
       if (running === 0) stale = false;
     }
+  }
+
+  async function fetchPages(
+    generation: number,
+    minimumValidityMs: number | undefined,
+  ): Promise<ListOutcome> {
+    const tools = new Map<string, BridgeTool>();
+    let bytes = 0;
+    let cursor: string | undefined;
+    for (let page = 1; page <= MAX_PAGES; page += 1) {
+      const params = cursor === undefined ? {} : { cursor };
+      const outcome = await access.withAuthRetry({
+        generation,
+        perform: (accessToken) => mcp.sessionCall('tools/list', params, accessToken),
+        minimumValidityMs,
+      });
+      if (outcome.kind !== 'ok') return outcome;
+      const { result } = outcome;
+      // Only a server that says so has no tools.
+      if (!isRecord(result)) {
+        return { kind: 'unavailable', message: 'Upstream answered tools/list without a result' };
+      }
+      const added = bridgeTools(connectorId, result);
+      bytes += Buffer.byteLength(JSON.stringify(added));
+      if (page > 1 && bytes > MAX_TOOL_LIST_BYTES) break;
+      for (const tool of added) {
+        if (!tools.has(tool.name)) tools.set(tool.name, tool);
+      }
+      const next = nonEmptyText(result.nextCursor);
+      // Some servers ignore the cursor, and send their first page again.
+      if (next === undefined || next === cursor) return { kind: 'ok', tools: [...tools.values()] };
+      cursor = next;
+    }
+    log(`the server has too many tools; only the first ${tools.size} are listed`);
+    return { kind: 'ok', tools: [...tools.values()] };
   }
 
   /** `purpose` begins the log line of a failure. */

@@ -11,7 +11,7 @@ test('no tool keeps a strict harness from reading the list that it is in', () =>
     [good, good],
     [{ properties: good.properties }, { type: 'object', properties: good.properties }],
     [
-      { type: 'object', properties: { word: true }, required: 'word' },
+      { type: 'object', properties: { word: true, secret: false }, required: 'word' },
       { type: 'object', properties: { word: {} } },
     ],
     [

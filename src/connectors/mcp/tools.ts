@@ -49,8 +49,11 @@ function objectSchema(schema: unknown): BridgeTool['inputSchema'] {
     type: 'object',
     ...(isRecord(properties) && {
       properties: Object.fromEntries(
-        // A plain true is also a schema, but not for everybody.
-        Object.entries(properties).map(([name, value]) => [name, isRecord(value) ? value : {}]),
+        Object.entries(properties)
+          // The schema false allows no value at all.
+          .filter(([, value]) => value !== false)
+          // The schema true allows every value, but not every client can read it.
+          .map(([name, value]) => [name, isRecord(value) ? value : {}]),
       ),
     }),
     ...(Array.isArray(required) && { required: required.filter(isText) }),
