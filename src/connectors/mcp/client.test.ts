@@ -17,7 +17,7 @@ function clientOf(mcpEndpointUrl: string, requestTimeoutMs = 2000) {
   return createMcpClient({ ...client, requestTimeoutMs });
 }
 
-test('a server built with the official kit is used in one session, and in a new one when it has lost that', async (t) => {
+test('uses one session with a server, and opens a new one if the server has forgotten it', async (t) => {
   const sessions = new Map<unknown, StreamableHTTPServerTransport>();
   const open = async () => {
     const transport = new StreamableHTTPServerTransport({
@@ -26,7 +26,7 @@ test('a server built with the official kit is used in one session, and in a new 
     });
     const server = new McpServer({ name: 'official', version: '1' });
     server.registerTool('greet', {}, () => ({ content: [{ type: 'text', text: '你好' }] }));
-    // The kit's own types disagree where optional members must be exact.
+    // With exactOptionalPropertyTypes, the SDK's own types don't match.
     await server.connect(transport as Parameters<typeof server.connect>[0]);
     return transport;
   };
@@ -89,12 +89,12 @@ test('cancels a call at the server when it times out, and when the agent has giv
 interface Reply {
   readonly status?: number;
   readonly headers?: Readonly<Record<string, string>>;
-  /** Members of the message, which gets the request's id. */
+  /** Members of the JSON-RPC message. The request's id is added. */
   readonly message?: Readonly<Record<string, unknown>>;
   readonly body?: string;
 }
 
-/** A server that answers every request as the test says by then. */
+/** Starts a server that responds with the result of `server.reply`. */
 async function start(t: TestContext) {
   const server = {
     reply: (_method: string, _headers: IncomingHttpHeaders): Reply | Promise<Reply> => ({}),
@@ -115,7 +115,7 @@ const initialized = (protocolVersion: unknown): Reply => ({
   message: { result: { protocolVersion } },
 });
 
-test('the first answer tells what a server is', async (t) => {
+test('recognizes from the first response what a server needs', async (t) => {
   const { server, client } = await start(t);
   const metadata = 'https://notes.example/meta';
   const cases: readonly (readonly [expected: string, reply: Reply])[] = [
@@ -147,7 +147,7 @@ test('the first answer tells what a server is', async (t) => {
   }
 });
 
-test('a call says which version was agreed on, and ends as the server answers', async (t) => {
+test('sends the negotiated version, and returns an outcome for each response', async (t) => {
   const { server, client } = await start(t);
   const call = () => client.sessionCall('tools/list', {}, 'token');
   server.reply = () => initialized('2024-11-05');
@@ -157,7 +157,7 @@ test('a call says which version was agreed on, and ends as the server answers', 
   server.reply = (method) => (method === 'initialize' ? initialized('2025-06-18') : answer);
   server.requests.length = 0;
   const cases: readonly (readonly [reply: Reply, outcome: Readonly<Record<string, unknown>>])[] = [
-    // Without a session there is none to lose.
+    // The server has given no session id, so it cannot have forgotten the session.
     [answer, { kind: 'http_error', status: 404, message: 'Upstream answered 404' }],
     [{ status: 401 }, { kind: 'unauthorized', resourceMetadataUrl: undefined }],
     [
@@ -195,16 +195,16 @@ test('a call says which version was agreed on, and ends as the server answers', 
   }
 });
 
-test('no request overtakes the notice that a session has begun, which a server may never answer', async (t) => {
+test('sends requests only after the server was told that the session is ready', async (t) => {
   const { server, client } = await start(t);
   let begun = false;
-  let notice: () => Promise<unknown> = async () => {
+  let confirmed: () => Promise<unknown> = async () => {
     await setTimeout(50);
     begun = true;
   };
   server.reply = async (method) => {
     if (method === 'initialize') return initialized('2025-11-25');
-    if (method === 'notifications/initialized') await notice();
+    if (method === 'notifications/initialized') await confirmed();
     return begun ? { message: { result: {} } } : { status: 503 };
   };
   const list = async () => (await client.sessionCall('tools/list', {}, undefined)).kind;
@@ -216,12 +216,12 @@ test('no request overtakes the notice that a session has begun, which a server m
   client.adoptSession(probe.session);
   assert.equal(await list(), 'ok');
 
-  notice = () => new Promise(() => {});
+  confirmed = () => new Promise(() => {});
   client.dropSession();
   assert.equal(await list(), 'ok');
 });
 
-test('a session that is dropped while it opens serves nobody who comes later', async (t) => {
+test('does not use a session for later calls that was dropped while it opened', async (t) => {
   const { server, client } = await start(t);
   server.reply = (method, { authorization }) =>
     method === 'initialize'

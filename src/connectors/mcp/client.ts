@@ -16,15 +16,18 @@ import {
   type ProbeOutcome,
   resourceMetadataFromChallenge,
 } from './initialize.ts';
-import { answersRequest } from './json-rpc.ts';
+import { isResponseTo } from './json-rpc.ts';
 import { UNSUPPORTED_PROTOCOL_MESSAGE } from './texts.ts';
 
 /**
- * Speaks with one MCP server by single requests, in one session. It listens to nothing that the server
- * says by itself. No failure rejects.
+ * Sends requests to one MCP server, in one session. Opens no stream for the server's own messages.
+ * Returns every failure as an outcome, and never rejects.
  */
 export interface McpClient {
-  /** Begins without credentials, which tells whether the server wants any. Opens no session here. */
+  /**
+   * Sends "initialize" without a token, to find out whether the server needs one. This client then uses
+   * the new session only after `adoptSession`.
+   */
   probeUpstream(): Promise<ProbeOutcome>;
   /**
    * Sends a request in the session. Opens one if there is none, or if the server has forgotten it.
@@ -36,23 +39,23 @@ export interface McpClient {
     accessToken: string | undefined,
     signal?: AbortSignal,
   ): Promise<RpcOutcome>;
-  /** Goes on in the session that a probe has opened. */
+  /** Uses the session that `probeUpstream` has opened. */
   adoptSession(session: McpSession): void;
-  /** The next call opens a new one. */
+  /** Forgets the session, so that the next call opens a new one. */
   dropSession(): void;
 }
 
 export type RpcOutcome =
-  /** The result is missing when the server has sent something else in its place. */
+  /** `result` is undefined if the response has neither a result nor an error. */
   | {
       readonly kind: 'ok';
       readonly result?: unknown;
       readonly sessionId?: string | undefined;
     }
-  /** With the address of the server's protected-resource metadata, if it tells that. */
+  /** `resourceMetadataUrl` is the address of the protected-resource metadata, if the server names it. */
   | { readonly kind: 'unauthorized'; readonly resourceMetadataUrl?: string | undefined }
   | { readonly kind: 'rpc_error'; readonly message: string }
-  /** The signal has fired. */
+  /** The caller's signal has aborted. */
   | { readonly kind: 'cancelled'; readonly message: string }
   | FailedExchange;
 
@@ -60,7 +63,7 @@ type FailedExchange = Unconfirmed &
   (
     | { readonly kind: 'timeout' }
     | { readonly kind: 'network_error'; readonly notConnected: boolean }
-    /** Without a status when the fault is in the answer's body. */
+    /** `status` is undefined if the response is a success, but its body is not JSON. */
     | { readonly kind: 'http_error'; readonly status?: number }
   );
 
@@ -77,21 +80,21 @@ export interface McpClientOptions {
   readonly clientName: string;
   readonly request?: SendHttpRequest | undefined;
   readonly requestTimeoutMs?: number | undefined;
-  /** Of the probe, and of what opens a session. */
+  /** Timeout for "initialize" requests. */
   readonly connectTimeoutMs?: number | undefined;
   readonly log: Log;
 }
 
 const DEFAULT_MCP_REQUEST_TIMEOUT_MS = 60_000;
-const LONGEST_CONFIRMATION_MS = 1000;
+const INITIALIZED_TIMEOUT_MS = 1000;
 
 /**
- * The protocol has the first. Many servers say the second to whoever comes from before their last start,
- * and have done nothing for a request that they answer so.
+ * Status codes for an unknown session. The protocol asks for 404, but many servers send 400 after a
+ * restart. They have not performed the request, so it can be sent again.
  */
-const FORGOTTEN_SESSION_STATUSES = [404, 400];
+const UNKNOWN_SESSION_STATUSES = [404, 400];
 
-/** With these a server refuses one request, and says nothing of the others. */
+/** Status codes that refuse a single request, and don't mean that the server is unavailable. */
 export const REQUEST_REFUSALS: readonly (number | undefined)[] = [400, 403, 429];
 
 /**
@@ -145,7 +148,7 @@ export function createMcpClient(options: McpClientOptions): McpClient {
     lastId += 1;
     const id = lastId;
     const outcome = await send({ id, method, params }, how);
-    if (outcome.kind === 'answered') return readAnswer(outcome, id);
+    if (outcome.kind === 'answered') return readResponse(outcome, id);
     if (how.signal?.aborted) {
       cancelAtServer(id, 'The caller has cancelled the request', how);
       return CANCELLED;
@@ -186,30 +189,33 @@ export function createMcpClient(options: McpClientOptions): McpClient {
     if (outcome.kind !== 'ok') return outcome;
     const protocolVersion = negotiatedProtocolVersion(outcome.result);
     if (!protocolVersion) return { kind: 'http_error', message: UNSUPPORTED_PROTOCOL_MESSAGE };
-    return confirm({ id: outcome.sessionId, protocolVersion }, accessToken);
+    return sendInitialized({ id: outcome.sessionId, protocolVersion }, accessToken);
   }
 
-  /** Some servers refuse what overtakes this notice; others never answer it. */
-  async function confirm(opened: McpSession, accessToken?: string): Promise<Opening> {
-    const notice = { method: 'notifications/initialized' };
+  /**
+   * Tells the server that the session is ready. Waits for the response, because some servers refuse
+   * requests that arrive earlier, but only for a moment, because others never respond.
+   */
+  async function sendInitialized(opened: McpSession, accessToken?: string): Promise<Opening> {
+    const notification = { method: 'notifications/initialized' };
     await Promise.race([
-      send(notice, { accessToken, session: opened }),
-      wait(LONGEST_CONFIRMATION_MS, undefined, { ref: false }),
+      send(notification, { accessToken, session: opened }),
+      wait(INITIALIZED_TIMEOUT_MS, undefined, { ref: false }),
     ]);
     return { kind: 'ready', session: opened };
   }
 
-  /** One for all who need it now. */
+  /** Opens a session unless there is one. Concurrent callers share the new one. */
   async function ensureSession(accessToken: string | undefined): Promise<Opening> {
     if (session) return { kind: 'ready', session };
-    return opening ?? enter(openSession(accessToken));
+    return opening ?? shareOpening(openSession(accessToken));
   }
 
-  async function enter(attempt: Promise<Opening>): Promise<Opening> {
+  async function shareOpening(attempt: Promise<Opening>): Promise<Opening> {
     session = undefined;
     opening = attempt;
     const opened = await attempt;
-    // Dropped meanwhile, it serves only those who have waited for it.
+    // If the session was dropped in the meantime, only the callers that wait for it may use it.
     if (opening === attempt) {
       session = opened.kind === 'ready' ? opened.session : undefined;
       opening = undefined;
@@ -237,8 +243,8 @@ export function createMcpClient(options: McpClientOptions): McpClient {
       if (first.kind !== 'ready') return first;
       const outcome = await callInSession(first.session, ...call);
       const status = outcome.kind === 'http_error' ? outcome.status : undefined;
-      const isForgotten = status !== undefined && FORGOTTEN_SESSION_STATUSES.includes(status);
-      if (!isForgotten || first.session.id === undefined) return outcome;
+      const isUnknownSession = status !== undefined && UNKNOWN_SESSION_STATUSES.includes(status);
+      if (!isUnknownSession || first.session.id === undefined) return outcome;
       log(
         `upstream: ${status} for the current session — initializing a new one and retrying ${method} once`,
       );
@@ -247,13 +253,13 @@ export function createMcpClient(options: McpClientOptions): McpClient {
       if (second.kind !== 'ready') return second;
       return callInSession(second.session, ...call);
     },
-    adoptSession: (opened) => void enter(confirm(opened)),
+    adoptSession: (opened) => void shareOpening(sendInitialized(opened)),
     dropSession,
   });
 }
 
 interface Message {
-  /** Absent: a notification. */
+  /** Undefined for a notification. */
   readonly id?: number;
   readonly method: string;
   readonly params?: Readonly<Record<string, unknown>>;
@@ -261,18 +267,18 @@ interface Message {
 
 interface SendOptions {
   readonly accessToken?: string | undefined;
-  /** Absent for what opens one. */
+  /** Undefined for "initialize". */
   readonly session?: McpSession;
   readonly timeoutMs?: number;
   readonly signal?: AbortSignal | undefined;
-  /** For the log. Absent: the method. */
+  /** Name of the request in the log. Default: the method. */
   readonly operation?: string;
 }
 
 function requestHeaders({ accessToken, session }: SendOptions) {
   return {
     'content-type': 'application/json',
-    // Servers may refuse whoever does not take both.
+    // Servers may refuse a client that does not accept both types.
     accept: 'application/json, text/event-stream',
     ...(accessToken !== undefined && { authorization: `Bearer ${accessToken}` }),
     ...(session && { 'mcp-protocol-version': session.protocolVersion }),
@@ -280,7 +286,7 @@ function requestHeaders({ accessToken, session }: SendOptions) {
   };
 }
 
-function readAnswer(
+function readResponse(
   answer: Extract<McpFetchOutcome, { readonly kind: 'answered' }>,
   id: number,
 ): RpcOutcome {
@@ -291,8 +297,8 @@ function readAnswer(
   }
   const rpcError = readError(message?.error);
   if (!isSuccess(status)) {
-    // What a server says of a session that it has forgotten does not name the request.
-    const isForRequest = REQUEST_REFUSALS.includes(status) && answersRequest(message, id);
+    // An error about an unknown session lacks the request's id.
+    const isForRequest = REQUEST_REFUSALS.includes(status) && isResponseTo(message, id);
     if (rpcError && isForRequest) return rpcError;
     return { kind: 'http_error', status, message: `Upstream answered ${status}` };
   }

@@ -15,7 +15,7 @@ import { connectFailureOf, isTerminalAuthOutcome } from './outcomes.ts';
 import { CONNECT_FAILURES } from './texts.ts';
 import type { ToolLists } from './tool-lists.ts';
 
-/** The ways to a connection: without any sign-in, through the browser, or by the person's own sign-in. */
+/** Connects without authorization, through the browser, or with the user's sign-in to this app. */
 export type ConnectFlows = Pick<ConnectorController, 'connect' | 'cancelConnect' | 'retryAccess'>;
 
 export interface ConnectFlowsOptions {
@@ -29,10 +29,10 @@ export interface ConnectFlowsOptions {
 
 interface Attempt {
   readonly generation: number;
-  /** How the connector stood, as long as it can go on like that. */
-  before?: ConnectorStatus | undefined;
-  /** Once the server has admitted the connector: undoes what was stored for it. */
-  takeBack?: () => void;
+  /** Status to restore if the attempt is given up. Undefined once the old connection is gone. */
+  previousStatus?: ConnectorStatus | undefined;
+  /** Removes what the attempt has stored. Undefined until it has stored something. */
+  undo?: () => void;
 }
 
 const CANCELLED: ControllerConnectResult = { kind: 'cancelled' };
@@ -50,8 +50,8 @@ export function createConnectFlows(options: ConnectFlowsOptions): ConnectFlows {
       log(`connect: refusing — ${SECRET_STORE_NAME} encryption is unavailable on this machine`);
       return CONNECT_FAILURES.encryptionUnavailable;
     }
-    const before = state.hasConnection ? state.status : undefined;
-    const attempt: Attempt = { generation: state.raiseGeneration(), before };
+    const previousStatus = state.hasConnection ? state.status : undefined;
+    const attempt: Attempt = { generation: state.raiseGeneration(), previousStatus };
     state.set({ kind: 'connecting' });
     const flow = managedAccess ? runManagedConnectFlow : runOAuthConnectFlow;
     const result = flow(attempt)
@@ -66,9 +66,9 @@ export function createConnectFlows(options: ConnectFlowsOptions): ConnectFlows {
     return result;
   }
 
-  /** Somebody who connects what is connected, and thinks better of it, has lost nothing. */
-  function giveUp({ before }: Attempt): void {
-    if (before) state.set(before);
+  /** Restores an existing connection, so that a cancelled reconnect changes nothing. */
+  function giveUp({ previousStatus }: Attempt): void {
+    if (previousStatus) state.set(previousStatus);
     else state.withdraw({ kind: 'not_connected' });
   }
 
@@ -82,11 +82,11 @@ export function createConnectFlows(options: ConnectFlowsOptions): ConnectFlows {
       return probeFailure(probe);
     } else if (!access.needsSignIn) {
       const result = await finishAnonymousConnect(attempt, probe.session);
-      // Some servers greet everybody, and ask who it is when it comes to their tools.
-      const asksWho = result.kind === 'failed' && result.code === 'needs_reconnect';
-      if (!asksWho || !state.isCurrent(attempt.generation)) return result;
+      // Some servers accept "initialize" without a token, but not "tools/list".
+      const needsSignIn = result.kind === 'failed' && result.code === 'needs_reconnect';
+      if (!needsSignIn || !state.isCurrent(attempt.generation)) return result;
     }
-    if (!access.hasGrant()) attempt.before = undefined;
+    if (!access.hasGrant()) attempt.previousStatus = undefined;
     access.setAnonymous(false);
     state.set({ kind: 'connecting', inBrowser: true });
     return authorize(attempt);
@@ -97,24 +97,25 @@ export function createConnectFlows(options: ConnectFlowsOptions): ConnectFlows {
     const { oauthClient, clientName } = connector;
     const locale = connector.locale?.();
     const { discovery } = access.holder;
-    const answer = await oauthClient.connect({ storageKey, discovery, clientName, locale });
-    // A renewal of the former grant has its say first.
+    const authorized = await oauthClient.connect({ storageKey, discovery, clientName, locale });
+    // Wait for a running refresh of the old grant, which would otherwise overwrite the new one.
     await grants.renewalEnded(storageKey);
     const discard = (reason: string) => {
-      if (answer.kind === 'connected') grants.discard(access.holder, answer.credentials, reason);
+      if (authorized.kind === 'connected')
+        grants.discard(access.holder, authorized.credentials, reason);
     };
     if (!state.isCurrent(generation)) {
       discard('superseded connect');
       return CANCELLED;
     }
-    if (answer.kind !== 'connected') {
+    if (authorized.kind !== 'connected') {
       giveUp(attempt);
-      if (answer.kind === 'failed') access.forgetSignIn();
-      if (answer.kind === 'scope_not_granted') return CONNECT_FAILURES.notGranted;
-      return answer.kind === 'unavailable' ? { ...answer, kind: 'failed' } : answer;
+      if (authorized.kind === 'failed') access.forgetSignIn();
+      if (authorized.kind === 'scope_not_granted') return CONNECT_FAILURES.notGranted;
+      return authorized.kind === 'unavailable' ? { ...authorized, kind: 'failed' } : authorized;
     }
     try {
-      grants.write(storageKey, answer.credentials);
+      grants.write(storageKey, authorized.credentials);
     } catch (error) {
       discard('unstored connect');
       if (!isEncryptionUnavailableError(error)) throw error;
@@ -124,8 +125,8 @@ export function createConnectFlows(options: ConnectFlowsOptions): ConnectFlows {
       );
       return CONNECT_FAILURES.encryptionUnavailable;
     }
-    attempt.before = undefined;
-    attempt.takeBack = () => {
+    attempt.previousStatus = undefined;
+    attempt.undo = () => {
       discard('cancelled connect');
       grants.clear(storageKey);
     };
@@ -138,16 +139,16 @@ export function createConnectFlows(options: ConnectFlowsOptions): ConnectFlows {
     attempt: Attempt,
     session: McpSession,
   ): Promise<ControllerConnectResult> {
-    attempt.before = undefined;
+    attempt.previousStatus = undefined;
     try {
       grants.clear(storageKey);
     } catch (error) {
-      // A server that asks for nothing must not wait until a file can be read.
+      // The server needs no credentials, so an unreadable file must not prevent the connection.
       log(`connect: stage=clear-credentials code=write_failed (${describeError(error)})`);
     }
     access.setAnonymous(true);
     enabledConnectorsStore.enable(storageKey);
-    attempt.takeBack = () => enabledConnectorsStore.disable(storageKey);
+    attempt.undo = () => enabledConnectorsStore.disable(storageKey);
     mcp.adoptSession(session);
     log('connect: the server needs no authorization; connected anonymously');
     return lists.listToolsAfterConnect(attempt.generation);
@@ -170,7 +171,7 @@ export function createConnectFlows(options: ConnectFlowsOptions): ConnectFlows {
       state.raiseGeneration();
       if (attempt) {
         giveUp(attempt);
-        attempt.takeBack?.();
+        attempt.undo?.();
       }
       await connector.oauthClient.cancelConnect(storageKey);
     },

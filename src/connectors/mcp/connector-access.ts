@@ -9,39 +9,39 @@ import type { AccessTokenOutcome, AuthedOutcome, TerminalOutcome } from './outco
 import { GRANT_REVOKED_MESSAGE, NEEDS_RECONNECT_MESSAGE } from './texts.ts';
 
 /**
- * Who the connector is to its server: the holder of a grant, a member of the workspace, or anybody. Every
- * request gets its token here, and a refused token is renewed once. What a refusal means for the
- * connector's status is set here too.
+ * Provides the access token for each request to a connector's server: from a stored grant, from the
+ * user's sign-in, or none for an anonymous server. Refreshes a refused token once, and updates the
+ * connector's status after a refusal.
  */
 export interface ConnectorAccess {
-  /** As the grants know it. Its discovery is that of now. */
+  /** Identifies the connector for `ConnectorGrants`. Its `discovery` is always current. */
   readonly holder: GrantHolder;
-  /** Takes over where a server's 401 says that its protected-resource metadata is. */
+  /** Uses the address of the protected-resource metadata that a 401 response has named. */
   discoverAt(resourceMetadataUrl: string | undefined, during: string): void;
-  /** Whether the server is taken for one that asks nobody for authorization. */
+  /** Sets whether requests may be sent without a token. */
   setAnonymous(anonymous: boolean): void;
-  /** Whether the server wants to know who comes, though it may greet everybody. */
+  /** True if the connector needs a new sign-in, even if its server accepts "initialize" without one. */
   readonly needsSignIn: boolean;
-  /** There is no sign-in that works. */
+  /** Call after a failed sign-in, so that the next connect tries again without one. */
   forgetSignIn(): void;
-  /** Whether there is a grant, also one that a locked secret store holds back. */
+  /** Returns true if there is a grant, even if the locked secret store hides it. */
   hasGrant(): boolean;
-  /** A token that was not there before. */
+  /** Obtains a new access token, even if the current one has not expired. */
   refreshedAccessToken(): Promise<AccessTokenOutcome>;
-  /** Performs a request, and once more with another token when the server refuses the first. */
+  /** Performs a request, and repeats it once with a new token if the server responds 401. */
   withAuthRetry(request: AuthorizedRequest): Promise<AuthedOutcome>;
 }
 
 export interface AuthorizedRequest {
   readonly generation: number;
   readonly perform: (accessToken: string | undefined) => Promise<RpcOutcome>;
-  /** How long a managed token must stay valid. */
+  /** Remaining lifetime that a managed token must have. */
   readonly minimumValidityMs?: number | undefined;
 }
 
 const NEEDS_RECONNECT = { kind: 'needs_reconnect', message: NEEDS_RECONNECT_MESSAGE } as const;
 
-/** What a refused refresh makes of the connector. */
+/** Connector status and outcome after a refused refresh. */
 const REFUSED_REFRESHES = {
   grant_revoked: {
     status: { kind: 'grant_revoked', message: GRANT_REVOKED_MESSAGE },
@@ -59,13 +59,13 @@ export interface ConnectorAccessOptions {
   readonly connector: ConnectorControllerOptions;
   readonly state: ConnectorState;
   readonly mcp: McpClient;
-  /** The grant was renewed. */
-  readonly onRotated: () => void;
+  /** Called when the grant was refreshed. */
+  readonly onRefreshed: () => void;
   readonly log: Log;
 }
 
 export function createConnectorAccess(options: ConnectorAccessOptions): ConnectorAccess {
-  const { connector, state, mcp, onRotated, log } = options;
+  const { connector, state, mcp, onRefreshed, log } = options;
   const { connectorId, storageKey, grants, managedAccess, enabledConnectorsStore } = connector;
   let discovery = {
     resource: connector.mcpEndpointUrl,
@@ -91,8 +91,8 @@ export function createConnectorAccess(options: ConnectorAccessOptions): Connecto
     log(`${during}: using the protected-resource metadata URL named by the 401 challenge`);
   }
 
-  /** A keyring that is locked now opens later; one that is open and fails will not. */
-  function isHeldBack(): boolean {
+  /** Returns true for a grant that can be read once the secret store is unlocked. */
+  function isGrantLocked(): boolean {
     return grants.keys().includes(storageKey) && !connector.secretStore.isEncryptionAvailable();
   }
 
@@ -113,7 +113,7 @@ export function createConnectorAccess(options: ConnectorAccessOptions): Connecto
       : { kind: 'unavailable', message: 'The stored credentials cannot be read now' };
   }
 
-  /** Another connector at the same address has given it up, or somebody has removed the file. */
+  /** Another connector with the same address was disconnected, or the file was deleted. */
   function recordMissingGrant(): AccessTokenOutcome {
     if (!state.hasConnection) return { kind: 'not_connected' };
     mcp.dropSession();
@@ -159,34 +159,34 @@ export function createConnectorAccess(options: ConnectorAccessOptions): Connecto
   }
 
   async function performRefresh(): Promise<AccessTokenOutcome> {
-    const answer = await grants.refresh(holder);
-    switch (answer.kind) {
+    const refresh = await grants.refresh(holder);
+    switch (refresh.kind) {
       case 'refreshed':
         log(
-          answer.stored
+          refresh.stored
             ? 'refresh: rotated and persisted'
             : 'refresh: rotated, and held in memory until it can be persisted',
         );
-        onRotated();
-        return { kind: 'ok', accessToken: answer.credentials.accessToken };
+        onRefreshed();
+        return { kind: 'ok', accessToken: refresh.credentials.accessToken };
       case 'missing':
       case 'superseded':
         return { kind: 'needs_reconnect' };
       case 'unavailable':
-        if (state.status.kind !== 'unavailable') log(`refresh unavailable: ${answer.message}`);
+        if (state.status.kind !== 'unavailable') log(`refresh unavailable: ${refresh.message}`);
         state.setUnavailable();
-        return answer;
+        return refresh;
       default: {
-        const { status, outcome } = REFUSED_REFRESHES[answer.kind];
+        const { status, outcome } = REFUSED_REFRESHES[refresh.kind];
         withdrawUntilSignIn(status);
-        const done = answer.kind === 'client_refused' ? 'kept' : 'cleared';
-        log(`refresh: ${answer.kind} — ${done} credentials (${answer.message})`);
+        const done = refresh.kind === 'client_refused' ? 'kept' : 'cleared';
+        log(`refresh: ${refresh.kind} — ${done} credentials (${refresh.message})`);
         return outcome;
       }
     }
   }
 
-  /** Another request may have met the same refusal, and renewed the token already. */
+  /** Returns the current token if another request has already refreshed it. */
   async function replaceRefusedToken(refused: string): Promise<AccessTokenOutcome> {
     const current = await currentAccessToken();
     return current.kind === 'ok' && current.accessToken === refused
@@ -194,7 +194,7 @@ export function createConnectorAccess(options: ConnectorAccessOptions): Connecto
       : current;
   }
 
-  /** The server wants credentials now, and there are none. */
+  /** Records that a server without authorization now requires it. */
   function recordAnonymousAuthRequired(): AuthedOutcome {
     if (anonymous) {
       anonymous = false;
@@ -204,7 +204,7 @@ export function createConnectorAccess(options: ConnectorAccessOptions): Connecto
       try {
         enabledConnectorsStore.disable(storageKey);
       } catch (error) {
-        // The next start asks the server again.
+        // If the mark stays, the next start gets a 401 and tries again to remove it.
         log(`upstream: stage=clear-mark code=write_failed (${describeError(error)})`);
       }
     }
@@ -223,14 +223,14 @@ export function createConnectorAccess(options: ConnectorAccessOptions): Connecto
     forgetSignIn() {
       needsSignIn = false;
     },
-    hasGrant: () => grants.read(storageKey) !== undefined || isHeldBack(),
+    hasGrant: () => grants.read(storageKey) !== undefined || isGrantLocked(),
     refreshedAccessToken,
     async withAuthRetry({ generation, perform, minimumValidityMs }) {
       const first = await currentAccessToken(minimumValidityMs);
       if (first.kind !== 'ok') return first;
       const outcome = await perform(first.accessToken);
-      if (outcome.kind !== 'unauthorized') return mapRawOutcome(outcome);
-      // What the first 401 said is forgotten after a restart.
+      if (outcome.kind !== 'unauthorized') return toAuthedOutcome(outcome);
+      // The address is not stored, so each run of the app learns it again.
       discoverAt(outcome.resourceMetadataUrl, 'upstream');
       if (first.accessToken === undefined) return recordAnonymousAuthRequired();
 
@@ -238,7 +238,7 @@ export function createConnectorAccess(options: ConnectorAccessOptions): Connecto
       const second = await replaceRefusedToken(first.accessToken);
       if (second.kind !== 'ok') return second;
       const retried = await perform(second.accessToken);
-      if (retried.kind !== 'unauthorized') return mapRawOutcome(retried);
+      if (retried.kind !== 'unauthorized') return toAuthedOutcome(retried);
       const message =
         'Upstream rejected the retried call even after a successful credential refresh';
       state.recordUnavailable(generation, message);
@@ -247,7 +247,7 @@ export function createConnectorAccess(options: ConnectorAccessOptions): Connecto
   });
 }
 
-function mapRawOutcome(
+function toAuthedOutcome(
   outcome: Exclude<RpcOutcome, { readonly kind: 'unauthorized' }>,
 ): AuthedOutcome {
   const { kind } = outcome;

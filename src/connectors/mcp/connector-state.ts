@@ -4,32 +4,31 @@ import type { ConnectorStatus } from './controller.ts';
 import { UNAVAILABLE_MESSAGE } from './texts.ts';
 
 /**
- * How a connector stands, as others see it, and which of its operations still count. An operation holds
- * the generation that it began in; what it finds out after a newer one has begun changes nothing, unless
- * it is a server's verdict on the grant.
+ * Status and tools of one connector. Each operation remembers the generation in which it began. Its
+ * results are ignored once a newer generation has begun, except a server's decision about the grant.
  */
 export interface ConnectorState {
   readonly status: ConnectorStatus;
-  /** Connected, if only unavailable for now. */
+  /** True if the connector is connected, even if it is temporarily unavailable. */
   readonly hasConnection: boolean;
-  /** As last published. */
+  /** The tools that were last published. */
   readonly tools: readonly BridgeTool[];
   readonly generation: number;
-  /** Overtakes all that runs, and answers the generation of what begins now. */
+  /** Makes the results of all running operations stale. Returns the new generation. */
   raiseGeneration(): number;
   isCurrent(generation: number): boolean;
   set(status: ConnectorStatus): void;
-  /** The connector has no tools any more, for the reason that the status names. */
+  /** Sets the status of a connector that has lost its connection, and removes its tools. */
   withdraw(status: ConnectorStatus): void;
-  /** Connected, with these tools. Equal ones are not published again while it already was. */
+  /** Sets the status to connected, and publishes the tools if they have changed. */
   publish(generation: number, tools: readonly BridgeTool[]): void;
-  /** The server answers again; the tools are as they were. */
+  /** Sets the status from unavailable to connected. The tools stay. */
   recordToolCallSuccess(generation: number): void;
-  /** For now: the tools stay. */
+  /** Sets the status to unavailable and logs the reason. The tools stay. */
   recordUnavailable(generation: number, detail: string): void;
-  /** The same, whatever has begun since. */
+  /** Sets the status to unavailable in any generation. */
   setUnavailable(): void;
-  /** Not connected, and nobody is told, now or later. */
+  /** Ends the connector without any notification, now or later. */
   retire(): void;
 }
 
@@ -47,7 +46,7 @@ export function createConnectorState(options: ConnectorStateOptions): ConnectorS
   let generation = 0;
   let retired = false;
 
-  const isCurrent = (one: number) => one === generation;
+  const isCurrent = (began: number) => began === generation;
 
   function set(next: ConnectorStatus): void {
     status = next;

@@ -27,8 +27,8 @@ import {
 } from './controller.ts';
 
 /**
- * A service, and the app's side of it. Each `createController` is as after a restart, or
- * a new list.
+ * Starts a service and the app's stores. Each `createController` uses the same stores, as after a restart
+ * of the app.
  */
 async function start(t: TestContext, service: 'notes' | 'clock' | 'handbook' = 'notes') {
   const kind = service === 'handbook' ? 'internal' : 'external';
@@ -83,7 +83,7 @@ async function start(t: TestContext, service: 'notes' | 'clock' | 'handbook' = '
     return { controller, published, statuses };
   }
 
-  /** How often something was asked for: an MCP method, or a kind of grant. */
+  /** Counts the requests with an MCP method or an OAuth grant type. */
   const count = (what: string) =>
     server.requests.filter(({ body }) => [body.method, body.grant_type].includes(what)).length;
   return {
@@ -100,7 +100,7 @@ async function start(t: TestContext, service: 'notes' | 'clock' | 'handbook' = '
   };
 }
 
-/** The text of a call's result. */
+/** Calls the search tool, and returns the text of the result. */
 async function search({ handleToolCall }: ConnectorController): Promise<string> {
   const { content, isError } = await handleToolCall('notes_search', { word: '周一' });
   return `${isError ? 'failed: ' : ''}${Object(content[0]).text}`;
@@ -108,7 +108,7 @@ async function search({ handleToolCall }: ConnectorController): Promise<string> 
 
 const FOUND = '周一：给港口工作室回电话';
 
-test('a service is connected once in the browser, and comes back by itself at the next start', async (t) => {
+test('connects a service in the browser once, and restores the connection at the next start', async (t) => {
   const { store, log, createController, count } = await start(t);
   const first = createController();
   const [one, other] = await Promise.all([first.controller.connect(), first.controller.connect()]);
@@ -132,7 +132,7 @@ test('a service is connected once in the browser, and comes back by itself at th
   }
 });
 
-test('where a server keeps its metadata is learnt from its 401, also after a restart', async (t) => {
+test('learns the address of the metadata from a 401 response, also after a restart', async (t) => {
   const { server, store, log, createController, count } = await start(t);
   const elsewhere = { resourceMetadataUrl: `${server.origin}/not/there` };
   const first = createController(elsewhere).controller;
@@ -149,17 +149,17 @@ test('where a server keeps its metadata is learnt from its 401, also after a res
   assert.deepEqual([next.status.kind, count('refresh_token')], ['connected', 1]);
 });
 
-test('a token that has run out is renewed once for all calls, and nobody notices', async (t) => {
+test('refreshes an expired token once for all calls', async (t) => {
   const { server, store, createController, count } = await start(t);
-  /** Holds the next answer back. */
+  /** Delays the next response. */
   let delay: Promise<unknown> | undefined;
   const { controller, published } = createController({
     async request(...call) {
       const held = delay;
       delay = undefined;
-      const answer = await sendHttpRequest(...call);
+      const response = await sendHttpRequest(...call);
       await held;
-      return answer;
+      return response;
     },
   });
   await controller.connect();
@@ -174,7 +174,7 @@ test('a token that has run out is renewed once for all calls, and nobody notices
   assert.equal(count('refresh_token'), 1);
   assert.notEqual(store.read('key')?.refreshToken, grant?.refreshToken);
 
-  // A server that refuses the new token as well is out of order, and is asked again later.
+  // If the server refuses the new token as well, the connector is only temporarily unavailable.
   server.play('unauthorized');
   assert.equal(await search(controller), 'failed: 暂时不可用，请稍后再试');
   assert.deepEqual([controller.status.kind, published], ['unavailable', [['notes_search']]]);
@@ -183,7 +183,7 @@ test('a token that has run out is renewed once for all calls, and nobody notices
   assert.equal(controller.status.kind, 'connected');
 });
 
-test('a result in events is there for the agent, also when their stream never ends', async (t) => {
+test('returns the result of a call from an event stream, even if it never ends', async (t) => {
   const { server, createController } = await start(t);
   const { controller } = createController();
   await controller.connect();
@@ -193,7 +193,7 @@ test('a result in events is there for the agent, also when their stream never en
   }
 });
 
-test('a call that its server refuses says so to the agent, and nothing of the server', async (t) => {
+test('tells the agent why a call was refused, and keeps the connector connected', async (t) => {
   const { createController } = await start(t);
   let calls = 0;
   let refusal: (id: unknown) => readonly [status: number, body: unknown] = () => [200, {}];
@@ -217,7 +217,7 @@ test('a call that its server refuses says so to the agent, and nothing of the se
     assert.equal(await search(controller), 'failed: Ask for less.');
     refusal = () => [status, {}];
     assert.equal(await search(controller), `failed: Upstream answered ${status}`);
-    // Only a session that is forgotten is told so.
+    // A 400 can mean an unknown session, so the call is repeated in a new one.
     assert.deepEqual([controller.status.kind, calls], ['connected', status === 400 ? 3 : 2]);
   }
   refusal = () => [504, {}];
@@ -226,7 +226,7 @@ test('a call that its server refuses says so to the agent, and nothing of the se
   assert.equal(await search(controller), 'failed: 暂时不可用，请稍后再试');
 });
 
-test('a refused renewal ends the connection, and says what to do', async (t) => {
+test('ends the connection when the refresh token is refused, and says what to do', async (t) => {
   const { server, store, createController } = await start(t);
   const cases = [
     ['grant-refused', 'needs_reconnect', '需重新连接'],
@@ -246,7 +246,7 @@ test('a refused renewal ends the connection, and says what to do', async (t) => 
   }
 });
 
-test('a server that has forgotten the app is connected anew, and the grant is kept until then', async (t) => {
+test('keeps the grant until a new connect if the server no longer knows the app', async (t) => {
   const { server, store, createController } = await start(t);
   const { controller } = createController();
   await controller.connect();
@@ -259,11 +259,11 @@ test('a server that has forgotten the app is connected anew, and the grant is ke
   assert.notDeepEqual(store.read('key'), grant);
 });
 
-test('a connect that is cancelled leaves nothing behind, however far it got', async (t) => {
+test('stores nothing after a connect was cancelled, at any step', async (t) => {
   const { server, store, browser, revoked, createController } = await start(t);
   type Case = readonly [where: string, browse: (url: string) => Promise<unknown>, grants: number];
   const cases: readonly Case[] = [
-    ['the person is in the browser', async () => {}, 0],
+    ['the user is in the browser', async () => {}, 0],
     [
       'the token is on its way',
       (url) => {
@@ -303,7 +303,7 @@ test('a connect that is cancelled leaves nothing behind, however far it got', as
   }
 });
 
-test('whoever connects again and thinks better of it has lost nothing', async (t) => {
+test('keeps the old connection when a reconnect is cancelled', async (t) => {
   const { browser, store, createController } = await start(t);
   const { controller, published } = createController();
   await controller.connect();
@@ -321,7 +321,7 @@ test('whoever connects again and thinks better of it has lost nothing', async (t
   assert.deepEqual(published, [['notes_search']]);
 });
 
-test('nothing is asked for that could not be stored, and a grant that cannot be is given back', async (t) => {
+test('requests no grant that cannot be stored, and revokes one that could not be', async (t) => {
   const { server, keyring, store, browser, revoked, createController } = await start(t);
   const { controller, statuses } = createController();
   keyring.locked = true;
@@ -341,7 +341,7 @@ test('nothing is asked for that could not be stored, and a grant that cannot be 
   assert.deepEqual(await controller.connect(), refusal);
   assert.deepEqual([statuses.at(-1), revoked.length], ['not_connected', 1]);
 
-  // The file is out of reach: root reads every file, but no folder.
+  // Makes the file unreadable. A folder in its place also works for root.
   keyring.locked = false;
   browser.use = async (url) => {
     mkdirSync(store.path);
@@ -351,7 +351,7 @@ test('nothing is asked for that could not be stored, and a grant that cannot be 
   assert.deepEqual([statuses.at(-1), revoked.length], ['not_connected', 2]);
 });
 
-test('a grant behind a locked keyring is waited for', async (t) => {
+test('restores the connection once the locked keyring is open', async (t) => {
   const { keyring, createController, count } = await start(t);
   await createController().controller.connect();
   keyring.locked = true;
@@ -364,7 +364,7 @@ test('a grant behind a locked keyring is waited for', async (t) => {
   assert.equal(count('authorization_code'), 1);
 });
 
-test('a grant that somebody has removed is told as one to be given again', async (t) => {
+test('asks for a new sign-in when the stored grant is missing, but not when it is unreadable', async (t) => {
   const { store, createController } = await start(t);
   const { controller, published } = createController();
   await controller.connect();
@@ -378,7 +378,7 @@ test('a grant that somebody has removed is told as one to be given again', async
   assert.deepEqual([controller.status.kind, published.at(-1)], ['needs_reconnect', []]);
 });
 
-test('a disconnect forgets the grant and has it revoked, and the next start knows of nothing', async (t) => {
+test('deletes and revokes the grant on disconnect', async (t) => {
   const { server, store, revoked, createController } = await start(t);
   const { controller, published } = createController();
   await controller.connect();
@@ -388,13 +388,13 @@ test('a disconnect forgets the grant and has it revoked, and the next start know
   assert.deepEqual([controller.status, controller.tools], [{ kind: 'not_connected' }, []]);
   assert.deepEqual([published.at(-1), store.isMissing('key')], [[], true]);
 
-  const asked = server.requests.length;
+  const requested = server.requests.length;
   const next = createController();
   await next.controller.coldStart();
-  assert.deepEqual([next.statuses, server.requests.length], [['not_connected'], asked]);
+  assert.deepEqual([next.statuses, server.requests.length], [['not_connected'], requested]);
 });
 
-test('a grant behind a locked keyring is given back once the person has unlocked that', async (t) => {
+test('unlocks the keyring to revoke the grant on disconnect', async (t) => {
   const { keyring, store, revoked, createController } = await start(t);
   const { controller } = createController({
     secretStore: {
@@ -411,11 +411,11 @@ test('a grant behind a locked keyring is given back once the person has unlocked
   assert.deepEqual([revoked.length, store.isMissing('key')], [1, true]);
 });
 
-test('a server that asks nobody for authorization is used without, until it does', async (t) => {
+test('uses a server without authorization until it requires one', async (t) => {
   const { server, enabled, store, createController, count } = await start(t, 'clock');
   const first = createController();
   assert.equal((await first.controller.connect()).kind, 'connected');
-  // The first answer has opened the session.
+  // The probe has already opened the session.
   assert.deepEqual([count('initialize'), enabled.isEnabled('key')], [1, true]);
 
   const { controller, statuses, published } = createController();
@@ -430,14 +430,14 @@ test('a server that asks nobody for authorization is used without, until it does
   assert.equal(store.isMissing('key'), true);
 });
 
-test('a server that greets everybody, and asks later who it is, gets its sign-in', async (t) => {
+test('signs in to a server that requires it only for its tools', async (t) => {
   const { server, browser, createController } = await start(t);
   const results: Readonly<Record<string, object>> = {
     initialize: { protocolVersion: '2025-11-25' },
     'tools/list': { tools: [{ name: 'search' }] },
   };
   let open = ['initialize'];
-  const door = await serveForTest(t, async (request, response) => {
+  const gate = await serveForTest(t, async (request, response) => {
     const body = await buffer(request);
     const { method, id } = parseJsonObject(String(body)) ?? {};
     if (open.includes(String(method)) && !request.headers.authorization) {
@@ -446,18 +446,18 @@ test('a server that greets everybody, and asks later who it is, gets its sign-in
     }
     const { method: verb = '', url = '', headers } = request;
     const forwarded = { method: verb, headers, body: [body], signal: t.signal };
-    const answer = await sendHttpRequest(server.origin + url, forwarded);
-    answer.pipe(response.writeHead(answer.statusCode ?? 0, answer.headers));
+    const upstream = await sendHttpRequest(server.origin + url, forwarded);
+    upstream.pipe(response.writeHead(upstream.statusCode ?? 0, upstream.headers));
   });
   const options = {
-    mcpEndpointUrl: `${door.origin}/notes/mcp`,
-    resourceMetadataUrl: `${door.origin}/.well-known/oauth-protected-resource/notes/mcp`,
+    mcpEndpointUrl: `${gate.origin}/notes/mcp`,
+    resourceMetadataUrl: `${gate.origin}/.well-known/oauth-protected-resource/notes/mcp`,
   };
-  const asking = createController(options).controller;
-  assert.equal((await asking.connect()).kind, 'connected');
-  assert.equal(await search(asking), FOUND);
+  const strict = createController(options).controller;
+  assert.equal((await strict.connect()).kind, 'connected');
+  assert.equal(await search(strict), FOUND);
 
-  // This one asks only whoever calls a tool.
+  // This server requires a sign-in only for tool calls.
   open = Object.keys(results);
   const { controller } = createController({ ...options, storageKey: 'other' });
   assert.equal((await controller.connect()).kind, 'connected');
@@ -475,28 +475,28 @@ test('a server that greets everybody, and asks later who it is, gets its sign-in
   assert.equal(await search(next), FOUND);
 });
 
-test('only a changed list of tools is published, and only a server that has none empties it', async (t) => {
+test('publishes the tools only if they have changed, and keeps them while the server fails', async (t) => {
   const { createController } = await start(t);
   const tool = (name: string) => ({ name, inputSchema: { type: 'object' } });
   const list = (...names: string[]) => ({ result: { tools: names.map(tool) } });
-  let answer: object = list('a', 'b');
+  let nextMessage: object = list('a', 'b');
   let sessions = 0;
   const { origin } = await serveForTest(t, async (request, response) => {
     const { id, method } = Object(await json(request));
     if (method === 'initialize') sessions += 1;
     const initialized = { result: { protocolVersion: '2025-11-25' } };
-    const message = method === 'initialize' ? initialized : answer;
+    const message = method === 'initialize' ? initialized : nextMessage;
     response.end(JSON.stringify({ jsonrpc: '2.0', id, ...message }));
   });
   const options = { mcpEndpointUrl: origin, connectorId: 'x', now: () => 5 };
   const { controller, published } = createController(options);
   await controller.connect();
 
-  const cases: readonly (readonly [answer: object, publications: number, status: string])[] = [
-    [answer, 1, 'connected'],
+  const cases: readonly (readonly [message: object, publications: number, status: string])[] = [
+    [nextMessage, 1, 'connected'],
     [list('b', 'a'), 2, 'connected'],
     [{ method: 'notifications/message' }, 2, 'unavailable'],
-    // The bridge may have been told of a failure meanwhile.
+    // After a failure, the same tools are published again.
     [list('b', 'a'), 3, 'connected'],
     [{ error: { message: 'busy' } }, 3, 'unavailable'],
     [{ result: null }, 3, 'unavailable'],
@@ -504,23 +504,23 @@ test('only a changed list of tools is published, and only a server that has none
     [{ result: {} }, 4, 'connected'],
   ];
   for (const [reply, publications, status] of cases) {
-    answer = reply;
+    nextMessage = reply;
     await Promise.all([controller.pollTools(), controller.pollTools()]);
     assert.deepEqual([published.length, controller.status.kind], [publications, status]);
   }
   assert.deepEqual(published, [['x_a', 'x_b'], ['x_b', 'x_a'], ['x_b', 'x_a'], []]);
   assert.equal(sessions, 1);
 
-  answer = {};
+  nextMessage = {};
   assert.equal(await controller.refreshTools(), false);
   const unavailable = { kind: 'unavailable', message: '暂时不可用，请稍后再试', since: 5 };
   assert.deepEqual([controller.status, sessions], [unavailable, 2]);
-  // A call that succeeds is as good, and tells nothing of the tools.
-  answer = { result: { content: [] } };
+  // A successful call ends the failure, without publishing the tools.
+  nextMessage = { result: { content: [] } };
   assert.deepEqual(await controller.handleToolCall('x_a', {}), { content: [], isError: false });
   assert.deepEqual([controller.status.kind, published.length], ['connected', 4]);
-  // Overtaken, a list changes nothing.
-  answer = list('late');
+  // A stale list changes nothing.
+  nextMessage = list('late');
   const late = controller.pollTools();
   controller.retire();
   await late;
@@ -546,7 +546,7 @@ test('lists the tools of all pages, however many a server sends', async (t) => {
   assert.equal(controller.tools.length, 1000);
 });
 
-test("a service of the workspace's own follows what the exchange of the sign-in says", async (t) => {
+test('connects a service of the workspace according to the result of the token exchange', async (t) => {
   const { server, log, createController, count } = await start(t, 'handbook');
   const [person] = TEST_USERS;
   assert.ok(person);
@@ -554,19 +554,19 @@ test("a service of the workspace's own follows what the exchange of the sign-in 
   const granted: ManagedTokenOutcome = { kind: 'ok', accessToken };
   const refused = { kind: 'not_granted', code: 'scope_not_granted', everExchanged: false } as const;
   let outcome: ManagedTokenOutcome = refused;
-  const asked: unknown[] = [];
+  const requested: unknown[] = [];
   let disconnected = false;
   const managedAccess = {
     tokens: {
       token: async (_: OAuthDiscovery, minimumValidityMs?: number) => {
-        asked.push(minimumValidityMs);
+        requested.push(minimumValidityMs);
         return outcome;
       },
       renew: async () => {
-        asked.push('renew');
+        requested.push('renew');
         return outcome;
       },
-      clear: () => asked.push('clear'),
+      clear: () => requested.push('clear'),
     },
     pollIntervalMs: 240_000,
     userDisconnected: () => disconnected,
@@ -581,12 +581,12 @@ test("a service of the workspace's own follows what the exchange of the sign-in 
   outcome = granted;
   await controller.retryAccess();
   assert.deepEqual([controller.status.kind, published], ['connected', [['handbook_look_up']]]);
-  asked.length = 0;
+  requested.length = 0;
   await controller.pollTools();
-  assert.deepEqual(asked, [240_000]);
+  assert.deepEqual(requested, [240_000]);
   const lists = count('tools/list');
   assert.equal(await controller.renewTokenAndRelist(), true);
-  assert.deepEqual([asked.slice(1), count('tools/list') - lists], [['renew', undefined], 1]);
+  assert.deepEqual([requested.slice(1), count('tools/list') - lists], [['renew', undefined], 1]);
 
   const cases: readonly (readonly [ManagedTokenOutcome, ConnectorStatus['kind'], string])[] = [
     [{ kind: 'unavailable', code: 'no_session', message: '' }, 'unavailable', 'unavailable'],
@@ -608,11 +608,11 @@ test("a service of the workspace's own follows what the exchange of the sign-in 
   await controller.connect();
   await controller.disconnect();
   disconnected = true;
-  assert.equal(asked.at(-1), 'clear');
+  assert.equal(requested.at(-1), 'clear');
   await controller.coldStart();
   await controller.retryAccess();
   assert.deepEqual(
-    [asked.at(-1), controller.status, published.at(-1)],
+    [requested.at(-1), controller.status, published.at(-1)],
     ['clear', { kind: 'not_connected' }, []],
   );
 });

@@ -19,37 +19,38 @@ import { createToolLists } from './tool-lists.ts';
 import { failedToolCall, toToolCallResult, upstreamName } from './tools.ts';
 
 /**
- * The client of one remote MCP server: connects to it, publishes its tools and passes calls on. A newer
- * `connect`, `cancelConnect`, `disconnect`, `refreshTools`, `retryAccess`, `coldStart` or `retire` makes
- * the late results of all before it count for nothing, except a server's verdict on the grant.
+ * Connects to one remote MCP server, publishes its tools, and forwards tool calls. `connect`,
+ * `cancelConnect`, `disconnect`, `refreshTools`, `retryAccess`, `coldStart` and `retire` make the
+ * results of earlier operations stale, except a server's decision about the grant.
  *
- * What a server answers is a status or a result. Only errors of the local files reject.
+ * A server's failure becomes a status or a result. The methods reject only if a local file cannot be
+ * read or written.
  */
 export interface ConnectorController {
   readonly connectorId: string;
-  /** For a controller that leaves the list: ends it without a word to anybody, and keeps its grant. */
+  /** Ends a controller that is no longer in the list. Sends no notification, and keeps the grant. */
   retire(): void;
-  /** A second call while the first runs answers that one's result. */
+  /** Connects to the server. Concurrent calls share one result. */
   connect(): Promise<ControllerConnectResult>;
-  /** A new session and a new list. True also when there was nothing to do; false when it failed. */
+  /** Lists the tools in a new session. Returns false if that fails, and true if not connected. */
   refreshTools(): Promise<boolean>;
-  /** Lists the tools when the connector is connected or unavailable. Publishes only what has changed. */
+  /** Lists the tools if the connector is connected or unavailable. Publishes them if they changed. */
   pollTools(): Promise<void>;
-  /** After the catalog has changed the connector's scopes. Answers as `refreshTools`. */
+  /** Call after the connector's OAuth scopes have changed. Returns the same as `refreshTools`. */
   renewTokenAndRelist(): Promise<boolean>;
-  /** Tries a refused service of the workspace's own again; nothing for any other. */
+  /** Tries to connect again to a service of the workspace that the user had no access to. */
   retryAccess(): Promise<void>;
   cancelConnect(): Promise<void>;
-  /** `awaitServerRevoke`: also waits until the authorization server was asked once. */
+  /** With `awaitServerRevoke`, waits for the first request to revoke the grant. */
   disconnect(options?: { readonly awaitServerRevoke?: boolean }): Promise<void>;
-  /** As of now: a server's 401 may have changed it. */
+  /** The current discovery settings, which a 401 response can change. */
   readonly oauthDiscovery: OAuthDiscovery;
   readonly status: ConnectorStatus;
-  /** As last published. */
+  /** The tools that were last published. */
   readonly tools: readonly BridgeTool[];
-  /** Brings the connector back as the last run left it. */
+  /** Restores the connection from the previous run of the app. */
   coldStart(): Promise<void>;
-  /** `name` as the bridge knows it. Answers every failure as a result with `isError`. */
+  /** Calls a tool by its published name. A failure becomes a result with `isError`. */
   handleToolCall(
     name: string,
     values: Readonly<Record<string, unknown>>,
@@ -58,71 +59,68 @@ export interface ConnectorController {
 }
 
 export type ConnectorStatus =
-  /** With a reason when something other than the person has ended the connection. */
+  /** `reason` is set if the connection was not ended by the user. */
   | { readonly kind: 'not_connected'; readonly reason?: 'not_granted' | 'failed' }
-  /** `inBrowser`: it is now the person's turn. */
+  /** `inBrowser` is true while the app waits for the user to authorize it in the browser. */
   | { readonly kind: 'connecting'; readonly inBrowser?: true }
   | { readonly kind: 'connected' }
-  /** Its tools stay published, and it is tried again. `since`: the latest failure. */
+  /** Temporary: the tools stay published. `since` is the time of the latest failure. */
   | { readonly kind: 'unavailable'; readonly message: string; readonly since: number }
-  /** The grant is gone. */
+  /** The server no longer accepts the grant, or the grant is missing. */
   | { readonly kind: 'needs_reconnect'; readonly message: string }
-  /** By an administrator. */
+  /** An administrator has revoked the grant. */
   | { readonly kind: 'grant_revoked'; readonly message: string }
-  /** A service of the workspace's own that has not been opened to this person. */
+  /** The user has no access to this service of the workspace. */
   | { readonly kind: 'not_granted' };
 
 export type ControllerConnectResult =
-  /** Without tools when they could not be listed for now. */
+  /** `tools` is empty if they could not be listed yet. */
   | { readonly kind: 'connected'; readonly tools: readonly BridgeTool[] }
-  /** With a code of `CONNECT_FAILURES` or `TERMINAL_AUTH_MESSAGES`, or the OAuth client's. */
+  /** `code` comes from `CONNECT_FAILURES`, `TERMINAL_AUTH_MESSAGES` or the OAuth client. */
   | { readonly kind: 'failed'; readonly code: string; readonly message: string }
-  /** Or overtaken. */
+  /** The user has cancelled, or a newer operation has made this one stale. */
   | { readonly kind: 'cancelled' }
   | { readonly kind: 'denied' }
   | { readonly kind: 'timeout' };
 
 export interface ConnectorControllerOptions {
-  /** Also the beginning of its tools' names. */
+  /** Also the prefix of the tools' names. */
   readonly connectorId: string;
-  /** Files everything that is stored about the connector. */
+  /** Key for everything that is stored about the connector. */
   readonly storageKey: string;
-  /** As what the app presents itself to the servers. */
+  /** Name by which the servers know this app. */
   readonly clientName: string;
   readonly mcpEndpointUrl: string;
   readonly resourceMetadataUrl: string;
   readonly preferredAuthorizationServer?: string | undefined;
   readonly locale?: (() => Language) | undefined;
-  /** The person may have to unlock it before a grant is asked for, or given back. */
+  /** Unlocked before a grant is requested or revoked, which may ask the user. */
   readonly secretStore: Pick<CredentialStore, 'isEncryptionAvailable' | 'unlock'>;
   readonly grants: ConnectorGrants;
   readonly oauthClient: Pick<ConnectorOAuthClient, 'connect' | 'cancelConnect'>;
   readonly enabledConnectorsStore: EnabledConnectorsStore;
   readonly tokenRevoker: Pick<TokenRevoker, 'revoke'>;
-  /** For a service of the workspace's own, and for no other. */
+  /** Set only for services of the workspace, which accept the user's sign-in to this app. */
   readonly managedAccess?:
     | {
         readonly tokens: ManagedTokenSource;
-        /** How long a token must stay valid at a poll. */
+        /** Remaining lifetime that a token must have when the tools are polled. */
         readonly pollIntervalMs: number;
-        /** Whether the person chose on this device to stay disconnected. */
+        /** Returns true if the user has disconnected the service on this computer. */
         readonly userDisconnected: () => boolean;
       }
     | undefined;
-  /** Gets the connector's whole list whenever that has changed. */
+  /** Receives all tools of the connector whenever they have changed. */
   readonly bridge: Pick<ConnectorsBridge, 'setTools'>;
-  /**
-   * For requests to the MCP server. Absent: the app's own, without a proxy. One that adds a signal of its
-   * own to each request can end them all when the app quits.
-   */
+  /** Sends requests to the MCP server. Default: `sendHttpRequest`. */
   readonly request?: SendHttpRequest | undefined;
-  /** Absent: a minute. */
+  /** Default: one minute. */
   readonly requestTimeoutMs?: number | undefined;
-  /** Absent: 15 seconds. */
+  /** Timeout for "initialize" requests. Default: 15 seconds. */
   readonly connectTimeoutMs?: number | undefined;
   readonly now?: () => number;
   readonly log: Log;
-  /** Called after every change of the status, also to an equal one. */
+  /** Called whenever the status was set, even if it is the same as before. */
   readonly onChanged: () => void;
 }
 
@@ -138,15 +136,15 @@ export function createConnectorController(
     connector: options,
     state,
     mcp,
-    onRotated: () => lists.scheduleToolsListAfterRefresh(),
+    onRefreshed: () => lists.scheduleToolsListAfterRefresh(),
     log,
   });
   const lists = createToolLists({ connector: options, state, access, mcp, log });
   const flows = createConnectFlows({ connector: options, state, access, mcp, lists, log });
 
-  /** Settles when the authorization server was asked once. */
+  /** Resolves after the first request to revoke the grant. */
   async function requestTokenRevoke(): Promise<void> {
-    // Forgotten unread, it would stay alive at its server.
+    // A grant that is deleted without being read cannot be revoked.
     if (grants.keys().includes(storageKey)) options.secretStore.unlock();
     const credentials = grants.read(storageKey);
     if (!credentials) {
@@ -160,8 +158,8 @@ export function createConnectorController(
     log(`disconnect: token revoke ${await options.tokenRevoker.revoke(request)}`);
   }
 
-  /** Everything that would bring the connector back. Throws the files' errors. */
-  function forget(): void {
+  /** Deletes everything that would restore the connection at the next start. */
+  function deleteStoredConnection(): void {
     try {
       grants.clear(storageKey);
     } finally {
@@ -192,9 +190,9 @@ export function createConnectorController(
       const cancelled = oauthClient.cancelConnect(storageKey);
       const revoked = requestTokenRevoke();
       try {
-        forget();
+        deleteStoredConnection();
       } finally {
-        // Whatever is left in a file, the person has ended the connection.
+        // The user has ended the connection, even if a file could not be changed.
         access.setAnonymous(false);
         mcp.dropSession();
         state.withdraw({ kind: 'not_connected' });

@@ -5,17 +5,17 @@ import { setTimeout } from 'node:timers/promises';
 import * as zlib from 'node:zlib';
 import { serveForTest } from '../../../peers/common/listen.ts';
 import { boundedMcpFetch, type McpExchange } from './exchange.ts';
-import { answersRequest, createResponseReader } from './json-rpc.ts';
+import { createResponseReader, isResponseTo } from './json-rpc.ts';
 import { networkErrorCodes } from './request-trace.ts';
 
 const RESULT = '{"jsonrpc":"2.0","id":7,"result":{"text":"二"}}';
-const NOTICE = '{"jsonrpc":"2.0","method":"notifications/message"}';
+const NOTIFICATION = '{"jsonrpc":"2.0","method":"notifications/message"}';
 
-/** A server, a request to it that has the id 7, and the log of that request. */
+/** Starts a server. `send` sends it a request with the id 7, which is traced in `log`. */
 async function start(t: TestContext, listener: RequestListener) {
   const { origin } = await serveForTest(t, listener);
   const log: Readonly<Record<string, unknown>>[] = [];
-  const ask = (changes: Partial<McpExchange> = {}) =>
+  const send = (changes: Partial<McpExchange> = {}) =>
     boundedMcpFetch({
       url: `${origin}/secret/mcp?key=secret`,
       method: 'POST',
@@ -27,11 +27,11 @@ async function start(t: TestContext, listener: RequestListener) {
       diagnostics: { log: (line) => log.push(JSON.parse(line)), operation: 'tools/list' },
       ...changes,
     });
-  return { origin, log, ask };
+  return { origin, log, send };
 }
 
-test('any status is an answer, whole, and its trace holds no secret', async (t) => {
-  const { origin, log, ask } = await start(t, (request, response) => {
+test('returns the whole response with any status, and logs no secret', async (t) => {
+  const { origin, log, send } = await start(t, (request, response) => {
     const headers = {
       'www-authenticate': 'Bearer x',
       'mcp-session-id': 's',
@@ -39,7 +39,7 @@ test('any status is an answer, whole, and its trace holds no secret', async (t) 
     };
     request.pipe(response.writeHead(401, headers));
   });
-  assert.deepEqual(await ask(), {
+  assert.deepEqual(await send(), {
     kind: 'answered',
     status: 401,
     body: '{"word":"一"}',
@@ -75,12 +75,14 @@ test('any status is an answer, whole, and its trace holds no secret', async (t) 
   );
 });
 
-test('a result in pieces is put together, and counts also when its server never ends the answer', async (t) => {
-  const events = Buffer.from(`event: message\r\ndata: ${RESULT}\r\n\r\ndata: ${NOTICE}\r\n\r\n`);
+test('finds the result in an event stream that arrives in parts or never ends', async (t) => {
+  const events = Buffer.from(
+    `event: message\r\ndata: ${RESULT}\r\n\r\ndata: ${NOTIFICATION}\r\n\r\n`,
+  );
   const inCharacter = events.indexOf('二') + 1;
   const inSeparator = events.indexOf('\r\n\r\n') + 1;
   let ends = true;
-  const { log, ask } = await start(t, async (_, response) => {
+  const { log, send } = await start(t, async (_, response) => {
     response.writeHead(200, { 'content-type': 'Text/Event-Stream; charset=utf-8' });
     let from = 0;
     for (const to of [inCharacter, inSeparator, events.length]) {
@@ -91,27 +93,27 @@ test('a result in pieces is put together, and counts also when its server never 
     if (ends) response.end();
   });
   for (ends of [true, false]) {
-    const answer = await ask();
-    assert.ok(answer.kind === 'answered');
-    assert.deepEqual([answer.body, answer.message], [String(events), JSON.parse(RESULT)]);
+    const outcome = await send();
+    assert.ok(outcome.kind === 'answered');
+    assert.deepEqual([outcome.body, outcome.message], [String(events), JSON.parse(RESULT)]);
     assert.equal(typeof log.at(-1)?.rpcResultMs, 'number');
   }
 });
 
-test('an answer that breaks off goes on where its server has kept the rest', async (t) => {
-  const asked: unknown[] = [];
+test('resumes an event stream that ended before the result', async (t) => {
+  const requests: unknown[] = [];
   let breakOff: (response: ServerResponse) => unknown = (response) => response.end();
-  const { ask } = await start(t, (request, response) => {
-    asked.push([request.method, request.headers['last-event-id']]);
+  const { send } = await start(t, (request, response) => {
+    requests.push([request.method, request.headers['last-event-id']]);
     if (request.method === 'POST') {
-      response.write(`id: 1\ndata: \n\nid: 2\ndata: ${NOTICE}\n\nid: 3\ndata: {"jso`);
+      response.write(`id: 1\ndata: \n\nid: 2\ndata: ${NOTIFICATION}\n\nid: 3\ndata: {"jso`);
       setImmediate(breakOff, response);
     } else response.write(`id: 3\ndata: ${RESULT}\n\n`);
   });
   for (breakOff of [breakOff, (response: ServerResponse) => response.destroy()]) {
-    const answer = await ask();
-    assert.deepEqual(answer.kind === 'answered' && answer.message, JSON.parse(RESULT));
-    assert.deepEqual(asked.splice(0), [
+    const outcome = await send();
+    assert.deepEqual(outcome.kind === 'answered' && outcome.message, JSON.parse(RESULT));
+    assert.deepEqual(requests.splice(0), [
       ['POST', undefined],
       ['GET', '2'],
     ]);
@@ -124,9 +126,9 @@ const TOO_LONG = {
   notConnected: false,
 };
 
-test('a packed answer is read like any other, and is as long as what it holds', async (t) => {
+test('decompresses responses, and limits their decompressed size', async (t) => {
   let packed: readonly [encoding: string, body: Uint8Array] = ['', Buffer.from('')];
-  const { ask } = await start(t, (_, response) => {
+  const { send } = await start(t, (_, response) => {
     const [encoding, body] = packed;
     response.writeHead(200, { 'content-encoding': encoding }).end(body);
   });
@@ -139,19 +141,23 @@ test('a packed answer is read like any other, and is as long as what it holds', 
   for (const [encoding, pack] of Object.entries(packers)) {
     for (const body of [RESULT, `data: ${RESULT}\n\n`]) {
       packed = [encoding, pack(body)];
-      const answer = await ask();
-      assert.deepEqual(answer.kind === 'answered' && answer.message, JSON.parse(RESULT), encoding);
+      const outcome = await send();
+      assert.deepEqual(
+        outcome.kind === 'answered' && outcome.message,
+        JSON.parse(RESULT),
+        encoding,
+      );
     }
     packed = [encoding, Buffer.from('')];
-    assert.equal((await ask()).kind, 'answered', encoding);
+    assert.equal((await send()).kind, 'answered', encoding);
     packed = [encoding, pack(Buffer.alloc(2 ** 20))];
-    assert.deepEqual(await ask({ maxBytes: 2 ** 19 }), TOO_LONG, encoding);
+    assert.deepEqual(await send({ maxBytes: 2 ** 19 }), TOO_LONG, encoding);
   }
 });
 
-test('a redirect is followed on the same server alone, with the same request', async (t) => {
+test('follows redirects only on the same server, and repeats the request there', async (t) => {
   const stranger = await serveForTest(t, (_, response) => response.end('taken'));
-  const { origin, ask } = await start(t, (request, response) => {
+  const { origin, send } = await start(t, (request, response) => {
     const leadsTo = new Map([
       ['/mcp', '/mcp/'],
       ['/away', stranger.origin],
@@ -167,25 +173,28 @@ test('a redirect is followed on the same server alone, with the same request', a
     ['/round', 'same-origin', 307],
   ];
   for (const [path, redirects, status] of cases) {
-    const answer = await ask({ url: `${origin}${path}`, redirects });
-    assert.ok(answer.kind === 'answered');
-    assert.deepEqual([answer.status, answer.body], [status, status === 200 ? '{"word":"一"}' : '']);
+    const outcome = await send({ url: `${origin}${path}`, redirects });
+    assert.ok(outcome.kind === 'answered');
+    assert.deepEqual(
+      [outcome.status, outcome.body],
+      [status, status === 200 ? '{"word":"一"}' : ''],
+    );
   }
 });
 
-test('a server out of reach, and one that never ends its answer, are failures with their codes', async (t) => {
-  const { ask } = await start(t, (_, response) => {
+test('reports an unreachable server, and a response that is too large, as network errors', async (t) => {
+  const { send } = await start(t, (_, response) => {
     const fill = () => {
       while (response.write(Buffer.alloc(1_000_000)));
     };
     response.on('drain', fill);
     fill();
   });
-  assert.deepEqual(await ask(), TOO_LONG);
-  const nobody = await ask({ url: 'http://127.0.0.1:1/mcp' });
-  assert.ok(nobody.kind === 'network-error' && nobody.notConnected);
-  assert.match(nobody.message, /\[ECONNREFUSED\]$/);
-  assert.equal((await ask({ url: 'no address' })).kind, 'network-error');
+  assert.deepEqual(await send(), TOO_LONG);
+  const unreachable = await send({ url: 'http://127.0.0.1:1/mcp' });
+  assert.ok(unreachable.kind === 'network-error' && unreachable.notConnected);
+  assert.match(unreachable.message, /\[ECONNREFUSED\]$/);
+  assert.equal((await send({ url: 'no address' })).kind, 'network-error');
 
   const failure = new Error('all failed', {
     cause: new AggregateError([{ code: 'ETIMEDOUT' }, { code: 'lower' }, { code: 'X' }]),
@@ -194,37 +203,37 @@ test('a server out of reach, and one that never ends its answer, are failures wi
   assert.deepEqual(networkErrorCodes(failure), ['EFIRST', 'ETIMEDOUT']);
 });
 
-test('an idle connection is let go before a server drops it', async (t) => {
+test('closes an idle connection before a server does', async (t) => {
   const closed = Promise.withResolvers<void>();
-  const { ask } = await start(t, (request, response) => {
+  const { send } = await start(t, (request, response) => {
     request.socket.on('close', closed.resolve);
     request.pipe(response);
   });
-  await ask();
+  await send();
   const began = performance.now();
   await closed.promise;
-  // This one would wait five seconds, and other clients four.
+  // The test server would close it after five seconds.
   assert.ok(performance.now() - began < 3000);
 });
 
-test('the message of an answer is the one that ends the request', () => {
+test('finds the response to the request among other messages', () => {
   const other = RESULT.replace('7', '8');
   const cases: readonly (readonly [body: string, message: string | null])[] = [
     [RESULT, RESULT],
-    [`data: ${RESULT}\n\ndata:${NOTICE}\n\n`, RESULT],
-    [`data:${NOTICE}\r\rdata: ${other}`, other],
+    [`data: ${RESULT}\n\ndata:${NOTIFICATION}\n\n`, RESULT],
+    [`data:${NOTIFICATION}\r\rdata: ${other}`, other],
     [`: hello\r\nid: 1\r\ndata: {"jsonrpc":"2.0",\r\ndata: "id":7,"result":{"text":"二"}}`, RESULT],
     [`data: ${other}\n\ndata: done\n\n`, null],
     [`[${RESULT}]`, null],
     ['', null],
   ];
   for (const [body, message] of cases) {
-    // However the network cuts it.
-    for (const pieces of [[body], [...body], body.split(/(?<=\r)/)]) {
+    // The result must not depend on how the network splits the body.
+    for (const parts of [[body], [...body], body.split(/(?<=\r)/)]) {
       const reader = createResponseReader(7);
-      for (const piece of pieces) reader.read(piece);
+      for (const part of parts) reader.read(part);
       assert.deepEqual(reader.end(body), message && JSON.parse(message), body);
     }
   }
-  assert.equal(answersRequest({ jsonrpc: '2.0', id: 7, method: 'ping' }, 7), false);
+  assert.equal(isResponseTo({ jsonrpc: '2.0', id: 7, method: 'ping' }, 7), false);
 });

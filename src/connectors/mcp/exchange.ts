@@ -10,47 +10,47 @@ import {
 } from '../../common/http-request.ts';
 import { limitBody } from '../../common/limit-body.ts';
 import {
-  answersRequest,
   createResponseReader,
+  isResponseTo,
   type JsonRpcMessage,
   type ResponseReader,
 } from './json-rpc.ts';
 import { createRequestTrace, networkErrorCodes, type RequestDiagnostics } from './request-trace.ts';
 
-/** For the first requests to a server, which a person waits for. */
+/** Timeout for the first requests to a server, while the user waits. */
 export const CONNECT_PHASE_TIMEOUT_MS = 15_000;
 
 export interface McpExchange {
-  /** Absent: the app's own, without a proxy. */
+  /** Default: `sendHttpRequest`. */
   readonly request?: SendHttpRequest | undefined;
   readonly url: string;
   readonly method: 'GET' | 'POST';
   readonly headers: OutgoingHttpHeaders;
   readonly body?: string | undefined;
   /**
-   * Servers lead "/mcp" to "/mcp/", and the same request is sent there. What may only reach the server
-   * that it was meant for, such as a refresh token, says 'none'.
+   * With "same-origin", the request is repeated after a redirect on the same server, for example from
+   * "/mcp" to "/mcp/". Use "none" for secrets such as refresh tokens.
    */
   readonly redirects: 'same-origin' | 'none';
-  /** Absent: what any answer may have. */
+  /** Size limit for the decompressed body. Default: that of `limitBody`. */
   readonly maxBytes?: number | undefined;
-  /** From the connection to the last byte of the body. */
+  /** Timeout for the whole exchange, including the body. */
   readonly timeoutMs: number;
   /** Ends the exchange early, with a network error. */
   readonly signal?: AbortSignal | undefined;
-  /** Of a JSON-RPC request, whose answer then has a message. */
+  /** Id of a JSON-RPC request. If set, the outcome contains the response message. */
   readonly rpcId?: number | undefined;
-  /** Without them nothing is logged. */
+  /** If undefined, nothing is logged. */
   readonly diagnostics?: RequestDiagnostics | undefined;
 }
 
 export type McpFetchOutcome =
-  /** With any status, and the whole body: of one without end, what came with the result. */
+  /** The server has responded, with any status. An endless body is cut off after the result. */
   | {
       readonly kind: 'answered';
       readonly status: number;
       readonly body: string;
-      /** Null for an answer that has none; absent unless it was looked for. */
+      /** Null if the body has no JSON-RPC message. Undefined if `rpcId` is. */
       readonly message?: JsonRpcMessage | null;
       readonly sessionId?: string | undefined;
       readonly wwwAuthenticate?: string | undefined;
@@ -68,16 +68,16 @@ export function isSuccess(status: number): boolean {
 }
 
 /**
- * Many servers close a connection after two idle seconds or five without a word, and a call that is on
- * its way by then is lost. Who calls again that late gets a new one.
+ * Many servers close idle connections after two or five seconds, without notice. A request that is sent
+ * at that moment is lost, so idle connections are closed earlier.
  */
 const CONNECTIONS = createConnectionPools({ idleMs: 1000 });
 
-/** For a server to end what it has said. Some never do. */
-const LONGEST_END_MS = 250;
+/** Time for a server to end the body after the result. Some never do. */
+const BODY_END_TIMEOUT_MS = 250;
 
 const MAX_REDIRECTS = 5;
-const REPEATING_REDIRECTS = [301, 302, 307, 308];
+const REDIRECT_STATUSES = [301, 302, 307, 308];
 const NOT_CONNECTED_CODES = [
   'EAI_AGAIN',
   'ECONNREFUSED',
@@ -86,7 +86,7 @@ const NOT_CONNECTED_CODES = [
   'ENOTFOUND',
 ];
 
-/** One request and its whole answer: every one of the connectors goes through here. Never fails. */
+/** Sends a request and reads the whole response. All requests of connectors use it. Never rejects. */
 export async function boundedMcpFetch(exchange: McpExchange): Promise<McpFetchOutcome> {
   const timeout = new AbortController();
   const end = () => timeout.abort();
@@ -95,33 +95,33 @@ export async function boundedMcpFetch(exchange: McpExchange): Promise<McpFetchOu
   const trace = createRequestTrace(exchange);
   const reader = rpcId === undefined ? undefined : createResponseReader(rpcId);
   const signal = AbortSignal.any([timeout.signal, ...(exchange.signal ? [exchange.signal] : [])]);
-  let answered = false;
+  let hasResult = false;
   try {
-    const answer = await ask(exchange, signal);
-    const { statusCode: status = 0, headers } = answer;
+    const response = await sendExchange(exchange, signal);
+    const { statusCode: status = 0, headers } = response;
     trace.headers(status, headers);
-    // A character may be split between two pieces.
+    // A character may be split between two chunks.
     const decoder = new TextDecoder();
-    const pieces: string[] = [];
-    const parts = wholeBody(exchange, answer, reader, signal);
+    const text: string[] = [];
+    const chunks = readResumable(exchange, response, reader, signal);
     try {
-      for await (const chunk of limitBody(parts, exchange.maxBytes)) {
-        const piece = decoder.decode(chunk, { stream: true });
-        pieces.push(piece);
+      for await (const chunk of limitBody(chunks, exchange.maxBytes)) {
+        const decoded = decoder.decode(chunk, { stream: true });
+        text.push(decoded);
         trace.chunk(chunk.length);
-        if (answered || !reader?.read(piece)) continue;
-        answered = true;
+        if (hasResult || !reader?.read(decoded)) continue;
+        hasResult = true;
         trace.result();
         clearTimeout(timer);
-        timer = setTimeout(end, LONGEST_END_MS);
+        timer = setTimeout(end, BODY_END_TIMEOUT_MS);
       }
     } catch (error) {
-      if (!answered) throw error;
+      if (!hasResult) throw error;
     }
-    const body = pieces.join('') + decoder.decode();
+    const body = text.join('') + decoder.decode();
     const message = reader?.end(body);
     trace.bodyEnd();
-    if (message && answersRequest(message, rpcId)) trace.result();
+    if (message && isResponseTo(message, rpcId)) trace.result();
     trace.end('answered');
     const sessionId = headers['mcp-session-id'];
     return {
@@ -151,60 +151,67 @@ export async function boundedMcpFetch(exchange: McpExchange): Promise<McpFetchOu
 }
 
 /**
- * A server may break off an answer before the result is there, as may the network. It gives the rest to
- * whoever names the last event that they have.
+ * Yields the body's chunks. If the body is an event stream that ends before the result, requests the
+ * missing events from the server.
  */
-async function* wholeBody(
+async function* readResumable(
   exchange: McpExchange,
-  begun: IncomingMessage,
+  first: IncomingMessage,
   reader: ResponseReader | undefined,
   signal: AbortSignal,
 ): AsyncGenerator<Uint8Array> {
-  for (let answer = begun; ; ) {
+  for (let response = first; ; ) {
     let failure: unknown;
     try {
-      yield* decompressBody(answer);
+      yield* decompressBody(response);
     } catch (error) {
       failure = error;
     }
-    const gap = reader?.resumePoint();
-    if (!gap || signal.aborted) {
+    const resumePoint = reader?.resumePoint();
+    if (!resumePoint || signal.aborted) {
       if (failure) throw failure;
       return;
     }
-    await sleep(gap.waitMs, undefined, { signal });
-    const headers = { ...exchange.headers, 'last-event-id': gap.lastEventId };
-    answer = await ask({ ...exchange, method: 'GET', headers, body: undefined }, signal);
-    const { statusCode = 0 } = answer;
-    if (!isSuccess(statusCode)) throw new Error(`the rest was refused (${statusCode})`);
+    await sleep(resumePoint.waitMs, undefined, { signal });
+    const headers = { ...exchange.headers, 'last-event-id': resumePoint.lastEventId };
+    response = await sendExchange({ ...exchange, method: 'GET', headers, body: undefined }, signal);
+    const { statusCode = 0 } = response;
+    if (!isSuccess(statusCode)) throw new Error(`resuming the stream was refused (${statusCode})`);
   }
 }
 
-async function ask(exchange: McpExchange, signal: AbortSignal): Promise<IncomingMessage> {
+/** Sends the request, and repeats it after a redirect if the exchange allows that. */
+async function sendExchange(exchange: McpExchange, signal: AbortSignal): Promise<IncomingMessage> {
   const { request = sendHttpRequest, method, redirects } = exchange;
   const body = exchange.body === undefined ? [] : [Buffer.from(exchange.body)];
   const headers = {
-    // Some servers turn away whoever does not name themselves.
+    // Some servers refuse requests without a user agent.
     'user-agent': BRAND_SHORT_NAME.replaceAll(' ', ''),
     ...(exchange.body !== undefined && { 'content-length': Buffer.byteLength(exchange.body) }),
     ...exchange.headers,
   };
   let url = exchange.url;
   for (let followed = 0; ; followed += 1) {
-    const answer = await request(url, { method, headers, body, signal, connections: CONNECTIONS });
-    const next = redirects === 'same-origin' && sameOriginTarget(url, answer);
-    if (!next || followed === MAX_REDIRECTS) return answer;
-    answer.destroy();
+    const response = await request(url, {
+      method,
+      headers,
+      body,
+      signal,
+      connections: CONNECTIONS,
+    });
+    const next = redirects === 'same-origin' && sameOriginRedirect(url, response);
+    if (!next || followed === MAX_REDIRECTS) return response;
+    response.destroy();
     url = next;
   }
 }
 
-/** Where the answer leads to, when that is on the same server. */
-function sameOriginTarget(
+/** Returns the URL to which a response redirects, if it is on the same origin. */
+function sameOriginRedirect(
   url: string,
   { statusCode = 0, headers: { location } }: IncomingMessage,
 ): string | undefined {
-  if (!REPEATING_REDIRECTS.includes(statusCode) || location === undefined) return undefined;
+  if (!REDIRECT_STATUSES.includes(statusCode) || location === undefined) return undefined;
   const target = URL.parse(location, url);
   return target?.origin === new URL(url).origin ? target.href : undefined;
 }

@@ -3,18 +3,18 @@ import { externalText } from '../external-text.ts';
 import { isSuccess, type McpFetchOutcome } from './exchange.ts';
 import { isJsonRpcMessage } from './json-rpc.ts';
 
-/** What a server and the app have agreed on. */
+/** Session with an MCP server after "initialize". */
 export interface McpSession {
-  /** Not every server gives one. */
+  /** Undefined if the server uses no session ids. */
   readonly id?: string | undefined;
   readonly protocolVersion: string;
 }
 
-/** What a server makes of an initialize without credentials. */
+/** How a server responds to "initialize" without a token. */
 export type ProbeOutcome =
-  /** It has opened a session. */
+  /** The server needs no token, and has opened a session. */
   | { readonly kind: 'anonymous'; readonly session: McpSession }
-  /** With the address of its protected-resource metadata, if it tells that. */
+  /** `resourceMetadataUrl` is the address of the protected-resource metadata, if the server names it. */
   | { readonly kind: 'auth_required'; readonly resourceMetadataUrl?: string | undefined }
   | { readonly kind: 'unsupported_protocol'; readonly reason: string }
   | { readonly kind: 'unavailable'; readonly message: string }
@@ -32,17 +32,17 @@ export function initializeParams(clientName: string) {
   };
 }
 
-/** From the result of an initialize; nothing for a version that the app does not speak. */
+/** Returns the version in the result of "initialize". Undefined if the app does not support it. */
 export function negotiatedProtocolVersion(result: unknown): string | undefined {
   const version = isRecord(result) ? result.protocolVersion : undefined;
   return isOneOf(SUPPORTED_PROTOCOL_VERSIONS, version) ? version : undefined;
 }
 
-/** The error of servers that speak only versions without an initialize. */
+/** JSON-RPC error code of servers that support only versions without "initialize". */
 const UNSUPPORTED_VERSION = -32022;
 
-/** Servers of the former transport, which begins with a GET, answer a POST with one of these. */
-const FORMER_PROTOCOL_STATUSES = [400, 404, 405];
+/** Status codes for a POST to a server with the old HTTP+SSE transport, which begins with a GET. */
+const OLD_TRANSPORT_STATUSES = [400, 404, 405];
 
 export function classifyInitializeProbe(outcome: McpFetchOutcome): ProbeOutcome {
   const unavailable = (message: string): ProbeOutcome => ({ kind: 'unavailable', message });
@@ -57,7 +57,7 @@ export function classifyInitializeProbe(outcome: McpFetchOutcome): ProbeOutcome 
     const resourceMetadataUrl = resourceMetadataFromChallenge(wwwAuthenticate);
     return { kind: 'auth_required', resourceMetadataUrl };
   }
-  if (FORMER_PROTOCOL_STATUSES.includes(status) && !isJsonRpcMessage(message)) {
+  if (OLD_TRANSPORT_STATUSES.includes(status) && !isJsonRpcMessage(message)) {
     return unsupported(
       `initialize answered ${status} without a JSON-RPC body (legacy HTTP+SSE server?)`,
     );
@@ -78,7 +78,7 @@ export function classifyInitializeProbe(outcome: McpFetchOutcome): ProbeOutcome 
   return unsupported(`server negotiated protocol version ${offered ?? 'none'}`);
 }
 
-/** The metadata's address in the header of a 401: a web address, or nothing. */
+/** Returns the URL in the `www-authenticate` header of a 401. Undefined unless it is an http(s) URL. */
 export function resourceMetadataFromChallenge(challenge = ''): string | undefined {
   const parameter = /(?:^|[\s,])resource_metadata\s*=\s*(?:"([^"]*)"|([^\s,]+))/i.exec(challenge);
   const url = URL.parse(parameter?.[1] ?? parameter?.[2] ?? '');

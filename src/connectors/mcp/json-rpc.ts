@@ -3,15 +3,15 @@ import { MAX_BODY_BYTES } from '../../common/limit-body.ts';
 import { parseJsonObject } from '../../common/records.ts';
 import { MAX_TIMER_MS } from '../../common/wait.ts';
 
-/** A JSON-RPC message, or what a server sent in the place of one. */
+/** JSON object that a server has sent. Check it with `isJsonRpcMessage`. */
 export type JsonRpcMessage = Readonly<Record<string, unknown>>;
 
 export function isJsonRpcMessage(message: JsonRpcMessage | null): boolean {
   return message?.jsonrpc === '2.0';
 }
 
-/** Whether the message ends the request: a result or an error, with the request's own id. */
-export function answersRequest(message: JsonRpcMessage | null, id: number | undefined): boolean {
+/** Returns true if the message is the result or error of the request with this id. */
+export function isResponseTo(message: JsonRpcMessage | null, id: number | undefined): boolean {
   return (
     message !== null &&
     isJsonRpcMessage(message) &&
@@ -20,51 +20,52 @@ export function answersRequest(message: JsonRpcMessage | null, id: number | unde
   );
 }
 
-/** Where a server goes on with an answer that it has broken off. */
+/** Where to resume an event stream that ended before the result. */
 export interface ResumePoint {
   readonly lastEventId: string;
-  /** As long as the server wants nobody to ask. */
+  /** Delay that the server asks for. */
   readonly waitMs: number;
 }
 
 /**
- * Finds the message in a server's answer while that comes: all of its body, or one of its events. That is
- * the one that ends the request, since others may follow it; without one, the last.
+ * Finds the JSON-RPC message in a response body while it arrives. The body is either the message or an
+ * event stream. In a stream, the message is the response to the request, or else the last event.
  */
 export interface ResponseReader {
-  /** Answers whether the message that ends the request is there by now. */
-  read(piece: string): boolean;
-  /** After a connection has ended: nothing when there is no more to come. */
+  /** Adds a part of the body. Returns true once the response to the request has arrived. */
+  read(text: string): boolean;
+  /** Call when the connection has ended. Returns undefined if nothing is missing. */
   resumePoint(): ResumePoint | undefined;
-  /** After the last piece. */
+  /** Call with the whole body. Returns null if it has no message. */
   end(body: string): JsonRpcMessage | null;
 }
 
-const SHORTEST_GAP_MS = 1000;
+const MIN_RESUME_DELAY_MS = 1000;
 
 export function createResponseReader(id: number): ResponseReader {
   let last: JsonRpcMessage | null = null;
   let found = false;
   let lastEventId: string | undefined;
-  let waitMs = SHORTEST_GAP_MS;
+  let waitMs = MIN_RESUME_DELAY_MS;
   const events = createParser({
-    // No event is longer than an answer may be. Without a bound, a short one holds all of its piece.
+    // With a limit, the parser copies events out of their chunks. Otherwise, a short event would keep
+    // its whole chunk in memory.
     maxBufferSize: MAX_BODY_BYTES,
     onId(eventId) {
       lastEventId = eventId || undefined;
     },
     onRetry(delay) {
-      waitMs = Math.min(Math.max(delay, SHORTEST_GAP_MS), MAX_TIMER_MS);
+      waitMs = Math.min(Math.max(delay, MIN_RESUME_DELAY_MS), MAX_TIMER_MS);
     },
     onEvent({ data }) {
       if (found) return;
       last = parseJsonObject(data);
-      found = answersRequest(last, id);
+      found = isResponseTo(last, id);
     },
   });
 
-  function read(piece: string): boolean {
-    if (!found) events.feed(piece);
+  function read(text: string): boolean {
+    if (!found) events.feed(text);
     return found;
   }
 
@@ -72,11 +73,11 @@ export function createResponseReader(id: number): ResponseReader {
     read,
     resumePoint() {
       const known = lastEventId;
-      // An empty line ends the last event, whether or not the server has sent one.
+      // Completes the last event if the server has not sent the empty line after it.
       read('\n\n');
       lastEventId = known;
-      const isOver = last !== null && ('result' in last || 'error' in last);
-      return isOver || known === undefined ? undefined : { lastEventId: known, waitMs };
+      const isComplete = last !== null && ('result' in last || 'error' in last);
+      return isComplete || known === undefined ? undefined : { lastEventId: known, waitMs };
     },
     end(body) {
       read('\n\n');

@@ -12,9 +12,9 @@ import {
   UNCONFIRMED_CALL_TEXT,
 } from './texts.ts';
 
-/** What a request to the server may carry, or why there is none to send. */
+/** Result of obtaining an access token. */
 export type AccessTokenOutcome =
-  /** Without a token for a server that asks for none. */
+  /** `accessToken` is undefined if the server needs none. */
   { readonly kind: 'ok'; readonly accessToken?: string } | AccessFailure;
 
 type AccessFailure =
@@ -22,7 +22,7 @@ type AccessFailure =
   | ({ readonly kind: 'unavailable' } & Unconfirmed)
   | TerminalOutcome;
 
-/** A server has decided, and the status says so already: trying again is no use. */
+/** Refusal that a retry cannot change. The connector's status is already set. */
 export interface TerminalOutcome {
   readonly kind: keyof typeof TERMINAL_AUTH_MESSAGES;
 }
@@ -34,7 +34,7 @@ export type AuthedFailure =
 
 export type AuthedOutcome = { readonly kind: 'ok'; readonly result?: unknown } | AuthedFailure;
 
-/** What a person who connects is told of them, and an agent that calls a tool. */
+/** Messages for users who connect, and for the agent when it calls a tool. */
 export const TERMINAL_AUTH_MESSAGES = {
   needs_reconnect: NEEDS_RECONNECT_MESSAGE,
   grant_revoked: GRANT_REVOKED_MESSAGE,
@@ -48,12 +48,12 @@ export function isTerminalAuthOutcome(outcome: {
   return Object.hasOwn(TERMINAL_AUTH_MESSAGES, outcome.kind);
 }
 
-/** What a connect answers that ends so. */
+/** Returns the result of a connect that ended with this refusal. */
 export function connectFailureOf({ kind }: TerminalOutcome): ControllerConnectResult {
   return { kind: 'failed', code: kind, message: TERMINAL_AUTH_MESSAGES[kind] };
 }
 
-/** For the log. */
+/** Returns a description for the log. */
 export function describeAuthedFailure(failure: AuthedFailure): string {
   if (failure.kind === 'not_connected') return 'No stored credentials';
   if (isTerminalAuthOutcome(failure)) return failure.kind;
@@ -67,7 +67,7 @@ const TOOL_CALL_TEXTS = {
   timeout: REQUEST_TIMEOUT_MESSAGE,
 } as const;
 
-/** What the agent reads when a call ends so: the server's own words, if it has any. */
+/** Returns what the agent is told about a failed call: the server's own message, if it has one. */
 export function toolCallText(failure: AuthedFailure): string {
   if ('mayHaveTakenEffect' in failure && failure.mayHaveTakenEffect) return UNCONFIRMED_CALL_TEXT;
   return failure.kind === 'rpc_error' || failure.kind === 'cancelled'

@@ -3,24 +3,24 @@ import type { IncomingHttpHeaders } from 'node:http';
 import type { Log } from '../../common/log.ts';
 import type { McpExchange } from './exchange.ts';
 
-/** What the log may know of a request: never a header, a token or a text. */
+/** Describes a request in the log. Must not contain headers, tokens or content. */
 export interface RequestDiagnostics {
   readonly log: Log;
-  /** What the request is for, such as "tools/list" or "oauth.token". */
+  /** Purpose of the request, such as "tools/list" or "oauth.token". */
   readonly operation?: string | undefined;
   readonly connectorId?: string | undefined;
-  /** One for all the requests of an OAuth flow. */
+  /** Shared by all requests of one OAuth flow. */
   readonly flowId?: string | undefined;
   readonly resource?: string | undefined;
 }
 
 export type ExchangeOutcome = 'answered' | 'timeout' | 'network-error';
 
-/** Notes how far one exchange got, and writes a line when it begins and when it ends. */
+/** Logs the start and the end of one exchange, with its duration and size. */
 export interface RequestTrace {
   headers(status: number, headers: IncomingHttpHeaders): void;
   chunk(bytes: number): void;
-  /** The message that ends a JSON-RPC request is there. Only the first time counts. */
+  /** Call when the response to a JSON-RPC request has arrived. Later calls have no effect. */
   result(): void;
   bodyEnd(): void;
   end(outcome: ExchangeOutcome, failure?: unknown): void;
@@ -47,7 +47,7 @@ export function createRequestTrace({
   };
   const startedAt = performance.now();
   const elapsed = () => Math.round(performance.now() - startedAt);
-  const moments: Record<'headersMs' | 'firstByteMs' | 'rpcResultMs' | 'bodyEndMs', number | null> =
+  const timings: Record<'headersMs' | 'firstByteMs' | 'rpcResultMs' | 'bodyEndMs', number | null> =
     { headersMs: null, firstByteMs: null, rpcResultMs: null, bodyEndMs: null };
   let bytes = 0;
   let status: number | null = null;
@@ -57,22 +57,22 @@ export function createRequestTrace({
 
   return {
     headers(code, headers) {
-      moments.headersMs = elapsed();
+      timings.headersMs = elapsed();
       status = code;
       contentType = mediaType(headers['content-type']);
     },
     chunk(size) {
-      moments.firstByteMs ??= elapsed();
+      timings.firstByteMs ??= elapsed();
       bytes += size;
     },
     result() {
-      moments.rpcResultMs ??= elapsed();
+      timings.rpcResultMs ??= elapsed();
     },
     bodyEnd() {
-      moments.bodyEndMs = elapsed();
+      timings.bodyEndMs = elapsed();
     },
     end(outcome, failure) {
-      const result = { phase: 'end', outcome, elapsedMs: elapsed(), ...moments };
+      const result = { phase: 'end', outcome, elapsedMs: elapsed(), ...timings };
       const errorCodes = networkErrorCodes(failure);
       log(JSON.stringify({ ...request, ...result, bytes, status, contentType, errorCodes }));
     },
@@ -86,17 +86,17 @@ function mediaType(header: string | undefined): string {
   return MEDIA_TYPES.includes(type) ? type : 'other';
 }
 
-/** Where a request goes. The path may be a secret: some services know their people by it alone. */
+/** Returns the origin of a URL. Some services identify users by a secret path, so it is left out. */
 function requestTarget(url: string): string {
   return URL.parse(url)?.origin ?? 'invalid-url';
 }
 
 const MAX_CAUSE_DEPTH = 4;
-const MAX_ERRORS_OF_ONE = 4;
+const MAX_INNER_ERRORS = 4;
 
 /**
- * The codes, such as "ECONNREFUSED", of a failure, its causes, and the single failures of a connection
- * that was tried at several addresses.
+ * Returns codes such as "ECONNREFUSED" from an error, its causes, and its inner errors. A connection
+ * that failed at several addresses has one inner error for each.
  */
 export function networkErrorCodes(failure: unknown): readonly string[] {
   const codes = new Set<string>();
@@ -108,7 +108,7 @@ export function networkErrorCodes(failure: unknown): readonly string[] {
     if (typeof code === 'string' && /^[A-Z][A-Z0-9_]{1,63}$/.test(code)) codes.add(code);
     visit(cause, depth + 1);
     if (!Array.isArray(errors)) return;
-    for (const error of errors.slice(0, MAX_ERRORS_OF_ONE)) visit(error, depth + 1);
+    for (const error of errors.slice(0, MAX_INNER_ERRORS)) visit(error, depth + 1);
   };
   visit(failure, 0);
   return [...codes];

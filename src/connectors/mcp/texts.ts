@@ -1,4 +1,4 @@
-/** What the person reads beside a connector, and the agent as the result of a call. */
+/** Shown to the user beside a connector, and to the agent as the result of a call. */
 export const UNAVAILABLE_MESSAGE = '暂时不可用，请稍后再试';
 export const NEEDS_RECONNECT_MESSAGE = '需重新连接';
 export const NOT_CONNECTED_MESSAGE = '未连接';
@@ -10,7 +10,7 @@ export const UNCONFIRMED_CALL_TEXT =
   'This service did not confirm the call, which may have taken effect all the same. Check whether it has before you try again.';
 export const CONNECT_FAILED_TOOL_TEXT = 'Could not connect to this service (connect_failed).';
 
-/** How a connect fails by itself; the rest of the codes are the OAuth client's. */
+/** Failures of a connect before or after authorization. The OAuth client returns further codes. */
 export const CONNECT_FAILURES = {
   encryptionUnavailable: {
     kind: 'failed',

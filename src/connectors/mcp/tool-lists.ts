@@ -18,13 +18,13 @@ import {
 } from './outcomes.ts';
 import { bridgeTools } from './tools.ts';
 
-/** Asks the server for its tools, and publishes what has changed. */
+/** Lists the tools of a connector's server, and publishes them if they have changed. */
 export interface ToolLists
   extends Pick<ConnectorController, 'refreshTools' | 'pollTools' | 'renewTokenAndRelist'> {
-  /** The end of a connect, which has succeeded even if the server cannot list its tools for now. */
+  /** Completes a connect. It succeeds even if the server cannot list its tools at the moment. */
   listToolsAfterConnect(generation: number): Promise<ControllerConnectResult>;
   coldStartToolsList(generation: number): Promise<void>;
-  /** A renewed grant may have other tools. They are listed soon, unless somebody does so anyway. */
+  /** Call after the grant was refreshed, since it may give access to other tools. */
   scheduleToolsListAfterRefresh(): void;
 }
 
@@ -45,7 +45,7 @@ export function createToolLists(options: ToolListsOptions): ToolLists {
   const { connector, state, access, mcp, log } = options;
   const { connectorId, managedAccess } = connector;
   let running = 0;
-  /** The grant was renewed, and no list has ended since. */
+  /** True if the grant was refreshed after the last list. */
   let stale = false;
   let polling: Promise<void> | undefined;
 
@@ -78,7 +78,7 @@ export function createToolLists(options: ToolListsOptions): ToolLists {
       });
       if (outcome.kind !== 'ok') return outcome;
       const { result } = outcome;
-      // Only a server that says so has no tools.
+      // Without a result, the server has not said that it has no tools.
       if (!isRecord(result)) {
         return { kind: 'unavailable', message: 'Upstream answered tools/list without a result' };
       }
@@ -97,7 +97,7 @@ export function createToolLists(options: ToolListsOptions): ToolLists {
     return { kind: 'ok', tools: [...tools.values()] };
   }
 
-  /** `purpose` begins the log line of a failure. */
+  /** Lists the tools and publishes them. `purpose` is the start of the log line after a failure. */
   async function list(
     generation: number,
     purpose: string,
@@ -127,7 +127,7 @@ export function createToolLists(options: ToolListsOptions): ToolLists {
     return polling;
   }
 
-  /** Lists with a token of the new scopes. */
+  /** Lists the tools with a token for the new scopes. */
   async function renewAndList(): Promise<boolean> {
     const { generation } = state;
     log('scopes changed in the catalog: exchanging again');

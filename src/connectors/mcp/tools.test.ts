@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { ListToolsResultSchema } from '@modelcontextprotocol/sdk/types.js';
 import { bridgeTools, toToolCallResult } from './tools.ts';
 
-test('no tool keeps a strict harness from reading the list that it is in', () => {
+test('publishes only schemas that a strict harness accepts', () => {
   let endless: object = {};
   for (let level = 0; level < 20_000; level += 1) endless = { not: endless };
   const good = { type: 'object', properties: { word: { type: 'string' } }, required: ['word'] };
@@ -30,7 +30,7 @@ test('no tool keeps a strict harness from reading the list that it is in', () =>
   ListToolsResultSchema.parse(JSON.parse(JSON.stringify({ tools: published })));
 });
 
-test('the agent reads what a tool has answered, in whatever form', () => {
+test('passes on the result of a tool in a form that the agent can read', () => {
   const text = (words: string) => [{ type: 'text', text: words }];
   const data = { degrees: 21 };
   const cases: readonly (readonly [result: unknown, content: unknown, isError?: boolean])[] = [

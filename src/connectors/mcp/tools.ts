@@ -1,7 +1,7 @@
 import { isRecord, isText, nonEmptyText } from '../../common/records.ts';
 import type { BridgeTool, ToolCallResult } from '../../harness/index.ts';
 
-/** The tools in the result of a tools/list, under the names that the agent knows them by. */
+/** Returns the tools in the result of "tools/list", with the connector's id as a prefix. */
 export function bridgeTools(connectorId: string, result: unknown): readonly BridgeTool[] {
   return extractRawTools(result).map(({ name, ...tool }) => ({
     name: toolPrefix(connectorId) + name,
@@ -9,7 +9,7 @@ export function bridgeTools(connectorId: string, result: unknown): readonly Brid
   }));
 }
 
-/** The name of a tool as its server knows it. */
+/** Returns a tool's name without the connector's prefix. */
 export function upstreamName(connectorId: string, name: string): string {
   const prefix = toolPrefix(connectorId);
   return name.startsWith(prefix) ? name.slice(prefix.length) : name;
@@ -34,15 +34,15 @@ function extractRawTools(result: unknown): readonly BridgeTool[] {
   });
 }
 
-/** Deeper than any schema that a person has written, and far from what JSON cannot be written of. */
-const DEEPEST_SCHEMA = 100;
+/** Deeper than any real schema, and far below the depth at which `JSON.stringify` overflows the stack. */
+const MAX_SCHEMA_DEPTH = 100;
 
 /**
- * A schema that the harness can take. One list tells it of the tools of all connectors, and for a single
- * schema that is not an object's, or cannot be written, it would lose every one of them.
+ * Returns a schema that the harness accepts. It gets the tools of all connectors in one list, so a single
+ * invalid schema would make it refuse all of them.
  */
 function objectSchema(schema: unknown): BridgeTool['inputSchema'] {
-  if (!isRecord(schema) || isDeeper(schema, DEEPEST_SCHEMA)) return { type: 'object' };
+  if (!isRecord(schema) || isDeeper(schema, MAX_SCHEMA_DEPTH)) return { type: 'object' };
   const { properties, required, ...others } = schema;
   return {
     ...others,
@@ -67,13 +67,13 @@ function isDeeper(value: unknown, levels: number): boolean {
 
 export function toToolCallResult(result: unknown): ToolCallResult {
   const { content, structuredContent, isError } = isRecord(result) ? result : {};
-  // Some tools answer with data alone, and say nothing to whoever reads texts.
-  const answered =
+  // Some tools return only structured data, which the agent would not see.
+  const items =
     isRecord(structuredContent) && !(Array.isArray(content) && content.length > 0)
       ? [{ type: 'text', text: JSON.stringify(structuredContent) }]
       : content;
-  return Array.isArray(answered)
-    ? { content: answered, isError: isError === true }
+  return Array.isArray(items)
+    ? { content: items, isError: isError === true }
     : failedToolCall('Upstream returned a malformed tool result.');
 }
 
