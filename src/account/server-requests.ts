@@ -71,13 +71,14 @@ export async function askAppServer(
   { appOrigin, session, request }: AppServerAccess,
   asked: AppServerRequest | ServerAddressRequest,
 ): Promise<AppServerResponse> {
-  const { method = 'GET', body, timeoutMs, maxBytes, signal, renewsToken = true } = asked;
+  const { method = 'GET', body, timeoutMs, maxBytes, renewsToken = true } = asked;
   const scope = authorizedScope(session, appOrigin, asked);
   if (!scope) return { kind: 'signed-out' };
   const url = 'address' in asked ? asked.address.href : scope.urlOf(asked);
   if (url === undefined) {
     return { kind: 'answered', status: 404, ok: false, body: { error: 'not_found' }, text: '' };
   }
+  const signal = asked.signal ? AbortSignal.any([scope.signal, asked.signal]) : scope.signal;
   const bounded = { request, url, method, timeoutMs, maxBytes, signal };
   try {
     const content = body instanceof FormData ? { form: await encode(body) } : { body };
@@ -95,7 +96,7 @@ export async function askAppServer(
     return { kind: 'answered', status, ok, body: parseJsonObject(answer.body), text: answer.body };
   } catch (cause) {
     // No access token was available.
-    return { kind: 'unreachable', cause };
+    return scope.stillCurrent() ? { kind: 'unreachable', cause } : { kind: 'signed-out' };
   }
 }
 
@@ -244,6 +245,8 @@ export interface AuthorizedScope {
   urlOf(target: ApiPath): string | undefined;
   /** Returns false once the user signs out or changes workspace, or a condition fails. */
   stillCurrent(): boolean;
+  /** Aborts when the user signs out or changes workspace. */
+  readonly signal: AbortSignal;
 }
 
 /** Returns null if the user is not signed in to the workspace, or the workspace is not known yet. */
@@ -263,6 +266,7 @@ export function authorizedScope(
       return encoded === undefined ? undefined : endpoint(appOrigin, encoded);
     },
     stillCurrent: () => alive() && !signal.aborted,
+    signal,
   });
 }
 

@@ -2,7 +2,6 @@ import {
   type AppServerAccess,
   type AppServerRequest,
   askAppServer,
-  signedInState,
   signedInWorkspace,
   workspaceUrl,
 } from '../account/index.ts';
@@ -71,10 +70,9 @@ export interface CloudSpaceService {
 }
 
 type JsonObject = Readonly<Record<string, unknown>>;
-type AskOptions = Omit<AppServerRequest, 'signal' | 'alive'>;
 /** Sends a request and parses its response with `read`. Returns "failed" if `read` returns null. */
 export type FetchAndParse = <Value>(
-  asked: AskOptions,
+  asked: AppServerRequest,
   read: (response: JsonObject) => Value | null,
 ) => Promise<CloudSpaceResult<Value>>;
 
@@ -87,10 +85,8 @@ const ATTENTION_FEED_MAX_PAGES = 5;
 export function createCloudSpaceService(access: AppServerAccess): CloudSpaceService {
   const { appOrigin, session } = access;
   const ask: FetchAndParse = async (asked, read) => {
-    const signal = signedInState(session)?.signal;
-    if (!signal) return { kind: 'signed-out' };
-    const response = await askAppServer(access, { ...asked, signal });
-    if (response.kind === 'signed-out' || signal.aborted) return { kind: 'signed-out' };
+    const response = await askAppServer(access, asked);
+    if (response.kind === 'signed-out') return response;
     if (response.kind !== 'answered') return { kind: 'offline' };
     if (!response.ok) return { kind: failureOfStatus(response.status) };
     const value = response.body && read(response.body);

@@ -144,8 +144,6 @@ export function createFeishuAuditOutbox(options: FeishuAuditOutboxOptions): Feis
 
   async function flush(): Promise<void> {
     pending = undefined;
-    const signal = signedInState(session)?.signal;
-    if (!signal) return;
     uploading = true;
     const batch = queue.events.slice(0, AUDIT_BATCH_MAX);
     const answer = await askAppServer(options, {
@@ -153,10 +151,9 @@ export function createFeishuAuditOutbox(options: FeishuAuditOutboxOptions): Feis
       path: AUDIT_PATH,
       body: { events: batch },
       timeoutMs: REQUEST_TIMEOUT_MS,
-      signal,
     });
     uploading = false;
-    if (!signal.aborted && answer.kind !== 'signed-out') settle(batch, outcomeOf(answer));
+    if (answer.kind !== 'signed-out') settle(batch, outcomeOf(answer));
     schedule();
   }
 
