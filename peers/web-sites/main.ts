@@ -8,8 +8,8 @@ import {
 import {
   ACCOUNT_PAGE,
   BUTTONS_PAGE,
-  FERRIES_PAGE,
   FORM_PAGE,
+  ferriesPage,
   HOME_PAGE,
   NEW_WINDOWS_PAGE,
   ORDERS_PAGE,
@@ -56,7 +56,8 @@ const routes: Routes = {
   'GET /moved': ({ path }) => redirect(queryOf(path).get('to') ?? '/'),
   'GET /windows': () => ({ body: NEW_WINDOWS_PAGE }),
   'GET /orders': () => ({ body: ORDERS_PAGE }),
-  'GET /ferries': () => ({ body: FERRIES_PAGE }),
+  'GET /ferries': () => ({ body: ferriesPage('en') }),
+  'GET /zh/ferries': () => ({ body: ferriesPage('zh') }),
   /** Has `count` buttons. */
   'GET /buttons': ({ path }) => ({ body: BUTTONS_PAGE(Number(queryOf(path).get('count') ?? 10)) }),
   'GET /report.pdf': () => ({ headers: { 'content-type': 'application/pdf' }, body: '%PDF-1.4' }),

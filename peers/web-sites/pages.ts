@@ -1,3 +1,5 @@
+import type { Language } from '../../src/common/language.ts';
+
 const STYLE = `
   :root { color-scheme: light dark }
   body {
@@ -83,23 +85,47 @@ export const ORDERS_PAGE = page(
     <tbody>${Array.from({ length: 120 }, (_, index) => order(index + 1)).join('')}</tbody></table>`,
 );
 
-const FERRIES = [
-  ['08:10', 'Lighthouse 灯塔', 'Pier 2'],
-  ['09:30', 'Old Town 老城', 'Pier 1'],
-  ['11:45', 'Lighthouse 灯塔', 'Pier 2'],
-  ['13:15', 'Seal Bay 海豹湾', 'Pier 3'],
-  ['16:20', 'Lighthouse 灯塔', 'Pier 2'],
-  ['18:05', 'Old Town 老城', 'Pier 1'],
-];
+const FERRIES = {
+  zh: {
+    title: '港口渡轮',
+    about: '四月至十月每日开航，可以免费携带自行车。',
+    caption: '今日班次',
+    columns: ['开船时间', '目的地', '码头'],
+    places: { lighthouse: '灯塔', town: '老城', bay: '海豹湾' },
+    pier: '码头',
+  },
+  en: {
+    title: 'Harbour ferries',
+    about: 'All ferries run daily from April to October. Bicycles travel free.',
+    caption: 'Departures today',
+    columns: ['Leaves', 'To', 'From'],
+    places: { lighthouse: 'Lighthouse', town: 'Old Town', bay: 'Seal Bay' },
+    pier: 'Pier',
+  },
+} as const;
+const DEPARTURES = [
+  ['08:10', 'lighthouse', 2],
+  ['09:30', 'town', 1],
+  ['11:45', 'lighthouse', 2],
+  ['13:15', 'bay', 3],
+  ['16:20', 'lighthouse', 2],
+  ['18:05', 'town', 1],
+] as const;
 
 /** The page that a new user is invited to ask about. */
-export const FERRIES_PAGE = page(
-  'Harbour ferries',
-  `<p>All ferries run daily from April to October. Bicycles travel free.</p>
-    <table><caption>Departures today</caption>
-    <thead><tr><th>Leaves</th><th>To</th><th>From</th></tr></thead>
-    <tbody>${FERRIES.map((cells) => `<tr><td>${cells.join('</td><td>')}</td></tr>`).join('')}</tbody></table>`,
-);
+export function ferriesPage(language: Language): string {
+  const { title, about, caption, columns, places, pier } = FERRIES[language];
+  const row = (name: 'th' | 'td', cells: readonly string[]) =>
+    `<tr>${cells.map((cell) => `<${name}>${cell}</${name}>`).join('')}</tr>`;
+  const rows = DEPARTURES.map(([time, place, number]) =>
+    row('td', [time, places[place], `${pier} ${number}`]),
+  );
+  return page(
+    title,
+    `<p>${about}</p><table><caption>${caption}</caption>
+      <thead>${row('th', columns)}</thead><tbody>${rows.join('')}</tbody></table>`,
+  );
+}
 
 /** Each button has its own name of 80 characters. */
 export const BUTTONS_PAGE = (count: number) =>

@@ -6,7 +6,7 @@ import type { Bilingual } from '../../../src/common/language.ts';
  */
 export const THINGS_TO_TRY: readonly Bilingual[] = [
   {
-    zh: '去灯塔的船几点开？http://harbour.test/ferries',
+    zh: '去灯塔的船几点开？http://harbour.test/zh/ferries',
     en: 'When do the ferries to the lighthouse leave? http://harbour.test/ferries',
   },
   {
