@@ -1,5 +1,5 @@
-// What assistants' materials cost: a sync in which nothing has changed, and a plan for an upload, in the
-// running app, which answers its page meanwhile.
+// Measures assistants' materials in the running app: a sync without changes, the plan of an upload,
+// and how long the page waits meanwhile.
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { sha256OfFile } from '../src/common/sha256.ts';
@@ -73,7 +73,7 @@ async function measurePlan(app: SignedInApp, folder: string): Promise<void> {
   );
 }
 
-/** Of the app's own process, as Linux tells them. */
+/** Returns what the app's own process has read, and its memory, from Linux's /proc. */
 function costs({ processes }: SignedInApp) {
   const command = `${process.execPath} ${dirname(import.meta.dirname)} `;
   const id = processes().find(({ commandLine }) => commandLine === command)?.id;

@@ -1,5 +1,5 @@
-// The first backup of a large home keeps a person waiting once; the system's own copy of it, until all
-// of that is on the disk, is the yardstick.
+// Measures the first backup of a large home, for which the user has to wait once. The yardstick is
+// the system's own copy command, until everything is on the disk.
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -41,7 +41,7 @@ export async function measureBackup(): Promise<void> {
   );
 }
 
-/** 1 GiB: half of it in small files, as conversations are, half in large ones. */
+/** Creates 1 GiB: half of it in small files, like conversations, and half in large ones. */
 function fillHome(home: string): void {
   const content = Buffer.alloc(32 * MIB, 'conversation ');
   for (let folder = 0; folder < 80; folder += 1) {

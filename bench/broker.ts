@@ -1,5 +1,5 @@
-// The way to the model gateway through the app's relay, against the same way without it. Gateway and
-// relay each have a process of their own, as in life.
+// Measures requests to the model gateway through the app's relay, against requests without it.
+// Gateway and relay run in separate processes, as in the app.
 import { fork } from 'node:child_process';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
@@ -13,14 +13,17 @@ import { median, printMeasurement } from './measurements.ts';
 interface Way {
   readonly baseUrl: string;
   readonly localToken: string;
-  /** Milliseconds from the question to the first event, and from the gateway for each later one. */
+  /**
+   * Milliseconds from the request to the first event. For later events, from the gateway to the
+   * client.
+   */
   readonly first: number[];
   readonly later: number[];
-  /** Milliseconds for many streams at once. */
+  /** Milliseconds for many parallel streams. */
   readonly crowd: number[];
 }
 
-/** What the gateway is to say. */
+/** What the gateway should send. */
 interface Order {
   readonly events: number;
   readonly pauseMs?: number;
@@ -35,7 +38,7 @@ export async function measureBroker(): Promise<void> {
   const [info] = await once(relay, 'message');
   const direct: Way = { baseUrl: `${origin}/v1`, localToken: '', first: [], later: [], crowd: [] };
   const relayed: Way = { ...info, first: [], later: [], crowd: [] };
-  /** The most memory that the relay has had so far, in MiB. */
+  /** Returns the peak memory of the relay in MiB. */
   const peak = async () => {
     relay.send('peak');
     const [kilobytes] = await once(relay, 'message');
@@ -127,7 +130,7 @@ async function upload(way: Way, times: number): Promise<void> {
   }
 }
 
-/** Of the whole machine, so that two processes agree; in milliseconds. */
+/** Returns the milliseconds of a clock that all processes share. */
 function now(): number {
   return Number(process.hrtime.bigint()) / 1e6;
 }

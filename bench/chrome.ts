@@ -1,4 +1,4 @@
-// What the way from the app to the person's Chrome costs, held against a program that only passes bytes on.
+// Measures requests from the app to the user's Chrome, against a program that only forwards bytes.
 import { type ChildProcessByStdio, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
@@ -53,7 +53,7 @@ export async function measureChrome(): Promise<void> {
 
 type Host = ChildProcessByStdio<Writable, Readable, null>;
 
-/** Plays the extension: answers whatever the app asks. */
+/** Responds to the app's requests as the extension does. */
 function answer(host: Host, answerOf: (message: Record<string, unknown>) => object | undefined) {
   const decoder = new FrameDecoder(Number.POSITIVE_INFINITY);
   host.stdout.on('data', (piece: Buffer) => {
@@ -146,7 +146,7 @@ async function relayByTheApp(folder: string): Promise<{ one: number; several: nu
   return { one, several };
 }
 
-/** As Chrome sends it: 64 KiB at a time. */
+/** Decodes a message that arrives in pieces of 64 KiB, as from Chrome. Returns the milliseconds. */
 function decode(megabytes: number): number {
   const frame = encodeFrame('x'.repeat(megabytes * MEGABYTE - 2));
   const startedAt = performance.now();

@@ -1,6 +1,6 @@
-// What the channels cost: a large file that comes from one, a notice on its way to the page, and an
-// answer that was written to hold the app up. The app has a process of its own, whose memory nothing
-// else has touched.
+// Measures the channels: the memory for a large download, the delay of a notice, and replies that
+// were written to slow the app down. The app's code runs in a separate process, so that only its
+// memory counts.
 import { fork } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
@@ -20,7 +20,7 @@ import { median, printMeasurement } from './measurements.ts';
 
 const MIB = 1024 * 1024;
 const FILE_MIB = 100;
-/** After this one, all that any download needs is there. */
+/** A first download warms the process up. */
 const FIRST_MIB = 20;
 const ROUNDS = 7;
 const REPLY_LENGTH = 200_000;

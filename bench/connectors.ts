@@ -1,4 +1,5 @@
-// The way of a workspace's tools to the agent: how soon after a start, at what noise, and to what end.
+// Measures how soon after a start the agent has the workspace's tools, how often it is notified
+// without a change, and how long the app needs to quit.
 import { once } from 'node:events';
 import { get } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -11,7 +12,7 @@ type Workspace = Awaited<ReturnType<typeof startTestWorkspace>>;
 type Registry = Awaited<ReturnType<Workspace['startRegistry']>>;
 
 const STARTS = 9;
-/** The shortest that a developer can choose. */
+/** The shortest interval that the settings allow. */
 const POLL_MS = 5000;
 const MINUTE_MS = 60_000;
 
@@ -47,7 +48,7 @@ async function measureStarts(workspace: Workspace): Promise<void> {
   printMeasurement('start to three tool lists', `${Math.round(median(ours))} ms`, wanted);
 }
 
-/** Settles when the agent has the tools of all three services. */
+/** Resolves when the agent has the tools of all three services. */
 async function startWithTools(workspace: Workspace): Promise<Registry> {
   const registry = await workspace.startRegistry(POLL_MS);
   const { promise, resolve } = Promise.withResolvers<void>();
@@ -71,7 +72,7 @@ async function listWithSdk(url: string): Promise<number> {
   return took;
 }
 
-/** What the agent is told while nothing changes, and after a change. */
+/** Counts the notices to the agent while nothing changes, and after a change. */
 async function measureIdleMinute(workspace: Workspace): Promise<void> {
   const registry = await startWithTools(workspace);
   let notices = 0;
@@ -94,7 +95,7 @@ async function measureIdleMinute(workspace: Workspace): Promise<void> {
   printMeasurement('notices in an idle minute', `${idle}, from ${polls} lists`, wanted);
 }
 
-/** Its worst: the server hangs that is renewing a token, which must not get lost. */
+/** Measures the worst case: a server hangs while it renews a token, which must not be lost. */
 async function measureQuit(workspace: Workspace): Promise<void> {
   const { external } = workspace;
   const healthy = await quit(await startWithTools(workspace));

@@ -1,4 +1,4 @@
-// The archive for support, from logs that were written to hold it up.
+// Measures the diagnostics archive with logs that were written to slow it down.
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';

@@ -1,5 +1,5 @@
-// The bot's way to Feishu through the app, against the same way without it. Feishu and the relay each
-// have a process of their own, as in life.
+// Measures the bot's requests to Feishu through the app, against requests without it. Feishu and
+// the relay run in separate processes, as in the app.
 import { fork } from 'node:child_process';
 import { once } from 'node:events';
 import { dirname, join } from 'node:path';
@@ -26,7 +26,7 @@ const fetchAsApp = createNetworkFetch(createSystemProxy('linux', process.env));
 export async function measureFeishu(): Promise<void> {
   const feishu = fork(import.meta.filename, ['feishu']);
   const [{ environment, browserArguments }] = await once(feishu, 'message');
-  // Certificates are only read at the start of a process.
+  // Node reads extra certificates only when a process starts.
   const env = { ...process.env, ...environment };
   const app = fork(import.meta.filename, ['app', JSON.stringify(browserArguments)], { env });
   await once(app, 'exit');
@@ -123,7 +123,10 @@ async function measureSockets(browserArguments: readonly string[]): Promise<void
   await browser.end();
 }
 
-/** From the opening to the last message, and the longest that nobody else got a turn. */
+/**
+ * Returns the milliseconds from the connection to the last message, and the longest block of the
+ * event loop.
+ */
 async function hear(openSocket: OpenFeishuSocket, count: number, size: number) {
   const delays = monitorEventLoopDelay({ resolution: 1 });
   delays.enable();

@@ -1,5 +1,5 @@
-// What it costs to have a large cloud file on this computer, and to find one among many. The storage
-// has a process of its own, and so has the app, whose memory nothing else has touched.
+// Measures the download of a large cloud file, and the search among many. The storage and the app's
+// code run in separate processes, so that only the app's memory counts.
 import { fork } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
@@ -18,7 +18,7 @@ import { median, printMeasurement } from './measurements.ts';
 
 const MIB = 1024 * 1024;
 const FILE_MIB = 1024;
-/** After this one, all that any download needs is there. */
+/** A first download warms the process up. */
 const FIRST_MIB = 100;
 const NODES = 50_000;
 const ROUNDS = 5;
@@ -54,7 +54,7 @@ function measureFind(): void {
   const node = (kind: MyFileNode['kind'], name: string, parentId: string | null) =>
     Object({ id: name, kind, name, parentId, byteSize: null, sha256: null }) as MyFileNode;
   const folders = Array.from({ length: 500 }, (_, index) => node('folder', `Week ${index}`, null));
-  // Without any order.
+  // Unsorted, so that the search has to sort them.
   const files = Array.from({ length: NODES }, (_, index) =>
     node('file', `Report ${(index * 7919) % NODES}.md`, `Week ${index % folders.length}`),
   );
@@ -98,7 +98,7 @@ async function runApp(origin: string, directory: string): Promise<void> {
   const fetch = createNetworkFetch(async () => ({ http: undefined, https: undefined, direct: [] }));
   const log = console.error;
   const hashes = new Map([FIRST_MIB, FILE_MIB].map((mib) => [String(mib), hashOf(mib)]));
-  /** As at a start of the app. A file is called by its size. */
+  /** Opens the cache as at a start of the app. The names of the files are their sizes in MiB. */
   const open = () => {
     const cache = createMyFilesCache({
       client: {

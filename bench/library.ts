@@ -1,5 +1,5 @@
-// What many cloud files cost a person: a long list on its way from the server to their page, and a
-// thousand uploads at once, of which the page hears.
+// Measures many cloud files: how long the page waits for a long list, and how a thousand uploads at
+// once load the page and the server.
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { issueAccessToken } from '../peers/common/access-token.ts';
@@ -75,7 +75,7 @@ async function measureUploads({ user, appServer, home }: SignedInApp): Promise<v
   );
 }
 
-/** The page hears of the last one too. */
+/** Counts the updates that the page receives, and the finished uploads. */
 const COUNT = `void (globalThis.told = { pushes: 0, done: 0 }, ravkTeamSpace.onUploads(({ uploads }) => {
   told.pushes += 1;
   told.done = uploads.filter(({ status }) => status === 'done').length;

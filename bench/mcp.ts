@@ -1,5 +1,5 @@
-// The way to the app's tools, against a server that is built with the official SDK. Each has a process
-// of its own, and both the same tools.
+// Measures tool calls to the app's MCP server, against a server built with the official SDK. Both
+// have the same tools, and run in separate processes.
 import { fork } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
@@ -15,9 +15,9 @@ import { median, printMeasurement } from './measurements.ts';
 interface Tools {
   readonly url: string;
   readonly headers: Readonly<Record<string, string>>;
-  /** Milliseconds for a call that is alone. */
+  /** Milliseconds for single calls. */
   readonly single: number[];
-  /** Milliseconds for many calls, some of them at once. */
+  /** Milliseconds for many calls, 16 of them in parallel. */
   readonly crowd: number[];
 }
 
@@ -43,7 +43,7 @@ export async function measureMcpTools(): Promise<void> {
     for (let round = 0; round < 12; round += 1) {
       for (const tools of [ours, sdk]) await measure(tools);
     }
-    // The first rounds warm up.
+    // The first rounds only warm the servers up.
     const [mine, theirs] = [ours, sdk].map(({ single, crowd }) => ({
       single: median(single.slice(single.length / 4)),
       crowd: median(crowd.slice(crowd.length / 4)),

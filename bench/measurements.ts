@@ -1,4 +1,4 @@
-/** One line of the measurements, with what it is held against. */
+/** Prints one line: what was measured, the result, and the value that is wanted. */
 export function printMeasurement(what: string, figure: string, wanted: string): void {
   console.log(`${what.padEnd(28)}${figure.padEnd(36)}${wanted}`);
 }

@@ -1,4 +1,4 @@
-// How long a page waits for a large answer, and how long others do meanwhile.
+// Measures how long a page waits for a large result, and how long other requests wait meanwhile.
 import { pagePush } from '../src/common/page-channel.ts';
 import { createTestBrowser, openSite } from '../src/platform/chromium/test-browser.ts';
 import { median, printMeasurement } from './measurements.ts';
@@ -7,7 +7,7 @@ const ROUNDS = 7;
 const RECORDS = 50_000;
 const MEGABYTES = 100;
 
-/** Tells how long one request took, and the longest of those that were made meanwhile. */
+/** Reports how long the request took, and the longest of the requests that were sent meanwhile. */
 const MEASURE = `host.subscribe('measure', async (channel) => {
   let waiting = true;
   const others = (async () => {
@@ -80,7 +80,7 @@ export async function measurePageResults(): Promise<void> {
   }
 }
 
-/** As a space of cloud files lists one. */
+/** Returns a file as the list of cloud files contains it. */
 function nodeOf(index: number) {
   const time = new Date(index * 1e7).toISOString();
   return {

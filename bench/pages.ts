@@ -1,4 +1,4 @@
-// How long the agent waits to read a large page, against what the browser alone needs for it.
+// Measures how long the agent needs to read a large page, against the browser alone.
 import type { PageAction } from '../src/page-automation/actions/page-host.ts';
 import { AGENT_SNAPSHOT_ACTIONS } from '../src/page-automation/snapshot/snapshot.ts';
 import { AGENT_TABLE_ACTIONS } from '../src/page-automation/tables/table-actions.ts';
@@ -42,7 +42,7 @@ async function measureOutline(page: TestPage): Promise<void> {
 }
 
 async function measureTable(page: TestPage): Promise<void> {
-  // Once, so that the page is laid out.
+  // The first call makes the browser lay out the page.
   await page.run(AGENT_TABLE_ACTIONS.list_tables);
   for (const [name, offset] of Object.entries({ first: 0, last: ROWS - 50 })) {
     const time = await timeOf(() => page.run(AGENT_TABLE_ACTIONS.read_table, { offset }));
@@ -56,7 +56,7 @@ async function timeOf(work: () => Promise<unknown>): Promise<number> {
   return performance.now() - startedAt;
 }
 
-/** Five for each entry of a list. */
+/** Returns a list with five elements in each entry. */
 function manyElements(): string {
   const entry = (index: number) =>
     `<li><h3>Entry ${index}</h3><p>Said about it</p><a href="/${index}">More</a><button>Buy</button></li>`;

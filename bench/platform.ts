@@ -1,4 +1,5 @@
-// The desktop layer under the app against the browser alone: the same page, on copies of one profile.
+// The desktop layer under the app against the browser alone: the same page, on copies of one
+// profile.
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';

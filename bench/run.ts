@@ -1,5 +1,5 @@
-// Prints each figure beside its yardstick from the same run. The machine should have nothing else to do.
-// `npm run bench start uploads` measures only these parts.
+// Runs the benchmarks, each with a yardstick that is measured in the same run. The machine should
+// be idle. `npm run bench start uploads` runs only these parts.
 import { build } from '../scripts/build.ts';
 import { measureAssistants } from './assistants.ts';
 import { measureBackup } from './backup.ts';

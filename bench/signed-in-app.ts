@@ -1,6 +1,6 @@
 import { type SignedInApp, startSignedInApp } from '../tests/support/signed-in-app.ts';
 
-/** Measures in an app with somebody at work in it, which ends when that is done. */
+/** Starts an app with a signed-in user for the measurement, and then quits it. */
 export async function withSignedInApp(
   measure: (app: SignedInApp) => Promise<void>,
   environment: Readonly<Record<string, string>> = {},

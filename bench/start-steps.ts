@@ -1,4 +1,4 @@
-// What happens when between the command that starts the app and the agent's painted page. Read from
+// Measures the steps from the start of the app to the agent's painted page. They are read from
 // traces that a start leaves anyway, because an observer would slow it down.
 import { readFileSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
@@ -10,7 +10,7 @@ import { median, printMeasurement } from './measurements.ts';
 
 const STARTS = 5;
 const READY = '[desktop] Harness is ready';
-/** Leaves the page alone until it is painted. */
+/** The page is not observed until it is painted. */
 const PAINT_MS = 1000;
 /** Linux counts the start times of processes in hundredths of a second. */
 const TICK_MS = 10;
@@ -38,7 +38,7 @@ const PAGE_TIMES = `(() => {
     .map((time) => time + performance.timeOrigin);
 })()`;
 
-/** Expects an app that has quit, and leaves it so. */
+/** Starts and quits the app several times. It must not be running. */
 export async function measureStartSteps(app: SignedInApp, browserAlone: number): Promise<void> {
   const starts: StepTimes[] = [];
   for (let start = 0; start < STARTS; start += 1) {
@@ -62,7 +62,7 @@ export async function measureStartSteps(app: SignedInApp, browserAlone: number):
 
 async function timeSteps(app: SignedInApp): Promise<StepTimes> {
   const lock = join(app.directory, 'instance.lock');
-  // The first thing that the loaded code does is to make it.
+  // The app creates the file as soon as its code is loaded.
   rmSync(lock);
   const logged = app.log().length;
   const startedAt = Date.now();
@@ -95,7 +95,7 @@ async function timeSteps(app: SignedInApp): Promise<StepTimes> {
   };
 }
 
-/** Milliseconds since the computer has started. */
+/** Returns the start time of the process, in milliseconds since the computer was started. */
 function startTime(process: RunningProcess | undefined): number {
   const fields = readFileSync(`/proc/${process?.id}/stat`, 'utf8').split(') ')[1]?.split(' ');
   return Number(fields?.[19]) * TICK_MS;

@@ -1,4 +1,5 @@
-// How long a person waits: for the window, for the agent's page, and for the app to be gone.
+// Measures how long the user waits for the window and for the agent's page, and until the app has
+// quit.
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { TestedApp } from '../tests/support/app.ts';
@@ -9,7 +10,9 @@ import { measureStartSteps } from './start-steps.ts';
 
 const UNAVAILABLE_MS = 1000;
 
-/** When the page in the window was first painted, in milliseconds since 1970; nothing before that. */
+/**
+ * Returns the time of the page's first paint in milliseconds since 1970, or undefined before that.
+ */
 const FIRST_PAINT = `(() => {
   const [paint] = performance.getEntriesByName('first-contentful-paint');
   return paint && performance.timeOrigin + paint.startTime;
@@ -36,7 +39,7 @@ export async function measureStart(): Promise<void> {
 
     app.harnessPlays(`unavailable=${UNAVAILABLE_MS}`);
     await start(app);
-    // The agent could serve this long after its launch line.
+    // The stand-in is unavailable for this long after its launch line.
     const noticed = between(app.log(), 'announced its endpoint', 'Harness is ready');
     printMeasurement(
       'agent answers to ready',
@@ -82,7 +85,7 @@ async function timeBrowserAlone(): Promise<number> {
   }
 }
 
-/** What its own process has for itself, in megabytes. */
+/** Returns the private memory of the app's own process in megabytes. */
 function memoryOf(app: TestedApp): number {
   const root = dirname(import.meta.dirname);
   const own = app.processes().find(({ commandLine }) => commandLine.trim().endsWith(` ${root}`));
@@ -91,12 +94,12 @@ function memoryOf(app: TestedApp): number {
   return Math.round(figures.reduce((sum, [, kilobytes]) => sum + Number(kilobytes), 0) / 1024);
 }
 
-/** The care of the agent's home before a launch, beside all else that a start does then. */
+/** Returns how long the maintenance of the agent's home takes during a start. */
 function upkeep(app: TestedApp): number {
   return between(app.log(), 'starting profile maintenance', '[desktop] launch directory');
 }
 
-/** Milliseconds from one line of the log to another, at their latest. */
+/** Returns the milliseconds between the last occurrences of two log lines. */
 function between(log: string, from: string, to: string): number {
   const timeOf = (words: string) => {
     const line = log.split('\n').findLast((entry) => entry.includes(words)) ?? '';
@@ -110,7 +113,7 @@ function fillFolder(folder: string, files: number): void {
   for (let file = 0; file < files; file += 1) writeFileSync(join(folder, String(file)), '');
 }
 
-/** From the command to the first painted page, and to the agent's. */
+/** Returns the milliseconds from the start to the first painted page, and to the agent's page. */
 async function start(app: TestedApp) {
   const began = Date.now();
   app.start();

@@ -1,5 +1,5 @@
-// A new version's way to the disk, checked as it comes, against the same bytes written unchecked, and
-// what it costs the window of a person who watches.
+// Measures the download of an update with its check, against a plain download, and how often the
+// window is redrawn while the user watches.
 import { createHash, randomBytes } from 'node:crypto';
 import { createWriteStream, mkdtempSync, rmSync } from 'node:fs';
 import { createServer } from 'node:http';
@@ -79,7 +79,7 @@ async function measureDownload(): Promise<void> {
   }
 }
 
-/** The dialog shows how far the download is, whose pieces come far more often than anybody can read. */
+/** The dialog shows the progress, which changes far more often than anybody can read. */
 async function measureWindow(): Promise<void> {
   const site = await startDownloadSite();
   const endings: (() => unknown)[] = [site.stop];

@@ -1,5 +1,5 @@
-// Three large files on their way to the cloud at once, while the app serves its person and the agent.
-// The storage has a process of its own, and so has the app, whose memory nothing else has touched.
+// Measures three large uploads at once, and how long they block the app. The storage and the app's
+// code run in separate processes, so that only the app's memory counts.
 import { fork } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
@@ -20,7 +20,7 @@ const FILES = 3;
 
 interface Cost {
   readonly memoryMib: number;
-  /** Of the event loop. */
+  /** The longest block of the event loop. */
   readonly heldMs: number;
   readonly heldAtRestMs: number;
 }
@@ -74,7 +74,7 @@ async function runApp(origin: string, files: readonly string[]): Promise<void> {
     if (kind !== 'uploaded') throw new Error(`An upload has ${kind}.`);
   };
 
-  // What is only loaded or made once does not count.
+  // A first upload warms the process up.
   await send(import.meta.filename);
   const heldAtRestMs = await longestDelay(() => wait(2000));
   const memory = () => process.resourceUsage().maxRSS / 1024;
@@ -84,7 +84,7 @@ async function runApp(origin: string, files: readonly string[]): Promise<void> {
   process.send?.(cost, () => process.exit());
 }
 
-/** How long anything else had to wait for its turn meanwhile, in milliseconds. */
+/** Returns the longest block of the event loop during the work, in milliseconds. */
 async function longestDelay(work: () => Promise<unknown>): Promise<number> {
   const delay = monitorEventLoopDelay({ resolution: 1 });
   delay.enable();

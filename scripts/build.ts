@@ -5,7 +5,7 @@ import { dirname, join, relative } from 'node:path';
 
 const root = dirname(import.meta.dirname);
 const output = join(root, 'build');
-/** When the folder was filled, and from which files. */
+/** Records when the folder was built, and from which files. */
 const stamp = join(output, '.stamp.json');
 
 const pageCode = {
@@ -27,11 +27,11 @@ const pageCode = {
   'platform/page-world': 'src/platform/chromium/page/page-world.ts',
 };
 const entryCode = {
-  // Node would take longer to read the types out of the source than for all else until its first line.
+  // Compiled, because Node would spend most of the start on stripping the types.
   main: 'src/main.ts',
-  // Runs in the harness's process, where nothing else of the app is.
+  // Runs in the harness's process, which does not load the app's code.
   'harness-node-entry': 'src/harness/node-entry.ts',
-  // Chrome starts it, also while the app is not there.
+  // Chrome starts it, also while the app is not running.
   'chrome-native-host': 'src/chrome/native-host.ts',
 };
 /** The page of the agent runtime's stand-in. Its many small files would delay the first paint. */
@@ -41,10 +41,10 @@ const harnessPageCode = {
 };
 const harnessPageOutput = join(root, 'peers', 'harness', 'build');
 const appCode = {
-  // One file loads four times as fast as the hundreds of which it is made, and takes less memory.
+  // One bundle loads four times faster than hundreds of files, and needs less memory.
   app: 'src/shell/index.ts',
 };
-/** Found in node_modules when they are needed: one holds machine code, the other is rarely used. */
+/** Loaded from node_modules when needed: one is a native module, the other is rarely used. */
 const external = ['@napi-rs/keyring', 'dbus-native'];
 const copied = [
   'src/pages/*.html',
@@ -54,8 +54,8 @@ const copied = [
 ];
 
 /**
- * Fills build/ with what the running app reads beside its code. Several apps may start at once, so
- * every file is replaced whole, and only when something has changed.
+ * Builds everything that the running app reads into build/, if a source has changed. Several apps
+ * may start at once, so every file is replaced atomically.
  */
 export async function build(): Promise<void> {
   if (await isUpToDate()) return;
@@ -86,7 +86,7 @@ export async function build(): Promise<void> {
     bundle({
       ...node,
       entryPoints: appCode,
-      // By "import", Node's HTTP module would bring a whole web client along, at each start.
+      // As an ES module, the import of Node's HTTP module would also load its whole fetch client.
       format: 'cjs',
       outExtension: { '.js': '.cjs' },
       banner: { js: "const codeAddress = require('node:url').pathToFileURL(__filename).href;" },
@@ -97,15 +97,15 @@ export async function build(): Promise<void> {
   await Promise.all(outputFiles.map(({ path, contents }) => replaceFile(path, contents)));
 
   const sources = copied.flatMap((pattern) => globSync(pattern, { cwd: root }));
-  const places = Map.groupBy(sources, placeInOutput);
-  for (const [place, [one, other]] of places) {
-    if (other) throw new Error(`Both ${one} and ${other} would become ${place}. Rename one.`);
+  const outputs = Map.groupBy(sources, outputPathOf);
+  for (const [path, [one, other]] of outputs) {
+    if (other) throw new Error(`Both ${one} and ${other} would become ${path}. Rename one.`);
   }
   await Promise.all(sources.map(copyIntoOutput));
   const inputs = [
     ...bundles
       .flatMap(({ metafile }) => Object.keys(metafile.inputs))
-      // A style that is imported as a text has that written behind its path.
+      // The path of a style sheet that is imported as text ends with its import attribute.
       .map((path) => path.replace(/ with \{.*$/, ''))
       .filter((path) => !path.startsWith('node_modules')),
     'package-lock.json',
@@ -119,7 +119,7 @@ async function isUpToDate(): Promise<boolean> {
   try {
     const { builtAt, inputs } = JSON.parse(await readFile(stamp, 'utf8'));
     if (!existsSync(harnessPageOutput)) return false;
-    // A folder changes when a file in it comes or goes.
+    // The list includes folders, which change when a file is added or removed.
     return inputs.every((path: string) => statSync(join(root, path)).ctimeMs < builtAt);
   } catch {
     return false;
@@ -129,11 +129,14 @@ async function isUpToDate(): Promise<boolean> {
 async function copyIntoOutput(source: string): Promise<void> {
   const path = join(root, source);
   if ((await stat(path)).isDirectory()) return;
-  await replaceFile(join(output, placeInOutput(source)), await readFile(path));
+  await replaceFile(join(output, outputPathOf(source)), await readFile(path));
 }
 
-/** What lies in resources/ or src/pages/ lies at the top of the output, as do page/ and chrome-extension/. */
-function placeInOutput(source: string): string {
+/**
+ * Returns the path in build/. The files of resources/ and src/pages/ move to its top, like the
+ * folders page/ and chrome-extension/.
+ */
+function outputPathOf(source: string): string {
   return source.replace(/^(src.pages|resources|src.+(?=.page.)|src(?=.chrome-extension))./, '');
 }
 

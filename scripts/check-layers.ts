@@ -1,28 +1,29 @@
-// Holds every import of a value against the layout of src/. Types may come from anywhere but the shell.
+// Checks that imports of values follow the layers of src/. Types may be imported from everywhere
+// except the shell.
 import { globSync, readFileSync } from 'node:fs';
 import { basename, dirname, join, sep } from 'node:path';
 
 interface Import {
-  /** "file:line", as editors open it. */
+  /** "file:line", which editors can open. */
   readonly at: string;
   readonly from: Place;
   readonly to: Place;
 }
 
 interface Place {
-  /** "src", "peers", "tests" … */
+  /** The top folder, such as "src" or "tests". */
   readonly area: string;
-  /** The folder in that area: "common", "harness" … */
+  /** The folder in the area, such as "common" or "harness". */
   readonly part: string;
-  /** The path within that folder. */
+  /** The path in that folder. */
   readonly file: string;
 }
 
-/** Folders import values from their own step or a lower one. Any folder not named here is a subsystem. */
+/** Folders import values only from their own step or a lower one. Other folders are subsystems. */
 const STEPS: Readonly<Record<string, number>> = {
   common: 0,
   platform: 1,
-  // Both browsers build on it, so it must not know either of them.
+  // Both browsers use it, so it must not depend on either.
   'page-automation': 2,
   shell: 4,
   'main.ts': 5,
@@ -30,11 +31,14 @@ const STEPS: Readonly<Record<string, number>> = {
 const SUBSYSTEM = 3;
 const step = ({ part }: Place) => STEPS[part] ?? SUBSYSTEM;
 
-/** What a subsystem shares with code that runs in pages. */
+/** The files of a subsystem that code in pages may import. */
 const PAGE_SIDE = ['channels.ts', 'page.ts', 'texts.ts'];
-/** The folders of src/ that run in pages. */
+/** The folders of src/ whose code runs in pages. */
 const PAGES = ['page-bridge', 'pages', 'chrome-extension'];
-/** Other files that pages and the Chrome extension may import. The rules for code in pages apply to them. */
+/**
+ * Other files that pages and the Chrome extension may import. The rules for code in pages apply to
+ * them.
+ */
 const SHARED_WITH_PAGES = [
   'page-automation/actions/page/input-kind.ts',
   'page-automation/actions/page/inspect-element.ts',
@@ -143,7 +147,7 @@ function placeOf(path: string): Place {
   return { area, part, file: rest.join('/') };
 }
 
-/** Whether the imported subsystem leads back to the importing one. */
+/** Returns true if the imported subsystem also depends on the importing one. */
 function closesCircle({ from, to }: Import): boolean {
   if (!within(from, to) || from.part === to.part) return false;
   if (step(from) !== SUBSYSTEM || step(to) !== SUBSYSTEM) return false;

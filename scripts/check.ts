@@ -1,10 +1,10 @@
-// What can be said of the code without running it: types, style, and the direction of imports.
+// Checks the types, the style and the layers of the code, without running it.
 import { spawnSync } from 'node:child_process';
 import { delimiter, dirname, join } from 'node:path';
 
 const root = dirname(import.meta.dirname);
-/** A step that never ends would hold up all that waits for this run. */
-const LONGEST_STEP_MS = 30 * 60_000;
+/** Timeout for one step, so that a hanging step cannot block the run. */
+const STEP_TIMEOUT_MS = 30 * 60_000;
 
 export type Step = readonly [program: string, ...args: string[]];
 
@@ -15,7 +15,7 @@ export const CHECKS: readonly Step[] = [
   ['node', 'scripts/check-layers.ts'],
 ];
 
-/** One after the other, until one fails. Answers whether none did. */
+/** Runs the steps one after the other. Returns false as soon as one fails. */
 export function runSteps(steps: readonly Step[], environment: NodeJS.ProcessEnv = {}): boolean {
   const env = {
     ...process.env,
@@ -29,7 +29,7 @@ export function runSteps(steps: readonly Step[], environment: NodeJS.ProcessEnv 
         env,
         shell: process.platform === 'win32',
         stdio: 'inherit',
-        timeout: LONGEST_STEP_MS,
+        timeout: STEP_TIMEOUT_MS,
       }).status === 0,
   );
 }

@@ -1,4 +1,5 @@
-// Makes an installed build in out/, of the environment that the command line names, else of production.
+// Creates an installed build in out/. The command line names its environment, which is production
+// by default.
 import { constants, cpSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { brandConfig, isZavroEnvironment } from '../src/common/brand.ts';
@@ -7,8 +8,8 @@ import { build } from './build.ts';
 const root = dirname(import.meta.dirname);
 
 /**
- * Lays out the resources of an installed build around the code as it stands here. Answers the folder
- * that is still without its packages.
+ * Writes the resources and the code of an installed build. Returns the folder of the code, to which
+ * the packages must still be added.
  */
 export async function createInstalledResources(
   resources: string,
@@ -24,7 +25,7 @@ export async function createInstalledResources(
   return code;
 }
 
-/** What starts the build, from the folder that holds its resources. */
+/** The script that starts the build. It is next to the folder with the resources. */
 const STARTER =
   process.platform === 'win32'
     ? {
@@ -55,7 +56,7 @@ async function makeInstalledBuild(environment = 'production'): Promise<string> {
   return starter;
 }
 
-/** Those that the app needs while it runs, the harness among them. */
+/** Returns the packages that the running app needs, including the harness. */
 function shippedPackages(): readonly string[] {
   const packages: Readonly<Record<string, { readonly dev?: boolean }>> =
     readJson('package-lock.json').packages;
@@ -69,7 +70,7 @@ function copy(path: string, target: string): void {
   cpSync(join(root, path), target, {
     recursive: true,
     verbatimSymlinks: true,
-    // Where the file system can, both share their bytes.
+    // Saves disk space on file systems that support it.
     mode: constants.COPYFILE_FICLONE,
   });
 }

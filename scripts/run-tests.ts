@@ -1,5 +1,5 @@
-// Runs the test files that the command line names, else every one: those first that start the whole app,
-// because they take longest.
+// Runs the test files that the command line names, or all of them. Tests that start the whole app
+// come first, because they take longest.
 import { globSync } from 'node:fs';
 import { availableParallelism } from 'node:os';
 import { run } from 'node:test';
@@ -9,10 +9,10 @@ const named = process.argv.slice(2);
 const all = ['tests', 'src', 'peers'].flatMap((folder) =>
   globSync(`${folder}/**/*.test.ts`, { exclude: ['**/node_modules'] }).sort(),
 );
-/** An app under test and its browser keep two processors busy; more of them only wait longer. */
+/** A tested app and its browser keep two processors busy. */
 const concurrency = Math.ceil(availableParallelism() / 2);
 
-/** For one test. Whatever still waits by then would wait for ever, and say nothing. */
+/** Timeout for one test file. Without it, a hanging test would block the run without a message. */
 const timeout = 10 * 60_000;
 
 run({ files: named.length > 0 ? named : all, concurrency, timeout })

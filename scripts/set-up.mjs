@@ -1,6 +1,6 @@
-// Runs before every command, on any Node.js from 18 up, so it needs no package: installs what is
-// missing, finds a browser that the app can stand on, and hands over to the script named on the
-// command line, on the Node.js we ship.
+// Runs before every command, on Node.js 18 or later and without any package. Installs missing
+// packages, finds a browser that can run the app, and then runs the script that the command line
+// names on the Node.js version of the app.
 import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
@@ -15,7 +15,7 @@ const node = join(packages, 'node', 'bin', windows ? 'node.exe' : 'node');
 
 installPackages();
 const [script, ...args] = process.argv.slice(2);
-if (script) handOver(script, args, { ...process.env, ORVANE_BROWSER: findBrowser() });
+if (script) runScript(script, args, { ...process.env, ORVANE_BROWSER: findBrowser() });
 
 function installPackages() {
   const stamp = join(packages, '.installed-lock');
@@ -24,7 +24,7 @@ function installPackages() {
     .digest('hex');
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return;
   console.log('Installing packages…');
-  // "ci" empties the folder first, which would pull the packages from under a running app.
+  // "ci" deletes the folder first, which would break a running app.
   const command = existsSync(packages) ? 'install' : 'ci';
   const flags = ['--no-audit', '--no-fund', '--loglevel=error'];
   const stdio = ['inherit', 'ignore', 'inherit'];
@@ -32,18 +32,20 @@ function installPackages() {
   writeFileSync(stamp, lock);
 }
 
-/** The setting, else the first browser of this machine that really serves. */
+/** Returns the browser from ORVANE_BROWSER, or the first installed one that can run the app. */
 function findBrowser() {
   const candidates = () =>
     process.env.ORVANE_BROWSER ? [process.env.ORVANE_BROWSER] : installedBrowsers();
-  const found = candidates().find(serves) ?? (installBrowser() && candidates().find(serves));
+  const found = candidates().find(canRunApp) ?? (installBrowser() && candidates().find(canRunApp));
   if (found) return found;
-  console.error(`The app needs a current Chromium, Chrome or Edge. To install one: ${remedy()}`);
+  console.error(
+    `The app needs a current Chromium, Chrome or Edge. To install one: ${installCommand()}`,
+  );
   process.exit(1);
 }
 
-/** Tried by starting it, which takes seconds, so once for each version. */
-function serves(browser) {
+/** Starts the browser to find out. That takes seconds, so it is done once for each version. */
+function canRunApp(browser) {
   if (!existsSync(browser)) return false;
   const version = `${browser} ${statSync(browser).mtimeMs}`;
   const record = join(root, '.cache', 'browser');
@@ -66,7 +68,7 @@ function installBrowser() {
   );
 }
 
-function remedy() {
+function installCommand() {
   if (windows) return 'winget install Google.Chrome';
   if (process.platform === 'darwin') return 'brew install --cask google-chrome';
   if (linuxName() === 'ubuntu') return 'sudo snap install chromium';
@@ -80,13 +82,15 @@ function linuxName() {
   return existsSync(about) && /^ID="?(\w+)/m.exec(readFileSync(about, 'utf8'))?.[1];
 }
 
-/** Whether the program ended well. */
+/** Returns true if the program exits with code 0. */
 function run(program, values, options) {
   return spawnSync(program, values, { cwd: root, stdio: 'inherit', ...options }).status === 0;
 }
 
-/** Ends when the script has ended, also on Ctrl+C, which reaches the script by itself. */
-function handOver(name, values, env) {
+/**
+ * Runs the script, and exits with its exit code. On Ctrl+C, the script receives the signal itself.
+ */
+function runScript(name, values, env) {
   const child = spawn(node, [join(root, name), ...values], { cwd: root, env, stdio: 'inherit' });
   process.on('SIGINT', () => {});
   for (const signal of ['SIGTERM', 'SIGHUP']) process.on(signal, () => child.kill(signal));

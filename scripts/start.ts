@@ -65,8 +65,8 @@ if (process.platform === 'linux' && !settings.DISPLAY && !settings.WAYLAND_DISPL
   }
 }
 
-// In its own process group, Ctrl+C reaches the app only once, and not its harness. The app writes its
-// log to a file, so its output is not needed.
+// In its own process group, Ctrl+C reaches the app only once, and not its harness. The app writes
+// its log to a file, so its output is not needed.
 const app = spawn(process.execPath, ['--enable-source-maps', root], {
   detached: process.platform !== 'win32',
   env: settings,
@@ -127,7 +127,9 @@ async function startServers(): Promise<void> {
   writeFileSync(settings.ORVANE_DEPLOYMENT, JSON.stringify(deployments));
 }
 
-/** Starts Feishu's stand-in. Every run needs its own, because the app reaches it through a proxy. */
+/**
+ * Starts Feishu's stand-in. Every run needs its own, because the app reaches it through a proxy.
+ */
 async function findFeishu(): Promise<void> {
   if (settings.https_proxy || settings.HTTPS_PROXY) {
     return tell(FEISHU_NAME, 'not started, because HTTPS_PROXY is set; the app uses the real one');
@@ -145,7 +147,10 @@ function addBrowserArguments(list: readonly string[]): void {
   settings.ORVANE_BROWSER_ARGUMENTS = JSON.stringify([...list, ...own]);
 }
 
-/** Returns the origin of the running server with this name, or starts one, if possible on the same port. */
+/**
+ * Returns the origin of the running server with this name, or starts one, if possible on the same
+ * port.
+ */
 async function useServer(
   name: string,
   preferred: string,
@@ -182,7 +187,10 @@ function hasKeyring(): boolean {
   }
 }
 
-/** Without a display, the user controls the window by commands, and reads the desktop's messages here. */
+/**
+ * Without a display, the user controls the window by commands, and reads the desktop's messages
+ * here.
+ */
 async function hideWindow(): Promise<void> {
   const desktop = await startDesktop(showInTerminal);
   started.push(desktop);

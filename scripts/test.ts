@@ -1,5 +1,5 @@
-// The test files that the command line names; without any, everything that must hold before a change
-// lands, the quickest first.
+// Runs the test files that the command line names. Without names, runs all checks and tests, the
+// fastest first.
 import { chmodSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -15,16 +15,16 @@ const everything: readonly Step[] = [
 ];
 
 await build();
-// Ctrl+C ends the running step by itself; what it left is still cleared away.
+// Ctrl+C ends the running step, and this process then removes the temporary files.
 process.on('SIGINT', () => {});
-// A run of its own, so that whatever a broken test leaves behind goes with it.
+// The temporary folder of this run. Removing it also removes what a failed test has left.
 const temporary = mkdtempSync(join(tmpdir(), 'orvane-tests-'));
-// Some tests give up the rights of root for a while, and must still find their folders.
+// Some tests drop root rights for a while, and must still reach their folders.
 chmodSync(temporary, 0o711);
 const passed = runSteps(
   files.length > 0 ? [['node', 'scripts/run-tests.ts', ...files]] : everything,
   {
-    // Saves each of the many processes the compilation of what they share.
+    // The many processes share their compiled code.
     NODE_COMPILE_CACHE: join(root, '.cache', 'compiled'),
     TMPDIR: temporary,
     TEMP: temporary,

@@ -1,5 +1,6 @@
-// Starts the browser that the command line names as the app does, without a window to be seen. What
-// it leaves is a profile that tests copy: the first start in an empty one takes seconds.
+// Checks whether the app can run on the browser that the command line names, by starting it
+// headless. Keeps the new profile for tests, because the first start with an empty profile takes
+// seconds.
 import { mkdirSync, mkdtempSync, renameSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { describeError } from '../src/common/errors.ts';
@@ -11,7 +12,7 @@ const root = dirname(import.meta.dirname);
 const resources = join(root, 'build');
 const cache = join(root, '.cache');
 const [, , executable = ''] = process.argv;
-const LIMIT_MS = 60_000;
+const TIMEOUT_MS = 60_000;
 
 await build();
 mkdirSync(cache, { recursive: true });
@@ -33,14 +34,14 @@ const browser = createBrowserHost({
 process.once('exit', () => {
   rmSync(profileDirectory, { recursive: true, force: true, maxRetries: 3 });
 });
-// A browser that cannot do it may also say nothing at all.
-setTimeout(() => process.exit(1), LIMIT_MS).unref();
+// An unsuitable browser may never respond.
+setTimeout(() => process.exit(1), TIMEOUT_MS).unref();
 try {
   await browser.start();
   await browser.stop();
   rmSync(PREPARED_PROFILE, { recursive: true, force: true });
   renameSync(profileDirectory, PREPARED_PROFILE);
 } catch (error) {
-  console.error(`${executable} does not serve: ${describeError(error)}`);
+  console.error(`${executable} cannot run the app: ${describeError(error)}`);
   process.exitCode = 1;
 }

@@ -6,20 +6,20 @@ import type { createFiles } from './files.ts';
 import type { createMarket } from './market.ts';
 import { membersOnly, statePerKey } from './server-module.ts';
 
-/** What an assistant says and uses: the part that people change. */
+/** The part of an assistant that users edit. */
 interface AssistantContent {
   readonly name: string;
   readonly description: string;
   readonly instructions: string;
   readonly connectorIds: readonly string[];
-  /** Their ids in the market. */
+  /** The ids of the skills in the market. */
   readonly skills: readonly string[];
   readonly materials: readonly AssistantMaterial[];
 }
 
 interface AssistantMaterial {
   readonly kind: 'file' | 'folder';
-  /** In Team Space. */
+  /** The id of the file or folder in Team Space. */
   readonly nodeId: string;
   readonly purpose: string;
 }
@@ -80,11 +80,11 @@ const EMPTY: AssistantContent = {
   materials: [],
 };
 
-/** What colleagues have taught their agents, and share. */
+/** Creates the shared assistants of each workspace. */
 export function createAssistants({ files, market }: Neighbours) {
   const workspace = statePerKey(() => {
     const records = new Map<string, AssistantRecord>();
-    /** Each as it was at that version. */
+    /** The assistants as they were at each version. */
     const versions = new Map<string, AssistantRecord>();
 
     function save(id: string, content: Partial<AssistantContent>, by?: TestUser): AssistantRecord {
@@ -109,7 +109,7 @@ export function createAssistants({ files, market }: Neighbours) {
       records,
       versions,
       save,
-      /** As a colleague would, by another app. */
+      /** Adds an assistant as a colleague with another app would do. */
       share: (content: Partial<AssistantContent> & { readonly name: string }) =>
         save(randomUUID(), content),
     };
@@ -137,7 +137,7 @@ export function createAssistants({ files, market }: Neighbours) {
     };
   }
 
-  /** What the server takes of an upload, or why not. */
+  /** Returns the content of an upload, or the response that rejects it. */
   function parseContent(
     slug: string,
     body: Readonly<Record<string, unknown>>,
@@ -199,7 +199,7 @@ export function createAssistants({ files, market }: Neighbours) {
       }),
     } satisfies Routes,
     workspace,
-    /** For somebody who looks round. */
+    /** Adds assistants for a new user to look at. */
     addExamples(): void {
       const { share } = workspace('juniper');
       const skills = [...market.workspace('juniper').skills.keys()];

@@ -12,13 +12,13 @@ const SCENARIOS = {
   },
 } as const;
 
-/** The services that people of the workspace can connect. */
+/** Creates the catalog of the services that members of the workspace can connect. */
 export function createCatalog(services: readonly CatalogService[] = []) {
   let offered = services;
   return {
     scenarios: SCENARIOS,
     routes: { [CATALOG]: membersOnly(() => ({ body: { services: offered } })) },
-    /** Replaces them. */
+    /** Replaces the services. */
     offer(replacement: readonly CatalogService[]): void {
       offered = replacement;
     },

@@ -70,7 +70,7 @@ async function* endless(): ResponseChunks {
 const PAGE_LENGTH = 50;
 const ANSWER_AFTER_MS = 3000;
 
-/** The channels of each workspace, with a colleague in them. */
+/** Creates the channels of each workspace. A colleague is a member of them. */
 export function createCloudSpace() {
   const team = statePerKey(createTeam);
   let colleagueAnswers = false;
@@ -173,9 +173,9 @@ export function createCloudSpace() {
         return { headers, body: file.content };
       }),
     } satisfies Routes,
-    /** Of the workspace with this slug. */
+    /** Returns the channels of the workspace with this slug. */
     team,
-    /** For somebody who looks round: something to read, and somebody who answers. */
+    /** Adds messages for a new user to read, and a colleague who replies to theirs. */
     addExamples(): void {
       colleagueAnswers = true;
       const juniper = team('juniper');
@@ -197,12 +197,12 @@ export function createCloudSpace() {
   };
 }
 
-/** The colleague's, to whoever has written. */
+/** Sends the colleague's reply to a message. */
 function reply(team: Team, person: TestUser, { channelId, parentId }: NewMessage): void {
   team.mention(person.id, '好的，我看一下。 Thanks, I will have a look.', { channelId, parentId });
 }
 
-/** The newest first, as many as a page holds. */
+/** Returns one page of messages, the newest first. */
 function messagePage(team: Team, channelId: string, query: URLSearchParams): StandInResponse {
   if (!team.channels.some(({ id }) => id === channelId)) return { status: 404 };
   const all = team.rootsOf(channelId).toReversed();
@@ -237,7 +237,7 @@ function attention(team: Team, personId: string): StandInResponse {
   };
 }
 
-/** The newest first. */
+/** Returns the user's unread reminders, the newest first. */
 function reminders(team: Team, personId: string) {
   const unread = team.unreadOf(personId);
   return team.messages

@@ -2,7 +2,9 @@ import { createHash, randomUUID } from 'node:crypto';
 import { extname } from 'node:path';
 import type { StandInResponse } from '../common/stand-in.ts';
 
-/** As the app gets it, deleted ones too: what to leave out, it knows itself. */
+/**
+ * A file or folder as the app receives it. The app also receives deleted ones, and leaves them out.
+ */
 export interface FileRecord {
   readonly id: string;
   readonly kind: 'file' | 'folder';
@@ -19,9 +21,9 @@ export interface FileRecord {
 
 interface Upload {
   readonly record: FileRecord;
-  /** What the object storage knows the content by. */
+  /** The key of the content in the object storage. */
   readonly key: string;
-  /** The version whose place it takes. */
+  /** The file that this upload replaces. */
   readonly replaced: FileRecord | undefined;
 }
 
@@ -36,10 +38,10 @@ type Fields = Readonly<Record<string, unknown>>;
 const MEBIBYTE = 1024 * 1024;
 const LIMITS = { quotaBytes: 1024 * MEBIBYTE, maxFileBytes: 100 * MEBIBYTE };
 
-/** One person's files, or those of a whole workspace. */
+/** Creates the cloud files of a user or of a workspace. */
 export function createFileSpace({ storageOrigin, addressLifetimeMs }: FileSpaceOptions) {
   const records = new Map<string, FileRecord>();
-  /** Of each file's content, by the file's id. */
+  /** The storage keys of the contents, by file id. */
   const keys = new Map<string, string>();
   const uploads = new Map<string, Upload>();
 
@@ -51,7 +53,7 @@ export function createFileSpace({ storageOrigin, addressLifetimeMs }: FileSpaceO
   const active = () => [...records.values()].filter(({ status }) => status === 'active');
   const isFolder = (id: unknown): id is string | null =>
     id === null || active().some((record) => record.id === id && record.kind === 'folder');
-  /** What bears this name in the folder, deleted files too. */
+  /** Returns everything with this name in the folder, including deleted files. */
   const named = (parentId: string | null, name: string) =>
     [...records.values()].filter(
       (record) => record.parentId === parentId && record.name.toLowerCase() === name.toLowerCase(),
@@ -59,7 +61,7 @@ export function createFileSpace({ storageOrigin, addressLifetimeMs }: FileSpaceO
   const isTaken = (parentId: string | null, name: string, id?: string) =>
     named(parentId, name).some((record) => record.status === 'active' && record.id !== id);
 
-  /** For the file of this id, if it has a place already. */
+  /** Returns the name, with a number if another file than `id` has it already. */
   function freeName(parentId: string | null, name: string, id?: string): string {
     const ending = extname(name);
     for (let number = 2, free = name; ; number += 1) {
@@ -104,7 +106,9 @@ export function createFileSpace({ storageOrigin, addressLifetimeMs }: FileSpaceO
     addFolder: (name: string, parentId: string | null = null) =>
       keep(newRecord('folder', parentId, name)),
 
-    /** As a colleague would, without this app. A file that is there gets a new version. */
+    /**
+     * Saves a file as a colleague with another app would do. Replaces a file with the same name.
+     */
     async save(name: string, content: string | Uint8Array, parentId: string | null = null) {
       const bytes = Buffer.from(content);
       const key = randomUUID();
@@ -142,8 +146,8 @@ export function createFileSpace({ storageOrigin, addressLifetimeMs }: FileSpaceO
     },
 
     /**
-     * Of a folder, all that is in it. An upload that is to take a file's place bears that file's id, and
-     * goes with it.
+     * Removes a folder with everything in it. An upload that replaces a file has that file's id, so
+     * it is removed, too.
      */
     remove(id: string): StandInResponse {
       const wasPending = uploads.delete(id);
@@ -194,7 +198,7 @@ export function createFileSpace({ storageOrigin, addressLifetimeMs }: FileSpaceO
       return open({ ...newRecord('file', parentId, freeName(parentId, name)), ...content });
     },
 
-    /** Asked for once more, since the first answer may be lost, it answers the same. */
+    /** A repeated request gets the same response, because the first one may have been lost. */
     async completeUpload(id: string): Promise<StandInResponse> {
       const upload = uploads.get(id);
       if (!upload) {
@@ -208,7 +212,7 @@ export function createFileSpace({ storageOrigin, addressLifetimeMs }: FileSpaceO
       if (replaced && records.get(id) !== replaced) return errorResponse('replace_conflict');
       uploads.delete(id);
       keys.set(id, key);
-      // Another file may have got the name meanwhile.
+      // Another file may have taken the name since the upload began.
       const name = freeName(record.parentId, record.name, id);
       return { body: { file: keep({ ...record, name, updatedAt: now() }) } };
     },

@@ -63,7 +63,7 @@ async function start(t: TestContext) {
     const body = JSON.stringify(fields) ?? null;
     return Object(await (await fetch(address, { method, headers, body })).json().catch(() => {}));
   }
-  /** Answers the file, or the refusal. */
+  /** Returns the uploaded file, or the server's error. */
   async function upload(fields: object, content: string) {
     const sha256 = createHash('sha256').update(content).digest('hex');
     const about = { parentId: null, byteSize: content.length, mimeType: 'text/plain', sha256 };

@@ -13,11 +13,11 @@ const CREATE_FOLDER = `POST ${SPACE}/folders`;
 
 const SCENARIOS = {
   'listing-late': {
-    about: 'a listing takes three seconds, in which it grows old',
+    about: 'a listing takes three seconds, and is outdated when it arrives',
     on: LIST,
     answer: delayed(3000),
   },
-  'listing-cut': { about: 'a listing breaks off in the middle', on: LIST, answer: truncated },
+  'listing-cut': { about: 'a listing is cut off in the middle', on: LIST, answer: truncated },
   'read-only': {
     about: 'the listing says that nothing may be written',
     on: LIST,
@@ -32,19 +32,19 @@ const SCENARIOS = {
     answer: { status: 403, body: { error: 'team_space_forbidden' } },
   },
   'quota-exceeded': {
-    about: 'there is no room for an upload',
+    about: 'there is not enough storage for an upload',
     on: BEGIN,
     answer: errorResponse('quota_exceeded', {
       usage: { usedBytes: 90, quotaBytes: 100, maxFileBytes: 100 },
     }),
   },
   'replace-conflict': {
-    about: 'somebody else has changed the file meanwhile',
+    about: 'a colleague has changed the file meanwhile',
     on: BEGIN,
     answer: errorResponse('replace_conflict'),
   },
   'choice-again': {
-    about: 'the server asks about a name although the person has said which file to update',
+    about: 'the server asks about a name although the user has chosen the file to update',
     on: BEGIN,
     answer: (real: StandInResponse, { body }: Pick<StandInRequest, 'body'>): StandInResponse => {
       const { replaceTargetId: id, replaceExpectedSha256: sha256, name } = body;
@@ -53,7 +53,7 @@ const SCENARIOS = {
     },
   },
   'choice-unsupported': {
-    about: 'the server knows nothing of asking about a name',
+    about: 'an older server never asks about a name',
     on: BEGIN,
     answer: (real: StandInResponse): StandInResponse => ({
       ...real,
@@ -61,12 +61,12 @@ const SCENARIOS = {
     }),
   },
   'completion-late': {
-    about: 'an upload is complete, but its answer takes 25 seconds',
+    about: 'an upload is complete, but the response takes 25 seconds',
     on: COMPLETE,
     answer: delayed(25_000),
   },
   'completion-lost': {
-    about: 'an upload is complete, but its answer never arrives',
+    about: 'an upload is complete, but the response never arrives',
     on: COMPLETE,
     answer: disconnected,
   },
@@ -77,7 +77,7 @@ const SCENARIOS = {
   },
 } as const;
 
-/** The cloud files of each person, and those that a workspace shares. */
+/** Creates the cloud files of each user, and the shared ones of each workspace. */
 export function createFiles(storageOrigin: string) {
   let addressLifetimeMs = 10 * 60_000;
   const space = statePerKey(() =>
@@ -124,7 +124,7 @@ export function createFiles(storageOrigin: string) {
         folder.id,
       );
     },
-    /** How long an address in the object storage holds from now on; else ten minutes. */
+    /** Sets how long new addresses in the object storage are valid. The default is ten minutes. */
     addressesLast(milliseconds: number): void {
       addressLifetimeMs = milliseconds;
     },

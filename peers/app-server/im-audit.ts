@@ -19,7 +19,7 @@ const SCENARIOS = {
   },
 } as const;
 
-/** What the person's chat bot has done, for the workspace to look into. */
+/** Creates the log of what the users' chat bots do, for the workspace's administrators. */
 export function createImAudit() {
   const events: Readonly<Record<string, unknown>>[] = [];
   return {

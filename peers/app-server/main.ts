@@ -13,18 +13,20 @@ import { createPublishing } from './publishing.ts';
 import type { ServerModule } from './server-module.ts';
 import { createWorkspaceCheck } from './workspace.ts';
 
-/** The app server's stand-in. By itself: `node peers/app-server/main.ts`, then port 3001. */
+/** The app server's stand-in. `node peers/app-server/main.ts` starts it alone, on port 3001. */
 export const APP_SERVER_NAME = 'orvane-app-server';
 
 export interface AppServerOptions {
   readonly port?: number;
-  /** The workspace's catalog to begin with; absent: an empty one. */
+  /** The initial catalog of the workspace. Empty if absent. */
   readonly services?: readonly CatalogService[];
-  /** Where the contents of files lie. */
+  /** The object storage that keeps the contents of files. */
   readonly storageOrigin?: string;
 }
 
-/** One for each subsystem that asks this server. A test reaches what it offers by its name here. */
+/**
+ * Creates one part for each subsystem that uses this server. Tests use the parts by their names.
+ */
 function createParts(options: AppServerOptions) {
   const files = createFiles(options.storageOrigin ?? `http://127.0.0.1:${OBJECT_STORAGE_PORT}`);
   const market = createMarket();

@@ -8,9 +8,9 @@ export interface MarketSkill {
   readonly name: string;
   readonly description: string;
   readonly category: string;
-  /** By their paths. */
+  /** The contents of the files, by path. */
   readonly files: Readonly<Record<string, string>>;
-  /** The hash is written as "sha256:" with capital letters. */
+  /** True if the market writes the hash as "sha256:" and capital letters. */
   readonly writesHashInCapitals?: boolean;
 }
 
@@ -45,13 +45,13 @@ const SKILL_CATEGORIES = ['工艺', '质量', '生产', '财务', '订单', '通
 const PAGE_LENGTH = 50;
 const GRANT_MS = 60_000;
 
-/** The skills that people of a workspace can install. */
+/** Creates the skill market of each workspace. */
 export function createMarket() {
   const workspace = statePerKey(() => {
     const skills = new Map<string, MarketSkill>();
     return {
       skills,
-      /** Also a new version, for an id that is there. */
+      /** Adds a skill, or a new version of the skill with the same id. */
       offer(skill: Partial<MarketSkill> & Pick<MarketSkill, 'name' | 'files'>): MarketSkill {
         const offered = { id: randomUUID(), description: '', category: '通用', ...skill };
         skills.set(offered.id, offered);
@@ -116,7 +116,7 @@ export function createMarket() {
       }),
     } satisfies Routes,
     workspace,
-    /** For somebody who looks round. */
+    /** Adds skills for a new user to look at. */
     addExamples(): void {
       const { offer } = workspace('juniper');
       for (const { name, description, category, steps, reference } of EXAMPLES) {

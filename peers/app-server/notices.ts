@@ -3,15 +3,15 @@ import type { ResponseChunks } from '../common/stand-in.ts';
 
 type Piece = string | Uint8Array;
 
-const SIGN_OF_LIFE_MS = 10_000;
+const HEARTBEAT_MS = 10_000;
 
-/** Tells everybody who listens that something has changed, but not what. */
+/** Creates the event stream that tells clients that something has changed, but not what. */
 export function createNotices() {
-  /** What each of those who listen has to be told yet. */
+  /** The events that each client has yet to receive. */
   const listeners = new Set<Piece[]>();
   let next = Promise.withResolvers<void>();
 
-  /** As it is. */
+  /** Sends the text or bytes unchanged, which may be no valid event. */
   function say(piece: Piece): void {
     for (const waiting of listeners) waiting.push(piece);
     next.resolve();
@@ -31,7 +31,7 @@ export function createNotices() {
       try {
         while (true) {
           yield waiting.shift() ?? ': here\n\n';
-          const silence = wait(SIGN_OF_LIFE_MS, undefined, { ref: false });
+          const silence = wait(HEARTBEAT_MS, undefined, { ref: false });
           if (waiting.length === 0) await Promise.race([next.promise, silence]);
         }
       } finally {

@@ -8,22 +8,22 @@ const PUBLISH = 'POST /s/:slug/api/skills';
 
 const SCENARIOS = {
   'skill-name-taken': {
-    about: 'somebody else has a skill of that name in the market',
+    about: 'a colleague has published a skill with the same name',
     on: PUBLISH,
     answer: { status: 400, body: { code: 'skill_name_taken' } },
   },
   'skill-name-taken-in-words': {
-    about: 'the same, told without a code as older servers do',
+    about: 'the same, but without an error code, as older servers respond',
     on: PUBLISH,
     answer: { status: 400, body: { error: '市场里已有同名技能' } },
   },
 } as const;
 
-/** Takes the skills that people put into the market of their workspace. */
+/** Creates the routes by which members publish skills in their workspace's market. */
 export function createPublishing({
   workspace,
 }: Pick<ReturnType<typeof createMarket>, 'workspace'>) {
-  /** Who has published each skill, by its id. */
+  /** The ids of the users who have published the skills, by skill id. */
   const publishers = new Map<string, string>();
 
   return {

@@ -3,8 +3,8 @@ import type { Routes, Scenario, StandInRequest, StandInResponse } from '../commo
 import { NEW_WORKSPACE, type TestUser } from '../common/test-users.ts';
 
 /**
- * What one subsystem finds on the app server: a file of its own, and a row in main.ts. Beside these
- * members it has whatever a test may do with it.
+ * The part of the app server that one subsystem uses. It has its own file, and a line in main.ts.
+ * Its other members are for tests.
  */
 export interface ServerModule {
   readonly routes: Routes;
@@ -15,7 +15,10 @@ export interface MemberRequest extends StandInRequest {
   readonly person: TestUser;
 }
 
-/** A route under "/s/:slug/" that answers the people of that workspace alone. */
+/**
+ * Wraps the handler of a route under "/s/:slug/", so that it responds only to members of the
+ * workspace.
+ */
 export function membersOnly(
   answer: (request: MemberRequest) => StandInResponse | Promise<StandInResponse>,
 ): Routes[string] {
@@ -28,7 +31,9 @@ export function membersOnly(
   };
 }
 
-/** A state of their own for each person, by id, or each workspace, by slug, from the first time on. */
+/**
+ * Returns a function that creates the state for a key when it is first needed, and then keeps it.
+ */
 export function statePerKey<State>(begin: (key: string) => State): (key: string) => State {
   const states = new Map<string, State>();
   return (key) => {

@@ -19,7 +19,7 @@ export interface NewMessage {
   readonly quotedMessageId?: string | undefined;
   readonly mentions?: readonly (Participant & { readonly displayName: string })[];
   readonly attachmentIds?: readonly string[];
-  /** Begins a task with them. */
+  /** Starts a task with these participants. */
   readonly collaborators?: readonly Participant[] | undefined;
 }
 
@@ -29,10 +29,10 @@ export interface StoredFile {
   readonly content: Uint8Array;
 }
 
-/** The colleague who never signs in, and an agent of the team's. */
+/** A member of every team who never signs in. */
 export const TEST_COLLEAGUE: Member = { kind: 'human', id: 'ines', name: 'Ines Falk' };
 const AGENT: Member = { kind: 'agent', id: 'scout', name: 'Scout' };
-/** By workspace. */
+/** The channels of the workspaces, by slug. */
 const CHANNELS: Readonly<
   Record<string, readonly Readonly<Record<'id' | 'name' | 'topic', string>>[]>
 > = {
@@ -50,7 +50,7 @@ export const TASK_LANES = ['doing', 'review', 'done', 'cancelled'].map((slug) =>
 
 export type Team = ReturnType<typeof createTeam>;
 
-/** The channels of one workspace, and what each of its people has not read there. */
+/** Creates the channels of one workspace, with each member's unread messages. */
 export function createTeam(slug: string) {
   const people: readonly Member[] = [
     ...TEST_USERS.filter(({ workspace }) => workspace).map((person) => ({
@@ -68,9 +68,9 @@ export function createTeam(slug: string) {
   const messages: CloudSpaceMessage[] = [];
   const tasks: CloudSpaceTask[] = [];
   const files = new Map<string, StoredFile>();
-  /** By person: the messages that speak of them, and that they have not read. */
+  /** Returns the ids of the unread messages that mention the user. */
   const unreadOf = statePerKey(() => new Set<string>());
-  /** By person, and then by message. */
+  /** Returns the user's reactions, by message id. */
   const reactionsOf = statePerKey(() => new Map<string, string>());
   const notices = createNotices();
 
@@ -135,7 +135,7 @@ export function createTeam(slug: string) {
     });
   }
 
-  /** As the channel's page or its thread shows it: a root knows of its answers. */
+  /** Returns the message with the number of its replies. */
   function shown(message: CloudSpaceMessage): CloudSpaceMessage {
     const replies = messages.filter(({ parentId }) => parentId === message.id);
     const last = replies.at(-1)?.timestamp ?? null;
@@ -159,7 +159,7 @@ export function createTeam(slug: string) {
     shown,
     unreadOf,
     reactionsOf,
-    /** The colleague says something to somebody, in that channel or thread. */
+    /** Sends a message in which the colleague mentions the user. */
     mention(
       personId: string,
       text: string,
@@ -176,7 +176,7 @@ function describeFile(id: string, { fileName, mimeType, content }: StoredFile) {
   return { id, fileName, mimeType, size: content.length };
 }
 
-/** Where each name stands in the text. */
+/** Returns the mentions with their positions in the text. */
 function mentionsIn(
   text: string,
   mentioned: NonNullable<NewMessage['mentions']>,

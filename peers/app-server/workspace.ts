@@ -32,7 +32,7 @@ const SCENARIOS = {
   },
 } as const;
 
-/** Tells people which workspace is theirs. */
+/** Creates the route that tells users their workspace. */
 export function createWorkspaceCheck() {
   return {
     scenarios: SCENARIOS,

@@ -9,7 +9,7 @@ import {
 import { emailOf, findTestUser, fullName, type TestUser } from '../common/test-users.ts';
 import { signInPage, signInResultPage } from './pages.ts';
 
-/** The auth server's stand-in. By itself: `node peers/auth-server/main.ts`, then port 3000. */
+/** The auth server's stand-in. `node peers/auth-server/main.ts` starts it alone, on port 3000. */
 export const AUTH_SERVER_NAME = 'orvane-auth-server';
 export type AuthServer = StandIn<keyof typeof SCENARIOS>;
 
@@ -24,7 +24,7 @@ const USER_INFO = 'GET /oauth/userinfo';
 const ORGANIZATIONS = 'GET /oauth/organizations';
 const SWITCH = 'POST /oauth/organizations/switch';
 const METADATA = 'GET /.well-known/oauth-authorization-server';
-/** Of a sign-in token for one of a service, in the form of the standard. */
+/** Exchanges the app's token for a token of a service, as RFC 8693 describes. */
 const EXCHANGE = 'POST /oauth/exchange';
 
 const unavailable: StandInResponse = { status: 503, body: '<h1>Service unavailable</h1>' };
@@ -87,10 +87,13 @@ interface Session {
 
 export function startAuthServer({ port }: { readonly port?: number } = {}): Promise<AuthServer> {
   const flows = new Map<string, Flow>();
-  /** Refresh tokens that were used or revoked. */
+  /** Refresh tokens that are used or revoked. */
   const spent = new Set<unknown>();
 
-  /** A refresh token names its session, so that a sign-in outlives this server. */
+  /**
+   * The refresh token contains its session, so that a sign-in stays valid when this server
+   * restarts.
+   */
   function issueTokens({ person, clientId }: Session): StandInResponse {
     return {
       body: {
@@ -235,7 +238,7 @@ export function startAuthServer({ port }: { readonly port?: number } = {}): Prom
         : { status: 410, body: signInResultPage('gone', language) };
     },
 
-    // The page's form sends this, and so does a person without a browser.
+    // Sent by the form of the sign-in page, and by tests.
     'POST /sign-in/:flow': ({ parameters, headers, body }) => {
       const flow = flows.get(parameters.flow ?? '');
       const language = headers['accept-language'];

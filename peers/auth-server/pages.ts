@@ -2,7 +2,7 @@ import type { Bilingual, Language } from '../../src/common/language.ts';
 import { htmlPage, languageOf } from '../common/html-page.ts';
 import { emailOf, fullName, TEST_USERS, type TestUser } from '../common/test-users.ts';
 
-/** The pages that the system browser shows. `accept` is its "accept-language" header. */
+/** Returns the page that asks who signs in. `accept` is the browser's "accept-language" header. */
 export function signInPage(accept: string | undefined): string {
   const language = languageOf(accept);
   const say = (key: keyof typeof TEXTS) => TEXTS[key][language];

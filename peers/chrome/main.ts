@@ -1,4 +1,4 @@
-// A person's own Chrome, with a profile of its own and an extension in it.
+// Starts a Chrome with a new profile and an unpacked extension, in place of the user's own Chrome.
 //   npx node peers/chrome/main.ts EXTENSION_FOLDER HOSTS_FOLDER
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -17,19 +17,19 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { createSimulatedUser, type SimulatedUser } from '../simulated-user/simulated-user.ts';
 
 export interface Chrome {
-  /** The person at the tab whose address has this part. What lies behind another they do not see. */
+  /** Returns the user at the tab whose address contains this text. They see only the active tab. */
   at(address: string): SimulatedUser;
-  /** A new tab, before all others. */
+  /** Opens the address in a new, active tab. */
   opens(address: string): Promise<void>;
-  /** It has the same profile when it starts again. */
+  /** Restarts Chrome with the same profile. */
   restart(): Promise<void>;
   stop(): Promise<void>;
 }
 
 export interface ChromeOptions {
-  /** The unpacked extension. */
+  /** The folder of the unpacked extension. */
   readonly extension: string;
-  /** Where the programs are registered that extensions may start. */
+  /** The folder in which native messaging hosts are registered. */
   readonly nativeHosts: string;
   readonly browserArguments?: readonly string[];
   readonly headless?: boolean;
@@ -39,11 +39,11 @@ const START_MS = 60_000;
 
 export async function launchChrome(options: ChromeOptions): Promise<Chrome> {
   const profile = mkdtempSync(join(tmpdir(), 'orvane-chrome-'));
-  // An unpacked extension that reloads itself stays off without it.
+  // Without developer mode, an unpacked extension that reloads itself stays disabled.
   const preferences = { extensions: { ui: { developer_mode: true } } };
   mkdirSync(join(profile, 'Default'));
   writeFileSync(join(profile, 'Default', 'Preferences'), JSON.stringify(preferences));
-  // The browser also looks there, so that nothing of the computer's is touched.
+  // Chrome also looks in its profile, so the computer's own folder stays untouched.
   symlinkSync(options.nativeHosts, join(profile, 'NativeMessagingHosts'));
   let browser = await open(profile, options);
 

@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { findTestUser, type TestUser } from './test-users.ts';
 
-/** Whom the tokens of a sign-in are for. */
+/** The audience of the tokens that a sign-in returns. */
 const APP = 'app';
 
 /**
- * An access token names its person, its end, and whom it is for, so that each server can read it alone.
- * Nothing signs it: these servers guard nothing.
+ * Returns a token that contains the user, the expiry time and the audience, so that every stand-in
+ * can read it. It is not signed, because these servers protect nothing.
  */
 export function issueAccessToken(
   person: TestUser,
@@ -17,7 +17,7 @@ export function issueAccessToken(
   return [person.id, expiresAt, encode(audience), randomUUID()].join('.');
 }
 
-/** Whose token it is, while it is valid. */
+/** Returns the token's user, or undefined if it has expired or is for another audience. */
 export function readAccessToken(token: string | undefined, audience = APP): TestUser | undefined {
   const [person, expiresAt, encoded] = token?.split('.') ?? [];
   return encoded === encode(audience) && Number(expiresAt) > Date.now()

@@ -2,12 +2,12 @@ import { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import { encodeBody, isStreamed, type ResponseChunks, type StandInResponse } from './stand-in.ts';
 
-/** Scenarios that any route can play: they take its real answer, and bring it badly. */
+/** Spoils the real response of a route, for scenarios. */
 type Fault = (real: StandInResponse) => StandInResponse | Promise<StandInResponse>;
 
 export const unavailable: StandInResponse = { status: 503, body: '<h1>Service unavailable</h1>' };
 
-/** What was asked for is done, but its answer takes so long. */
+/** Delays the response. The request has taken effect by then. */
 export function delayed(pauseMs: number): Fault {
   return async (real) => {
     await wait(pauseMs);
@@ -15,7 +15,7 @@ export function delayed(pauseMs: number): Fault {
   };
 }
 
-/** Slowly, with a pause before each piece. */
+/** Sends the response in this number of pieces, with a pause before each. */
 export function inChunks(count: number, pauseMs: number): Fault {
   return (real) =>
     streamed(real, async function* (content) {
@@ -27,30 +27,30 @@ export function inChunks(count: number, pauseMs: number): Fault {
     });
 }
 
-/** The connection ends in the middle of the answer. */
+/** Disconnects in the middle of the response. */
 export const truncated: Fault = (real) =>
   streamed(real, async function* (content) {
     yield content.subarray(0, Math.ceil(content.length / 2));
-    // That half is to arrive.
+    // The client must receive the first half.
     await wait(50);
     throw new Error('Cut short.');
   });
 
-/** What was asked for is done, but the connection ends without a word of it. */
+/** Disconnects without a response. The request has taken effect by then. */
 export const disconnected: Fault = (real) =>
-  // biome-ignore lint/correctness/useYield: it has nothing to say.
+  // biome-ignore lint/correctness/useYield: the stream only fails.
   streamed(real, async function* () {
     throw new Error('Lost.');
   });
 
-/** After half of the answer nothing comes any more. */
+/** Sends half of the response, and then keeps the connection open. */
 export const stalled: Fault = (real) =>
   streamed(real, async function* (content) {
     yield content.subarray(0, Math.ceil(content.length / 2));
     await new Promise(() => {});
   });
 
-/** For `take` of a scenario: a pause before each piece of the body. */
+/** Returns a function for a scenario's `take`, which pauses before each piece of the body. */
 export function throttled(pauseMs: number): (content: Readable) => Readable {
   async function* pieces(content: Readable): ResponseChunks {
     for await (const piece of content) {

@@ -1,11 +1,11 @@
 import type { Language } from '../../src/common/language.ts';
 
-/** From a browser's "accept-language" header. */
+/** Returns the language of an "accept-language" header. */
 export function languageOf(accept = ''): Language {
   return accept.startsWith('zh') ? 'zh' : 'en';
 }
 
-/** A page that the system browser shows. The content is HTML. */
+/** Returns a page for the system browser. The content is HTML. */
 export function htmlPage(language: Language, title: string, content: string): string {
   return `<!doctype html>
 <html lang="${language === 'zh' ? 'zh-CN' : 'en'}">

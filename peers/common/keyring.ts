@@ -1,6 +1,9 @@
 import type { SecretStore } from '../../src/platform/index.ts';
 
-/** A secret store for tests. It is locked, or opens nothing that another key has sealed, as they say. */
+/**
+ * A secret store for tests, which can lock it, or change its key so that old secrets cannot be
+ * read.
+ */
 export interface Keyring extends SecretStore {
   key: string;
   locked: boolean;

@@ -3,7 +3,10 @@ import { once } from 'node:events';
 import { createServer, type RequestListener } from 'node:http';
 import type { Server } from 'node:net';
 
-/** Has the server listen on this machine alone, on any free port unless one is named. */
+/**
+ * Makes the server listen on the loopback interface, and returns its port. 0 stands for any free
+ * port.
+ */
 export async function listen(server: Server, port = 0): Promise<number> {
   server.listen(port, '127.0.0.1');
   await once(server, 'listening');
@@ -12,25 +15,25 @@ export async function listen(server: Server, port = 0): Promise<number> {
   return address.port;
 }
 
-/** The system gives none of these away by itself: its own range lies above, on every system. */
-const KEPT_PORTS = { first: 20_000, pairs: 6000 };
+/** Below the range from which every operating system assigns ports by itself. */
+const RESERVED_PORTS = { first: 20_000, pairs: 6000 };
 
 /**
- * One that nobody else gets while this process runs. Who takes one holds the next one too, as a sign
- * for the others: the port itself stays free for whoever it is meant for.
+ * Returns a free port that no other call gets while this process runs. It listens on the next port
+ * to reserve this one, which stays free for the caller.
  */
 export async function freePort(): Promise<number> {
-  for (let attempt = 0; attempt < KEPT_PORTS.pairs; attempt += 1) {
-    const port = KEPT_PORTS.first + 2 * randomInt(KEPT_PORTS.pairs);
+  for (let attempt = 0; attempt < RESERVED_PORTS.pairs; attempt += 1) {
+    const port = RESERVED_PORTS.first + 2 * randomInt(RESERVED_PORTS.pairs);
     const probe = createServer();
-    const sign = createServer();
+    const reservation = createServer();
     try {
-      await listen(sign, port + 1);
-      sign.unref();
+      await listen(reservation, port + 1);
+      reservation.unref();
       await listen(probe, port);
       return port;
     } catch {
-      sign.close();
+      reservation.close();
     } finally {
       probe.close();
     }
@@ -38,7 +41,7 @@ export async function freePort(): Promise<number> {
   throw new Error('Every port is taken.');
 }
 
-/** A web server, on any free port unless one is named. */
+/** Starts a web server, by default on any free port. */
 export async function openServer(listener: RequestListener, port?: number) {
   const server = createServer(listener);
   const origin = `http://127.0.0.1:${await listen(server, port)}`;
@@ -49,7 +52,7 @@ export async function openServer(listener: RequestListener, port?: number) {
   return { server, origin, close };
 }
 
-/** One that ends with the test. */
+/** Starts a web server that is closed after the test. */
 export async function serveForTest(
   test: { after(end: () => void): void },
   ...options: Parameters<typeof openServer>

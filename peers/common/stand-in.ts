@@ -9,13 +9,11 @@ import { buffer } from 'node:stream/consumers';
 import { listen } from './listen.ts';
 
 /**
- * A local server in place of a real one, for development and tests. It responds from a table of routes,
- * records its requests, and plays scenarios: the faults that the app must survive.
- *
- * Every stand-in also has these routes:
- *   GET  /__stand-in                 its name and its scenarios
- *   POST /__scenarios/NAME?times=N   plays one for the next N requests, or without N until N is 0
- *   GET  /__requests                 the recorded requests
+ * A local server in place of a real one, for development and tests. It responds from a table of
+ * routes, records its requests, and plays scenarios: the faults that the app must survive.  Every
+ * stand-in also has these routes:   GET  /__stand-in                 its name and its scenarios
+ * POST /__scenarios/NAME?times=N   plays one for the next N requests, or without N until N is 0
+ * GET  /__requests                 the recorded requests
  */
 export interface StandIn<ScenarioName extends string = string> {
   readonly name: string;
@@ -49,8 +47,8 @@ export interface StandInRequest extends RecordedRequest {
 }
 
 /**
- * Unless the headers name another type, a string is sent as HTML, bytes as a file, chunks as an event
- * stream, and an object as JSON.
+ * Unless the headers name another type, a string is sent as HTML, bytes as a file, chunks as an
+ * event stream, and an object as JSON.
  */
 export interface StandInResponse {
   readonly status?: number;
@@ -243,7 +241,8 @@ function send(response: ServerResponse, { status = 200, headers, body }: StandIn
   } else if (request.complete) {
     response.writeHead(status, { 'content-type': type, ...headers }).end(content);
   } else {
-    // A client that is still uploading would lose the response if the connection closed right after it.
+    // A client that is still uploading would lose the response if the connection closed right after
+    // it.
     const length = Buffer.byteLength(content);
     response.writeHead(status, { 'content-type': type, 'content-length': length, ...headers });
     response.write(content);

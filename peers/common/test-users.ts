@@ -1,13 +1,13 @@
 /**
- * Somebody whom the stand-in servers know. Two can sign in; each of the others is refused for a reason
- * of their own.
+ * A user of the stand-in servers. Two can sign in. Each of the others is rejected for a different
+ * reason.
  */
 export interface TestUser {
   readonly id: string;
   readonly firstName: string;
   readonly lastName: string;
   readonly organizations: readonly Organization[];
-  /** Absent: invited to none. */
+  /** Absent if the user is not invited to any workspace. */
   readonly workspace?: { readonly slug: string; readonly name: string };
 }
 
@@ -19,7 +19,7 @@ export interface Organization {
 const juniper: Organization = { id: 'org-juniper', name: 'Juniper Works' };
 const harbour: Organization = { id: 'org-harbour', name: 'Harbour Studio' };
 const workspace = { slug: 'juniper', name: 'Juniper Works' };
-/** Open to whoever has one, should it become theirs. */
+/** Every user with a workspace can also use this one, for tests that change a user's workspace. */
 export const NEW_WORKSPACE = { slug: 'birch', name: 'Birch Works' };
 
 export const TEST_USERS: readonly TestUser[] = [

@@ -2,16 +2,16 @@ import { join } from 'node:path';
 import { type StandInRequest, type StandInResponse, startStandIn } from '../common/stand-in.ts';
 
 /**
- * The desktop around the app, where there is none or where a test wants to answer for it: what the
- * app opens, shows and asks for by the system's own tools arrives here.
+ * Replaces the system's tools by which the app opens addresses, shows dialogs and so on: for tests,
+ * and where there is no display.
  */
 export interface Desktop {
-  /** What the app must find in its environment. */
+  /** The variables that the app needs in its environment. */
   readonly environment: Readonly<Record<string, string>>;
   readonly calls: readonly DesktopCall[];
-  /** The person's answer from now on; without paths they close the dialog. */
+  /** Sets what the user chooses in the dialog from now on. Without paths, they cancel it. */
   choose(dialog: DesktopCall['operation'], ...paths: readonly string[]): void;
-  /** From now on it does not work, for this reason. */
+  /** Makes the operation fail from now on, for this reason. */
   fail(operation: DesktopCall['operation'], reason: string): void;
   stop(): Promise<void>;
 }
@@ -36,7 +36,9 @@ export interface DesktopCall {
   readonly values: readonly string[];
 }
 
-/** `onCall` hears of each call as it comes. */
+/**
+ * Starts the replacement of the tools. `onCall` is called for each call that the user would notice.
+ */
 export async function startDesktop(
   onCall: (call: DesktopCall) => void = () => {},
 ): Promise<Desktop> {
@@ -45,14 +47,14 @@ export async function startDesktop(
   const failures = new Map<string, string>();
   const take = (operation: DesktopCall['operation'], { body }: StandInRequest): StandInResponse => {
     const call = { operation, values: Array.isArray(body.values) ? body.values.map(String) : [] };
-    // Of those a person sees nothing.
+    // The user does not notice these.
     if (!operation.endsWith('-tool')) {
       calls.push(call);
       onCall(call);
     }
     const failure = failures.get(operation);
     if (failure !== undefined) return { status: 500, body: failure };
-    // The app names what it wants to find between two paths.
+    // The app's second value is the separator that it expects between two paths.
     return { body: (choices.get(operation) ?? []).join(call.values[1]) };
   };
   const server = await startStandIn({

@@ -1,14 +1,14 @@
 import { createBroker, type Message, sessionBus } from 'dbus-native';
 
-/** What shows the notifications of a Linux desktop and the numbers in its dock, on a bus of its own. */
+/** Receives the notifications and badges of a Linux desktop, on a private D-Bus. */
 export interface NotificationCentre {
-  /** Where the app, or its platform, finds the bus. */
+  /** The variable by which the app finds the bus. */
   readonly environment: { readonly DBUS_SESSION_BUS_ADDRESS: string };
-  /** All that came, the latest last. */
+  /** All received notifications, the latest last. */
   readonly notifications: readonly DisplayedNotification[];
-  /** The number on each icon that has one, by the app's entry in the desktop, such as "orvaneai.desktop". */
+  /** The badges, by desktop entry, such as "orvaneai.desktop". */
   readonly badges: ReadonlyMap<string, number>;
-  /** Refuses from now on, for this reason. */
+  /** Rejects every notification from now on, for this reason. */
   refuse(reason: string): void;
   stop(): Promise<void>;
 }
@@ -18,7 +18,7 @@ export interface DisplayedNotification {
   readonly title: string;
   readonly body: string;
   readonly visible: boolean;
-  /** Some desktops leave a clicked notification on the screen, and so does this one. */
+  /** The notification stays visible after the click, as on some desktops. */
   click(): void;
   close(): void;
 }
@@ -35,7 +35,7 @@ export async function startNotificationCentre(): Promise<NotificationCentre> {
     broker.listen((error, listening) => (error ? reject(error) : resolve(listening)));
   });
   const bus = sessionBus({ busAddress: address });
-  // It ends with the bus, whatever it was about to say.
+  // The connection fails when the bus ends.
   bus.connection.on('error', () => {});
   const notifications: DisplayedNotification[] = [];
   const closed = new Set<number>();

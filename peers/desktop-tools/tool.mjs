@@ -1,6 +1,6 @@
 #!/usr/bin/env node
-// The program that the app starts in place of the system's own tools. It passes the call on to
-// whoever stands in for the desktop, and answers what it is told.
+// The app starts this program in place of the system's tools. It forwards the call to the server in
+// desktop.ts, and prints the response.
 const [operation, ...values] = process.argv.slice(2);
 const response = await fetch(`${process.env.DESKTOP_TOOLS_ORIGIN}/${operation}`, {
   method: 'POST',

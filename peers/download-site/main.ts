@@ -2,11 +2,15 @@ import { createHash } from 'node:crypto';
 import { inChunks } from '../common/faults.ts';
 import { type StandIn, type StandInResponse, startStandIn } from '../common/stand-in.ts';
 
-/** The download site's stand-in. By itself: `node peers/download-site/main.ts`, then port 3200. */
+/**
+ * The download site's stand-in. `node peers/download-site/main.ts` starts it alone, on port 3200.
+ */
 export const DOWNLOAD_SITE_NAME = 'orvane-download-site';
 
 export interface DownloadSite extends StandIn<keyof typeof SCENARIOS> {
-  /** What the policy offers both systems from now on. Every version has its feed and its files. */
+  /**
+   * Sets the version that the update policy offers from now on. Every version has a feed and files.
+   */
   offer(version: string, options?: { readonly paused?: boolean }): void;
 }
 
@@ -67,7 +71,7 @@ export async function startDownloadSite({
   });
 }
 
-/** The user and the query in the address are as good as secrets. */
+/** Returns an update feed. The user name and the query in its address must never be logged. */
 function feed(version = '', ending: string): StandInResponse {
   const file = `Orvane-AI-${version}-${ending}`;
   const content = contentOf(file);
@@ -87,7 +91,7 @@ path: ${file}
   };
 }
 
-/** Not an installer, but a file of its own for each name. */
+/** Returns a different content for each file name, in place of an installer. */
 function contentOf(file: string): string {
   return `${file}\n`.repeat(4000);
 }

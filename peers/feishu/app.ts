@@ -1,4 +1,4 @@
-/** The bot, as its owner has registered it at Feishu. */
+/** The credentials of the bot that the user has registered at Feishu. */
 export const FEISHU_APP = {
   id: 'cli_orvanebot2027',
   secret: 'Qw7-only-for-development-Zk3',

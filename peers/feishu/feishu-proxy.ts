@@ -7,13 +7,13 @@ import type { Duplex } from 'node:stream';
 import { createServer as createTlsServer } from 'node:tls';
 import { listen } from '../common/listen.ts';
 
-/** Leads every name of Feishu's, by its secure port, to a plain web server on this machine. */
+/** An HTTPS proxy that connects all host names of Feishu to a local web server. */
 export interface FeishuProxy {
-  /** With these variables, an app takes it and trusts who stands at its end. */
+  /** The variables that make the app use the proxy, and trust its certificate. */
   readonly environment: Readonly<Record<string, string>>;
-  /** The same for its browser. */
+  /** The arguments that do the same for the app's browser. */
   readonly browserArguments: readonly string[];
-  /** Where apps wanted to go, as "host:port". */
+  /** The destinations that clients have asked for, as "host:port". */
   readonly tunnels: readonly string[];
   close(): void;
 }
@@ -24,7 +24,7 @@ const KEY = join(import.meta.dirname, 'key.pem');
 
 export async function startFeishuProxy(port: number): Promise<FeishuProxy> {
   const cert = readFileSync(CERTIFICATE);
-  const ends = new Set<Duplex>();
+  const streams = new Set<Duplex>();
   const tunnels: string[] = [];
 
   function link(near: Duplex, far: Duplex): void {
@@ -33,10 +33,10 @@ export async function startFeishuProxy(port: number): Promise<FeishuProxy> {
       [near, far],
       [far, near],
     ] as const) {
-      ends.add(end);
+      streams.add(end);
       end.on('error', () => {});
       end.once('close', () => {
-        ends.delete(end);
+        streams.delete(end);
         other.destroy();
       });
     }
@@ -69,12 +69,12 @@ export async function startFeishuProxy(port: number): Promise<FeishuProxy> {
     },
     browserArguments: [
       `--ignore-certificate-errors-spki-list=${fingerprint}`,
-      // Where the desktop has proxy settings of its own, the browser does not heed the variable.
+      // The browser ignores the proxy variable if the desktop has its own proxy settings.
       `--host-resolver-rules=MAP *.feishu.cn 127.0.0.1:${securePort}`,
     ],
     tunnels,
     close() {
-      for (const end of ends) end.destroy();
+      for (const end of streams) end.destroy();
       secure.close();
       proxy.close();
       proxy.closeAllConnections();

@@ -13,8 +13,8 @@ import { type FeishuProxy, startFeishuProxy } from './feishu-proxy.ts';
 import { chatPage } from './page.ts';
 
 /**
- * Feishu's stand-in: a chat page for the colleagues of a bot's owner, and the platform that the bot talks
- * to. Only with `environment` and `browserArguments` an app finds it, under every name of "feishu.cn".
+ * Feishu's stand-in: a chat page for the user's colleagues, and the API that the bot uses. An app
+ * needs `environment` and `browserArguments` to find it under the host names of "feishu.cn".
  */
 export const FEISHU_NAME = 'feishu';
 export const FEISHU_PORT = 3500;
@@ -23,9 +23,9 @@ export interface Feishu
   extends StandIn<keyof typeof SCENARIOS>,
     Pick<FeishuProxy, 'environment' | 'browserArguments' | 'tunnels'> {
   readonly messages: readonly ChatMessage[];
-  /** How many are open, of bots and others. */
+  /** The number of open WebSockets, of bots and tests. */
   readonly sockets: number;
-  /** How much of the file has come. */
+  /** Returns how many bytes of the file have arrived. */
   received(file: string): number;
 }
 
@@ -86,7 +86,7 @@ export async function startFeishu({ port }: { readonly port?: number } = {}): Pr
       for await (const piece of content) files.set(name, (files.get(name) ?? 0) + piece.length);
       return { body: { size: files.get(name) ?? 0 } };
     },
-    /** As long as it was, and empty. */
+    /** Responds with zeros, as many bytes as were uploaded. */
     'GET /files/:name': ({ parameters: { name = '' } }) => ({
       headers: { 'content-type': 'application/octet-stream' },
       body: emptyBytes(files.get(name) ?? 0),
@@ -109,13 +109,13 @@ export async function startFeishu({ port }: { readonly port?: number } = {}): Pr
       });
     },
   });
-  const way = await startFeishuProxy(Number(new URL(standIn.origin).port));
+  const proxy = await startFeishuProxy(Number(new URL(standIn.origin).port));
 
   return {
     ...standIn,
-    environment: way.environment,
-    browserArguments: way.browserArguments,
-    tunnels: way.tunnels,
+    environment: proxy.environment,
+    browserArguments: proxy.browserArguments,
+    tunnels: proxy.tunnels,
     messages,
     get sockets() {
       return upgrades.clients.size;
@@ -123,25 +123,25 @@ export async function startFeishu({ port }: { readonly port?: number } = {}): Pr
     received: (file) => files.get(file) ?? 0,
     async stop() {
       for (const socket of upgrades.clients) socket.terminate();
-      way.close();
+      proxy.close();
       await standIn.stop();
     },
   };
 }
 
-/** `to` is where it leads. */
+/** Redirects to the address in `to`. */
 function moved({ path, parameters }: StandInRequest): StandInResponse {
   const location = new URL(path, 'http://feishu').searchParams.get('to') ?? '/';
   return { status: Number(parameters.status), headers: { location } };
 }
 
-/** Says three things at once, and then repeats what it hears. */
+/** Sends three messages at once, and then returns every message that it receives. */
 function greet(socket: WebSocket): void {
   for (const message of ['one', Buffer.from([1, 2, 3]), 'three']) socket.send(message);
   socket.on('message', (data, binary) => socket.send(data, { binary }));
 }
 
-/** Says `count` things of `size` characters as fast as it can. */
+/** Sends `count` messages of `size` characters as fast as possible. */
 function flood(socket: WebSocket, order: URLSearchParams): void {
   const message = 'x'.repeat(Number(order.get('size')));
   for (let count = Number(order.get('count')); count > 0; count -= 1) socket.send(message);

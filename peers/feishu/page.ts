@@ -11,7 +11,7 @@ const TEXTS = {
   send: { zh: '发送', en: 'Send' },
 } as const;
 
-/** Where a colleague writes to the bot and reads what it answers. */
+/** Returns the page on which a colleague writes to the bot and reads its replies. */
 export function chatPage(accept: string | undefined): string {
   const language = languageOf(accept);
   const say = (key: keyof typeof TEXTS) => TEXTS[key][language];

@@ -14,7 +14,7 @@ import type { TestUser } from '../common/test-users.ts';
 import { parseToolResult } from '../harness/tool-results.ts';
 import { replyTo } from './conversation.ts';
 
-/** The model gateway's stand-in. By itself: `node peers/gateway/main.ts`, then port 3100. */
+/** The model gateway's stand-in. `node peers/gateway/main.ts` starts it alone, on port 3100. */
 export const GATEWAY_NAME = 'orvane-gateway';
 export type Gateway = StandIn<keyof typeof SCENARIOS>;
 
@@ -39,14 +39,18 @@ const SCENARIOS = {
   ),
   invalid_token: failure(401, 'invalid_token', "the person's token has ended"),
   'web-page': {
-    about: 'a web page in place of an answer',
+    about: 'an HTML page in place of a response',
     on: '*',
     answer: { status: 503, body: '<h1>Service unavailable</h1>' },
   },
   'no-models': { about: 'there are no models', on: MODELS, answer: { body: { data: [] } } },
-  slow: { about: 'five words a second', on: '*', answer: spoken(slowly) },
-  half: { about: 'the connection breaks in mid-answer', on: '*', answer: spoken(breakOff) },
-  silent: { about: 'nothing is ever answered', on: '*', answer: 'silence' },
+  slow: { about: 'a reply arrives with five words per second', on: '*', answer: streamed(slowly) },
+  half: {
+    about: 'the connection is lost in the middle of a reply',
+    on: '*',
+    answer: streamed(breakOff),
+  },
+  silent: { about: 'no request gets a response', on: '*', answer: 'silence' },
 } as const;
 
 const CATALOG = {
@@ -150,8 +154,8 @@ async function* breakOff(events: ResponseChunks): ResponseChunks {
   }
 }
 
-/** A scenario that changes how an answer is spoken. */
-function spoken(change: typeof slowly) {
+/** Returns the response of a scenario that changes how a reply is streamed. */
+function streamed(change: typeof slowly) {
   return (real: StandInResponse) =>
     isStreamed(real.body) ? { ...real, body: change(real.body) } : real;
 }

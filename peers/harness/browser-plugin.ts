@@ -17,7 +17,9 @@ export interface BrowserPlugin {
   /** Opens the address in the browser that the user has chosen. */
   open(turn: Turn, address: string, signal: AbortSignal): Promise<ToolResult>;
   turnEnded(turn: Turn): Promise<void>;
-  /** Closes the pages of a conversation. The app keeps pages for only three conversations at once. */
+  /**
+   * Closes the pages of a conversation. The app keeps pages for only three conversations at once.
+   */
   sessionEnded(sessionId: string): Promise<void>;
 }
 

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { LAUNCHES_FILE, type Launch, SCENARIOS_FILE } from './home.ts';
 import type { AppTools, ToolCall, ToolServer } from './tools.ts';
 
-/** What a test can make the running stand-in do. */
+/** A command that a test sends to the running stand-in. */
 export type ControlRequest =
   | { readonly kind: 'print'; readonly stream: 'stdout' | 'stderr'; readonly line: string }
   | { readonly kind: 'exit'; readonly code: number }
@@ -12,46 +12,48 @@ export type ControlRequest =
   | { readonly kind: 'tool-names'; readonly server: ToolServer }
   | ({ readonly kind: 'call-tool' } & ToolCall);
 
-/** A request to one of the app's own servers, which the stand-in knows from its environment. */
+/** A request that the stand-in sends to one of the app's local servers. */
 export interface LocalServerRequest {
-  /** The middle of its variables' names, such as "GATEWAY_BROKER". */
+  /**
+   * Names the server's environment variables: "GATEWAY_BROKER" stands for RAVK_GATEWAY_BROKER_PORT.
+   */
   readonly server: string;
   readonly method: string;
   readonly path: string;
   readonly body?: unknown;
-  /** Beside the token and the type of the body. */
+  /** Sent in addition to the token and the content type. */
   readonly headers?: Readonly<Record<string, string>>;
-  /** Closes the connection once that many events of an event stream have come. */
+  /** Disconnects after this number of events in an event stream. */
   readonly hangUpAfter?: number;
 }
 
 export interface LocalServerResponse {
   readonly status: number;
   readonly headers: Readonly<Record<string, string>>;
-  /** The body as it came: when, in milliseconds since 1970, and what. */
+  /** The pieces of the body, each with the time when it arrived, in milliseconds since 1970. */
   readonly chunks: readonly { readonly at: number; readonly text: string }[];
-  /** Why the body broke off. */
+  /** Why the body was cut off. */
   readonly failure?: string;
 }
 
 export interface HarnessControl {
   print(stream: 'stdout' | 'stderr', line: string): Promise<void>;
   call(request: LocalServerRequest): Promise<LocalServerResponse>;
-  /** The tools of the app that the agent knows of at this moment. */
+  /** Returns the names of the app's tools that the agent knows now. */
   toolNames(server: ToolServer): Promise<readonly string[]>;
   callTool(call: ToolCall): Promise<unknown>;
   exit(code: number): Promise<void>;
 }
 
-/** What every later start in this home plays, in place of `STANDIN_SCENARIO`. */
+/** Sets the scenarios for every later start in this home. They replace `STANDIN_SCENARIO`. */
 export function setScenarios(home: string, scenarios: string): void {
   writeFileSync(join(home, SCENARIOS_FILE), scenarios);
 }
 
-/** Every start of the stand-in with the scenario "record", the latest last. */
+/** Returns all starts with the scenario "record", the latest last. */
 export function readLaunches(home: string): readonly Launch[] {
   try {
-    // What follows the last line's end is still being written.
+    // The stand-in may still be writing the last line.
     const lines = readFileSync(join(home, LAUNCHES_FILE), 'utf8').split('\n').slice(0, -1);
     return lines.map((line) => JSON.parse(line));
   } catch {
@@ -98,7 +100,7 @@ export function createHarnessControl(launch: Launch): HarnessControl {
   });
 }
 
-/** The stand-in's side. */
+/** Runs a command in the stand-in. */
 export async function handleControlRequest(
   request: ControlRequest,
   response: ServerResponse,
@@ -131,7 +133,7 @@ async function callAppServer(request: LocalServerRequest): Promise<LocalServerRe
   });
 
   const chunks: { at: number; text: string }[] = [];
-  const answer = { status: response.status, headers: Object.fromEntries(response.headers), chunks };
+  const result = { status: response.status, headers: Object.fromEntries(response.headers), chunks };
   try {
     let events = 0;
     for await (const text of response.body?.pipeThrough(new TextDecoderStream()) ?? []) {
@@ -139,8 +141,8 @@ async function callAppServer(request: LocalServerRequest): Promise<LocalServerRe
       events += text.split('\n\n').length - 1;
       if (events >= hangUpAfter) break;
     }
-    return answer;
+    return result;
   } catch (error) {
-    return { ...answer, failure: String(error) };
+    return { ...result, failure: String(error) };
   }
 }

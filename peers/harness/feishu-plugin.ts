@@ -6,15 +6,21 @@ import { askModel, type BrokerAccess, IncompleteReplyError } from './gateway.ts'
 import type { Home } from './home.ts';
 import type { FeishuBotState } from './page/protocol.ts';
 
-/** The harness's Feishu plugin: it answers the person's colleagues, and does all of it through the app. */
+/**
+ * The harness's Feishu plugin. It answers the user's colleagues, and reaches Feishu through the
+ * app.
+ */
 export interface FeishuPlugin {
   state(): FeishuBotState;
-  /** Has the app keep the secret, and connects. Answers why not, in the app's words. */
+  /**
+   * Saves the secret in the app, and connects. Returns the app's message for the user if that
+   * fails.
+   */
   setUp(appId: string, appSecret: string): Promise<string | undefined>;
 }
 
-/** What Feishu tells of a message to the bot. */
-interface Said {
+/** A message to the bot, as Feishu sends it. */
+interface IncomingMessage {
   readonly chat: string;
   readonly speaker: { readonly id: string; readonly name: string };
   readonly text: string;
@@ -22,13 +28,13 @@ interface Said {
 
 const PLATFORM = 'https://open.feishu.cn/bot';
 const RETRY_MS = 1000;
-const ANSWER_LIMIT_MS = 60_000;
+const REPLY_TIMEOUT_MS = 60_000;
 const FAILURE = {
   zh: '现在答不上来，请稍后再试。',
   en: 'I cannot answer right now. Please try again later.',
 } as const;
 
-/** Nothing when the app has no bridge for it. */
+/** Returns undefined if the app has no bridge to Feishu. */
 export function createFeishuPlugin(
   environment: Readonly<Record<string, string | undefined>>,
   home: Home,
@@ -65,7 +71,7 @@ export function createFeishuPlugin(
     return response;
   }
 
-  /** Settles when the connection has ended. */
+  /** Connects to Feishu, and settles when the connection has ended. */
   async function connect(appId: string): Promise<void> {
     const { result } = await ask('credentials/read', { appId });
     if (!result) return;
@@ -77,15 +83,15 @@ export function createFeishuPlugin(
     });
     socket.on('message', (data) => {
       answerTo(JSON.parse(String(data)), appId).catch((error) =>
-        console.error(`A colleague in Feishu got no answer. ${error}`),
+        console.error(`A colleague in Feishu got no reply. ${error}`),
       );
     });
     connection = socket;
     await once(socket, 'close');
   }
 
-  async function answerTo({ chat, speaker, text }: Said, appId: string): Promise<void> {
-    await askFeishu('messages', { chat, text: await think(text) });
+  async function answerTo({ chat, speaker, text }: IncomingMessage, appId: string): Promise<void> {
+    await askFeishu('messages', { chat, text: await askAgent(text) });
     const event = {
       event_id: randomUUID(),
       occurred_at: Date.now(),
@@ -101,15 +107,15 @@ export function createFeishuPlugin(
     await ask('audit', { events: [event] });
   }
 
-  async function think(text: string): Promise<string> {
+  async function askAgent(text: string): Promise<string> {
     const [model] = broker?.models ?? [];
     try {
       if (!broker || !model) throw new IncompleteReplyError();
-      let answer = '';
+      let reply = '';
       const question = [{ role: 'user', content: text }] as const;
-      const signal = AbortSignal.timeout(ANSWER_LIMIT_MS);
-      for await (const piece of askModel(broker, model.id, question, signal)) answer += piece;
-      return answer;
+      const signal = AbortSignal.timeout(REPLY_TIMEOUT_MS);
+      for await (const piece of askModel(broker, model.id, question, signal)) reply += piece;
+      return reply;
     } catch {
       const { result } = await ask('locale', {});
       return FAILURE[result.language === 'en' ? 'en' : 'zh'];

@@ -20,7 +20,10 @@ export function readBrokerAccess(
   return port && token && models ? { port, token, models: JSON.parse(models) } : undefined;
 }
 
-/** Thrown for a reply that was cut off. The message is for the user, and empty if no reason is known. */
+/**
+ * Thrown for a reply that was cut off. The message is for the user, and empty if no reason is
+ * known.
+ */
 export class IncompleteReplyError extends Error {}
 
 export interface ModelMessage {
@@ -65,7 +68,10 @@ export async function* askModel(
   throw new IncompleteReplyError();
 }
 
-/** Returns the relay's own message, which is written for the user. Other error bodies are not readable. */
+/**
+ * Returns the relay's own message, which is written for the user. Other error bodies are not
+ * readable.
+ */
 async function refusal(response: Response): Promise<string> {
   return response.headers.has('x-zavro-error-code') ? response.text() : '';
 }

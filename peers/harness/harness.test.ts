@@ -263,7 +263,9 @@ async function startHarness(t: TestContext, options: HarnessOptions = {}) {
   return { origin, home, launch, process: child, ended, printed, request };
 }
 
-/** The app's relay to the models, as the listener plays it; answers what the harness is told of it. */
+/**
+ * The app's relay to the models, as the listener plays it; answers what the harness is told of it.
+ */
 async function startBroker(t: TestContext, listener: RequestListener) {
   const { origin } = await serveForTest(t, listener);
   return {

@@ -19,11 +19,11 @@ import { createHarnessServer } from './server.ts';
 import { connectAppTools } from './tools.ts';
 
 /**
- * The agent runtime's stand-in. The app starts it as a child process; by itself:
- * `node peers/harness/bin/ravk.js web`, then open the address that it prints.
+ * Runs the agent runtime's stand-in. The app starts it as a child process. To start it alone, run
+ * `node peers/harness/bin/ravk.js web` and open the address that it prints.
  */
 export async function runHarness(): Promise<void> {
-  // Node's notes about itself would stand in the app's log, and look like the cause of a failure.
+  // Warnings of Node would end up in the app's log, and look like the cause of a failure.
   process.removeAllListeners('warning');
   const { host, port } = parseCommandLine();
   const folder = process.env.RAVK_HOME ?? join(import.meta.dirname, '../../.cache/harness-home');
@@ -36,7 +36,7 @@ export async function runHarness(): Promise<void> {
   if (scenarios.has('ignore-sigterm')) process.on('SIGTERM', () => {});
   if (scenarios.has('port-taken')) throw new Error(`listen EADDRINUSE ${host}:${port}`);
   if (scenarios.has('entry-failure')) {
-    leaveWithTheApp();
+    exitWithTheApp();
     console.error('RAVK entry failed: boom');
     return;
   }
@@ -44,7 +44,7 @@ export async function runHarness(): Promise<void> {
   let unavailableUntil = 0;
   const listening = Promise.withResolvers<void>();
   const broker = readBrokerAccess(process.env, home);
-  // Their packages take a while, in which nobody could be answered.
+  // Loading their packages blocks the process, so the server must listen first.
   const tools = listening.promise.then(() => connectAppTools(process.env));
   const server = createHarnessServer({
     home,
@@ -63,13 +63,13 @@ export async function runHarness(): Promise<void> {
   server.listen(port, host);
   await once(server, 'listening');
   listening.resolve();
-  leaveWithTheApp();
+  exitWithTheApp();
 
   if (scenarios.has('plugin-failure')) console.error(pluginFailureReport());
   if (scenarios.has('no-launch-line')) return;
   await wait(scenarios.get('late-launch-line') ?? 0);
   unavailableUntil = Date.now() + (scenarios.get('unavailable') ?? 0);
-  await sayWhereItListens(`ravk web: http://${host}:${port}/?token=${token}\n`, scenarios);
+  await printLaunchLine(`ravk web: http://${host}:${port}/?token=${token}\n`, scenarios);
 }
 
 function parseCommandLine(): { readonly host: string; readonly port: number } {
@@ -86,13 +86,13 @@ function parseCommandLine(): { readonly host: string; readonly port: number } {
   return { host: values.host, port: Number(values.port) };
 }
 
-/** The app sends nothing on stdin. Its end means that the app is gone, however it went. */
-function leaveWithTheApp(): void {
+/** Exits when stdin ends. The app never writes to it, so that happens only when the app is gone. */
+function exitWithTheApp(): void {
   process.stdin.on('end', () => process.exit()).resume();
   process.stdin.ref();
 }
 
-async function sayWhereItListens(line: string, scenarios: Scenarios): Promise<void> {
+async function printLaunchLine(line: string, scenarios: Scenarios): Promise<void> {
   const stream = scenarios.has('launch-line-on-stderr') ? process.stderr : process.stdout;
   if (!scenarios.has('split-output')) return void stream.write(line);
   const bytes = Buffer.from(`准备好了\r\n${line}`);

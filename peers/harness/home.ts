@@ -16,7 +16,7 @@ export interface Preferences {
   readonly theme: ThemePreference;
 }
 
-/** One start of the stand-in, as a test finds it in the home. */
+/** A recorded start of the stand-in, for tests. */
 export interface Launch {
   readonly token: string;
   readonly processId: number;
@@ -25,7 +25,10 @@ export interface Launch {
   readonly environment: Readonly<Record<string, string | undefined>>;
 }
 
-/** For what the agent has made, and for what people have given it. */
+/**
+ * "outputs" holds the files that the agent has made, "attachments" those that the user has given
+ * it.
+ */
 export type LibraryFolder = 'outputs' | 'attachments';
 
 export type Home = ReturnType<typeof openHome>;
@@ -33,7 +36,7 @@ export type Home = ReturnType<typeof openHome>;
 export const LAUNCHES_FILE = 'standin-launches.jsonl';
 export const SCENARIOS_FILE = 'standin-scenarios';
 
-/** The files that the agent keeps between its runs, some of which the app reads. */
+/** Opens the folder in which the agent keeps its data. The app reads some of the files, too. */
 export function openHome(folder: string) {
   const sessions = join(folder, 'sessions');
   const sessionFile = (id: string) => join(sessions, id, 'session.json');
@@ -42,7 +45,7 @@ export function openHome(folder: string) {
   mkdirSync(sessions, { recursive: true, mode: 0o700 });
 
   return Object.freeze({
-    /** What a test wants from now on, whatever the app's environment says. */
+    /** Returns the scenarios that a test has set for this home. */
     scenarios: () => read(join(folder, SCENARIOS_FILE)),
     recordLaunch(token: string): void {
       const launch: Launch = {
@@ -56,7 +59,7 @@ export function openHome(folder: string) {
       appendFileSync(join(folder, LAUNCHES_FILE), line, { mode: 0o600 });
     },
 
-    /** The app looks up there in which folder the agent works. */
+    /** Saves the agent's working folder where the app looks it up. */
     registerWorkspace(path: string): void {
       mkdirSync(join(folder, 'storages'), { recursive: true });
       const registry = join(folder, 'storages', 'workspace.json');
@@ -69,7 +72,7 @@ export function openHome(folder: string) {
     keeps: (path: unknown, folders: readonly LibraryFolder[]) =>
       folders.some((name) => String(path).startsWith(join(folder, name) + sep)),
 
-    /** A secret by its name, from ".credentials.yaml". */
+    /** Returns the secret with this name from ".credentials.yaml". */
     credential(name: string): string | undefined {
       const line = new RegExp(`^ *${name}: *(?:"(.+)"|'(.+)'|(\\S+))`, 'm');
       return line
@@ -78,7 +81,7 @@ export function openHome(folder: string) {
         .find(Boolean);
     },
 
-    /** Of the person's Feishu bot; its secret is kept by the app. Empty without one. */
+    /** Returns an empty string if there is no bot. The app keeps the bot's secret. */
     feishuAppId: () => read(feishuApp),
     saveFeishuAppId: (id: string) => replace(feishuApp, id),
 
@@ -92,7 +95,9 @@ export function openHome(folder: string) {
       };
     },
 
-    /** The last row of an id counts, so a changed one goes to the end and the others stay as they are. */
+    /**
+     * Appends the changed row, because the last row of an id wins. All other rows stay as they are.
+     */
     savePreference(id: string, preference: string): void {
       const own = new RegExp(`^- id: ${id}\\n {2}config: \\{ preference: \\w+ \\}\\n`, 'gm');
       const others = read(patch)
@@ -120,7 +125,7 @@ export function openHome(folder: string) {
   });
 }
 
-/** Only the stand-in writes these files, and always whole. */
+/** Needs no checks: only the stand-in writes these files, and replaces them whole. */
 function parseSession(text: string): Session {
   return JSON.parse(text);
 }

@@ -1,28 +1,28 @@
 /**
- * What the stand-in can be told to do by `STANDIN_SCENARIO`, several at once:
+ * The scenarios that `STANDIN_SCENARIO` can choose, also several at once:
  * `STANDIN_SCENARIO="late-launch-line=3000 ignore-sigterm"`.
  */
 const SCENARIOS = {
-  record: 'notes each launch in the home: arguments, folder, environment, launch token',
-  'no-launch-line': 'never says where it listens',
-  'late-launch-line': 'answers at once, but says where it listens only after =MILLISECONDS',
-  'launch-line-on-stderr': 'says it on the other stream',
-  'split-output': 'says it in pieces, one cut in the middle of a character',
-  unavailable: 'answers 503 for =MILLISECONDS from its launch line on',
+  record: 'records each launch in the home: arguments, folder, environment, launch token',
+  'no-launch-line': 'never prints its address',
+  'late-launch-line': 'listens at once, but prints its address only after =MILLISECONDS',
+  'launch-line-on-stderr': 'prints its address to stderr',
+  'split-output': 'prints its address in pieces, one cut in the middle of a character',
+  unavailable: 'responds with status 503 for =MILLISECONDS after it has printed its address',
   'port-taken': 'finds its port taken',
-  'entry-failure': 'fails to start, and stays',
-  'plugin-failure': 'reports a plugin that did not start',
+  'entry-failure': 'fails to start, but does not exit',
+  'plugin-failure': 'reports a plugin that has not started',
   'boot-failure': 'its page fails to start',
-  'page-lost': 'breaks off the first =TIMES that its page is opened',
-  'stale-cookie': 'has forgotten its cookie at the first call to its API',
-  'exit-after-page': 'leaves with exit code =CODE once its page was opened',
-  'look-refused': 'its model for pictures has no credits left',
-  'look-silent': 'its model for pictures never answers',
-  'ignore-sigterm': 'does not leave when asked to',
+  'page-lost': 'disconnects the first =TIMES requests for its page',
+  'stale-cookie': 'rejects its cookie at the first API request of a program',
+  'exit-after-page': 'exits with =CODE after its page has been opened',
+  'look-refused': 'its vision model has no credits left',
+  'look-silent': 'its vision model never responds',
+  'ignore-sigterm': 'does not exit on SIGTERM',
 } as const;
 
 export type ScenarioName = keyof typeof SCENARIOS;
-/** The chosen ones, each with its number; 0 without one. */
+/** The chosen scenarios with their numbers. The number is 0 if none is given. */
 export type Scenarios = ReadonlyMap<ScenarioName, number>;
 
 export function parseScenarios(text = ''): Scenarios {

@@ -9,16 +9,19 @@ import type { Home } from './home.ts';
 import type { AppTools } from './tools.ts';
 
 export interface HarnessServerOptions extends ApiOptions {
-  /** Opens the page and the API, by way of a cookie. */
+  /** The page's first address contains it. A cookie then takes its place. */
   readonly token: string;
   readonly available: () => boolean;
   readonly tools: Promise<AppTools>;
 }
 
-/** For a person who opens the bare address in a browser. */
+/** Shown to a user who opens the address without the token in a browser. */
 const CLOSED = '请从应用中打开。Open it in the app.';
 
-/** By name, the folder that holds each file of the page. `scripts/build.ts` bundles the code and the styles. */
+/**
+ * By name, the folder that holds each file of the page. `scripts/build.ts` bundles the code and the
+ * styles.
+ */
 const PAGE_FILES: Readonly<Record<string, string>> = {
   'index.html': 'page',
   'ravk-desktop-logo.png': 'page',
@@ -38,19 +41,19 @@ export function createHarnessServer(options: HarnessServerOptions): Server {
   const api = createApi(options);
   const control = (request: ControlRequest, response: ServerResponse) =>
     handleControlRequest(request, response, tools);
-  let cookieForgotten = scenarios.has('stale-cookie');
+  let rejectsCookie = scenarios.has('stale-cookie');
   let pagesLost = scenarios.get('page-lost') ?? 0;
 
   function isSignedIn({ headers, url }: IncomingMessage): boolean {
     if (!headers.cookie?.split('; ').includes(cookie)) return false;
-    // Only a browser sends this header: the page never runs into the scenario.
+    // Browsers send this header. The scenario affects only the app's own requests.
     const fromProgram = headers['sec-fetch-site'] === undefined;
-    if (!cookieForgotten || !fromProgram || !url?.startsWith('/api/')) return true;
-    cookieForgotten = false;
+    if (!rejectsCookie || !fromProgram || !url?.startsWith('/api/')) return true;
+    rejectsCookie = false;
     return false;
   }
 
-  async function answerTo(request: IncomingMessage, response: ServerResponse): Promise<void> {
+  async function respond(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const address = new URL(request.url ?? '/', 'http://harness');
     const { pathname: path, searchParams } = address;
     if (!available()) return send(response, 503, 'text/plain', 'Starting');
@@ -60,7 +63,7 @@ export function createHarnessServer(options: HarnessServerOptions): Server {
     }
 
     if (path === '/' && searchParams.get('token') === token) {
-      // The token does not stay in the page's address, where a copied link would carry it.
+      // A copied link must not contain the token.
       searchParams.delete('token');
       const headers = { 'set-cookie': `${cookie}; Path=/; HttpOnly; SameSite=Strict` };
       return void response.writeHead(302, { ...headers, location: `/${address.search}` }).end();
@@ -75,14 +78,14 @@ export function createHarnessServer(options: HarnessServerOptions): Server {
     }
     const handle = path === '/__control' ? control : api.get(path);
     if (!handle || request.method !== 'POST') return send(response, 404, 'text/plain', 'Not found');
-    const answer = await handle(Object(await json(request).catch(() => undefined)), response);
+    const result = await handle(Object(await json(request).catch(() => undefined)), response);
     if (response.headersSent) return;
-    if (answer === undefined) return send(response, 400, 'text/plain', 'Bad request');
-    send(response, 200, 'application/json', JSON.stringify(answer));
+    if (result === undefined) return send(response, 400, 'text/plain', 'Bad request');
+    send(response, 200, 'application/json', JSON.stringify(result));
   }
 
   return createServer((request, response) => {
-    answerTo(request, response).catch((error) => {
+    respond(request, response).catch((error) => {
       if (response.headersSent) response.destroy();
       else send(response, 500, 'text/plain', String(error));
     });

@@ -1,6 +1,6 @@
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 
-/** The app's tool servers, by the middle of their variables' names. */
+/** The app's tool servers. Each has the variables RAVK_{name}_PORT and RAVK_{name}_TOKEN. */
 const SERVERS = ['CONNECTORS_BRIDGE', 'CHROME_MCP'] as const;
 export type ToolServer = (typeof SERVERS)[number];
 
@@ -8,21 +8,21 @@ export interface ToolCall {
   readonly server: ToolServer;
   readonly name: string;
   readonly values: Record<string, unknown>;
-  /** Said beside the arguments, such as for whom it is called. */
+  /** Metadata of the call, such as the conversation that it belongs to. */
   readonly meta?: Record<string, unknown>;
 }
 
-/** The tools that live in the app, as the agent knows them now. */
+/** The app's tools, as far as the agent knows them now. */
 export interface AppTools {
   names(server: ToolServer): readonly string[];
-  /** However long a person takes for what the tool leaves to them. */
+  /** Waits without a timeout: a tool may wait for the user. */
   call(call: ToolCall, signal?: AbortSignal): Promise<unknown>;
 }
 
-/** The longest that a timer can wait. */
-const NO_LIMIT_MS = 2 ** 31 - 1;
+/** The client needs a number. This is the longest delay of a timer. */
+const NO_TIMEOUT_MS = 2 ** 31 - 1;
 
-/** Connects to those servers that the app has, and follows their changes until the process ends. */
+/** Connects to the tool servers that the app has started. Their lists of tools stay current. */
 export async function connectAppTools(
   environment: Readonly<Record<string, string | undefined>>,
 ): Promise<AppTools> {
@@ -43,7 +43,7 @@ export async function connectAppTools(
   return {
     names: (server) => known.get(server) ?? [],
     async call({ server, name, values, meta }, signal) {
-      const options = { timeout: NO_LIMIT_MS, ...(signal && { signal }) };
+      const options = { timeout: NO_TIMEOUT_MS, ...(signal && { signal }) };
       const call = { name, arguments: values, ...(meta && { _meta: meta }) };
       return clients.get(server)?.callTool(call, undefined, options);
     },
@@ -51,7 +51,7 @@ export async function connectAppTools(
 }
 
 async function connect(url: string, changed: (names: readonly string[]) => void): Promise<Client> {
-  // Only now: a start without tools need not wait for the packages.
+  // Loaded here, because a start without tools does not need these packages.
   const [{ Client }, { StreamableHTTPClientTransport }] = await Promise.all([
     import('@modelcontextprotocol/sdk/client/index.js'),
     import('@modelcontextprotocol/sdk/client/streamableHttp.js'),

@@ -1,7 +1,7 @@
 import type { Handler } from './api.ts';
 import type { Scenarios } from './scenarios.ts';
 
-/** The harness's model for pictures, which here sees only how large they are. */
+/** Creates the stand-in for the harness's vision model, which sees only the size of a picture. */
 export function createVisionHandler(scenarios: Scenarios): Handler {
   return ({ op, capture }) => {
     if (scenarios.has('look-silent')) return new Promise(() => {});

@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Session } from './page/protocol.ts';
 
-/** A plugin whose name a careless page would run. */
+/** A plugin whose name runs as a script in a page that does not escape it. */
 export const HOSTILE_PLUGIN = '<img src=x onerror="document.body.remove()">';
 
 const SESSION: Session = {
@@ -40,7 +40,9 @@ refs:
   [`profiles/web/node_modules/${HOSTILE_PLUGIN}/lib/index.js`]: 'export default {};\n',
 };
 
-/** What a person has who used the harness in a browser before there was the app. */
+/**
+ * Writes the home of a user who has used the harness in a browser before they installed the app.
+ */
 export function writeWebHome(folder: string): void {
   for (const [path, text] of Object.entries(FILES)) {
     mkdirSync(dirname(join(folder, path)), { recursive: true });

@@ -1,6 +1,6 @@
 /**
- * A person on a service's sign-in page, who agrees unless the test says otherwise. Answers the page on
- * which the browser comes back to the app.
+ * Approves or denies a sign-in as a user on the service's page. Returns the page to which the
+ * browser is redirected, which is the app's.
  */
 export async function approveSignIn(
   signInPage: string | URL,

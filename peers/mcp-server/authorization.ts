@@ -17,15 +17,18 @@ interface Code {
   readonly resource: string;
 }
 
-/** The sign-in that a service brings along: an authorization server by the OAuth standards. */
+/** Creates the OAuth authorization server of a service. */
 export function createAuthorization(): Routes {
   const codes = new Map<unknown, Code>();
-  /** Refresh tokens that were used or revoked. */
+  /** Refresh tokens that are used or revoked. */
   const spent = new Set<unknown>();
-  /** Nobody has accounts here: whoever agrees is this one. */
+  /** There are no accounts here, so every grant belongs to this user. */
   const [person] = TEST_USERS as readonly [TestUser, ...TestUser[]];
 
-  /** A refresh token names what it is for, so that a grant outlives this server. */
+  /**
+   * The refresh token contains its client and resource, so that a grant stays valid when this
+   * server restarts.
+   */
   function issueTokens(clientId: unknown, resource: string): StandInResponse {
     const grant = [clientId, Buffer.from(resource).toString('base64url'), randomUUID()];
     return {
@@ -53,7 +56,7 @@ export function createAuthorization(): Routes {
       },
     }),
 
-    // Strict servers let a web site come back to no address on the person's own computer.
+    // Strict servers reject loopback redirects for web clients.
     'POST /register': ({ body }) =>
       body.application_type === 'native'
         ? { status: 201, body: { client_id: randomUUID(), redirect_uris: body.redirect_uris } }
@@ -61,7 +64,7 @@ export function createAuthorization(): Routes {
 
     'GET /authorize': ({ headers }) => ({ body: consentPage(headers['accept-language']) }),
 
-    // The page's form sends this, and so does a person without a browser.
+    // Sent by the form of the sign-in page, and by tests.
     'POST /authorize': ({ path, origin, body }) => {
       const asked = new URL(path, origin).searchParams;
       const redirect = new URL(asked.get('redirect_uri') ?? '');

@@ -14,9 +14,9 @@ import { createAuthorization, invalidGrant, REVOKE_ROUTE, TOKEN_ROUTE } from './
 import { type CatalogService, TEST_SERVICES, type TestService } from './services.ts';
 
 /**
- * A stand-in for the servers whose tools people connect: those that others run, with a sign-in of their
- * own, or those of the workspace, behind its auth server. By itself: `node peers/mcp-server/main.ts`,
- * then the first stand on port 3200, the second on port 3300.
+ * Stand-ins for MCP servers that users connect. The "external" ones have their own sign-in, the
+ * "internal" ones belong to the workspace and accept its auth server. `node
+ * peers/mcp-server/main.ts` starts both alone, on ports 3200 and 3300.
  */
 export const MCP_SERVER_NAMES = {
   external: 'partner-services',
@@ -28,13 +28,13 @@ export type McpServer = StandIn<keyof typeof SCENARIOS>;
 export interface McpServerOptions {
   readonly port?: number;
   readonly kind: CatalogService['kind'];
-  /** Where the workspace's own services have their callers come from. */
+  /** The auth server whose tokens the workspace's own services accept. */
   readonly authOrigin: string;
 }
 
 const MCP = 'POST /:service/mcp';
 
-/** A token that was refused once stays so, whoever comes with it. */
+/** A token that was rejected once is rejected by every later request. */
 const refusedTokens = new Set<unknown>();
 
 const SCENARIOS = {
@@ -155,7 +155,7 @@ function reply(id: unknown, result: Readonly<Record<string, unknown>>): StandInR
 function asEvents(ends: boolean) {
   async function* events(body: unknown): ResponseChunks {
     const event = Buffer.from(`event: message\ndata: ${JSON.stringify(body)}\n\n`);
-    // In the middle of the first character that takes several bytes, if there is one.
+    // Cuts the first multi-byte character in the middle, if there is one.
     const middle = event.findIndex((byte) => byte > 127) + 1;
     yield event.subarray(0, middle);
     await wait(20);

@@ -1,11 +1,11 @@
 import type { StandIn } from '../common/stand-in.ts';
 
-/** What a server of tools has under one path, and who may use it. */
+/** One MCP service, with its tools and its access rule. */
 export interface TestService {
   readonly name: string;
   readonly description: string;
   readonly tools: readonly TestTool[];
-  /** "login": whoever has signed in to the app; "grant": whom its own sign-in page has let in. */
+  /** "login" needs a sign-in to the app, "grant" a sign-in on the service's own page. */
   readonly access: 'open' | 'grant' | 'login';
 }
 
@@ -16,7 +16,7 @@ export interface TestTool {
   readonly answer: (values: Readonly<Record<string, unknown>>) => string;
 }
 
-/** A service as the workspace's catalog lists it. */
+/** An entry of the workspace's catalog. */
 export interface CatalogService {
   readonly id: string;
   readonly name: string;
@@ -29,7 +29,7 @@ export interface CatalogService {
 
 const NOTES = ['周一：给港口工作室回电话', 'Tuesday: water the juniper', '周三：准备季度报告'];
 
-/** By id. Those of the workspace itself stand on a server of their own. */
+/** The services, by id. Those of the workspace run on a separate server. */
 export const TEST_SERVICES: Readonly<
   Record<CatalogService['kind'], Readonly<Record<string, TestService>>>
 > = {
@@ -79,7 +79,7 @@ export const TEST_SERVICES: Readonly<
   },
 };
 
-/** The workspace's catalog, given where the services stand. */
+/** Returns the workspace's catalog for services with these origins. */
 export function createCatalogList(
   servers: Readonly<Record<CatalogService['kind'], Pick<StandIn, 'origin'>>>,
 ) {

@@ -4,8 +4,8 @@ import { delayed, inChunks, stalled, throttled, truncated, unavailable } from '.
 import { type StandIn, type StandInResponse, startStandIn } from '../common/stand-in.ts';
 
 /**
- * Where the contents of cloud files lie, a server of its own: the app server hands out addresses there
- * that hold for a while. By itself: `node peers/object-storage/main.ts`, then port 3002.
+ * The object storage's stand-in, which keeps the contents of cloud files. The app server returns
+ * its addresses, which expire. `node peers/object-storage/main.ts` starts it alone, on port 3002.
  */
 export const OBJECT_STORAGE_NAME = 'orvane-storage';
 export const OBJECT_STORAGE_PORT = 3002;
@@ -76,7 +76,7 @@ export function startObjectStorage({ port }: { readonly port?: number } = {}) {
         const bytes = objects.get(key);
         return bytes ? { body: bytes, headers: lengthOf(bytes) } : refusal(404, 'NoSuchKey');
       },
-      /** The app server asks whether a file has arrived. */
+      /** The app server uses this to check whether a file was uploaded. */
       'HEAD /objects/:key': ({ parameters: { key = '' } }) => {
         const bytes = objects.get(key);
         if (!bytes) return { status: 404 };

@@ -1,6 +1,6 @@
 import type { PageConnection } from './page-connection.ts';
 
-/** Where the page's scripts find the closed trees that stand over the page. */
+/** The page's variable that holds the closed shadow trees, after `exposeClosedShadowTrees`. */
 export const CLOSED_SHADOW_TREES = 'globalThis[Symbol.for("closed trees")]';
 
 interface Node {
@@ -9,7 +9,9 @@ interface Node {
   readonly shadowRoots?: readonly Node[];
 }
 
-/** What the app draws over a page is hidden from scripts. A person sees it, and so has to find it. */
+/**
+ * Makes closed shadow trees available to scripts. The app's dialogs over a page are in such trees.
+ */
 export async function exposeClosedShadowTrees(page: PageConnection): Promise<void> {
   const { root } = await page.send('DOM.getDocument', { depth: 2, pierce: true });
   const elements = (root as Node).children?.flatMap(({ children }) => children ?? []) ?? [];

@@ -1,4 +1,4 @@
-// Uses a running app from the terminal, where there is no display to use it on:
+// Controls a running app from the terminal, for computers without a display:
 //   npx node peers/simulated-user/main.ts DATA_FOLDER text
 //   npx node peers/simulated-user/main.ts DATA_FOLDER clicks LABEL
 //   npx node peers/simulated-user/main.ts DATA_FOLDER menu
@@ -9,23 +9,23 @@ import { writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { createSimulatedUser } from './simulated-user.ts';
 
-/** Tests are more patient, on busy machines. Who waits at a terminal for so long has mistyped a label. */
-const PATIENCE_MS = 10_000;
+/** Shorter than in tests: at a terminal, a long wait mostly means a mistyped label. */
+const TIMEOUT_MS = 10_000;
 
 const [, , folder = '', act, value = '', ...files] = process.argv;
-const person = createSimulatedUser(join(folder, 'browser'));
-const tooLate = setTimeout(giveUp, PATIENCE_MS);
+const user = createSimulatedUser(join(folder, 'browser'));
+const timeout = setTimeout(giveUp, TIMEOUT_MS);
 
-if (act === 'clicks') await person.clicks(value);
-else if (act === 'menu') await person.opensMenu();
-else if (act === 'types') await person.types(value);
-else if (act === 'drops') await person.drops(value, ...files.map((path) => resolve(path)));
-else if (act === 'picture') writeFileSync(value, await person.picture());
-else console.log(await person.text());
-clearTimeout(tooLate);
+if (act === 'clicks') await user.clicks(value);
+else if (act === 'menu') await user.opensMenu();
+else if (act === 'types') await user.types(value);
+else if (act === 'drops') await user.drops(value, ...files.map((path) => resolve(path)));
+else if (act === 'picture') writeFileSync(value, await user.picture());
+else console.log(await user.text());
+clearTimeout(timeout);
 
 async function giveUp(): Promise<void> {
-  const seen = await person.text().catch(() => 'nothing: the app does not run, or has no window');
-  console.error(`Nothing came of "${act} ${value}". In front:\n${seen}`);
+  const seen = await user.text().catch(() => '(nothing: the app is not running, or has no window)');
+  console.error(`Could not do "${act} ${value}". The window shows:\n${seen}`);
   process.exit(1);
 }

@@ -1,31 +1,33 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
-/** No act of a person needs more; a page that never answers must not hold a test. */
-const LONGEST_ACT_MS = 120_000;
-/** One look mostly follows another, so the connection waits this long for it. */
+/** Timeout for one command, so that a page that hangs cannot block a test. */
+const COMMAND_TIMEOUT_MS = 120_000;
+/** An unused connection stays open this long, because another command mostly follows. */
 const IDLE_MS = 500;
 
 /**
- * Whoever joins a page before the app has prepared it keeps the app's own scripts out of it. A view is
- * prepared when it has left its first, empty page, and the window when it holds a view.
+ * Attaching to a page before the app has prepared it would keep the app's scripts out of it. A view
+ * is prepared when it has left its initial empty page, and the window when it contains a view.
  */
 const EMPTY_PAGE = /^(about:blank|http:\/\/[\w.]+\.localhost\/view\/)/;
 
 type Values = Readonly<Record<string, unknown>>;
 
-/** One view of a running browser, seen from outside the app. */
+/** A DevTools connection to one page of the app's browser. */
 export interface PageConnection {
   send(method: string, parameters: object): Promise<Values>;
-  /** The expression's value, awaited. */
+  /** Returns the value of the expression. If that is a promise, waits for it. */
   evaluate(expression: string): Promise<unknown>;
   close(): void;
 }
 
-/** "webview" is a page that a person works with, "app" the window around it, "page" a tab of their browser. */
+/** "app" is a window of the app, "webview" a page in it, "page" a tab of the user's Chrome. */
 export type PageKind = 'webview' | 'app' | 'page';
 
-/** The browser on that profile must have been started with the argument `--remote-debugging-port=0`. */
+/**
+ * Connects to a page of the browser that was started with the argument `--remote-debugging-port=0`.
+ */
 export async function openPage(
   profileDirectory: string,
   type: PageKind,
@@ -45,7 +47,7 @@ export async function openPage(
       ({ type: found, url }) => found === type && (isTab || !EMPTY_PAGE.test(url)) && shows(url),
     );
     if (!target || !isPrepared) throw new Error(`The browser shows no such ${type}.`);
-    const session = await browser.join(target.id);
+    const session = await browser.attach(target.id);
     const send = (method: string, parameters: object) => browser.send(method, parameters, session);
 
     return Object.freeze({
@@ -66,15 +68,18 @@ export async function openPage(
 
 interface BrowserConnection {
   send(method: string, parameters: object, session?: string): Promise<Values>;
-  /** Answers the session with this target, the same one each time. */
-  join(target: string): Promise<string>;
-  /** Keeps the connection open until the answer is called. */
+  /** Returns the id of the session with this target. There is one session per target. */
+  attach(target: string): Promise<string>;
+  /** Keeps the connection open until the returned function is called. */
   use(): () => void;
 }
 
 const browsers = new Map<number, Promise<BrowserConnection>>();
 
-/** Joining a page costs more than a look at it, so those who look again and again share a connection. */
+/**
+ * Returns the shared connection to the browser, because attaching to a page is slower than most
+ * commands.
+ */
 function browserAt(port: number): Promise<BrowserConnection> {
   const known = browsers.get(port);
   if (known) return known;
@@ -128,7 +133,7 @@ async function connect(port: number, forget: () => void): Promise<BrowserConnect
         waiting.delete(id);
         resolve(answer);
       };
-      const limit = setTimeout(settle, LONGEST_ACT_MS, { error: { message: 'No answer.' } });
+      const limit = setTimeout(settle, COMMAND_TIMEOUT_MS, { error: { message: 'No answer.' } });
       waiting.set(id, { session, settle });
       socket.send(JSON.stringify({ id, method, params: parameters, sessionId: session }));
       if (socket.readyState !== WebSocket.OPEN) giveUp(() => true);
@@ -137,15 +142,15 @@ async function connect(port: number, forget: () => void): Promise<BrowserConnect
     return Object(result);
   }
 
-  async function attach(target: string): Promise<string> {
+  async function openSession(target: string): Promise<string> {
     const { sessionId } = await send('Target.attachToTarget', { targetId: target, flatten: true });
     return String(sessionId);
   }
 
   return {
     send,
-    join(target) {
-      const session = sessions.get(target) ?? attach(target);
+    attach(target) {
+      const session = sessions.get(target) ?? openSession(target);
       sessions.set(target, session);
       session.catch(() => sessions.delete(target));
       return session;
@@ -174,12 +179,12 @@ interface Target {
   readonly url: string;
 }
 
-/** Of several windows the person looks at the latest, which stands first. */
+/** Returns the targets. Of several windows, the one that the user sees comes first. */
 async function listTargets(port: number, browser: BrowserConnection): Promise<readonly Target[]> {
   const { targetInfos } = await browser.send('Target.getTargets', { filter: [{}] });
   const targets = parseTargets(targetInfos);
   if (targets.filter(({ type }) => type === 'app').length < 2) return targets;
-  // This list takes ten times as long, but is the one that has an order.
+  // This list is ten times slower, but only it is sorted.
   const response = await fetch(`http://127.0.0.1:${port}/json/list`);
   return parseTargets(await response.json());
 }

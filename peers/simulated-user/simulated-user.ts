@@ -4,56 +4,59 @@ import { CLOSED_SHADOW_TREES, exposeClosedShadowTrees } from './closed-shadow-tr
 import { openPage, type PageConnection, type PageKind } from './page-connection.ts';
 
 /**
- * A person in front of the app: reads its window, clicks what is written there, types. Everything
- * waits until it can be done, as people do, and fails with what was seen instead.
+ * Uses the app as a user does: reads its window, clicks labels, types. Every action waits until it
+ * is possible, and otherwise throws with the text that the window shows.
  */
 export interface SimulatedUser {
-  /** The text in front: of an open dialog, else of the page. */
+  /** Returns the visible text: of the open dialog, or else of the page. */
   text(): Promise<string>;
   sees(text: string): Promise<void>;
-  /** The window was closed, or hides. */
+  /** Waits until the window is closed or hidden. */
   seesNothing(): Promise<void>;
-  /** A real mouse click on the middle of the control with this text or label. */
+  /** Clicks the middle of the control that has this text or label. */
   clicks(label: string): Promise<void>;
-  /** The same with the other button of the mouse. */
+  /** Right-clicks the control that has this text or label. */
   rightClicks(label: string): Promise<void>;
-  /** Files from the desktop, on whatever has this label and takes them. */
+  /** Drops files from the desktop on the control that has this label. */
   drops(label: string, ...paths: readonly string[]): Promise<void>;
-  /** Into whatever has the focus. */
+  /** Types into the focused field. */
   types(text: string): Promise<void>;
   presses(key: keyof typeof KEYS, ...held: readonly (keyof typeof HELD_KEYS)[]): Promise<void>;
-  /** The application's, by the button for it in the window. */
+  /** Opens the application menu with its button in the window. */
   opensMenu(): Promise<void>;
-  /** With the window's own button. */
+  /** Closes the window as its close button does. */
   closesWindow(): Promise<void>;
-  /** Drags it there and to that size, or changes its state. */
+  /** Moves and resizes the window, or minimizes or restores it. */
   arrangesWindow(bounds: Protocol.Browser.Bounds): Promise<void>;
-  /** A PNG of the page. */
+  /** Returns a screenshot of the page as PNG. */
   picture(): Promise<Buffer>;
   /**
-   * The same person at another view of the window: the one whose address has this part. Without it
-   * they are at the main page, or at a dialog over it.
+   * Returns the user at the view whose address contains this text. Otherwise the user is at the
+   * main page, or at a dialog over it.
    */
   at(address: string): SimulatedUser;
-  /** Not a person's way: runs a script in the page, for its value. */
+  /** Runs a script in the page, and returns its value. */
   evaluate(expression: string): Promise<unknown>;
 }
 
 const KEYS = { Enter: 13, Escape: 27, Tab: 9, F10: 121, ',': 188, b: 66, R: 82, u: 85 } as const;
 const HELD_KEYS = { control: 2, shift: 8 } as const;
-const PATIENCE_MS = 120_000;
+const TIMEOUT_MS = 120_000;
 
-/** Asked in the window. Before that it is a speck, which nobody finds. */
+/** Evaluated in the window. It is tiny until the app shows it. */
 const HAS_APPEARED = 'outerWidth > 100';
 
-/** Asked in the window: whether a dialog is open, and what its views show beside the main page. */
+/**
+ * Evaluated in the window: whether a dialog is open, and the addresses of the views beside the main
+ * page.
+ */
 const WHAT_IS_OPEN = `({
   dialog: Boolean(document.querySelector('dialog[open]')),
   others: [...document.querySelectorAll('[data-layer]:not([data-layer=page]) > controlledframe')]
     .map(({ src }) => src),
 })`;
 
-/** The app must have been started with the browser argument `--remote-debugging-port=0`. */
+/** Connects to an app that was started with the browser argument `--remote-debugging-port=0`. */
 export function createSimulatedUser(
   profileDirectory: string,
   view?: string,
@@ -62,7 +65,10 @@ export function createSimulatedUser(
   const open = (type: PageKind, shows?: (address: string) => boolean) =>
     openPage(profileDirectory, type, shows);
 
-  /** Each act looks for its page anew, so a new page or a new browser needs no care. */
+  /**
+   * Runs the action on the page in front. Finds the page anew each time, because it may be
+   * replaced.
+   */
   async function inFront<Result>(act: (page: PageConnection) => Promise<Result>): Promise<Result> {
     if (view !== undefined) {
       const other = await open(viewKind, (address) => address.includes(view));
@@ -85,9 +91,11 @@ export function createSimulatedUser(
       return String(await page.evaluate(TEXT_IN_FRONT));
     });
 
-  /** Tries until it succeeds: the window may not be there yet, or be between two pages. */
-  async function patiently(wish: string, attempt: () => Promise<boolean>): Promise<void> {
-    const end = Date.now() + PATIENCE_MS;
+  /**
+   * Repeats the attempt until it returns true. The window may not exist yet, or be loading a page.
+   */
+  async function retry(what: string, attempt: () => Promise<boolean>): Promise<void> {
+    const end = Date.now() + TIMEOUT_MS;
     let problem = '';
     while (Date.now() < end) {
       const done = await attempt().catch((error: unknown) => {
@@ -98,22 +106,21 @@ export function createSimulatedUser(
       await sleep(100);
     }
     const seen = await text().catch(() => problem);
-    throw new Error(`Could not ${wish} within ${PATIENCE_MS / 1000} s. In front:\n${seen}`);
+    throw new Error(`Could not ${what} within ${TIMEOUT_MS / 1000} s. The window shows:\n${seen}`);
   }
 
   return Object.freeze({
     text,
-    sees: (wanted: string) =>
-      patiently(`see "${wanted}"`, async () => (await text()).includes(wanted)),
-    seesNothing: () => patiently('see nothing', async () => (await text().catch(() => '')) === ''),
+    sees: (wanted: string) => retry(`see "${wanted}"`, async () => (await text()).includes(wanted)),
+    seesNothing: () => retry('see nothing', async () => (await text().catch(() => '')) === ''),
     clicks: (label: string) =>
-      patiently(`click "${label}"`, () => inFront((page) => click(page, label, 'left'))),
+      retry(`click "${label}"`, () => inFront((page) => click(page, label, 'left'))),
     rightClicks: (label: string) =>
-      patiently(`right-click "${label}"`, () => inFront((page) => click(page, label, 'right'))),
+      retry(`right-click "${label}"`, () => inFront((page) => click(page, label, 'right'))),
     drops: (label: string, ...paths: readonly string[]) =>
-      patiently(`drop files on "${label}"`, () => inFront((page) => drop(page, label, paths))),
+      retry(`drop files on "${label}"`, () => inFront((page) => drop(page, label, paths))),
     opensMenu: () =>
-      patiently('open the menu', async () => {
+      retry('open the menu', async () => {
         const window = await open('app');
         try {
           if ((await window.evaluate(HAS_APPEARED)) !== true) return false;
@@ -133,11 +140,11 @@ export function createSimulatedUser(
         await page.send('Input.dispatchKeyEvent', { ...event, type: 'keyUp' });
       }),
     closesWindow: () =>
-      patiently('close the window', async () => {
+      retry('close the window', async () => {
         const window = await open('app');
         try {
           if ((await window.evaluate(HAS_APPEARED)) !== true) return false;
-          // It can be gone before the act is called done.
+          // The window may close before the command returns.
           await window.send('Page.close', {}).catch(() => {});
           return true;
         } finally {
@@ -163,7 +170,7 @@ export function createSimulatedUser(
   });
 }
 
-/** Answers whether it has arrived. */
+/** Returns false if the click did not reach the control. */
 async function click(
   page: PageConnection,
   label: string,
@@ -175,10 +182,10 @@ async function click(
   await page.send('Input.dispatchMouseEvent', { ...mouse, type: 'mousePressed' });
   try {
     await page.send('Input.dispatchMouseEvent', { ...mouse, type: 'mouseReleased' });
-    // A window that is just coming up may change its size under the mouse, or drop the click.
+    // A window that is just opening may resize under the mouse, or lose the click.
     return (await page.evaluate('globalThis[Symbol.for("click")]?.hit')) !== false;
   } catch {
-    // The click has led away from the page, or ended the app, before it could be asked.
+    // The click has closed the page, or the app.
     return true;
   }
 }
@@ -197,7 +204,10 @@ async function drop(
   return (await page.evaluate('globalThis[Symbol.for("click")]?.hit')) === true;
 }
 
-/** Answers where the mouse is now, over what has this label, when the event will arrive there. */
+/**
+ * Moves the mouse over the control. Returns the position, or undefined if a click would not reach
+ * it.
+ */
 async function aim(
   page: PageConnection,
   label: string,
@@ -206,13 +216,13 @@ async function aim(
   await exposeClosedShadowTrees(page);
   const middle = await page.evaluate(middleOf(label, event));
   if (typeof middle !== 'object' || middle === null) return undefined;
-  // What has only just come up over another page may not get the mouse yet: that page would.
+  // A view that has just appeared over another page may not receive mouse events yet.
   await moveTo(page, middle);
   const reached = await page.evaluate(`globalThis[Symbol.for('click')]?.reached`);
   return reached === true ? middle : undefined;
 }
 
-/** A mouse that stays where it was tells nobody. */
+/** Moves the mouse in two steps, because a mouse that is already there sends no event. */
 async function moveTo(page: PageConnection, place: object): Promise<void> {
   const { x, y } = Object(place);
   await page.send('Input.dispatchMouseEvent', { x: x + 1, y, type: 'mouseMoved' });
@@ -228,7 +238,9 @@ const TEXT_IN_FRONT = `(() => {
   return (dialog ? [dialog] : [document.body, ...shown]).map(({ innerText }) => innerText).join('\\n');
 })()`;
 
-/** Where a click on the control with this label lands, when it stands still and nothing covers it. */
+/**
+ * Returns a script that finds the middle of the control, if it does not move and nothing covers it.
+ */
 function middleOf(label: string, event: string): string {
   return `(async () => {
     const labelled = (element) => [element.ariaLabel, element.innerText, element.title]

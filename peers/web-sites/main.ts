@@ -21,9 +21,9 @@ export const WEB_SITES_NAME = 'web-sites';
 export const WEB_SITES_PORT = 3400;
 
 /**
- * Web sites for the user and the agent: the same few pages under every host name that ends in ".test".
- * Only a browser that was started with `browserArguments` finds them, such as http://shop.test/form.
- * `node peers/web-sites/main.ts` starts them alone.
+ * Web sites for the user and the agent: the same few pages under every host name that ends in
+ * ".test". Only a browser that was started with `browserArguments` finds them, such as
+ * http://shop.test/form. `node peers/web-sites/main.ts` starts them alone.
  */
 export interface WebSites extends StandIn<keyof typeof SCENARIOS> {
   readonly browserArguments: readonly string[];

@@ -1,4 +1,4 @@
-// The app starts the agent runtime by this path, so it is JavaScript as the real one's is.
+// JavaScript, because the app starts the real agent runtime by the same path.
 import { runHarness } from '../harness.ts';
 
 await runHarness();

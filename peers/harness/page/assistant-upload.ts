@@ -44,8 +44,8 @@ const STAGES: Readonly<Record<'skills' | 'materials' | 'assistant', Bilingual>> 
 };
 
 /**
- * Shows what an upload would do, and uploads the assistant if the user agrees. Settles when the dialog is
- * closed.
+ * Shows what an upload would do, and uploads the assistant if the user agrees. Settles when the
+ * dialog is closed.
  */
 export async function uploadAssistant(
   upload: AssistantUploadBridge,

@@ -110,7 +110,10 @@ function open({ workspace, materials, market, upload }: App): readonly Node[] {
     ],
   });
 
-  /** Installs the skills that the assistant needs. Returns false, and tells the user, if one is missing. */
+  /**
+   * Installs the skills that the assistant needs. Returns false, and tells the user, if one is
+   * missing.
+   */
   async function installSkills({ id }: SharedAssistant): Promise<boolean> {
     const result = await market.ensureWorkspaceSkills(id);
     const isReady =

@@ -11,7 +11,9 @@ interface Shortcut {
   onToggle(listener: () => void): () => void;
 }
 
-/** The desktop app's globals that this page uses. In an ordinary browser, the page has none of them. */
+/**
+ * The desktop app's globals that this page uses. In an ordinary browser, the page has none of them.
+ */
 declare global {
   interface HTMLElementTagNameMap {
     webview: WebViewElement;

@@ -15,8 +15,8 @@ interface Tab {
 }
 
 /**
- * Shows web pages beside the conversation: the user's and the agent's. Pages of the same folder share
- * their logins.
+ * Shows web pages beside the conversation: the user's and the agent's. Pages of the same folder
+ * share their logins.
  */
 export function showBrowser(folder: string): void {
   const browser = globalThis.ravkDesktop?.browser;
@@ -39,7 +39,9 @@ export function showBrowser(folder: string): void {
     else field.focus();
   }
 
-  /** The app loads the page into the view that names the lease, and ends the lease with the view. */
+  /**
+   * The app loads the page into the view that names the lease, and ends the lease with the view.
+   */
   function add(lease: string, partition: string): Tab {
     const view = createElement('webview', { partition, src: `about:blank#${lease}` });
     const title = createElement('button', { type: 'button', className: 'one-line' });

@@ -149,7 +149,9 @@ export function createConversations(options: ConversationsOptions): Conversation
   };
 }
 
-/** Explains why nothing can be asked. The app restarts the agent, and this page, when it has models. */
+/**
+ * Explains why nothing can be asked. The app restarts the agent, and this page, when it has models.
+ */
 function showMissingModels(areMissing: boolean): void {
   const notice = queryElement('#no-models', HTMLElement);
   const again = queryElement('button', HTMLButtonElement, notice);

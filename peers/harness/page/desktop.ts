@@ -32,7 +32,10 @@ const GLOBALS = [
   'ravkUpdates',
 ];
 
-/** Shows the section in which developers and tests call the functions that the app offers to the page. */
+/**
+ * Shows the section in which developers and tests call the functions that the app offers to the
+ * page.
+ */
 export function showDesktop(): void {
   const globals = queryElement('#globals', HTMLElement);
   const form = queryElement('#call', HTMLFormElement);
@@ -117,7 +120,9 @@ function isPresent(name: string): boolean {
   return Reflect.get(globalThis, name) !== undefined;
 }
 
-/** Yields each function and value of a global, and the members of inner objects that hold functions. */
+/**
+ * Yields each function and value of a global, and the members of inner objects that hold functions.
+ */
 function* membersOf({ path, value }: Member): Generator<Member> {
   for (const [key, inner] of Object.entries(Object(value))) {
     const member = { path: `${path}.${key}`, value: inner };
@@ -127,7 +132,10 @@ function* membersOf({ path, value }: Member): Generator<Member> {
   }
 }
 
-/** Calls the function with the arguments, which are JSON with commas. A subscription without any gets the listener. */
+/**
+ * Calls the function with the arguments, which are JSON with commas. A subscription without any
+ * gets the listener.
+ */
 function call({ path, value }: Member, values: string, listener: () => void): unknown {
   if (typeof value !== 'function') return value;
   const subscribes = /\.on[A-Z]\w*$/.test(path) && values.trim() === '';

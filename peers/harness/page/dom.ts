@@ -31,7 +31,9 @@ export function createIcon(name: string): Element {
   return icon;
 }
 
-/** Returns a click handler that ignores double clicks, and further clicks until `act` has settled. */
+/**
+ * Returns a click handler that ignores double clicks, and further clicks until `act` has settled.
+ */
 export function ignoreWhileBusy(act: () => unknown): (event: MouseEvent) => Promise<void> {
   let busy = false;
   return async ({ detail: clicks }) => {

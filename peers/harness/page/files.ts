@@ -83,7 +83,10 @@ interface SpaceOptions {
 
 function openSpace(space: MyFilesBridge, { title, upload, choose }: SpaceOptions) {
   const rows = createMainRows(TEXTS.empty);
-  /** Tells why the list is not current. It changes with every refresh, unlike the notice of an action. */
+  /**
+   * Tells why the list is not current. It changes with every refresh, unlike the notice of an
+   * action.
+   */
   const state = createNotice();
   const { notice, tell, run } = createNotice();
 

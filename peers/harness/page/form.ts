@@ -2,7 +2,9 @@ import type { Bilingual } from '../../../src/common/language.ts';
 import { createElement } from './dom.ts';
 import { createTextElement } from './texts.ts';
 
-/** A line of required text fields with a button. The fields are cleared when `submit` returns true. */
+/**
+ * A line of required text fields with a button. The fields are cleared when `submit` returns true.
+ */
 export function createForm<Name extends string>(
   fields: Readonly<Record<Name, Bilingual>>,
   button: Bilingual,

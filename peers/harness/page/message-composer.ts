@@ -94,7 +94,10 @@ export function createMessageComposer(
     }
   });
 
-  /** Messages are sent in order. A message that fails returns to the draft, before the text typed since. */
+  /**
+   * Messages are sent in order. A message that fails returns to the draft, before the text typed
+   * since.
+   */
   const queue: Message[] = [];
 
   async function sendAll(): Promise<void> {

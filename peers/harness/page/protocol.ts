@@ -48,7 +48,10 @@ export interface Message {
   readonly interrupted?: true;
 }
 
-/** Starts a conversation if it has no session. Repeats the session's last question if it has no text. */
+/**
+ * Starts a conversation if it has no session. Repeats the session's last question if it has no
+ * text.
+ */
 export interface Question {
   readonly session?: string;
   /** The id of the assistant to start a conversation with. */

@@ -8,8 +8,8 @@ import { createRows } from './rows.ts';
 const SHARE: Bilingual = { zh: '分享到频道', en: 'Share in the channel' };
 
 /**
- * Shows the files that a reply names below it, with a button that shares them in the channel that was
- * open last.
+ * Shows the files that a reply names below it, with a button that shares them in the channel that
+ * was open last.
  */
 export async function showReplyFiles(
   reply: HTMLElement,

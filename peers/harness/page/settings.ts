@@ -8,7 +8,9 @@ import { showWebsites } from './websites.ts';
 const root = document.documentElement;
 const systemIsDark = matchMedia('(prefers-color-scheme: dark)');
 
-/** Shows the settings. Language and theme apply to the whole app at once, and are kept in the home. */
+/**
+ * Shows the settings. Language and theme apply to the whole app at once, and are kept in the home.
+ */
 export function showSettings(version: string): void {
   const form = queryElement('#preferences', HTMLFormElement);
   const notSaved = queryElement('#not-saved', HTMLElement);
@@ -44,8 +46,8 @@ function applyLanguage(value: string): void {
 }
 
 /**
- * The app reads from the body's attribute whether the page looks dark, once the root element has its
- * theme source.
+ * The app reads from the body's attribute whether the page looks dark, once the root element has
+ * its theme source.
  */
 export function applyTheme(theme = root.dataset.theme): void {
   root.dataset.theme = theme ?? 'system';

@@ -27,7 +27,10 @@ const STATES: Readonly<Record<Exclude<UploadStatus, 'failed'>, Bilingual>> = {
   },
 };
 
-/** Shows the uploads and their results. Only Team Space lets the user choose what to do about a name. */
+/**
+ * Shows the uploads and their results. Only Team Space lets the user choose what to do about a
+ * name.
+ */
 export function createUploads(
   { uploads, onUploads, retryUpload, dismissUpload }: MyFilesBridge,
   choose?: TeamSpaceBridge['chooseUpload'],

@@ -15,7 +15,9 @@ export function showWebsites(siteRules: SiteRules): void {
   const problem = queryElement('[role="alert"]', HTMLElement, section);
   let rows: ReadonlyMap<string, HTMLElement> = new Map();
 
-  /** Returns false if the change was refused. Unchanged rows keep their elements, and so the focus. */
+  /**
+   * Returns false if the change was refused. Unchanged rows keep their elements, and so the focus.
+   */
   function draw(result: Result): boolean {
     problem.hidden = result.ok;
     if (!result.ok) {

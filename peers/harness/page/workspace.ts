@@ -8,7 +8,10 @@ import { showSections } from './sections.ts';
 import { showSettings } from './settings.ts';
 import { translate } from './texts.ts';
 
-/** Shows the whole page once the agent has started: the sidebar, and the section that the address names. */
+/**
+ * Shows the whole page once the agent has started: the sidebar, and the section that the address
+ * names.
+ */
 export function openWorkspace(start: StartData): void {
   const root = queryElement('#root', HTMLElement);
   root.replaceChildren(queryElement('#workspace', HTMLTemplateElement).content);
