@@ -52,7 +52,7 @@ export async function measureBroker(): Promise<void> {
     for (let round = 0; round < 50; round += 1) {
       for (const way of [direct, relayed]) await hear(way, { events: 10, pauseMs: 4 });
     }
-    sayDelay('first event of an answer', direct.first, relayed.first);
+    sayDelay('first event of a response', direct.first, relayed.first);
     sayDelay('each later event', direct.later, relayed.later);
 
     for (let round = 0; round < 15; round += 1) {
@@ -93,10 +93,10 @@ function ask(way: Way, path: string, body: string | Uint8Array<ArrayBuffer>): Pr
 
 async function hear(way: Way, order: Order): Promise<void> {
   const startedAt = now();
-  const answer = await ask(way, '/messages', JSON.stringify(order));
+  const response = await ask(way, '/messages', JSON.stringify(order));
   let events = 0;
   let rest = '';
-  for await (const piece of answer.body?.pipeThrough(new TextDecoderStream()) ?? []) {
+  for await (const piece of response.body?.pipeThrough(new TextDecoderStream()) ?? []) {
     const arrived = now();
     const texts = (rest + piece).split('\n\n');
     rest = texts.pop() ?? '';
@@ -117,16 +117,16 @@ async function hearMany(way: Way): Promise<void> {
 }
 
 async function leaveUnread(way: Way): Promise<void> {
-  const answer = await ask(way, '/messages', JSON.stringify({ events: 10_000_000 }));
+  const response = await ask(way, '/messages', JSON.stringify({ events: 10_000_000 }));
   await wait(2000);
-  await answer.body?.cancel();
+  await response.body?.cancel();
 }
 
 async function upload(way: Way, times: number): Promise<void> {
   for (let time = 0; time < times; time += 1) {
-    const answer = await ask(way, '/tools/ocr', new Uint8Array(100 * MIB));
-    if (!answer.ok) throw new Error(await answer.text());
-    await answer.text();
+    const response = await ask(way, '/tools/ocr', new Uint8Array(100 * MIB));
+    if (!response.ok) throw new Error(await response.text());
+    await response.text();
   }
 }
 

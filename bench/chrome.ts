@@ -54,11 +54,11 @@ export async function measureChrome(): Promise<void> {
 type Host = ChildProcessByStdio<Writable, Readable, null>;
 
 /** Responds to the app's requests as the extension does. */
-function answer(host: Host, answerOf: (message: Record<string, unknown>) => object | undefined) {
+function respond(host: Host, responseOf: (message: Record<string, unknown>) => object | undefined) {
   const decoder = new FrameDecoder(Number.POSITIVE_INFINITY);
   host.stdout.on('data', (piece: Buffer) => {
     for (const body of decoder.push(piece)) {
-      const reply = answerOf(JSON.parse(body.toString()));
+      const reply = responseOf(JSON.parse(body.toString()));
       if (reply) host.stdin.write(encodeFrame(reply));
     }
   });
@@ -88,19 +88,19 @@ async function relayPlainly(path: string): Promise<number> {
   const server = createServer().listen(path);
   await once(server, 'listening');
   const host = start(['-e', PASSES_BYTES_ON], { SOCKET: path });
-  answer(host, responseTo);
+  respond(host, responseTo);
   const [socket]: Socket[] = await once(server, 'connection');
   const decoder = new FrameDecoder(Number.POSITIVE_INFINITY);
-  let answered = () => {};
+  let finish = () => {};
   socket?.on('data', (piece: Buffer) => {
     for (const body of decoder.push(piece)) {
       JSON.parse(body.toString());
-      answered();
+      finish();
     }
   });
   const time = await timeEach((id) => {
     const { promise, resolve } = Promise.withResolvers<void>();
-    answered = resolve;
+    finish = resolve;
     socket?.write(encodeFrame({ type: 'request', id, method: 'debugger.send', params: COMMAND }));
     return promise;
   });
@@ -128,7 +128,7 @@ async function relayByTheApp(folder: string): Promise<{ one: number; several: nu
   const host = start([HOST_SCRIPT, originOfExtension(chromeExtensionIds.offline)], {
     ORVANE_AI_CHROME_TOKEN_FILE: location.tokenFile,
   });
-  answer(host, responseTo);
+  respond(host, responseTo);
   const hello = {
     protocol: 2,
     extensionVersion: '1.0.0',

@@ -92,12 +92,12 @@ async function measureNotices({ origin, cloudSpace }: AppServer): Promise<void> 
   for (let round = 0; round < ROUNDS; round += 1) {
     const began = performance.now();
     await service.messages('c1');
-    const answered = performance.now();
+    const responded = performance.now();
     const told = next();
     cloudSpace.team('juniper').notices.send('channel.messages', { channelId: 'c1' });
     await told;
-    alone.push(answered - began);
-    noticed.push(performance.now() - answered);
+    alone.push(responded - began);
+    noticed.push(performance.now() - responded);
   }
   realtime.stop();
   const figure = `${Math.round(median(noticed))} ms to the page`;

@@ -31,8 +31,8 @@ async function measureListing({ user, appServer }: SignedInApp): Promise<void> {
   const ours: number[] = [];
   for (let round = 0; round < ROUNDS; round += 1) {
     const began = performance.now();
-    const answer = await fetch(address, { headers });
-    JSON.stringify(await answer.json());
+    const response = await fetch(address, { headers });
+    JSON.stringify(await response.json());
     alone.push(performance.now() - began);
     ours.push(Number(await user.evaluate(LIST)));
   }

@@ -97,7 +97,7 @@ async function measure(tools: Tools): Promise<void> {
 async function callTool(tools: Tools): Promise<void> {
   const params = { name: 'calendar_tool_7', arguments: { words: 'lunch' } };
   const { body } = await post(tools, 'tools/call', params);
-  if (!body.includes('Nothing today.')) throw new Error(`The tool answered ${body}`);
+  if (!body.includes('Nothing today.')) throw new Error(`The tool returned ${body}`);
 }
 
 async function post(
@@ -107,8 +107,8 @@ async function post(
 ) {
   const call = request(url, { method: 'POST', headers, agent });
   call.end(JSON.stringify({ jsonrpc: '2.0', id: 1, method, params }));
-  const [answer] = await once(call, 'response');
-  return { body: await text(answer), session: answer.headers['mcp-session-id'] };
+  const [response] = await once(call, 'response');
+  return { body: await text(response), session: response.headers['mcp-session-id'] };
 }
 
 async function serveOurs(): Promise<string> {
@@ -126,7 +126,9 @@ async function serveWithSdk(): Promise<string> {
     enableJsonResponse: true,
   });
   await server.connect(transport);
-  const port = await listen(createServer((call, answer) => transport.handleRequest(call, answer)));
+  const port = await listen(
+    createServer((call, response) => transport.handleRequest(call, response)),
+  );
   return `http://127.0.0.1:${port}/mcp`;
 }
 

@@ -42,7 +42,7 @@ export async function measureStart(): Promise<void> {
     // The stand-in is unavailable for this long after its launch line.
     const noticed = between(app.log(), 'announced its endpoint', 'Harness is ready');
     printMeasurement(
-      'agent answers to ready',
+      'agent responds to ready',
       `${noticed - UNAVAILABLE_MS} ms`,
       'less than 200 ms',
     );

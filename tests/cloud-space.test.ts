@@ -103,7 +103,7 @@ test('people work with their team in its channels', async (t) => {
       ': 你好\r\nevent: read.invalidated\r\ndata: {"scene":"attention"}\r\n\r\n',
     );
     for (const piece of [bytes.subarray(0, 4), bytes.subarray(4, -1), bytes.subarray(-1)]) {
-      team.notices.say(piece);
+      team.notices.sendRaw(piece);
       await sleep(20);
     }
     await eventually(() => asked('/attention') > attention);

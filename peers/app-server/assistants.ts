@@ -47,27 +47,27 @@ const SCENARIOS = {
   'assistants-unavailable': {
     about: 'the list of assistants cannot be read',
     on: DESK,
-    answer: unavailable,
+    response: unavailable,
   },
   'assistants-refused': {
-    about: 'the person may not see the assistants of the workspace',
+    about: 'the user may not see the assistants of the workspace',
     on: DESK,
-    answer: { status: 403 },
+    response: { status: 403 },
   },
   'assistants-silent': {
-    about: 'the list of assistants never comes',
+    about: 'the list of assistants gets no response',
     on: DESK,
-    answer: 'silence',
+    response: 'silence',
   },
   'assistant-gone': {
     about: 'an assistant has been deleted in the workspace',
     on: [READ, UPDATE],
-    answer: { status: 404 },
+    response: { status: 404 },
   },
   'assistant-write-lost': {
-    about: 'an assistant is created or changed, but the answer never arrives',
+    about: 'an assistant is created or changed, but the response never arrives',
     on: [CREATE, UPDATE],
-    answer: disconnected,
+    response: disconnected,
   },
 } as const;
 
@@ -88,17 +88,17 @@ export function createAssistants({ files, market }: Neighbours) {
     const versions = new Map<string, AssistantRecord>();
 
     function save(id: string, content: Partial<AssistantContent>, by?: TestUser): AssistantRecord {
-      const person = by ? describe(by) : null;
+      const user = by ? describe(by) : null;
       const now = new Date().toISOString();
       const record = {
         ...EMPTY,
         id,
         createdAt: now,
-        lastUploadedBy: person,
+        lastUploadedBy: user,
         ...records.get(id),
         ...content,
         contentUpdatedAt: `${now} ${versions.size}`,
-        contentUpdatedBy: person,
+        contentUpdatedBy: user,
       };
       records.set(id, record);
       versions.set(record.contentUpdatedAt, record);
@@ -177,15 +177,15 @@ export function createAssistants({ files, market }: Neighbours) {
         const assistant = workspace(slug).records.get(id);
         return assistant ? { body: { assistant } } : { status: 404 };
       }),
-      [CREATE]: membersOnly(({ parameters: { slug = '' }, body, person }) => {
+      [CREATE]: membersOnly(({ parameters: { slug = '' }, body, user }) => {
         const content = parseContent(slug, body);
         if (!('name' in content)) return content;
         return {
           status: 201,
-          body: { assistant: workspace(slug).save(randomUUID(), content, person) },
+          body: { assistant: workspace(slug).save(randomUUID(), content, user) },
         };
       }),
-      [UPDATE]: membersOnly(({ parameters: { slug = '', id = '' }, body, person }) => {
+      [UPDATE]: membersOnly(({ parameters: { slug = '', id = '' }, body, user }) => {
         const { records, versions, save } = workspace(slug);
         const assistant = records.get(id);
         if (!assistant) return { status: 404 };
@@ -195,7 +195,7 @@ export function createAssistants({ files, market }: Neighbours) {
           return { status: 409, body: { error: 'assistant_changed', changedFields, assistant } };
         }
         const content = parseContent(slug, body);
-        return 'name' in content ? { body: { assistant: save(id, content, person) } } : content;
+        return 'name' in content ? { body: { assistant: save(id, content, user) } } : content;
       }),
     } satisfies Routes,
     workspace,
@@ -218,8 +218,8 @@ export function createAssistants({ files, market }: Neighbours) {
   };
 }
 
-function describe(person: TestUser) {
-  return { id: person.id, name: fullName(person) };
+function describe(user: TestUser) {
+  return { id: user.id, name: fullName(user) };
 }
 
 function changesSince(

@@ -8,7 +8,7 @@ const SCENARIOS = {
   'catalog-unavailable': {
     about: 'the catalog of services cannot be read',
     on: CATALOG,
-    answer: unavailable,
+    response: unavailable,
   },
 } as const;
 

@@ -21,44 +21,52 @@ const SCENARIOS = {
   'channels-missing': {
     about: 'there is no list of channels',
     on: CHANNELS,
-    answer: { status: 404 },
+    response: { status: 404 },
   },
   'members-lost': {
-    about: 'the connection ends at the list of people',
+    about: 'the connection is lost during the list of members',
     on: MEMBERS,
-    answer: disconnected,
+    response: disconnected,
   },
   'agents-forbidden': {
     about: 'the list of agents is refused',
     on: AGENTS,
-    answer: { status: 403 },
+    response: { status: 403 },
   },
   'messages-late': {
-    about: 'a page of messages takes three seconds, in which it grows old',
+    about: 'a page of messages takes three seconds, and is outdated when it arrives',
     on: MESSAGES,
-    answer: delayed(3000),
+    response: delayed(3000),
   },
   'attention-late': {
-    about: 'what is unread takes three seconds, in which it grows old',
+    about: 'the list of unread messages takes three seconds, and is outdated when it arrives',
     on: ATTENTION,
-    answer: delayed(3000),
+    response: delayed(3000),
   },
-  'events-refused': { about: 'there are no notices of changes', on: EVENTS, answer: unavailable },
+  'events-refused': {
+    about: 'the stream of notices is refused',
+    on: EVENTS,
+    response: unavailable,
+  },
   'events-closed': {
     about: 'the stream of notices ends as soon as it is open',
     on: EVENTS,
-    answer: { body: ': welcome\n\n', headers: { 'content-type': 'text/event-stream' } },
+    response: { body: ': welcome\n\n', headers: { 'content-type': 'text/event-stream' } },
   },
-  'events-silent': { about: 'nobody answers who asks for notices', on: EVENTS, answer: 'silence' },
+  'events-silent': {
+    about: 'the stream of notices gets no response',
+    on: EVENTS,
+    response: 'silence',
+  },
   'attachment-gone': {
-    about: 'an attachment is not there any more',
+    about: 'an attachment was deleted',
     on: ATTACHMENT,
-    answer: { status: 404 },
+    response: { status: 404 },
   },
   'attachment-endless': {
-    about: 'an attachment has no end',
+    about: 'the download of an attachment never ends',
     on: ATTACHMENT,
-    answer: (real: StandInResponse): StandInResponse => ({ ...real, body: endless() }),
+    response: (real: StandInResponse): StandInResponse => ({ ...real, body: endless() }),
   },
 } as const;
 
@@ -76,13 +84,13 @@ export function createCloudSpace() {
   let colleagueAnswers = false;
 
   const inTeam = (
-    answer: (team: Team, request: MemberRequest) => StandInResponse | Promise<StandInResponse>,
-  ) => membersOnly((request) => answer(team(request.parameters.slug ?? ''), request));
+    handle: (team: Team, request: MemberRequest) => StandInResponse | Promise<StandInResponse>,
+  ) => membersOnly((request) => handle(team(request.parameters.slug ?? ''), request));
 
-  function send(team: Team, { person, body }: MemberRequest): StandInResponse {
+  function send(team: Team, { user, body }: MemberRequest): StandInResponse {
     const draft = body as unknown as NewMessage & { readonly taskMode?: true };
-    const message = team.write({ kind: 'human', id: person.id, name: fullName(person) }, draft);
-    if (colleagueAnswers) setTimeout(reply, ANSWER_AFTER_MS, team, person, draft).unref();
+    const message = team.write({ kind: 'human', id: user.id, name: fullName(user) }, draft);
+    if (colleagueAnswers) setTimeout(reply, ANSWER_AFTER_MS, team, user, draft).unref();
     return { body: { ...message } };
   }
 
@@ -101,16 +109,16 @@ export function createCloudSpace() {
         if (!root) return { status: 404 };
         return { body: { root: team.shown(root), replies: team.repliesTo(id) } };
       }),
-      [`PUT ${SPACE}/messages/:id/reaction`]: inTeam((team, { person, parameters, body }) => {
+      [`PUT ${SPACE}/messages/:id/reaction`]: inTeam((team, { user, parameters, body }) => {
         const { id = '' } = parameters;
-        const own = team.reactionsOf(person.id);
+        const own = team.reactionsOf(user.id);
         const reaction = own.get(id) === body.reaction ? null : String(body.reaction);
         if (reaction === null) own.delete(id);
         else own.set(id, reaction);
         return { body: { reaction } };
       }),
-      [`GET ${SPACE}/channels/:channel/reactions`]: inTeam((team, { person, parameters }) => {
-        const own = [...team.reactionsOf(person.id)];
+      [`GET ${SPACE}/channels/:channel/reactions`]: inTeam((team, { user, parameters }) => {
+        const own = [...team.reactionsOf(user.id)];
         const here = own.filter(([id]) => team.find(id)?.channelId === parameters.channel);
         return { body: Object.fromEntries(here) };
       }),
@@ -138,19 +146,19 @@ export function createCloudSpace() {
         notices.send('channel.messages', { channelId: task.channelId });
         return { body: changed };
       }),
-      [ATTENTION]: inTeam((team, { person }) => attention(team, person.id)),
-      [`GET ${SPACE}/attention/feed`]: inTeam((team, { person, path }) => {
+      [ATTENTION]: inTeam((team, { user }) => attention(team, user.id)),
+      [`GET ${SPACE}/attention/feed`]: inTeam((team, { user, path }) => {
         const wanted = new URL(path, 'http://app').searchParams.get('status') === 'unread';
-        return { body: { mentions: wanted ? reminders(team, person.id) : [] } };
+        return { body: { mentions: wanted ? reminders(team, user.id) : [] } };
       }),
-      [`PUT ${SPACE}/attention/messages/:mark`]: inTeam((team, { person, parameters, body }) => {
-        const unread = team.unreadOf(person.id);
+      [`PUT ${SPACE}/attention/messages/:mark`]: inTeam((team, { user, parameters, body }) => {
+        const unread = team.unreadOf(user.id);
         const ids =
           parameters.mark === 'read-thread'
             ? team.repliesTo(String(body.rootMessageId)).map(({ id }) => id)
             : [body.messageIds].flat().map(String);
         for (const id of ids) parameters.mark === 'unread' ? unread.add(id) : unread.delete(id);
-        return attention(team, person.id);
+        return attention(team, user.id);
       }),
       [EVENTS]: inTeam(({ notices }) => ({ body: notices.listen() })),
       [`POST ${SPACE}/attachments`]: inTeam(async (team, { content, headers }) => {
@@ -198,8 +206,8 @@ export function createCloudSpace() {
 }
 
 /** Sends the colleague's reply to a message. */
-function reply(team: Team, person: TestUser, { channelId, parentId }: NewMessage): void {
-  team.mention(person.id, '好的，我看一下。 Thanks, I will have a look.', { channelId, parentId });
+function reply(team: Team, user: TestUser, { channelId, parentId }: NewMessage): void {
+  team.mention(user.id, '好的，我看一下。 Thanks, I will have a look.', { channelId, parentId });
 }
 
 /** Returns one page of messages, the newest first. */
@@ -220,8 +228,8 @@ function messagePage(team: Team, channelId: string, query: URLSearchParams): Sta
   };
 }
 
-function attention(team: Team, personId: string): StandInResponse {
-  const unread = reminders(team, personId).map(({ message }) => message);
+function attention(team: Team, userId: string): StandInResponse {
+  const unread = reminders(team, userId).map(({ message }) => message);
   const channels = Object.groupBy(unread, ({ channelId }) => channelId);
   const byChannel = Object.entries(channels).map(([id, list = []]) => [id, list] as const);
   return {
@@ -238,8 +246,8 @@ function attention(team: Team, personId: string): StandInResponse {
 }
 
 /** Returns the user's unread reminders, the newest first. */
-function reminders(team: Team, personId: string) {
-  const unread = team.unreadOf(personId);
+function reminders(team: Team, userId: string) {
+  const unread = team.unreadOf(userId);
   return team.messages
     .filter(({ id }) => unread.has(id))
     .toReversed()

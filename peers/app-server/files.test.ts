@@ -6,7 +6,7 @@ import { findTestUser } from '../common/test-users.ts';
 import { startObjectStorage } from '../object-storage/main.ts';
 import { startAppServer } from './main.ts';
 
-test('a file goes up, comes down, and gives way only to a version that knows it', async (t) => {
+test('uploads and downloads a file, and replaces it only if the client knows its current version', async (t) => {
   const { server, storage, ask, upload } = await start(t);
   const first = await upload({ name: 'plan.txt' }, 'one');
   assert.deepEqual([first.name, first.status], ['plan.txt', 'active']);
@@ -35,7 +35,7 @@ test('a file goes up, comes down, and gives way only to a version that knows it'
   );
 });
 
-test('a folder never moves into itself, and takes along what is in it', async (t) => {
+test('deletes a folder with its content, and never moves it into itself', async (t) => {
   const { server, ask } = await start(t);
   const files = server.files.myFiles('mei');
   const outer = files.addFolder('outer');

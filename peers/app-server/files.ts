@@ -15,38 +15,38 @@ const SCENARIOS = {
   'listing-late': {
     about: 'a listing takes three seconds, and is outdated when it arrives',
     on: LIST,
-    answer: delayed(3000),
+    response: delayed(3000),
   },
-  'listing-cut': { about: 'a listing is cut off in the middle', on: LIST, answer: truncated },
+  'listing-cut': { about: 'a listing is cut off in the middle', on: LIST, response: truncated },
   'read-only': {
-    about: 'the listing says that nothing may be written',
+    about: 'the listing does not allow writing',
     on: LIST,
-    answer: (real: StandInResponse): StandInResponse => ({
+    response: (real: StandInResponse): StandInResponse => ({
       ...real,
       body: { ...Object(real.body), canWrite: false },
     }),
   },
   'write-forbidden': {
-    about: 'nothing may be written, although the listing does not say so',
+    about: 'writing is forbidden, although the listing allows it',
     on: [BEGIN, COMPLETE, UPDATE, REMOVE, CREATE_FOLDER],
-    answer: { status: 403, body: { error: 'team_space_forbidden' } },
+    response: { status: 403, body: { error: 'team_space_forbidden' } },
   },
   'quota-exceeded': {
     about: 'there is not enough storage for an upload',
     on: BEGIN,
-    answer: errorResponse('quota_exceeded', {
+    response: errorResponse('quota_exceeded', {
       usage: { usedBytes: 90, quotaBytes: 100, maxFileBytes: 100 },
     }),
   },
   'replace-conflict': {
     about: 'a colleague has changed the file meanwhile',
     on: BEGIN,
-    answer: errorResponse('replace_conflict'),
+    response: errorResponse('replace_conflict'),
   },
   'choice-again': {
     about: 'the server asks about a name although the user has chosen the file to update',
     on: BEGIN,
-    answer: (real: StandInResponse, { body }: Pick<StandInRequest, 'body'>): StandInResponse => {
+    response: (real: StandInResponse, { body }: Pick<StandInRequest, 'body'>): StandInResponse => {
       const { replaceTargetId: id, replaceExpectedSha256: sha256, name } = body;
       const candidates = [{ id, name, sha256, state: 'active' }];
       return id === undefined ? real : errorResponse('upload_choice_required', { candidates });
@@ -55,7 +55,7 @@ const SCENARIOS = {
   'choice-unsupported': {
     about: 'an older server never asks about a name',
     on: BEGIN,
-    answer: (real: StandInResponse): StandInResponse => ({
+    response: (real: StandInResponse): StandInResponse => ({
       ...real,
       body: { ...Object(real.body), uploadChoiceProtocol: undefined },
     }),
@@ -63,17 +63,17 @@ const SCENARIOS = {
   'completion-late': {
     about: 'an upload is complete, but the response takes 25 seconds',
     on: COMPLETE,
-    answer: delayed(25_000),
+    response: delayed(25_000),
   },
   'completion-lost': {
     about: 'an upload is complete, but the response never arrives',
     on: COMPLETE,
-    answer: disconnected,
+    response: disconnected,
   },
   'upload-incomplete': {
     about: 'the content of an upload is not found',
     on: COMPLETE,
-    answer: errorResponse('upload_incomplete'),
+    response: errorResponse('upload_incomplete'),
   },
 } as const;
 
@@ -83,16 +83,16 @@ export function createFiles(storageOrigin: string) {
   const space = statePerKey(() =>
     createFileSpace({ storageOrigin, addressLifetimeMs: () => addressLifetimeMs }),
   );
-  const myFiles = (personId: string) => space(`my-files of ${personId}`);
+  const myFiles = (userId: string) => space(`my-files of ${userId}`);
   const teamSpace = (slug: string) => space(`team-space of ${slug}`);
 
   const inSpace = (
-    answer: (files: FileSpace, request: FileRequest) => StandInResponse | Promise<StandInResponse>,
+    handle: (files: FileSpace, request: FileRequest) => StandInResponse | Promise<StandInResponse>,
   ) =>
     membersOnly((request) => {
       const { space: name, slug = '', id = '' } = request.parameters;
-      const files = name === 'my-files' ? myFiles(request.person.id) : teamSpace(slug);
-      return answer(files, { ...request, id });
+      const files = name === 'my-files' ? myFiles(request.user.id) : teamSpace(slug);
+      return handle(files, { ...request, id });
     });
 
   return {

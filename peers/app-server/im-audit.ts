@@ -4,18 +4,22 @@ import { membersOnly } from './server-module.ts';
 const AUDIT = 'POST /s/:slug/api/desk/im-audit';
 
 const SCENARIOS = {
-  'audit-refused': { about: 'a batch of events is malformed', on: AUDIT, answer: { status: 400 } },
-  'audit-forbidden': { about: 'the person is no member', on: AUDIT, answer: { status: 403 } },
-  'audit-failing': { about: 'events cannot be kept', on: AUDIT, answer: { status: 500 } },
-  'audit-unavailable': {
-    about: 'a web page in place of an answer',
+  'audit-refused': {
+    about: 'a batch of events is malformed',
     on: AUDIT,
-    answer: unavailable,
+    response: { status: 400 },
+  },
+  'audit-forbidden': { about: 'the user is not a member', on: AUDIT, response: { status: 403 } },
+  'audit-failing': { about: 'events cannot be saved', on: AUDIT, response: { status: 500 } },
+  'audit-unavailable': {
+    about: 'an HTML page in place of a response',
+    on: AUDIT,
+    response: unavailable,
   },
   'audit-late': {
-    about: 'events are kept, but their answer takes 5 s',
+    about: 'events are saved, but the response takes 5 seconds',
     on: AUDIT,
-    answer: delayed(5000),
+    response: delayed(5000),
   },
 } as const;
 

@@ -43,8 +43,8 @@ function createParts(options: AppServerOptions) {
 }
 
 const SCENARIOS = {
-  unavailable: { about: 'every request fails', on: '*', answer: unavailable },
-  silent: { about: 'nothing is ever answered', on: '*', answer: 'silence' },
+  unavailable: { about: 'every request fails', on: '*', response: unavailable },
+  silent: { about: 'no request gets a response', on: '*', response: 'silence' },
 } as const;
 
 type Parts = ReturnType<typeof createParts>;

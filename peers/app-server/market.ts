@@ -23,21 +23,21 @@ const SCENARIOS = {
   'market-unavailable': {
     about: 'the skill market cannot be read',
     on: LIST,
-    answer: unavailable,
+    response: unavailable,
   },
   'skill-altered': {
-    about: 'a letter of a skill is another one when it is installed',
+    about: 'a downloaded skill has one changed letter',
     on: BUNDLE,
-    answer: (real: StandInResponse): StandInResponse => ({
+    response: (real: StandInResponse): StandInResponse => ({
       ...real,
       headers: { 'content-type': 'application/json' },
       body: JSON.stringify(real.body).replace('# ', '* '),
     }),
   },
   'skill-stalled': {
-    about: 'half of a skill comes, and then nothing',
+    about: 'the download of a skill stops halfway',
     on: BUNDLE,
-    answer: stalled,
+    response: stalled,
   },
 } as const;
 
@@ -61,11 +61,11 @@ export function createMarket() {
   });
   const grants = new Set<string>();
 
-  const forSkill = (answer: (skill: MarketSkill, request: MemberRequest) => StandInResponse) =>
+  const forSkill = (handle: (skill: MarketSkill, request: MemberRequest) => StandInResponse) =>
     membersOnly((request) => {
       const { slug = '', id = '' } = request.parameters;
       const skill = workspace(slug).skills.get(id);
-      return skill ? answer(skill, request) : { status: 404, body: { error: 'not_found' } };
+      return skill ? handle(skill, request) : { status: 404, body: { error: 'not_found' } };
     });
 
   return {

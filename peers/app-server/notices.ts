@@ -12,7 +12,7 @@ export function createNotices() {
   let next = Promise.withResolvers<void>();
 
   /** Sends the text or bytes unchanged, which may be no valid event. */
-  function say(piece: Piece): void {
+  function sendRaw(piece: Piece): void {
     for (const waiting of listeners) waiting.push(piece);
     next.resolve();
     next = Promise.withResolvers();
@@ -22,9 +22,9 @@ export function createNotices() {
     get listeners() {
       return listeners.size;
     },
-    say,
+    sendRaw,
     send: (scene: string, scope: object = {}) =>
-      say(`event: read.invalidated\ndata: ${JSON.stringify({ scene, scope })}\n\n`),
+      sendRaw(`event: read.invalidated\ndata: ${JSON.stringify({ scene, scope })}\n\n`),
     async *listen(): ResponseChunks {
       const waiting: Piece[] = [': welcome\n\n'];
       listeners.add(waiting);

@@ -10,12 +10,12 @@ const SCENARIOS = {
   'skill-name-taken': {
     about: 'a colleague has published a skill with the same name',
     on: PUBLISH,
-    answer: { status: 400, body: { code: 'skill_name_taken' } },
+    response: { status: 400, body: { code: 'skill_name_taken' } },
   },
   'skill-name-taken-in-words': {
     about: 'the same, but without an error code, as older servers respond',
     on: PUBLISH,
-    answer: { status: 400, body: { error: '市场里已有同名技能' } },
+    response: { status: 400, body: { error: '市场里已有同名技能' } },
   },
 } as const;
 
@@ -30,7 +30,7 @@ export function createPublishing({
     scenarios: SCENARIOS,
     routes: {
       [PUBLISH]: membersOnly(
-        async ({ headers, content, parameters, person }): Promise<StandInResponse> => {
+        async ({ headers, content, parameters, user }): Promise<StandInResponse> => {
           const type = headers['content-type'] ?? '';
           const body = await buffer(content);
           const form = await new Response(body, { headers: { 'content-type': type } }).formData();
@@ -39,13 +39,13 @@ export function createPublishing({
           const market = workspace(parameters.slug ?? '');
           const name = archive.name.replace(/\.zip$/, '');
           const known = [...market.skills.values()].find((skill) => skill.name === name);
-          if (known && publishers.get(known.id) !== person.id) {
+          if (known && publishers.get(known.id) !== user.id) {
             return { status: 400, body: { code: 'skill_name_taken' } };
           }
           const files = await unpack(await archive.bytes());
           const category = String(form.get('category'));
           const skill = market.offer({ ...known, name, category, files });
-          publishers.set(skill.id, person.id);
+          publishers.set(skill.id, user.id);
           return { status: 201, body: { id: skill.id } };
         },
       ),

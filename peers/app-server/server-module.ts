@@ -12,7 +12,7 @@ export interface ServerModule {
 }
 
 export interface MemberRequest extends StandInRequest {
-  readonly person: TestUser;
+  readonly user: TestUser;
 }
 
 /**
@@ -20,14 +20,14 @@ export interface MemberRequest extends StandInRequest {
  * workspace.
  */
 export function membersOnly(
-  answer: (request: MemberRequest) => StandInResponse | Promise<StandInResponse>,
+  handle: (request: MemberRequest) => StandInResponse | Promise<StandInResponse>,
 ): Routes[string] {
   return (request) => {
-    const person = readAccessToken(request.bearer);
-    if (!person) return { status: 401, body: { kind: 'unauthorized' } };
-    const open = person.workspace && [person.workspace.slug, NEW_WORKSPACE.slug];
+    const user = readAccessToken(request.bearer);
+    if (!user) return { status: 401, body: { kind: 'unauthorized' } };
+    const open = user.workspace && [user.workspace.slug, NEW_WORKSPACE.slug];
     if (!open?.includes(request.parameters.slug ?? '')) return { status: 404 };
-    return answer({ ...request, person });
+    return handle({ ...request, user });
   };
 }
 

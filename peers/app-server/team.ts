@@ -53,10 +53,10 @@ export type Team = ReturnType<typeof createTeam>;
 /** Creates the channels of one workspace, with each member's unread messages. */
 export function createTeam(slug: string) {
   const people: readonly Member[] = [
-    ...TEST_USERS.filter(({ workspace }) => workspace).map((person) => ({
+    ...TEST_USERS.filter(({ workspace }) => workspace).map((user) => ({
       kind: 'human' as const,
-      id: person.id,
-      name: fullName(person),
+      id: user.id,
+      name: fullName(user),
     })),
     TEST_COLLEAGUE,
   ];
@@ -161,12 +161,12 @@ export function createTeam(slug: string) {
     reactionsOf,
     /** Sends a message in which the colleague mentions the user. */
     mention(
-      personId: string,
+      userId: string,
       text: string,
       place: Omit<NewMessage, 'text'> = { channelId: first?.id ?? '' },
     ) {
-      const displayName = people.find(({ id }) => id === personId)?.name ?? personId;
-      const mentions = [{ kind: 'human' as const, id: personId, displayName }];
+      const displayName = people.find(({ id }) => id === userId)?.name ?? userId;
+      const mentions = [{ kind: 'human' as const, id: userId, displayName }];
       return write(TEST_COLLEAGUE, { ...place, text: `@${displayName} ${text}`, mentions });
     },
   };

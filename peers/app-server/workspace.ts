@@ -6,29 +6,29 @@ const WORKSPACE = 'GET /api/workspace';
 
 const SCENARIOS = {
   'not-invited': {
-    about: 'the person belongs to no workspace',
+    about: 'the user belongs to no workspace',
     on: WORKSPACE,
-    answer: { body: { kind: 'notInvited' } },
+    response: { body: { kind: 'notInvited' } },
   },
   'workspace-moved': {
-    about: 'the person belongs to another workspace now; a refresh of the connectors asks for it',
+    about: 'the user has moved to another workspace; a refresh of the connectors notices it',
     on: WORKSPACE,
-    answer: { body: { kind: 'ok', ...NEW_WORKSPACE } },
+    response: { body: { kind: 'ok', ...NEW_WORKSPACE } },
   },
   'profile-required': {
     about: 'the profile is not complete',
     on: WORKSPACE,
-    answer: { status: 428 },
+    response: { status: 428 },
   },
   unauthorized: {
-    about: 'the token is refused',
+    about: 'the token is rejected',
     on: WORKSPACE,
-    answer: { status: 401, body: { kind: 'unauthorized' } },
+    response: { status: 401, body: { kind: 'unauthorized' } },
   },
   'web-page': {
-    about: 'a web page in place of an answer',
+    about: 'an HTML page in place of a response',
     on: WORKSPACE,
-    answer: { body: '<h1>Welcome to this network</h1>' },
+    response: { body: '<h1>Welcome to this network</h1>' },
   },
 } as const;
 
@@ -38,10 +38,10 @@ export function createWorkspaceCheck() {
     scenarios: SCENARIOS,
     routes: {
       [WORKSPACE]: ({ bearer }) => {
-        const person = readAccessToken(bearer);
-        if (!person) return { status: 401, body: { kind: 'unauthorized' } };
+        const user = readAccessToken(bearer);
+        if (!user) return { status: 401, body: { kind: 'unauthorized' } };
         return {
-          body: person.workspace ? { kind: 'ok', ...person.workspace } : { kind: 'notInvited' },
+          body: user.workspace ? { kind: 'ok', ...user.workspace } : { kind: 'notInvited' },
         };
       },
     } satisfies Routes,

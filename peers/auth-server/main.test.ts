@@ -14,11 +14,11 @@ async function ask(address: string, options: { bearer?: string; body?: object } 
     },
     ...(body && { body: JSON.stringify(body) }),
   });
-  const answer = Object(await response.json().catch(() => undefined));
-  return { status: response.status, ...answer };
+  const result = Object(await response.json().catch(() => undefined));
+  return { status: response.status, ...result };
 }
 
-test('a sign-in needs its own verifier, and every refresh token serves once', async (t) => {
+test('requires the verifier of the sign-in, and accepts each refresh token once', async (t) => {
   const auth = await startAuthServer();
   const app = await startAppServer();
   t.after(() => Promise.all([auth.stop(), app.stop()]));

@@ -34,41 +34,65 @@ const lasting = (seconds: number) => (real: StandInResponse) => {
 };
 
 const SCENARIOS = {
-  'start-unavailable': { about: 'no sign-in can be started', on: START, answer: unavailable },
-  pending: { about: 'the person takes time', on: POLL, answer: { body: { status: 'pending' } } },
-  'slow-down': { about: 'the app polls too often', on: POLL, answer: { status: 429 } },
-  'poll-unavailable': { about: 'the poll fails', on: POLL, answer: unavailable },
-  expired: { about: 'the sign-in has expired', on: POLL, answer: { body: { status: 'expired' } } },
-  consumed: { about: 'somebody else took it', on: POLL, answer: { body: { status: 'consumed' } } },
+  'start-unavailable': { about: 'no sign-in can be started', on: START, response: unavailable },
+  pending: {
+    about: 'the user has not decided yet',
+    on: POLL,
+    response: { body: { status: 'pending' } },
+  },
+  'slow-down': { about: 'the app polls too often', on: POLL, response: { status: 429 } },
+  'poll-unavailable': { about: 'the poll fails', on: POLL, response: unavailable },
+  expired: {
+    about: 'the sign-in has expired',
+    on: POLL,
+    response: { body: { status: 'expired' } },
+  },
+  consumed: {
+    about: 'another client has used the flow',
+    on: POLL,
+    response: { body: { status: 'consumed' } },
+  },
   'invalid-grant': {
-    about: 'a code or refresh token is refused',
+    about: 'a code or refresh token is rejected',
     on: TOKEN,
-    answer: refusal(401, 'invalid_grant'),
+    response: refusal(401, 'invalid_grant'),
   },
-  'token-unavailable': { about: 'no token for now', on: TOKEN, answer: unavailable },
+  'token-unavailable': { about: 'no token can be issued', on: TOKEN, response: unavailable },
   'token-gateway-page': {
-    about: 'something before the server refuses in HTML',
+    about: 'a proxy in front of the server rejects requests with HTML',
     on: TOKEN,
-    answer: { status: 401, body: '<h1>Who are you?</h1>' },
+    response: { status: 401, body: '<h1>Who are you?</h1>' },
   },
-  'token-59-seconds': { about: 'tokens to renew at once', on: '*', answer: lasting(59) },
-  'token-65-seconds': { about: 'tokens just good enough', on: '*', answer: lasting(65) },
-  'profile-unavailable': { about: 'no profile', on: USER_INFO, answer: unavailable },
-  'revoke-silent': { about: 'a revoke is never answered', on: REVOKE, answer: 'silence' },
+  'token-59-seconds': {
+    about: 'tokens expire in 59 seconds, so the app renews them at once',
+    on: '*',
+    response: lasting(59),
+  },
+  'token-65-seconds': {
+    about: 'tokens expire in 65 seconds, which is just long enough',
+    on: '*',
+    response: lasting(65),
+  },
+  'profile-unavailable': {
+    about: 'the profile cannot be read',
+    on: USER_INFO,
+    response: unavailable,
+  },
+  'revoke-silent': { about: 'a revocation gets no response', on: REVOKE, response: 'silence' },
   'service-not-granted': {
-    about: 'the workspace has not opened its services to the person',
+    about: 'the workspace does not allow the user to use its services',
     on: EXCHANGE,
-    answer: {
+    response: {
       status: 400,
       body: { error: 'invalid_request', orvane_error: 'scope_not_granted' },
     },
   },
   'service-token-70-seconds': {
-    about: "services' tokens to renew soon",
+    about: 'tokens of services expire soon',
     on: EXCHANGE,
-    answer: lasting(70),
+    response: lasting(70),
   },
-  silent: { about: 'nothing is ever answered', on: '*', answer: 'silence' },
+  silent: { about: 'no request gets a response', on: '*', response: 'silence' },
 } as const;
 
 interface Flow {
@@ -81,7 +105,7 @@ interface Flow {
 }
 
 interface Session {
-  readonly person: TestUser;
+  readonly user: TestUser;
   readonly clientId: string;
 }
 
@@ -94,11 +118,11 @@ export function startAuthServer({ port }: { readonly port?: number } = {}): Prom
    * The refresh token contains its session, so that a sign-in stays valid when this server
    * restarts.
    */
-  function issueTokens({ person, clientId }: Session): StandInResponse {
+  function issueTokens({ user, clientId }: Session): StandInResponse {
     return {
       body: {
-        access_token: issueAccessToken(person, TOKEN_LIFETIME_SECONDS),
-        refresh_token: [person.id, clientId, randomUUID()].join('.'),
+        access_token: issueAccessToken(user, TOKEN_LIFETIME_SECONDS),
+        refresh_token: [user.id, clientId, randomUUID()].join('.'),
         expires_in: TOKEN_LIFETIME_SECONDS,
         token_type: 'Bearer',
       },
@@ -107,10 +131,10 @@ export function startAuthServer({ port }: { readonly port?: number } = {}): Prom
 
   function spend(refreshToken: unknown): Session | undefined {
     const [id, clientId] = String(refreshToken).split('.');
-    const person = findTestUser(id);
-    if (!person || !clientId || spent.has(refreshToken)) return undefined;
+    const user = findTestUser(id);
+    if (!user || !clientId || spent.has(refreshToken)) return undefined;
     spent.add(refreshToken);
-    return { person, clientId };
+    return { user, clientId };
   }
 
   function redeem(body: Readonly<Record<string, unknown>>, origin: string): StandInResponse {
@@ -123,9 +147,9 @@ export function startAuthServer({ port }: { readonly port?: number } = {}): Prom
     ) {
       return refusal(400, 'invalid_grant');
     }
-    const person = flow.decision;
+    const user = flow.decision;
     flow.decision = 'consumed';
-    return issueTokens({ person, clientId: flow.clientId });
+    return issueTokens({ user, clientId: flow.clientId });
   }
 
   const routes: Routes = {
@@ -180,28 +204,28 @@ export function startAuthServer({ port }: { readonly port?: number } = {}): Prom
     },
 
     [USER_INFO]: ({ bearer }) => {
-      const person = readAccessToken(bearer);
-      if (!person) return refusal(401, 'invalid_token');
-      const { id, firstName, lastName } = person;
-      const names = { name: fullName(person), first_name: firstName, last_name: lastName };
-      return { body: { sub: id, email: emailOf(person), ...names } };
+      const user = readAccessToken(bearer);
+      if (!user) return refusal(401, 'invalid_token');
+      const { id, firstName, lastName } = user;
+      const names = { name: fullName(user), first_name: firstName, last_name: lastName };
+      return { body: { sub: id, email: emailOf(user), ...names } };
     },
 
     [ORGANIZATIONS]: ({ bearer }) => {
-      const person = readAccessToken(bearer);
-      if (!person) return refusal(401, 'invalid_token');
+      const user = readAccessToken(bearer);
+      if (!user) return refusal(401, 'invalid_token');
       const role = 'member';
-      return { body: { organizations: person.organizations.map((entry) => ({ ...entry, role })) } };
+      return { body: { organizations: user.organizations.map((entry) => ({ ...entry, role })) } };
     },
 
     [SWITCH]: ({ bearer, body }) => {
-      const person = readAccessToken(bearer);
-      if (!person) return refusal(401, 'invalid_token');
-      if (!person.organizations.some(({ id }) => id === body.organizationId)) {
+      const user = readAccessToken(bearer);
+      if (!user) return refusal(401, 'invalid_token');
+      if (!user.organizations.some(({ id }) => id === body.organizationId)) {
         return refusal(403, 'not_organization_member');
       }
       const session = spend(body.refreshToken);
-      return session?.person === person ? issueTokens(session) : refusal(400, 'invalid_grant');
+      return session?.user === user ? issueTokens(session) : refusal(400, 'invalid_grant');
     },
 
     [METADATA]: ({ origin }) => ({
@@ -213,8 +237,8 @@ export function startAuthServer({ port }: { readonly port?: number } = {}): Prom
     }),
 
     [EXCHANGE]: ({ body }) => {
-      const person = readAccessToken(String(body.subject_token));
-      if (!person) {
+      const user = readAccessToken(String(body.subject_token));
+      if (!user) {
         return {
           status: 400,
           body: { error: 'invalid_request', orvane_error: 'subject_token_invalid' },
@@ -223,7 +247,7 @@ export function startAuthServer({ port }: { readonly port?: number } = {}): Prom
       const lifetime = TOKEN_LIFETIME_SECONDS;
       return {
         body: {
-          access_token: issueAccessToken(person, lifetime, String(body.resource)),
+          access_token: issueAccessToken(user, lifetime, String(body.resource)),
           expires_in: lifetime,
           token_type: 'Bearer',
         },
@@ -244,8 +268,8 @@ export function startAuthServer({ port }: { readonly port?: number } = {}): Prom
       const language = headers['accept-language'];
       if (flow?.decision !== 'pending')
         return { status: 410, body: signInResultPage('gone', language) };
-      const person = findTestUser(body.person);
-      flow.decision = body.decision === 'approve' && person ? person : 'denied';
+      const user = findTestUser(body.person);
+      flow.decision = body.decision === 'approve' && user ? user : 'denied';
       const outcome = flow.decision === 'denied' ? 'denied' : 'approved';
       return { body: signInResultPage(outcome, language) };
     },

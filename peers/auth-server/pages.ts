@@ -5,31 +5,31 @@ import { emailOf, fullName, TEST_USERS, type TestUser } from '../common/test-use
 /** Returns the page that asks who signs in. `accept` is the browser's "accept-language" header. */
 export function signInPage(accept: string | undefined): string {
   const language = languageOf(accept);
-  const say = (key: keyof typeof TEXTS) => TEXTS[key][language];
+  const text = (key: keyof typeof TEXTS) => TEXTS[key][language];
   const people = TEST_USERS.map(
-    (person, index) => `
+    (user, index) => `
       <label>
-        <input type="radio" name="person" value="${person.id}"${index === 0 ? ' checked' : ''}>
-        <span class="avatar" aria-hidden="true">${person.firstName[0]}${person.lastName[0]}</span>
+        <input type="radio" name="person" value="${user.id}"${index === 0 ? ' checked' : ''}>
+        <span class="avatar" aria-hidden="true">${user.firstName[0]}${user.lastName[0]}</span>
         <span class="who">
-          <strong>${fullName(person)}</strong>
-          <small>${emailOf(person)}</small>
+          <strong>${fullName(user)}</strong>
+          <small>${emailOf(user)}</small>
         </span>
-        <span class="place">${placeOf(person, language)}</span>
+        <span class="place">${placeOf(user, language)}</span>
       </label>`,
   );
   return htmlPage(
     language,
-    say('title'),
-    `<p>${say('question')}</p>
+    text('title'),
+    `<p>${text('question')}</p>
     <form method="post">
       <fieldset>
-        <legend>${say('choose')}</legend>${people.join('')}
+        <legend>${text('choose')}</legend>${people.join('')}
       </fieldset>
-      <button name="decision" value="approve">${say('approve')}</button>
-      <button name="decision" value="deny" class="quiet">${say('deny')}</button>
+      <button name="decision" value="approve">${text('approve')}</button>
+      <button name="decision" value="deny" class="quiet">${text('deny')}</button>
     </form>
-    <footer>${say('about')}</footer>`,
+    <footer>${text('about')}</footer>`,
   );
 }
 

@@ -8,20 +8,16 @@ const APP = 'app';
  * Returns a token that contains the user, the expiry time and the audience, so that every stand-in
  * can read it. It is not signed, because these servers protect nothing.
  */
-export function issueAccessToken(
-  person: TestUser,
-  lifetimeSeconds: number,
-  audience = APP,
-): string {
+export function issueAccessToken(user: TestUser, lifetimeSeconds: number, audience = APP): string {
   const expiresAt = Date.now() + lifetimeSeconds * 1000;
-  return [person.id, expiresAt, encode(audience), randomUUID()].join('.');
+  return [user.id, expiresAt, encode(audience), randomUUID()].join('.');
 }
 
 /** Returns the token's user, or undefined if it has expired or is for another audience. */
 export function readAccessToken(token: string | undefined, audience = APP): TestUser | undefined {
-  const [person, expiresAt, encoded] = token?.split('.') ?? [];
+  const [user, expiresAt, encoded] = token?.split('.') ?? [];
   return encoded === encode(audience) && Number(expiresAt) > Date.now()
-    ? findTestUser(person)
+    ? findTestUser(user)
     : undefined;
 }
 

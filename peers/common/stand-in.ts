@@ -70,7 +70,7 @@ export interface Scenario {
   /** Changes how the route receives the body. */
   readonly take?: (content: Readable) => Readable;
   /** Replaces the real response, or changes it. With 'silence' the client waits forever. */
-  readonly answer:
+  readonly response:
     | StandInResponse
     | 'silence'
     | ((
@@ -153,7 +153,7 @@ export async function startStandIn<ScenarioName extends string>(
     });
 
     const own = find(ownTable, method, path);
-    if (own) return send(response, await own.answer(request(own.parameters)));
+    if (own) return send(response, await own.handle(request(own.parameters)));
 
     requests.push(recorded);
     response.on('close', () => {
@@ -161,14 +161,15 @@ export async function startStandIn<ScenarioName extends string>(
     });
     const found = find(table, method, path);
     if (!found) return send(response, { status: 404, body: { error: { code: 'not_found' } } });
-    const { answer, take } = nextScenario(found.route) ?? {};
-    if (answer === 'silence') return;
-    if (typeof answer === 'object') return send(response, answer);
+    const scenario = nextScenario(found.route);
+    if (scenario?.response === 'silence') return;
+    if (typeof scenario?.response === 'object') return send(response, scenario.response);
     try {
-      const came = request(found.parameters);
-      const asked = take ? { ...came, content: take(came.content) } : came;
-      const real = await found.answer(asked);
-      send(response, answer ? await answer(real, asked) : real);
+      const received = request(found.parameters);
+      const content = scenario?.take?.(received.content) ?? received.content;
+      const handled = { ...received, content };
+      const real = await found.handle(handled);
+      send(response, scenario ? await scenario.response(real, handled) : real);
     } catch (error) {
       // A client that disconnects leaves its route without the rest of the request.
       if (response.closed) return;
@@ -197,13 +198,13 @@ interface Route {
   readonly route: string;
   readonly method: string;
   readonly pattern: URLPattern;
-  readonly answer: Routes[string];
+  readonly handle: Routes[string];
 }
 
 function compile(routes: Routes): readonly Route[] {
-  return Object.entries(routes).map(([route, answer]) => {
+  return Object.entries(routes).map(([route, handle]) => {
     const [method = '', pathname = ''] = route.split(' ');
-    return { route, method, pattern: new URLPattern({ pathname }), answer };
+    return { route, method, pattern: new URLPattern({ pathname }), handle };
   });
 }
 

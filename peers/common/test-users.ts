@@ -31,7 +31,7 @@ export const TEST_USERS: readonly TestUser[] = [
 ];
 
 export function findTestUser(id: unknown): TestUser | undefined {
-  return TEST_USERS.find((person) => person.id === id);
+  return TEST_USERS.find((user) => user.id === id);
 }
 
 export function emailOf({ id }: TestUser): string {

@@ -41,11 +41,11 @@ export async function startNotificationCentre(): Promise<NotificationCentre> {
   const closed = new Set<number>();
   let refusal: string | undefined;
 
-  const say = (signal: string, signature: string, ...values: readonly unknown[]) =>
+  const sendSignal = (signal: string, signature: string, ...values: readonly unknown[]) =>
     bus.sendSignal(PATH, NAME, signal, signature, [...values]);
   function remove(id: number, reason: number): void {
     closed.add(id);
-    say('NotificationClosed', 'uu', id, reason);
+    sendSignal('NotificationClosed', 'uu', id, reason);
   }
   const centre = {
     GetCapabilities: () => ['actions', 'body', 'body-markup'],
@@ -59,7 +59,7 @@ export async function startNotificationCentre(): Promise<NotificationCentre> {
         get visible() {
           return !closed.has(id);
         },
-        click: () => say('ActionInvoked', 'us', id, 'default'),
+        click: () => sendSignal('ActionInvoked', 'us', id, 'default'),
         close: () => remove(id, DISMISSED),
       });
       return id;

@@ -19,28 +19,28 @@ const FILE = 'GET /:directory/:file';
 
 const SCENARIOS = {
   moved: {
-    about: 'the policy is said to lie elsewhere',
+    about: 'the policy is redirected',
     on: POLICY,
-    answer: { status: 302, headers: { location: '/latest/policy.json' } },
+    response: { status: 302, headers: { location: '/latest/policy.json' } },
   },
-  'slow-policy': { about: 'the policy never comes', on: POLICY, answer: 'silence' },
+  'slow-policy': { about: 'the policy gets no response', on: POLICY, response: 'silence' },
   'slow-download': {
-    about: 'every file takes some seconds',
+    about: 'every download takes several seconds',
     on: FILE,
-    answer: inChunks(20, 150),
+    response: inChunks(20, 150),
   },
   'busy-download': {
-    about: 'every file comes in a thousand quick pieces',
+    about: 'every download arrives in a thousand small pieces',
     on: FILE,
-    answer: inChunks(1000, 5),
+    response: inChunks(1000, 5),
   },
   damaged: {
-    about: 'files come with one changed byte',
+    about: 'downloads have one changed byte',
     on: FILE,
-    answer: (real: StandInResponse): StandInResponse =>
+    response: (real: StandInResponse): StandInResponse =>
       typeof real.body === 'string' ? { ...real, body: `?${real.body.slice(1)}` } : real,
   },
-  unavailable: { about: 'every request fails', on: '*', answer: { status: 503, body: '' } },
+  unavailable: { about: 'every request fails', on: '*', response: { status: 503, body: '' } },
 } as const;
 
 export async function startDownloadSite({

@@ -39,8 +39,8 @@ const CHAT = 'oc_lunch';
 
 const CONNECT = 'POST /bot/connect';
 const SCENARIOS = {
-  unavailable: { about: 'no bot can connect', on: CONNECT, answer: { status: 503 } },
-  silent: { about: 'nothing is ever answered', on: '*', answer: 'silence' },
+  unavailable: { about: 'no bot can connect', on: CONNECT, response: { status: 503 } },
+  silent: { about: 'no request gets a response', on: '*', response: 'silence' },
 } as const;
 
 export async function startFeishu({ port }: { readonly port?: number } = {}): Promise<Feishu> {
@@ -51,9 +51,9 @@ export async function startFeishu({ port }: { readonly port?: number } = {}): Pr
   const upgrades = new WebSocketServer({ noServer: true, maxPayload: 64 * 1024 * 1024 });
 
   const forBot =
-    (answer: (request: StandInRequest) => StandInResponse) =>
+    (handle: (request: StandInRequest) => StandInResponse) =>
     (request: StandInRequest): StandInResponse =>
-      tickets.has(request.bearer ?? '') ? answer(request) : { status: 401 };
+      tickets.has(request.bearer ?? '') ? handle(request) : { status: 401 };
 
   const routes: Routes = {
     'GET /': ({ headers }) => ({ body: chatPage(headers['accept-language']) }),

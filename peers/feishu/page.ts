@@ -14,16 +14,16 @@ const TEXTS = {
 /** Returns the page on which a colleague writes to the bot and reads its replies. */
 export function chatPage(accept: string | undefined): string {
   const language = languageOf(accept);
-  const say = (key: keyof typeof TEXTS) => TEXTS[key][language];
+  const text = (key: keyof typeof TEXTS) => TEXTS[key][language];
   return htmlPage(
     language,
-    say('title'),
-    `<p>${say('about')}</p>
+    text('title'),
+    `<p>${text('about')}</p>
     <p>App ID <code>${FEISHU_APP.id}</code><br>App Secret <code>${FEISHU_APP.secret}</code></p>
     <form>
       <fieldset aria-live="polite"></fieldset>
-      <input type="text" name="text" required autocomplete="off" placeholder="${say('write')}" aria-label="${say('write')}">
-      <button>${say('send')}</button>
+      <input type="text" name="text" required autocomplete="off" placeholder="${text('write')}" aria-label="${text('write')}">
+      <button>${text('send')}</button>
     </form>
     <script>${SCRIPT}</script>`,
   );

@@ -30,27 +30,31 @@ const SCENARIOS = {
   policy_snapshot_unavailable: failure(503, 'policy_snapshot_unavailable', 'there are no rules'),
   policy_snapshot_expired: failure(503, 'policy_snapshot_expired', 'the rules are too old'),
   auth_service_unavailable: failure(503, 'auth_service_unavailable', 'nobody can be recognised'),
-  rate_limit_exceeded: failure(429, 'rate_limit_exceeded', 'the person asks too often'),
+  rate_limit_exceeded: failure(429, 'rate_limit_exceeded', 'the user asks too often'),
   not_organization_member: failure(
     403,
     'not_organization_member',
-    'the person is a stranger',
+    'the user is a stranger',
     MODELS,
   ),
   invalid_token: failure(401, 'invalid_token', "the person's token has ended"),
   'web-page': {
     about: 'an HTML page in place of a response',
     on: '*',
-    answer: { status: 503, body: '<h1>Service unavailable</h1>' },
+    response: { status: 503, body: '<h1>Service unavailable</h1>' },
   },
-  'no-models': { about: 'there are no models', on: MODELS, answer: { body: { data: [] } } },
-  slow: { about: 'a reply arrives with five words per second', on: '*', answer: streamed(slowly) },
+  'no-models': { about: 'there are no models', on: MODELS, response: { body: { data: [] } } },
+  slow: {
+    about: 'a reply arrives with five words per second',
+    on: '*',
+    response: streamed(slowly),
+  },
   half: {
     about: 'the connection is lost in the middle of a reply',
     on: '*',
-    answer: streamed(breakOff),
+    response: streamed(breakOff),
   },
-  silent: { about: 'no request gets a response', on: '*', answer: 'silence' },
+  silent: { about: 'no request gets a response', on: '*', response: 'silence' },
 } as const;
 
 const CATALOG = {
@@ -99,11 +103,11 @@ export function startGateway({ port }: { readonly port?: number } = {}): Promise
   return startStandIn({ name: GATEWAY_NAME, port, routes: ROUTES, scenarios: SCENARIOS });
 }
 
-function signedIn(answer: (person: TestUser, request: StandInRequest) => StandInResponse) {
+function signedIn(handle: (user: TestUser, request: StandInRequest) => StandInResponse) {
   return (request: StandInRequest): StandInResponse => {
-    const person = readAccessToken(request.bearer);
-    if (!person) return { status: 401, body: { error: { code: 'invalid_token' } } };
-    return answer(person, request);
+    const user = readAccessToken(request.bearer);
+    if (!user) return { status: 401, body: { error: { code: 'invalid_token' } } };
+    return handle(user, request);
   };
 }
 
@@ -161,7 +165,7 @@ function streamed(change: typeof slowly) {
 }
 
 function failure(status: number, code: string, about: string, on = '*') {
-  return { about, on, answer: { status, body: { error: { code } } } };
+  return { about, on, response: { status, body: { error: { code } } } };
 }
 
 if (import.meta.main) {

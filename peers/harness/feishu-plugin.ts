@@ -67,7 +67,7 @@ export function createFeishuPlugin(
       },
       body: JSON.stringify(body),
     });
-    if (!response.ok) throw new Error(`Feishu answered ${response.status}.`);
+    if (!response.ok) throw new Error(`Feishu responded with status ${response.status}.`);
     return response;
   }
 
@@ -75,14 +75,14 @@ export function createFeishuPlugin(
   async function connect(appId: string): Promise<void> {
     const { result } = await ask('credentials/read', { appId });
     if (!result) return;
-    const answer = await askFeishu('connect', { id: appId, secret: result.appSecret });
-    const { address, ticket: fresh } = Object(await answer.json());
+    const response = await askFeishu('connect', { id: appId, secret: result.appSecret });
+    const { address, ticket: fresh } = Object(await response.json());
     ticket = fresh;
     const socket = new WebSocket(`ws://127.0.0.1:${port}/`, {
       headers: { authorization, 'x-ravk-feishu-target': address },
     });
     socket.on('message', (data) => {
-      answerTo(JSON.parse(String(data)), appId).catch((error) =>
+      replyTo(JSON.parse(String(data)), appId).catch((error) =>
         console.error(`A colleague in Feishu got no reply. ${error}`),
       );
     });
@@ -90,7 +90,7 @@ export function createFeishuPlugin(
     await once(socket, 'close');
   }
 
-  async function answerTo({ chat, speaker, text }: IncomingMessage, appId: string): Promise<void> {
+  async function replyTo({ chat, speaker, text }: IncomingMessage, appId: string): Promise<void> {
     await askFeishu('messages', { chat, text: await askAgent(text) });
     const event = {
       event_id: randomUUID(),

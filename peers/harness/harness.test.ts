@@ -13,7 +13,7 @@ import type { ReplyPart } from './page/protocol.ts';
 
 const ROOT = join(import.meta.dirname, '../..');
 
-test('it starts as the app starts it, lets in who has the token, and leaves with the app', async (t) => {
+test('starts like the real harness, requires the token, and exits with the app', async (t) => {
   const harness = await startHarness(t);
   const { origin, launch } = harness;
   assert.equal((await fetch(origin)).status, 401);
@@ -32,7 +32,7 @@ test('it starts as the app starts it, lets in who has the token, and leaves with
   await harness.ended;
 });
 
-test('an answer arrives word by word, and the conversation stays in the home', async (t) => {
+test('streams a reply, and keeps the conversation in the home', async (t) => {
   let goOn = () => {};
   const broker = await startBroker(t, async (request, response) => {
     if (request.headers.authorization !== 'Bearer from the file') response.destroy();
@@ -47,9 +47,9 @@ test('an answer arrives word by word, and the conversation stays in the home', a
     home: { '.credentials.yaml': 'refs:\n  RAVK_GATEWAY_BROKER_TOKEN: "from the file"\n' },
   });
 
-  const answer = await harness.request('/api/session/ask', { model: 'm', text: 'Hello\nyou' });
+  const response = await harness.request('/api/session/ask', { model: 'm', text: 'Hello\nyou' });
   const parts: ReplyPart[] = [];
-  for await (const lines of answer.body?.pipeThrough(new TextDecoderStream()) ?? []) {
+  for await (const lines of response.body?.pipeThrough(new TextDecoderStream()) ?? []) {
     parts.push(
       ...lines
         .trim()
@@ -75,7 +75,7 @@ test('an answer arrives word by word, and the conversation stays in the home', a
   ]);
 });
 
-test('a broken answer says why, as far as anybody knows', async (t) => {
+test('reports why a reply was cut off, if the reason is known', async (t) => {
   const cases: readonly (readonly [RequestListener, readonly ReplyPart[]])[] = [
     [
       (_, response) =>
@@ -93,8 +93,8 @@ test('a broken answer says why, as far as anybody knows', async (t) => {
   ];
   for (const [listener, expected] of cases) {
     const harness = await startHarness(t, { environment: await startBroker(t, listener) });
-    const answer = await harness.request('/api/session/ask', { model: 'm', text: 'Hello' });
-    const lines = (await answer.text()).trim().split('\n');
+    const response = await harness.request('/api/session/ask', { model: 'm', text: 'Hello' });
+    const lines = (await response.text()).trim().split('\n');
     assert.deepEqual(
       lines.slice(1).map((line) => JSON.parse(line)),
       expected,
@@ -102,15 +102,15 @@ test('a broken answer says why, as far as anybody knows', async (t) => {
   }
 });
 
-test('the agent edits the cloud file that a question names, and tells its own files from others', async (t) => {
+test('edits the cloud file that a question names, and recognizes its own files', async (t) => {
   const asked: unknown[] = [];
-  const answers = [
+  const responses = [
     { kind: 'ok', scope: 's', files: [{ id: 'f', path: 'Plans/notes.txt', sha256: 'd' }] },
     { kind: 'edit-not-found' },
   ];
   const { origin } = await serveForTest(t, async (request, response) => {
     asked.push(await json(request));
-    response.end(JSON.stringify(answers[asked.length - 1]));
+    response.end(JSON.stringify(responses[asked.length - 1]));
   });
   let told = '';
   const broker = await startBroker(t, async (request, response) => {
@@ -120,8 +120,8 @@ test('the agent edits the cloud file that a question names, and tells its own fi
   const files = { RAVK_MY_FILES_PORT: new URL(origin).port, RAVK_MY_FILES_TOKEN: 'files' };
   const harness = await startHarness(t, { environment: { ...broker, ...files } });
   const text = '把 notes.txt 里的“周一”改成“周二”';
-  const answer = await harness.request('/api/session/ask', { model: 'm', text });
-  assert.match(await answer.text(), /→ Plans\/notes\.txt/);
+  const response = await harness.request('/api/session/ask', { model: 'm', text });
+  assert.match(await response.text(), /→ Plans\/notes\.txt/);
   assert.match(told, /edit-not-found/);
   const edits = [{ oldText: '周一', newText: '周二' }];
   assert.deepEqual(asked, [
@@ -141,7 +141,7 @@ test('the agent edits the cloud file that a question names, and tells its own fi
   }
 });
 
-test('a chosen language or theme joins what others wrote into the same file', async (t) => {
+test('saves the language and the theme without changing other settings in the file', async (t) => {
   const others = '- id: db\n  config: { size: 3 }\n';
   const harness = await startHarness(t, {
     home: { 'cordis.patch.yml': `- id: locale\n  config: { preference: zh }\n${others}` },
@@ -158,7 +158,7 @@ test('a chosen language or theme joins what others wrote into the same file', as
   assert.match(await (await harness.request('/')).text(), /<html lang="en" data-theme="dark">/);
 });
 
-test('a test makes it print, call the app, hang up on it, and leave', async (t) => {
+test('prints, calls the app, disconnects and exits when a test tells it to', async (t) => {
   let hungUp: Promise<unknown> | undefined;
   const broker = await startBroker(t, (_, response) => {
     hungUp = once(response, 'close');
@@ -167,14 +167,14 @@ test('a test makes it print, call the app, hang up on it, and leave', async (t) 
   const harness = await startHarness(t, { environment: broker });
   const control = createHarnessControl(harness.launch);
 
-  const answer = await control.call({
+  const result = await control.call({
     server: 'GATEWAY_BROKER',
     method: 'POST',
     path: '/v1/messages',
     body: {},
     hangUpAfter: 2,
   });
-  assert.equal(answer.chunks.map(({ text }) => text).join(''), 'data: 1\n\ndata: 2\n\n');
+  assert.equal(result.chunks.map(({ text }) => text).join(''), 'data: 1\n\ndata: 2\n\n');
   await hungUp;
 
   await control.print('stderr', 'a line');
@@ -183,7 +183,7 @@ test('a test makes it print, call the app, hang up on it, and leave', async (t) 
   assert.deepEqual(await harness.ended, [7, null]);
 });
 
-test('it fails to start, or will not leave, when it is told so', async (t) => {
+test('fails to start, or ignores SIGTERM, in a scenario', async (t) => {
   const taken = await startHarness(t, { scenario: 'port-taken' });
   await taken.printed('RAVK entry failed: listen EADDRINUSE');
   assert.deepEqual(await taken.ended, [1, null]);
@@ -199,11 +199,11 @@ test('it fails to start, or will not leave, when it is told so', async (t) => {
 interface HarnessOptions {
   readonly scenario?: string;
   readonly environment?: Readonly<Record<string, string>>;
-  /** Files that it finds in its home. */
+  /** The files in its home. */
   readonly home?: Readonly<Record<string, string>>;
 }
 
-/** Runs until the test ends. With a scenario, the test itself waits for what it prints. */
+/** Starts a harness that ends with the test. */
 async function startHarness(t: TestContext, options: HarnessOptions = {}) {
   const home = mkdtempSync(join(tmpdir(), 'orvane-harness-'));
   for (const [name, text] of Object.entries(options.home ?? {})) {
@@ -249,7 +249,7 @@ async function startHarness(t: TestContext, options: HarnessOptions = {}) {
   const [launch] = readLaunches(home);
   assert.ok(launch);
 
-  /** As the page sends it, once the token has opened the door. */
+  /** Sends a request with the page's cookie. */
   async function request(path: string, body?: object): Promise<Response> {
     const entrance = await fetch(`${origin}/?token=${launch?.token}`, { redirect: 'manual' });
     const cookie = entrance.headers.getSetCookie()[0]?.split(';')[0] ?? '';
@@ -263,9 +263,7 @@ async function startHarness(t: TestContext, options: HarnessOptions = {}) {
   return { origin, home, launch, process: child, ended, printed, request };
 }
 
-/**
- * The app's relay to the models, as the listener plays it; answers what the harness is told of it.
- */
+/** Starts a relay to the models, and returns the variables by which the harness finds it. */
 async function startBroker(t: TestContext, listener: RequestListener) {
   const { origin } = await serveForTest(t, listener);
   return {

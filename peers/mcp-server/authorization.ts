@@ -23,7 +23,7 @@ export function createAuthorization(): Routes {
   /** Refresh tokens that are used or revoked. */
   const spent = new Set<unknown>();
   /** There are no accounts here, so every grant belongs to this user. */
-  const [person] = TEST_USERS as readonly [TestUser, ...TestUser[]];
+  const [user] = TEST_USERS as readonly [TestUser, ...TestUser[]];
 
   /**
    * The refresh token contains its client and resource, so that a grant stays valid when this
@@ -33,7 +33,7 @@ export function createAuthorization(): Routes {
     const grant = [clientId, Buffer.from(resource).toString('base64url'), randomUUID()];
     return {
       body: {
-        access_token: issueAccessToken(person, TOKEN_LIFETIME_SECONDS, resource),
+        access_token: issueAccessToken(user, TOKEN_LIFETIME_SECONDS, resource),
         refresh_token: grant.join('.'),
         expires_in: TOKEN_LIFETIME_SECONDS,
         token_type: 'Bearer',

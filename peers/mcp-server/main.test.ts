@@ -6,7 +6,7 @@ import { issueAccessToken } from '../common/access-token.ts';
 import { findTestUser, type TestUser } from '../common/test-users.ts';
 import { startMcpServer } from './main.ts';
 
-test('the official client uses the tools that it is admitted to', async (t) => {
+test('lets the official client use the tools for which it has access', async (t) => {
   const server = await startMcpServer({ kind: 'external', authOrigin: 'http://127.0.0.1:3000' });
   t.after(server.stop);
   const connect = async (service: string, token = '') => {

@@ -38,45 +38,54 @@ const MCP = 'POST /:service/mcp';
 const refusedTokens = new Set<unknown>();
 
 const SCENARIOS = {
-  unauthorized: { about: 'a token is not taken any more', on: MCP, answer: refuseToken },
-  'session-lost': { about: 'sessions are forgotten', on: MCP, answer: { status: 404 } },
-  unavailable: { about: 'the tools fail', on: MCP, answer: unavailable },
+  unauthorized: { about: 'a token is no longer accepted', on: MCP, response: refuseToken },
+  'session-lost': { about: 'the server has lost its sessions', on: MCP, response: { status: 404 } },
+  unavailable: { about: 'the tools fail', on: MCP, response: unavailable },
   'old-protocol': {
-    about: 'the server speaks the former protocol',
+    about: 'the server uses an older protocol version',
     on: MCP,
-    answer: { status: 405, body: 'Method not allowed' },
+    response: { status: 405, body: 'Method not allowed' },
   },
   events: {
-    about: 'results come as events, split in a character and followed by a notification',
+    about:
+      'results arrive as events, cut in the middle of a character and followed by a notification',
     on: MCP,
-    answer: asEvents(true),
+    response: asEvents(true),
   },
   'endless-events': {
-    about: 'results come as events of a stream that never ends',
+    about: 'results arrive in an event stream that never ends',
     on: MCP,
-    answer: asEvents(false),
+    response: asEvents(false),
   },
-  'tools-silent': { about: 'a call is never answered', on: MCP, answer: 'silence' },
-  'token-late': { about: 'a token comes after a second', on: TOKEN_ROUTE, answer: delayed(1000) },
-  'token-silent': { about: 'a token never comes', on: TOKEN_ROUTE, answer: 'silence' },
-  'token-unavailable': { about: 'no token for now', on: TOKEN_ROUTE, answer: unavailable },
-  'grant-refused': { about: 'a refresh token is refused', on: TOKEN_ROUTE, answer: invalidGrant() },
-  'grant-revoked': {
-    about: 'an administrator took the grant back',
+  'tools-silent': { about: 'requests get no response', on: MCP, response: 'silence' },
+  'token-late': { about: 'a token takes a second', on: TOKEN_ROUTE, response: delayed(1000) },
+  'token-silent': {
+    about: 'the token request gets no response',
     on: TOKEN_ROUTE,
-    answer: invalidGrant('grant_revoked'),
+    response: 'silence',
+  },
+  'token-unavailable': { about: 'no token can be issued', on: TOKEN_ROUTE, response: unavailable },
+  'grant-refused': {
+    about: 'a refresh token is rejected',
+    on: TOKEN_ROUTE,
+    response: invalidGrant(),
+  },
+  'grant-revoked': {
+    about: 'an administrator has revoked the grant',
+    on: TOKEN_ROUTE,
+    response: invalidGrant('grant_revoked'),
   },
   'client-unknown': {
-    about: 'the app is not known any more',
+    about: 'the client registration is lost',
     on: TOKEN_ROUTE,
-    answer: { status: 401, body: { error: 'invalid_client' } },
+    response: { status: 401, body: { error: 'invalid_client' } },
   },
   'revoke-unavailable': {
-    about: 'nothing can be revoked now',
+    about: 'no token can be revoked',
     on: REVOKE_ROUTE,
-    answer: unavailable,
+    response: unavailable,
   },
-  silent: { about: 'nothing is ever answered', on: '*', answer: 'silence' },
+  silent: { about: 'no request gets a response', on: '*', response: 'silence' },
 } as const;
 
 export function startMcpServer({ port, kind, authOrigin }: McpServerOptions): Promise<McpServer> {
@@ -109,12 +118,12 @@ export function startMcpServer({ port, kind, authOrigin }: McpServerOptions): Pr
       if (body.method === 'initialize') {
         const session = randomUUID();
         sessions.add(session);
-        const answer = reply(body.id, {
+        const response = reply(body.id, {
           protocolVersion: '2025-11-25',
           capabilities: { tools: {} },
           serverInfo: { name: service.name, version: '1.0.0' },
         });
-        return { ...answer, headers: { 'mcp-session-id': session } };
+        return { ...response, headers: { 'mcp-session-id': session } };
       }
       if (!sessions.has(headers['mcp-session-id'])) return { status: 404 };
       if (body.id === undefined) return { status: 202 };

@@ -18,41 +18,45 @@ const expired = refusal(403, 'AccessDenied');
 
 const SCENARIOS = {
   'upload-slow': {
-    about: 'a file is taken slowly, and takes two seconds at least',
+    about: 'an upload takes at least two seconds',
     on: PUT,
     take: throttled(20),
-    answer: delayed(2000),
+    response: delayed(2000),
   },
-  'upload-stalled': { about: 'nothing of a file is taken', on: PUT, answer: 'silence' },
-  'upload-expired': { about: 'the address for a file has expired', on: PUT, answer: expired },
+  'upload-stalled': { about: 'an upload gets no response', on: PUT, response: 'silence' },
+  'upload-expired': { about: 'the address for a file has expired', on: PUT, response: expired },
   'upload-moved': {
-    about: 'a file is to go elsewhere',
+    about: 'an upload is redirected',
     on: PUT,
-    answer: { status: 307, headers: { location: '/objects/elsewhere' } },
+    response: { status: 307, headers: { location: '/objects/elsewhere' } },
   },
-  'download-slow': { about: 'a file takes some seconds', on: GET, answer: inChunks(20, 150) },
-  'download-stalled': { about: 'half of a file comes, and no more', on: GET, answer: stalled },
-  'download-cut': { about: 'a file breaks off in the middle', on: GET, answer: truncated },
-  'download-altered': {
-    about: 'a file comes with one changed byte',
+  'download-slow': {
+    about: 'a download takes several seconds',
     on: GET,
-    answer: changed((bytes) => bytes.with(0, (bytes[0] ?? 0) ^ 1)),
+    response: inChunks(20, 150),
+  },
+  'download-stalled': { about: 'a download stops halfway', on: GET, response: stalled },
+  'download-cut': { about: 'a download is cut off in the middle', on: GET, response: truncated },
+  'download-altered': {
+    about: 'a download has one changed byte',
+    on: GET,
+    response: changed((bytes) => bytes.with(0, (bytes[0] ?? 0) ^ 1)),
   },
   'download-longer': {
-    about: 'a file comes with one byte more',
+    about: 'a download has an additional byte',
     on: GET,
-    answer: changed((bytes) => Buffer.concat([bytes, Buffer.alloc(1)])),
+    response: changed((bytes) => Buffer.concat([bytes, Buffer.alloc(1)])),
   },
-  'download-expired': { about: 'the address of a file has expired', on: GET, answer: expired },
+  'download-expired': { about: 'the address of a file has expired', on: GET, response: expired },
   'download-moved': {
-    about: 'a file lies elsewhere',
+    about: 'a download is redirected',
     on: GET,
-    answer: (_real: StandInResponse, { path }: { readonly path: string }): StandInResponse => ({
+    response: (_real: StandInResponse, { path }: { readonly path: string }): StandInResponse => ({
       status: 302,
       headers: { location: `${path}&moved` },
     }),
   },
-  unavailable: { about: 'every request fails', on: '*', answer: unavailable },
+  unavailable: { about: 'every request fails', on: '*', response: unavailable },
 } as const;
 
 export function startObjectStorage({ port }: { readonly port?: number } = {}) {

@@ -92,7 +92,7 @@ function browserAt(port: number): Promise<BrowserConnection> {
 
 interface WaitingCall {
   readonly session: string | undefined;
-  settle(answer: Values): void;
+  settle(response: Values): void;
 }
 
 async function connect(port: number, forget: () => void): Promise<BrowserConnection> {
@@ -110,8 +110,8 @@ async function connect(port: number, forget: () => void): Promise<BrowserConnect
     }
   }
   socket.onmessage = ({ data }) => {
-    const { id, method, params, ...answer } = Object(JSON.parse(String(data)));
-    waiting.get(id)?.settle(answer);
+    const { id, method, params, ...response } = Object(JSON.parse(String(data)));
+    waiting.get(id)?.settle(response);
     if (method !== 'Target.detachedFromTarget') return;
     sessions.delete(params.targetId);
     giveUp(({ session }) => session === params.sessionId);
@@ -128,12 +128,12 @@ async function connect(port: number, forget: () => void): Promise<BrowserConnect
   async function send(method: string, parameters: object, session?: string): Promise<Values> {
     const id = ++lastId;
     const { error, result } = await new Promise<Values>((resolve) => {
-      const settle = (answer: Values) => {
+      const settle = (response: Values) => {
         clearTimeout(limit);
         waiting.delete(id);
-        resolve(answer);
+        resolve(response);
       };
-      const limit = setTimeout(settle, COMMAND_TIMEOUT_MS, { error: { message: 'No answer.' } });
+      const limit = setTimeout(settle, COMMAND_TIMEOUT_MS, { error: { message: 'No response.' } });
       waiting.set(id, { session, settle });
       socket.send(JSON.stringify({ id, method, params: parameters, sessionId: session }));
       if (socket.readyState !== WebSocket.OPEN) giveUp(() => true);

@@ -30,8 +30,8 @@ export interface WebSites extends StandIn<keyof typeof SCENARIOS> {
 }
 
 const SCENARIOS = {
-  unavailable: { about: 'every page fails', on: '*', answer: { status: 503, body: 'Too busy' } },
-  silent: { about: 'nothing is ever answered', on: '*', answer: 'silence' },
+  unavailable: { about: 'every page fails', on: '*', response: { status: 503, body: 'Too busy' } },
+  silent: { about: 'no request gets a response', on: '*', response: 'silence' },
 } as const;
 
 const COOKIE = 'person';

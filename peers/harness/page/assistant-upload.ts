@@ -83,10 +83,10 @@ export async function uploadAssistant(
     const { digest, items } = plan;
     const recreate = items.some(({ reason }) => reason === 'recreate');
     go.hidden = true;
-    tell(await upload.run({ assistantId, digest, force, recreate }), plan);
+    showResult(await upload.run({ assistantId, digest, force, recreate }), plan);
   }
 
-  function tell(result: UploadRunResult, plan: UploadPlan): void {
+  function showResult(result: UploadRunResult, plan: UploadPlan): void {
     if (result.kind === 'ok') {
       setTranslatedText(notice, TEXTS.done);
       setTranslatedText(close, TEXTS.close);

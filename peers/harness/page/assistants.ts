@@ -78,14 +78,14 @@ function open({ workspace, materials, market, upload }: App): readonly Node[] {
   const own = createMainRows(TEXTS.noneOwn);
   const notice = createElement('p', { className: 'notice', role: 'status', hidden: true });
 
-  function tell(text?: Bilingual): void {
+  function showNotice(text?: Bilingual): void {
     notice.hidden = text === undefined;
     if (text) setTranslatedText(notice, text);
   }
 
   /** Runs the action, and then refreshes the lists. Returns false if one of them failed. */
   async function run(act: () => Promise<unknown>): Promise<boolean> {
-    tell();
+    showNotice();
     try {
       await act();
       const [all, { ids }] = await Promise.all([agent.assistants(), upload.uploaded()]);
@@ -118,7 +118,7 @@ function open({ workspace, materials, market, upload }: App): readonly Node[] {
     const result = await market.ensureWorkspaceSkills(id);
     const isReady =
       result.kind === 'ok' && result.value.skills.every(({ outcome }) => outcome !== 'failed');
-    if (!isReady) tell(TEXTS.incomplete);
+    if (!isReady) showNotice(TEXTS.incomplete);
     return isReady;
   }
 
@@ -152,7 +152,7 @@ function open({ workspace, materials, market, upload }: App): readonly Node[] {
 
   async function addMaterials(assistant: PersonalAssistant, kind: Material['kind']) {
     const { picked, errorCode } = await materials.pick(kind);
-    if (errorCode) return tell(TEXTS.tooMany);
+    if (errorCode) return showNotice(TEXTS.tooMany);
     const added = picked.map(({ path, ...material }) => ({
       ...material,
       source: 'local' as const,

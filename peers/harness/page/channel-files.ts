@@ -21,7 +21,7 @@ export function createChannelFiles(
   const rows = createRows();
   const states = new Map<string, Bilingual>();
 
-  function tell(id: string, state?: Bilingual): void {
+  function setState(id: string, state?: Bilingual): void {
     if (state) states.set(id, state);
     else states.delete(id);
     draw();
@@ -44,8 +44,8 @@ export function createChannelFiles(
 
   async function open(id: string, fileName: string): Promise<void> {
     const response = await space.openAttachment(id, fileName);
-    if (response.kind !== 'ok') tell(id, fileFailureText(response.kind));
-    else tell(id, response.value.action === 'revealed' ? TEXTS.revealed : undefined);
+    if (response.kind !== 'ok') setState(id, fileFailureText(response.kind));
+    else setState(id, response.value.action === 'revealed' ? TEXTS.revealed : undefined);
   }
 
   async function giveToAgent(id: string, fileName: string): Promise<void> {
@@ -55,8 +55,8 @@ export function createChannelFiles(
     const [file] = response.kind === 'ok' ? response.files : [];
     if (file?.status === 'ok') {
       const path = file.relativePath;
-      tell(id, { zh: `智能体可以在 ${path} 找到它`, en: `The agent can find it at ${path}` });
-    } else tell(id, fileFailureText(file?.status ?? response.kind));
+      setState(id, { zh: `智能体可以在 ${path} 找到它`, en: `The agent can find it at ${path}` });
+    } else setState(id, fileFailureText(file?.status ?? response.kind));
   }
 
   draw();

@@ -71,7 +71,7 @@ function openChannels(space: CloudSpaceBridge): readonly Node[] {
   let attention: AttentionState | null = null;
   messages.wait();
 
-  function tell(text?: Bilingual): void {
+  function showNotice(text?: Bilingual): void {
     notice.hidden = text === undefined;
     if (text) setTranslatedText(notice, text);
   }
@@ -133,7 +133,7 @@ function openChannels(space: CloudSpaceBridge): readonly Node[] {
   }
 
   function show(all: readonly CloudSpaceMessage[]): void {
-    tell();
+    showNotice();
     messages.show(all);
     void markRead();
   }
@@ -141,7 +141,7 @@ function openChannels(space: CloudSpaceBridge): readonly Node[] {
   /** Keeps the messages that are shown: they are only a little old. */
   function fail(kind: string): void {
     messages.fail();
-    tell(kind === 'not-found' ? TEXTS.gone : listFailureText(kind));
+    showNotice(kind === 'not-found' ? TEXTS.gone : listFailureText(kind));
   }
 
   /** Marks what is shown as read, if the user can see it. */
@@ -202,7 +202,7 @@ function openChannels(space: CloudSpaceBridge): readonly Node[] {
         return void markRead();
       case 'connection':
         // When the connection is back, the app sends what has changed.
-        if (update.state === 'offline') tell(TEXTS.offline);
+        if (update.state === 'offline') showNotice(TEXTS.offline);
         return;
       case 'reset':
         return focus();

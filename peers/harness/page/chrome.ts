@@ -191,10 +191,10 @@ function describeSetUp(
 
 /** Runs the actions of buttons, and tells the user when one fails. */
 function createAttempts() {
-  const { notice, tell } = createNotice();
+  const { notice, showNotice } = createNotice();
   const attempt = (act: () => Promise<{ readonly ok: boolean }>) => async () => {
-    tell();
-    if (!(await act()).ok) tell(TEXTS.failed);
+    showNotice();
+    if (!(await act()).ok) showNotice(TEXTS.failed);
   };
   return { notice, attempt };
 }

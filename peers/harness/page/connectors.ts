@@ -105,18 +105,18 @@ function open(services: Services): readonly Node[] {
   const rows = createMainRows(TEXTS.none);
   const notice = createElement('p', { className: 'notice', role: 'alert', hidden: true });
 
-  const tell = (problem?: Bilingual) => {
+  const showNotice = (problem?: Bilingual) => {
     notice.hidden = problem === undefined;
     if (problem) setTranslatedText(notice, problem);
   };
   const show = (list: readonly ConnectorListEntry[]) => {
     rows.show(list.map(toRow));
-    if (list.some(({ bridgeHealthWarning }) => bridgeHealthWarning)) tell(TEXTS.unreachable);
+    if (list.some(({ bridgeHealthWarning }) => bridgeHealthWarning)) showNotice(TEXTS.unreachable);
   };
 
   /** Every request returns the whole list. Returns false, and tells the user, if it was refused. */
   async function run(request: Promise<readonly ConnectorListEntry[]>): Promise<boolean> {
-    tell();
+    showNotice();
     try {
       show(await request);
       return true;
@@ -146,7 +146,7 @@ function open(services: Services): readonly Node[] {
 
   async function refresh(): Promise<void> {
     const read = await run(services.refresh());
-    if (read && !(await services.directoryKnown())) tell(TEXTS.workspaceUnknown);
+    if (read && !(await services.directoryKnown())) showNotice(TEXTS.workspaceUnknown);
   }
 
   services.onChanged(show);

@@ -88,7 +88,7 @@ function openSpace(space: MyFilesBridge, { title, upload, choose }: SpaceOptions
    * action.
    */
   const state = createNotice();
-  const { notice, tell, run } = createNotice();
+  const { notice, showNotice, run } = createNotice();
 
   async function refresh(): Promise<void> {
     const result = await state.run(space.list());
@@ -96,7 +96,7 @@ function openSpace(space: MyFilesBridge, { title, upload, choose }: SpaceOptions
     const nodes = 'listing' in result ? (result.listing?.nodes ?? []) : [];
     const found = nodes.filter(({ kind }) => kind === 'file').slice(0, SHOWN_FILES);
     const folders = new Map(nodes.map(({ id, name }) => [id, name]));
-    if (result.kind !== 'live') state.tell(listFailureText(result.kind));
+    if (result.kind !== 'live') state.showNotice(listFailureText(result.kind));
     if (result.kind !== 'live' && found.length === 0) return rows.fail();
     rows.show(found.map((file) => toRow(file, folders.get(file.parentId ?? ''))));
   }
@@ -104,7 +104,7 @@ function openSpace(space: MyFilesBridge, { title, upload, choose }: SpaceOptions
   /** Refreshes the list, because the file may have changed since it was read. */
   async function explain(failure: string): Promise<void> {
     await refresh();
-    tell(fileFailureText(failure));
+    showNotice(fileFailureText(failure));
   }
 
   const toRow = (file: MyFileNode, folder: string | undefined): Row => ({
@@ -119,20 +119,20 @@ function openSpace(space: MyFilesBridge, { title, upload, choose }: SpaceOptions
     const result = await run(space.read(id, PREVIEW_BYTES, 'head'));
     if (!result) return;
     if (result.kind !== 'ok') await explain(result.kind);
-    else if (result.bytes.includes(0)) tell(TEXTS.noPreview);
+    else if (result.bytes.includes(0)) showNotice(TEXTS.noPreview);
     else showText(name, new TextDecoder().decode(result.bytes));
   }
 
   async function save({ id }: MyFileNode): Promise<void> {
     const result = await run(space.download(id));
-    if (result?.kind === 'ok') tell(TEXTS.saved);
+    if (result?.kind === 'ok') showNotice(TEXTS.saved);
     else if (result && result.kind !== 'cancelled') await explain(result.kind);
   }
 
   async function uploadDropped(dropped: Iterable<object>): Promise<void> {
     const { skipped = 0 } = (await run(space.uploadDropped(dropped))) ?? {};
     if (skipped === 0) return;
-    tell({
+    showNotice({
       zh: `有 ${skipped} 项隐藏文件或工具文件没有上传。`,
       en: `Hidden files and tool files were not uploaded: ${skipped}.`,
     });

@@ -34,7 +34,7 @@ export function createMessageComposer(
 ) {
   const { place, onSent } = options;
   /** Stays until the next message is sent, also when new messages arrive. */
-  const { notice, tell } = createNotice();
+  const { notice, showNotice } = createNotice();
   const input = createElement('input', { name: 'message', autocomplete: 'off' });
   input.dataset.placeholder = 'writeToTeam';
   const attach = createTextElement('button', 'attach', { type: 'button', className: 'plain' });
@@ -84,13 +84,13 @@ export function createMessageComposer(
   attach.onclick = ignoreWhileBusy(async () => {
     const channelId = shownChannel;
     if (channelId === '') return;
-    tell();
+    showNotice();
     for (const { token } of await space.pickAttachments()) {
       const response = await space.uploadAttachment(channelId, token);
       const draft = draftOf(channelId);
       if (response.kind === 'ok')
         keep(channelId, { ...draft, files: [...draft.files, response.value] });
-      else tell(fileFailureText(response.kind));
+      else showNotice(fileFailureText(response.kind));
     }
   });
 
@@ -116,7 +116,7 @@ export function createMessageComposer(
             files: [...files, ...since.files],
           });
         }
-        tell(fileFailureText(response.kind));
+        showNotice(fileFailureText(response.kind));
         return;
       }
       queue.shift();
@@ -132,7 +132,7 @@ export function createMessageComposer(
     const text = input.value.trim();
     if (text === '' && files.length === 0) return;
     const parent = rootId === undefined ? {} : { parentId: rootId };
-    tell();
+    showNotice();
     keep(channelId, EMPTY);
     queue.push({ channelId, text, files, ...parent });
     if (queue.length === 1) void sendAll();

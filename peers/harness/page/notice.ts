@@ -7,14 +7,14 @@ export function createNotice() {
   const notice = createElement('p', { className: 'notice', role: 'status', hidden: true });
 
   /** Without a text, hides the line. */
-  function tell(text?: Bilingual): void {
+  function showNotice(text?: Bilingual): void {
     notice.hidden = text === undefined;
     if (text) setTranslatedText(notice, text);
   }
 
   /** Shows why the app has refused the request, and then returns undefined. */
   async function run<Result>(request: Promise<Result>): Promise<Result | undefined> {
-    tell();
+    showNotice();
     try {
       return await request;
     } catch (error) {
@@ -23,5 +23,5 @@ export function createNotice() {
       return undefined;
     }
   }
-  return { notice, tell, run };
+  return { notice, showNotice, run };
 }

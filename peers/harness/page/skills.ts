@@ -76,13 +76,13 @@ export const skills: Section = {
 
 function openOwn(local: LocalSkills) {
   const rows = createMainRows(TEXTS.noneOwn);
-  const { notice, tell, run } = createNotice();
+  const { notice, showNotice, run } = createNotice();
 
   async function refresh(): Promise<void> {
     const result = await run(local.list());
     if (result?.kind === 'ok') return rows.show(result.value.map(toRow));
     rows.fail();
-    if (result) tell(TEXTS.unreadable);
+    if (result) showNotice(TEXTS.unreadable);
   }
 
   const toRow = ({ name, description }: LocalSkill): Row => ({
@@ -98,14 +98,14 @@ function openOwn(local: LocalSkills) {
     if (!result) return;
     const file = result.kind === 'ok' ? result.value : undefined;
     if (file?.kind === 'text') showText(name, file.previewText ?? file.text);
-    else tell(TEXTS.unreadable);
+    else showNotice(TEXTS.unreadable);
   }
 
   const add = createTextElement('button', TEXTS.importZip, { type: 'button', className: 'plain' });
   add.onclick = ignoreWhileBusy(async () => {
     const result = await run(local.importZip());
     if (result?.kind === 'ok') await refresh();
-    else if (result) tell(importText(result));
+    else if (result) showNotice(importText(result));
   });
   return { refresh, element: createGroup(TEXTS.own, [add], notice, rows.element) };
 }
@@ -114,7 +114,7 @@ function openMarket(market: Market) {
   const rows = createMainRows(TEXTS.noneOffered);
   /** The market's latest list. It is kept while the market cannot be reached. */
   let items: readonly SkillMarketItem[] = [];
-  const { notice, tell, run } = createNotice();
+  const { notice, showNotice, run } = createNotice();
 
   async function refresh(): Promise<void> {
     const results = await run(Promise.all([listAll(), market.installed()]));
@@ -126,7 +126,7 @@ function openMarket(market: Market) {
     );
     const rest = new Map(records);
     for (const { skillId } of items) rest.delete(skillId);
-    if (offered.kind !== 'ok') tell(marketFailureText(offered.kind));
+    if (offered.kind !== 'ok') showNotice(marketFailureText(offered.kind));
     if (offered.kind !== 'ok' && items.length + rest.size === 0) return rows.fail();
     rows.show([
       ...items.map((item) => toRow(item, records.get(item.skillId))),
@@ -171,17 +171,17 @@ function openMarket(market: Market) {
 
   async function install({ skillId, contentHash }: SkillMarketItem): Promise<void> {
     const installing = run(market.install(skillId, contentHash));
-    tell(TEXTS.installing);
+    showNotice(TEXTS.installing);
     const result = await installing;
     await refresh();
-    if (result?.kind === 'install-failed') tell(installFailureText(result.reason));
-    else if (result && result.kind !== 'ok') tell(marketFailureText(result.kind));
+    if (result?.kind === 'install-failed') showNotice(installFailureText(result.reason));
+    else if (result && result.kind !== 'ok') showNotice(marketFailureText(result.kind));
   }
 
   async function remove(skillId: string): Promise<void> {
     const result = await run(market.uninstall(skillId));
     await refresh();
-    if (result?.kind === 'uninstall-failed') tell(TEXTS.notRemoved);
+    if (result?.kind === 'uninstall-failed') showNotice(TEXTS.notRemoved);
   }
 
   return { refresh, element: createGroup(TEXTS.market, [], notice, rows.element) };

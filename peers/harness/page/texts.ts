@@ -121,9 +121,9 @@ export function translated(key: TextKey): string {
 
 /** Sets a text that follows the language. Sections pass their own texts. */
 export function setTranslatedText(element: HTMLElement, text: TextKey | Bilingual): void {
-  const words = typeof text === 'string' ? TEXTS[text] : text;
-  Object.assign(element.dataset, words);
-  element.textContent = words[language()];
+  const both = typeof text === 'string' ? TEXTS[text] : text;
+  Object.assign(element.dataset, both);
+  element.textContent = both[language()];
 }
 
 /** Creates an element with a text that follows the language. */
