@@ -34,12 +34,15 @@ const entryCode = {
   // Chrome starts it, also while the app is not running.
   'chrome-native-host': 'src/chrome/native-host.ts',
 };
-/** The page of the agent runtime's stand-in. Its many small files would delay the first paint. */
-const harnessPageCode = {
+/** The agent runtime's stand-in. Loading its many small files would delay every start. */
+const standInCode = { harness: 'peers/harness/harness.ts' };
+const standInPage = {
   main: 'peers/harness/page/main.ts',
   style: 'peers/harness/page/style.css',
+  index: 'peers/harness/page/index.html',
+  'ravk-desktop-logo': 'peers/harness/page/ravk-desktop-logo.png',
 };
-const harnessPageOutput = join(root, 'peers', 'harness', 'build');
+const standInOutput = join(root, 'peers', 'harness', 'build');
 const appCode = {
   // One bundle loads four times faster than hundreds of files, and needs less memory.
   app: 'src/shell/index.ts',
@@ -77,10 +80,18 @@ export async function build(): Promise<void> {
       loader: { '.svg': 'dataurl' },
     }),
     bundle({
-      ...common,
-      outdir: harnessPageOutput,
-      entryPoints: harnessPageCode,
+      ...node,
+      outdir: standInOutput,
+      entryPoints: standInCode,
       format: 'esm',
+      packages: 'external',
+    }),
+    bundle({
+      ...common,
+      outdir: standInOutput,
+      entryPoints: standInPage,
+      format: 'esm',
+      loader: { '.html': 'copy', '.png': 'copy' },
     }),
     bundle({ ...node, entryPoints: entryCode, format: 'esm', outExtension: { '.js': '.mjs' } }),
     bundle({
@@ -118,7 +129,7 @@ export async function build(): Promise<void> {
 async function isUpToDate(): Promise<boolean> {
   try {
     const { builtAt, inputs } = JSON.parse(await readFile(stamp, 'utf8'));
-    if (!existsSync(harnessPageOutput)) return false;
+    if (!existsSync(standInOutput)) return false;
     // The list includes folders, which change when a file is added or removed.
     return inputs.every((path: string) => statSync(join(root, path)).ctimeMs < builtAt);
   } catch {

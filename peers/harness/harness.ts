@@ -26,7 +26,7 @@ export async function runHarness(): Promise<void> {
   // Warnings of Node would end up in the app's log, and look like the cause of a failure.
   process.removeAllListeners('warning');
   const { host, port } = parseCommandLine();
-  const folder = process.env.RAVK_HOME ?? join(import.meta.dirname, '../../.cache/harness-home');
+  const folder = process.env.RAVK_HOME ?? join(import.meta.dirname, '../../../.cache/harness-home');
   const home = openHome(folder);
   const scenarios = parseScenarios(home.scenarios() || process.env.STANDIN_SCENARIO);
   const token = randomBytes(24).toString('base64url');

@@ -18,16 +18,8 @@ export interface HarnessServerOptions extends ApiOptions {
 /** Shown to a user who opens the address without the token in a browser. */
 const CLOSED = '请从应用中打开。Open it in the app.';
 
-/**
- * By name, the folder that holds each file of the page. `scripts/build.ts` bundles the code and the
- * styles.
- */
-const PAGE_FILES: Readonly<Record<string, string>> = {
-  'index.html': 'page',
-  'ravk-desktop-logo.png': 'page',
-  'main.js': 'build',
-  'style.css': 'build',
-};
+/** The page's files, which `scripts/build.ts` puts next to the bundle of this code. */
+const PAGE_FILES = new Set(['index.html', 'ravk-desktop-logo.png', 'main.js', 'style.css']);
 const CONTENT_TYPES: Readonly<Record<string, string>> = {
   '.html': 'text/html; charset=utf-8',
   '.css': 'text/css; charset=utf-8',
@@ -73,7 +65,7 @@ export function createHarnessServer(options: HarnessServerOptions): Server {
     }
 
     const file = path === '/' ? 'index.html' : path.slice(1);
-    if (Object.hasOwn(PAGE_FILES, file)) {
+    if (PAGE_FILES.has(file)) {
       return send(response, 200, CONTENT_TYPES[extname(file)] ?? '', readPageFile(file, home));
     }
     const handle = path === '/__control' ? control : api.get(path);
@@ -94,7 +86,7 @@ export function createHarnessServer(options: HarnessServerOptions): Server {
 
 /** Reads the file anew for each request, so that a reload shows the latest build. */
 function readPageFile(file: string, home: Home): string | Buffer {
-  const content = readFileSync(join(import.meta.dirname, PAGE_FILES[file] ?? '', file));
+  const content = readFileSync(join(import.meta.dirname, file));
   if (file !== 'index.html') return content;
   const { locale, theme } = home.preferences();
   return content.toString().replace('"zh"', `"${locale}"`).replace('"system"', `"${theme}"`);

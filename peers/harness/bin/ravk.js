@@ -1,4 +1,4 @@
-// JavaScript, because the app starts the real agent runtime by the same path.
-import { runHarness } from '../harness.ts';
+// The app starts the real agent runtime by the same path. `scripts/build.ts` creates the import.
+import { runHarness } from '../build/harness.js';
 
 await runHarness();
