@@ -277,7 +277,7 @@ test('people and their agent work on the same files', async (t) => {
 
 test('what people bring to the cloud arrives once, or they are told why not', async (t) => {
   const app = await startSignedInApp(t);
-  const { user, appServer, storage, desktop, home } = app;
+  const { user, appServer, storage, desktop, directory, home } = app;
   const mine = appServer.files.myFiles('mei');
   const team = appServer.files.teamSpace('juniper');
   const namesIn = (space: typeof mine) => space.files().map(({ name }) => name);
@@ -380,6 +380,17 @@ test('what people bring to the cloud arrives once, or they are told why not', as
       'uploading',
       'queued',
     ]);
+  });
+
+  await t.test('a link among the files of the agent is not uploaded', async () => {
+    const link = join(directory, 'harness', 'outputs', 'summary.txt');
+    mkdirSync(dirname(link), { recursive: true });
+    symlinkSync(key, link);
+    const files = JSON.stringify([link]);
+    await user.evaluate(`ravkTeamSpace.uploadLocal(${files}, null)`);
+    await until('a result', async () => /-/.test((await states('ravkTeamSpace')).at(-1) ?? ''));
+    assert.equal((await states('ravkTeamSpace')).at(-1), 'not-a-file');
+    assert.ok(!namesIn(team).includes('summary.txt'));
   });
 
   await t.test('a dropped folder comes without what it only points to', async () => {

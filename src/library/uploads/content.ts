@@ -9,6 +9,13 @@ export interface Content {
   readonly sha256: string;
 }
 
+interface ReadOptions {
+  readonly maxBytes: number;
+  /** False to refuse a link instead of reading the file that it leads to. */
+  readonly followLink: boolean;
+  readonly signal: AbortSignal;
+}
+
 const FAILURES = {
   'not-a-file': 'not-a-file',
   changed: 'changed',
@@ -19,14 +26,13 @@ const FAILURES = {
 /** Of a local file, given by its path, or of bytes that lie in no file. */
 export async function readContent(
   source: string | Uint8Array,
-  maxBytes: number,
-  signal: AbortSignal,
+  { maxBytes, followLink, signal }: ReadOptions,
 ): Promise<
   | { readonly kind: 'read'; readonly content: Content }
   | { readonly kind: 'failed'; readonly failure: UploadFailure; readonly size?: number }
 > {
   const found = isText(source)
-    ? await readFileBounded(source, { maxBytes, followLink: true, checkModifiedTime: true, signal })
+    ? await readFileBounded(source, { maxBytes, followLink, checkModifiedTime: true, signal })
     : measure(source, maxBytes);
   if (found.kind === 'read') {
     const { bytes } = found;

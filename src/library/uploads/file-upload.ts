@@ -19,6 +19,8 @@ import {
 export interface FileUpload {
   /** A local file's path, or bytes that lie in no file. */
   readonly source: string | Uint8Array;
+  /** False if the source must not be a link. Default: true. */
+  readonly followLinks?: boolean | undefined;
   readonly name: string;
   readonly parentId: string | null;
   /** What happens when the name is taken; absent, the server decides. */
@@ -100,7 +102,8 @@ export async function runFileUpload(
   };
 
   async function read(): Promise<Content> {
-    const found = await readContent(upload.source, maxFileBytes, signal);
+    const { source, followLinks: followLink = true } = upload;
+    const found = await readContent(source, { maxBytes: maxFileBytes, followLink, signal });
     checkWanted();
     if (found.kind === 'failed') {
       const { failure, size } = found;
@@ -158,7 +161,7 @@ export async function runFileUpload(
   /** Answers nothing when the storage turns out not to hold the content. */
   async function send(
     pending: Pending,
-    { bytes }: Content,
+    { bytes, sha256 }: Content,
   ): Promise<{ readonly node: MyFileNode | null } | undefined> {
     const { file, address } = pending;
     show({ status: 'uploading', name: file.name, sentBytes: 0 });
@@ -173,10 +176,16 @@ export async function runFileUpload(
     show({ status: 'completing', sentBytes: bytes.length });
     pending.completionAsked = true;
     const answer = await call('POST', ['uploads', file.id, 'complete']);
-    if (answer.kind === 'ok') return { node: myFileNodeOf(answer.value.body.file) ?? null };
+    if (answer.kind === 'ok') {
+      const node = myFileNodeOf(answer.value.body.file) ?? null;
+      // A colleague replaced the same file at the same moment, and the server kept their version.
+      if ((node?.sha256?.toLowerCase() ?? sha256) !== sha256) throw failed('replace-conflict');
+      return { node };
+    }
     if (answer.kind === 'upload-incomplete') return undefined;
-    // Without a word of the server's own the file may be saved, and removing it would lose it.
-    if (isText(answer.body?.error)) await release(file.id, answer.kind);
+    // These come from a gateway as well, after the server has saved the file. Deleting would lose it.
+    const isRefusal = answer.kind !== 'failed' && answer.kind !== 'offline';
+    if (isRefusal) await release(file.id, answer.kind);
     throw new Stopped(outcomeOfRefusal(answer));
   }
 

@@ -35,8 +35,12 @@ function register(picked: readonly string[] = []) {
   const requests: PageRequestRegistry = {
     handle: ({ channel }, handler) => void handlers.set(channel, handler),
   };
-  const add = (found: readonly string[], parentId: string | null) => {
-    told.push(`${found.length} into ${parentId}`);
+  const add = (
+    found: readonly string[],
+    parentId: string | null,
+    { followLinks = true }: { readonly followLinks?: boolean } = {},
+  ) => {
+    told.push(`${found.length} into ${parentId}${followLinks ? '' : ', no links'}`);
     return found.length;
   };
   const queue = {
@@ -142,7 +146,7 @@ test('a page sends no other local files than those that the agent lists', async 
   const { world, ask, told } = register();
   world.listed = new Set(['/b']);
   assert.deepEqual(await ask('upload-local', ['/a', '/b'], 'papers'), { queued: 1 });
-  assert.deepEqual(told(), ['1 not-indexed: a in papers', '1 into papers']);
+  assert.deepEqual(told(), ['1 not-indexed: a in papers', '1 into papers, no links']);
   world.listed = new Error('Harness is not running');
   assert.deepEqual(await ask('upload-local', ['/a', '/b'], 'papers'), { queued: 0 });
   assert.deepEqual(told(), ['2 failed: a in papers']);

@@ -88,6 +88,7 @@ export function registerMyFilesUploadIpcHandlers(options: UploadRequestsOptions)
       queued: queue.add(
         paths.filter((path) => listed.has(path)),
         parentId,
+        { followLinks: false },
       ),
     };
   });

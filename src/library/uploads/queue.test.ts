@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { truncateSync, writeFileSync } from 'node:fs';
+import { symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { folderWith } from '../../../tests/support/folder.ts';
@@ -17,7 +17,7 @@ type Refusal = Exclude<MyFilesCallAnswer, { readonly kind: 'ok' }>;
 interface Script {
   /** What the server answers first, step by step; after that each step succeeds. */
   readonly begin?: readonly (Refusal | ((answer: Fields) => Fields))[];
-  readonly complete?: readonly Refusal[];
+  readonly complete?: readonly (Refusal | ((answer: Fields) => Fields))[];
   /** What the storage answers first. */
   readonly store?: readonly (number | Error | { readonly status: number; readonly body: string })[];
   readonly interactiveNames?: boolean;
@@ -66,7 +66,9 @@ function startQueue(t: TestContext, script: Script = {}) {
         if (id) {
           asked.push(`complete ${id}`);
           const file = { ...files.get(id), status: 'active' };
-          return complete.shift() ?? { kind: 'ok', value: { status: 200, body: { file } } };
+          const next = complete.shift() ?? ((answer: Fields) => answer);
+          if (typeof next !== 'function') return next;
+          return { kind: 'ok', value: { status: 200, body: { file: next(file) } } };
         }
         const { name, parentId, byteSize, sha256, replaceTargetId } = body;
         begun.push(body);
@@ -194,7 +196,13 @@ test('what was begun is sent again and taken back, but never when the file may b
     [{ complete: [{ kind: 'offline' }] }, 'offline', first],
     [{ complete: [{ kind: 'failed' }] }, 'failed', first],
     [{ complete: [{ kind: 'failed', body: { message: 'Bad gateway' } }] }, 'failed', first],
-    [{ complete: [refusal('failed')] }, 'failed', [...first, 'DELETE f1']],
+    // Any gateway can say this much, also after the server has saved the file.
+    [{ complete: [refusal('failed')] }, 'failed', first],
+    [
+      { complete: [refusal('storage-unavailable')] },
+      'storage-unavailable',
+      [...first, 'DELETE f1'],
+    ],
     [{ complete: [refusal('quota-exceeded')] }, 'quota-exceeded', first],
     [
       { complete: [incomplete], store: [200, new Error('No connection')] },
@@ -230,6 +238,30 @@ test('a new version takes the place of the old one, which no failure removes', a
   );
   assert.ok(!space.asked.includes('DELETE old'));
   assert.deepEqual(space.notes, ['replaced old', 'uploaded']);
+});
+
+test('a new version that lost against the version of a colleague is not reported as saved', async (t) => {
+  const theirs = (file: Fields) => ({ ...file, sha256: 'b'.repeat(64) });
+  const withoutHash = (file: Fields) => ({ ...file, sha256: undefined });
+  const upperCase = (file: Fields) => ({ ...file, sha256: String(file.sha256).toUpperCase() });
+  const space = startQueue(t, { complete: [theirs, theirs, withoutHash, upperCase] });
+  const { queue, at } = space;
+  queue.replace(at('a.txt'), TARGET);
+  await space.ended();
+  const replace = { id: 'old', sha256: TARGET.sha256 ?? '' };
+  assert.deepEqual(
+    await queue.uploadBytes(Buffer.from('mine'), null, { name: 'Report.txt', replace }),
+    { kind: 'failed', failure: 'replace-conflict' },
+  );
+  queue.replace(at('a.txt'), TARGET);
+  queue.replace(at('b.txt'), TARGET);
+  await space.ended();
+  assert.deepEqual(space.states(), [
+    'Report.txt replace-conflict',
+    'Report.txt done',
+    'Report.txt done',
+  ]);
+  assert.ok(!space.asked.includes('DELETE old'));
 });
 
 test('two new versions of one file go up one after the other', async (t) => {
@@ -355,6 +387,19 @@ test('a file that cannot go up says why, and with which limits', async (t) => {
   assert.deepEqual([status, usedBytes, quotaBytes, remainingBytes], ['failed', 90, 100, 10]);
   const answer = await queue.uploadFile(at('a.txt'), null);
   assert.equal(answer.kind === 'skipped' && answer.existing?.id, 'there');
+});
+
+test('a link to a file is uploaded if the user picked it, not if the agent made it', async (t) => {
+  const space = startQueue(t, { interactiveNames: true });
+  const { queue, at } = space;
+  symlinkSync(at('a.txt'), at('link.txt'));
+  queue.add([at('link.txt')], null);
+  queue.add([at('link.txt')], null, { followLinks: false });
+  await space.ended();
+  assert.deepEqual(space.states(), ['link.txt done', 'link.txt not-a-file']);
+  assert.equal(queue.retry(space.rows()[1]?.id ?? ''), true);
+  await space.ended();
+  assert.deepEqual(space.states(), ['link.txt done', 'link.txt not-a-file']);
 });
 
 test('nothing goes on for a person who has gone', async (t) => {

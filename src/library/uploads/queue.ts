@@ -20,8 +20,15 @@ import type { UploadOutcome } from './upload-responses.ts';
 
 /** All uploads into one file space. The person sees rows; others wait for what becomes of theirs. */
 export interface MyFilesUploadQueue extends DirectUploads {
-  /** Answers how many they are. */
-  add(paths: readonly string[], parentId: string | null): number;
+  /** Queues local files. Returns their number. */
+  add(
+    paths: readonly string[],
+    parentId: string | null,
+    options?: {
+      /** False for files that the agent made. A link could lead anywhere, as to a private key. */
+      readonly followLinks?: boolean;
+    },
+  ): number;
   /** A new version of the target, whatever the local file is called; 0 when it can have none. */
   replace(path: string, target: MyFileNode): number;
   /** Rows for what is not uploaded, and why. */
@@ -198,12 +205,13 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
   }
 
   return Object.freeze<MyFilesUploadQueue>({
-    add(paths, parentId) {
+    add(paths, parentId, { followLinks } = {}) {
       const namePolicy = interactiveNames ? 'ask' : undefined;
       return list(
-        paths.map((source) =>
-          createEntry({ source, name: normalizedBaseName(source), parentId, namePolicy }),
-        ),
+        paths.map((source) => {
+          const name = normalizedBaseName(source);
+          return createEntry({ source, followLinks, name, parentId, namePolicy });
+        }),
       );
     },
     replace(source, { kind, id, sha256, name, parentId }) {
@@ -236,8 +244,8 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
       if (entry?.view.status !== 'failed' || entry.upload.source === '') return false;
       const { upload } = entry;
       if (!upload.namePolicy) return queueAgain(entry, upload);
-      const { source, name, parentId } = upload;
-      return queueAgain(entry, { source, name, parentId, namePolicy: 'ask' });
+      const { source, followLinks, name, parentId } = upload;
+      return queueAgain(entry, { source, followLinks, name, parentId, namePolicy: 'ask' });
     },
     dismiss(id) {
       const entry = find(id);
