@@ -99,7 +99,7 @@ export function createConnectFlows(options: ConnectFlowsOptions): ConnectFlows {
     const { discovery } = access.holder;
     const authorized = await oauthClient.connect({ storageKey, discovery, clientName, locale });
     // Wait for a running refresh of the old grant, which would otherwise overwrite the new one.
-    await grants.renewalEnded(storageKey);
+    await grants.refreshEnded(storageKey);
     const discard = (reason: string) => {
       if (authorized.kind === 'connected')
         grants.discard(access.holder, authorized.credentials, reason);

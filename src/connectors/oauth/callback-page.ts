@@ -8,7 +8,7 @@ const ICONS: Readonly<Record<CallbackPageOutcome, string>> = {
   failure: '!',
 };
 
-/** The page on which the browser comes back from an authorization. Nothing of the request is in it. */
+/** Returns the HTML of the page that the browser shows after authorization. Contains no request data. */
 export function renderCallbackPage(
   locale: Language,
   outcome: CallbackPageOutcome,

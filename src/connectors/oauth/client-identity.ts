@@ -3,16 +3,16 @@ import { nonEmptyText } from '../../common/records.ts';
 import type { DiscoveredAuthorization } from './discovery.ts';
 import { expectJsonObject, type OAuthFlow, OAuthFlowError } from './flow.ts';
 
-/** The auth server that the person has signed in at, and what the app is called there. */
+/** The auth server for signing in to this app, and the app's client id there. */
 export interface EnvironmentAuthorizationServer {
   readonly issuer: string;
   readonly clientId: string;
 }
 
-/** As what the app presents itself to an authorization server. It has no secret there. */
+/** Identifies the app to authorization servers. It is a public client, without a secret. */
 export interface OAuthIdentity {
   readonly environmentAuthorizationServer?: EnvironmentAuthorizationServer | undefined;
-  /** Where the app describes itself; servers that read it take the address for a client id. */
+  /** URL of a document that describes the app. Servers that support such documents use the URL as client id. */
   readonly clientIdMetadataDocumentUrl?: string | undefined;
 }
 
@@ -24,7 +24,7 @@ export function connectorOAuthIdentity(environment: Environment): OAuthIdentity 
   };
 }
 
-/** A line for the log when the environment's two client ids differ: the sign-in's is the one in use. */
+/** Returns a log line if the environment's two client ids differ. The one for the sign-in is used. */
 export function connectorClientMismatch(environment: Environment): string | undefined {
   const { name, auth, connectorClient } = environment;
   if (connectorClient.clientId === auth.clientId) return undefined;
@@ -32,7 +32,7 @@ export function connectorClientMismatch(environment: Environment): string | unde
   return `connectors: stage=config code=connector_client_mismatch; ${difference}; the login token exchange uses the sign-in clientId`;
 }
 
-/** Why a server that takes no unknown apps cannot be connected. */
+/** Error code for a server that accepts only clients it already knows. */
 export const UNSUPPORTED_CLIENT_REGISTRATION = 'unsupported_client_registration';
 
 export type ClientIdentity =
@@ -50,7 +50,7 @@ export function isEnvironmentAuthorizationServer(
   );
 }
 
-/** Throws for a server that the browser cannot authorize the app at. */
+/** Chooses how to identify the app. Throws if the server offers no suitable way. */
 export function selectClientIdentity(
   discovered: DiscoveredAuthorization,
   identity: OAuthIdentity,
@@ -72,7 +72,7 @@ export function selectClientIdentity(
   );
 }
 
-/** Answers a new client id, for this one grant. */
+/** Registers the app as a new client for a single grant, and returns the client id. */
 export async function registerClient(
   { send }: OAuthFlow,
   registrationEndpoint: string,
@@ -90,7 +90,7 @@ export async function registerClient(
       grant_types: ['authorization_code', 'refresh_token'],
       response_types: ['code'],
       token_endpoint_auth_method: 'none',
-      // Else it counts as a web site, and strict servers take no address on this computer from one.
+      // The default is a web application, for which strict servers refuse a loopback redirect URI.
       application_type: 'native',
     }),
     redirects: 'none',

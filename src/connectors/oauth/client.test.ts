@@ -13,7 +13,7 @@ import {
 import { defaultDiscovery } from './discovery.ts';
 import { offerSignInLink } from './sign-in-link.ts';
 
-/** A client whose browser somebody uses; `opened` are the pages that it was sent to. */
+/** Creates a client whose browser runs `useBrowser`. `opened` lists the pages that it has opened. */
 function start(
   useBrowser: (url: string) => unknown,
   options?: Partial<ConnectorOAuthClientOptions>,
@@ -31,7 +31,7 @@ function start(
     },
     ...options,
   });
-  /** The log without the traces of requests. */
+  /** Returns the log without request traces. */
   const lines = () => log.filter((line) => !line.startsWith('{'));
   return { client, opened, log, lines };
 }
@@ -44,7 +44,7 @@ function connect(client: ConnectorOAuthClient, resource: string, storageKey = 'k
   });
 }
 
-/** Follows the pages of an authorization, agrees to each, and answers the last one. */
+/** Follows the pages of an authorization, agrees on each, and returns the last one. */
 async function agree(url: string): Promise<string> {
   const cookies = new Map<string, string>();
   let address = url;
@@ -75,10 +75,10 @@ async function agree(url: string): Promise<string> {
   }
 }
 
-/** An MCP server's endpoint whose people sign in at a certified authorization server. */
+/** Starts an MCP server with a certified authorization server, and returns its endpoint. */
 async function startProvider(t: TestContext): Promise<string> {
-  let answer: RequestListener = () => {};
-  const server = createServer((request, response) => answer(request, response));
+  let handleRequest: RequestListener = () => {};
+  const server = createServer((request, response) => handleRequest(request, response));
   const issuer = `http://127.0.0.1:${await listen(server)}`;
   t.after(() => {
     server.close();
@@ -99,7 +99,7 @@ async function startProvider(t: TestContext): Promise<string> {
       },
     },
   });
-  answer = provider.callback();
+  handleRequest = provider.callback();
   const { origin } = await serveForTest(t, (_, response) => {
     const metadata = { resource: origin, authorization_servers: [issuer] };
     response.end(JSON.stringify(metadata));
@@ -114,7 +114,7 @@ async function startPartner(t: TestContext): Promise<string> {
 }
 
 for (const [name, startServer] of Object.entries({ startPartner, startProvider })) {
-  test(`a grant is given, renewed and taken back (${name})`, async (t) => {
+  test(`obtains, refreshes and revokes a grant (${name})`, async (t) => {
     const resource = await startServer(t);
     let page = '';
     const { client, opened, log, lines } = start(async (url) => {
@@ -124,9 +124,12 @@ for (const [name, startServer] of Object.entries({ startPartner, startProvider }
     assert.ok(connected.kind === 'connected', lines().join('\n'));
     const { credentials } = connected;
     assert.match(page, /data-outcome="success"/);
-    const asked = new URL(opened[0] ?? '').searchParams;
-    assert.equal(asked.get('code_challenge_method'), 'S256');
-    assert.match(asked.get('redirect_uri') ?? '', /^http:\/\/127\.0\.0\.1:\d+\/oauth\/callback$/);
+    const requested = new URL(opened[0] ?? '').searchParams;
+    assert.equal(requested.get('code_challenge_method'), 'S256');
+    assert.match(
+      requested.get('redirect_uri') ?? '',
+      /^http:\/\/127\.0\.0\.1:\d+\/oauth\/callback$/,
+    );
     assert.ok(credentials.accessTokenExpiresAt > Date.now() + 60_000);
 
     const discovery = defaultDiscovery(resource);

@@ -13,40 +13,40 @@ import { runRefresh } from './refresh.ts';
 import { runRevoke } from './revoke.ts';
 
 /**
- * Obtains, renews and gives back the connectors' tokens. Every expected failure is a result: nothing
- * here rejects. Messages may reach a log as they are; no secret is in them.
+ * Obtains, refreshes and revokes the tokens of connectors. Returns every expected failure as a result,
+ * and never rejects. Messages in results contain no secrets, so they can be logged.
  */
 export interface ConnectorOAuthClient {
   /**
-   * Authorizes in the system browser; takes as long as the person does, up to 15 minutes. Stores nothing.
-   * A second call for a storage key joins the first, and shows its page again.
+   * Lets the user authorize the app in the browser, which may take up to 15 minutes. Stores nothing. A
+   * second call for the same storage key opens the page again, and returns the same result.
    */
   connect(options: ConnectOptions): Promise<ConnectResult>;
   /**
-   * The running `connect` answers "cancelled", and a new one can begin at once. One that is already
-   * redeeming its code answers its credentials all the same: whoever has cancelled it revokes them.
-   * Settles when the port is closed. Without a key it ends every one.
+   * Cancels a running `connect`, or all of them if there is no key. A new one can createFlow at once. If the
+   * old one has already received its code, it may still return credentials, which the caller must revoke.
+   * Resolves when the port of the redirect is closed.
    */
   cancelConnect(storageKey?: string): Promise<void>;
-  /** Opens the page of a running `connect` again, for a person who has closed it. */
+  /** Opens the sign-in page of a running `connect` again, in case the user has closed it. */
   showAgain(storageKey: string): void;
-  /** Spends the refresh token: the answer's credentials are the only ones that are valid after it. */
+  /** Refreshes a grant. Afterwards, only the credentials in the result are valid. */
   refresh(credentials: ConnectorCredentials, discovery: OAuthDiscovery): Promise<RefreshResult>;
   revoke(grant: RevocableGrant, discovery: OAuthDiscovery): Promise<RevokeResult>;
-  /** For a service of the workspace's own: its token for the person's sign-in token. */
+  /** Exchanges the user's sign-in token for a token of one of the workspace's services. */
   exchangeLoginToken(discovery: OAuthDiscovery, loginToken: string): Promise<ExchangeResult>;
 }
 
 export interface ConnectOptions {
   readonly storageKey: string;
   readonly discovery: OAuthDiscovery;
-  /** As what the app registers at the authorization server. */
+  /** Name with which the app registers at the authorization server. */
   readonly clientName: string;
-  /** Of the page that the browser ends on. Absent: English. */
+  /** Language of the page that the browser shows at the end. Default: English. */
   readonly locale?: Language | undefined;
 }
 
-/** What it takes to revoke; `ConnectorCredentials` and `PendingTokenRevoke` both have it. */
+/** The part of a grant that is needed to revoke it. */
 export type RevocableGrant = Pick<ConnectorCredentials, 'clientId' | 'refreshToken' | 'revocation'>;
 
 interface Refusal {
@@ -57,33 +57,33 @@ interface Refusal {
 export type ConnectResult =
   | { readonly kind: 'connected'; readonly credentials: ConnectorCredentials }
   | { readonly kind: 'cancelled' }
-  /** By the person, in the browser. */
+  /** The user has declined in the browser. */
   | { readonly kind: 'denied' }
   /** The browser did not come back in time. */
   | { readonly kind: 'timeout' }
-  /** The workspace has not opened the service to this person. */
+  /** The workspace has not given the user access to the service. */
   | { readonly kind: 'scope_not_granted'; readonly message: string }
-  /** The same attempt may succeed later. */
+  /** A later attempt may succeed. */
   | ({ readonly kind: 'unavailable' } & Refusal)
   | ({ readonly kind: 'failed' } & Refusal);
 
 export type RefreshResult =
   | { readonly kind: 'refreshed'; readonly credentials: ConnectorCredentials }
-  /** The grant is gone: by an administrator, with the scope, or for a reason that the server keeps. */
+  /** The grant is no longer valid: revoked by an administrator, lost with the scope, or without a reason. */
   | {
       readonly kind: 'grant_revoked' | 'scope_not_granted' | 'invalid_grant';
       readonly message: string;
     }
-  /** The server does not know the app any more, or not as the grant's owner. Trying again is no use. */
+  /** The server no longer accepts the app as the client of this grant. A retry cannot change that. */
   | { readonly kind: 'client_refused'; readonly message: string }
-  /** The grant stands as it was. */
+  /** Temporary failure. The grant has not changed. */
   | { readonly kind: 'unavailable'; readonly message: string };
 
 export type RevokeResult =
   | { readonly kind: 'revoked' }
-  /** The server offers no revocation. */
+  /** The server has no revocation endpoint. */
   | { readonly kind: 'unsupported' }
-  /** Trying again cannot change it. */
+  /** A retry cannot change this. */
   | ({ readonly kind: 'refused' } & Refusal)
   | ({ readonly kind: 'unavailable' } & Refusal);
 
@@ -91,21 +91,21 @@ export type ExchangeResult =
   | {
       readonly kind: 'exchanged';
       readonly accessToken: string;
-      /** In milliseconds since 1970. */
+      /** Milliseconds since 1970. */
       readonly accessTokenExpiresAt: number;
       readonly grantedScopes?: readonly string[] | undefined;
     }
-  /** The sign-in token is not valid any more; a renewed one may be. */
+  /** The sign-in token has expired. Refresh it and try again. */
   | { readonly kind: 'subject_token_invalid'; readonly message: string }
   | ({ readonly kind: 'not_granted' } & Refusal)
   | ({ readonly kind: 'unavailable' } & Refusal)
-  /** Nothing was sent: the service is not one of this environment's own. */
+  /** The service does not belong to this environment, or its metadata is invalid. No token was sent. */
   | ({ readonly kind: 'failed' } & Refusal);
 
 export interface ConnectorOAuthClientOptions {
-  /** Absent: the app's own, without a proxy. */
+  /** Default: `sendHttpRequest`. */
   readonly request?: SendHttpRequest | undefined;
-  /** Of each request. */
+  /** Timeout for each request. */
   readonly requestTimeoutMs?: number | undefined;
   readonly openExternal: (url: string) => Promise<void>;
   /** Called with a sign-in page that did not open. The user may still open it in another way. */
@@ -113,7 +113,7 @@ export interface ConnectorOAuthClientOptions {
   /** Called when the browser comes back with the user's authorization. */
   readonly onAuthorized: () => void;
   readonly log: Log;
-  /** On the page that the browser ends on. */
+  /** Shown on the page that the browser shows at the end. */
   readonly productName?: string | undefined;
   readonly identity: OAuthIdentity;
 }
@@ -125,9 +125,9 @@ export function createConnectorOAuthClient(
 ): ConnectorOAuthClient {
   const { request, requestTimeoutMs: timeoutMs = DEFAULT_REQUEST_TIMEOUT_MS, identity } = options;
   const log: Log = (line) => options.log(redact(line));
-  const begin = (discovery: OAuthDiscovery) =>
+  const createFlow = (discovery: OAuthDiscovery) =>
     createOAuthFlow({ request, timeoutMs, log }, discovery);
-  /** By storage key. */
+  /** Running attempts by storage key. */
   const attempts = new Map<string, RunningAttempt>();
 
   function showAgain(storageKey: string): void {
@@ -147,7 +147,7 @@ export function createConnectorOAuthClient(
   async function connect({
     storageKey,
     discovery,
-    ...how
+    ...display
   }: ConnectOptions): Promise<ConnectResult> {
     const running = attempts.get(storageKey);
     if (running) {
@@ -156,9 +156,9 @@ export function createConnectorOAuthClient(
     }
     const attempt: ConnectAttempt = { cancelled: false };
     const result = runConnect(
-      begin(discovery),
+      createFlow(discovery),
       { ...options, openSignInPage },
-      how,
+      display,
       attempt,
     ).finally(() => {
       if (attempts.get(storageKey)?.attempt === attempt) attempts.delete(storageKey);
@@ -182,10 +182,14 @@ export function createConnectorOAuthClient(
     connect,
     cancelConnect,
     showAgain,
-    refresh: (credentials, discovery) => runRefresh(begin(discovery), credentials),
-    revoke: (grant, discovery) => runRevoke(begin(discovery), grant),
+    refresh: (credentials, discovery) => runRefresh(createFlow(discovery), credentials),
+    revoke: (grant, discovery) => runRevoke(createFlow(discovery), grant),
     exchangeLoginToken: (discovery, loginToken) =>
-      runLoginTokenExchange(begin(discovery), identity.environmentAuthorizationServer, loginToken),
+      runLoginTokenExchange(
+        createFlow(discovery),
+        identity.environmentAuthorizationServer,
+        loginToken,
+      ),
   });
 }
 

@@ -22,12 +22,12 @@ import {
 } from './redirect-listener.ts';
 import { postToken, toCredentials } from './token-endpoint.ts';
 
-/** One attempt to authorize, as whoever cancels or repeats it sees it. */
+/** State of one attempt to authorize the app, for cancelling it and for showing its page again. */
 export interface ConnectAttempt {
   cancelled: boolean;
-  /** As soon as there is one. */
+  /** Undefined until the app listens for the redirect. */
   listener?: CallbackListener;
-  /** The page that the browser was sent to, while the person is expected there. */
+  /** The page in the browser. Undefined unless the app waits for the user there. */
   authorizeUrl?: string | undefined;
 }
 
@@ -39,11 +39,11 @@ export interface ConnectFlowOptions {
 }
 
 const CANCELLED: ConnectResult = { kind: 'cancelled' };
-/** The scope that brings a refresh token. */
+/** Scope for a refresh token. */
 const OFFLINE_ACCESS = 'offline_access';
 const RETRYABLE_CALLBACK_ERRORS = ['temporarily_unavailable', 'server_error'];
 
-/** From the connector's address to its credentials, through the person's browser. Leaves no port open. */
+/** Runs the whole authorization in the browser, from discovery to the credentials. Closes its port. */
 export async function runConnect(
   flow: OAuthFlow,
   options: ConnectFlowOptions,
@@ -66,7 +66,7 @@ export async function runConnect(
       productName: options.productName,
       isExpectedState: (received) => verifyState(state, received),
       afterError: (error) =>
-        error === 'invalid_scope' ? askForLess(attempt, discovered, log) : undefined,
+        error === 'invalid_scope' ? reduceScopes(attempt, discovered, log) : undefined,
     });
     attempt.listener = listener;
     if (attempt.cancelled) return CANCELLED;
@@ -95,7 +95,7 @@ export async function runConnect(
       const message = 'The authorization response came from an unexpected issuer';
       return { kind: 'failed', code: 'issuer_mismatch', message };
     }
-    if (callback.kind !== 'code') return withoutCode(flow, callback);
+    if (callback.kind !== 'code') return describeMissingCode(flow, callback);
     options.onAuthorized();
     return await redeemCode(flow, discovered, request, callback.code);
   } catch (error) {
@@ -123,7 +123,7 @@ function assertPkceSupported({ codeChallengeMethodsSupported }: AuthorizationSer
   );
 }
 
-/** Asks for every scope that the server knows, and for a refresh token. */
+/** Returns the URL of the sign-in page. Requests all scopes of the server, and a refresh token. */
 function buildAuthorizeUrl(
   { resource, metadata }: DiscoveredAuthorization,
   { clientId, redirectUri, verifier }: AuthorizationRequest,
@@ -139,7 +139,7 @@ function buildAuthorizeUrl(
     code_challenge: createCodeChallenge(verifier),
     code_challenge_method: CODE_CHALLENGE_METHOD,
     resource,
-    // By the standard that this scope is from, it counts for nothing unless the person is asked.
+    // OpenID Connect ignores offline_access unless the user is asked for consent.
     ...(metadata.scopesSupported.includes(OFFLINE_ACCESS) && { prompt: 'consent' }),
   };
   for (const [name, value] of Object.entries(parameters)) url.searchParams.set(name, value);
@@ -147,10 +147,11 @@ function buildAuthorizeUrl(
 }
 
 /**
- * Many servers refuse every request for a scope that they do not list, or that they keep from apps like
- * this one. What the resource asks for they give; without a scope it may be a token that opens nothing.
+ * Returns the URL for a second attempt after "invalid_scope", with fewer scopes. Some servers refuse all
+ * scopes that they don't list or don't allow for this client. The scopes of the resource come first,
+ * because a token without any scope may be useless. Returns undefined if nothing is left to remove.
  */
-function askForLess(
+function reduceScopes(
   attempt: ConnectAttempt,
   { resourceScopes, metadata: { scopesSupported } }: DiscoveredAuthorization,
   log: OAuthFlow['log'],
@@ -167,7 +168,7 @@ function askForLess(
   return url.href;
 }
 
-/** Of another issuer's answer nothing may be believed: it could be a code of somebody else's account. */
+/** Returns true if the redirect comes from the expected issuer, to prevent mix-up attacks. */
 function isFromIssuer(
   { issuer, issParameterSupported }: AuthorizationServerMetadata,
   callback: CallbackResult,
@@ -176,7 +177,7 @@ function isFromIssuer(
   return callback.iss === undefined ? !issParameterSupported : callback.iss === issuer;
 }
 
-function withoutCode(
+function describeMissingCode(
   { log }: OAuthFlow,
   callback: Exclude<CallbackResult, { readonly kind: 'code' }>,
 ): ConnectResult {
@@ -193,11 +194,11 @@ function withoutCode(
       return { kind: 'failed', code: 'listener_failed', message };
     }
     case 'error':
-      return refusedInBrowser(log, callback);
+      return describeRefusal(log, callback);
   }
 }
 
-function refusedInBrowser(
+function describeRefusal(
   log: OAuthFlow['log'],
   callback: Extract<CallbackResult, { readonly kind: 'error' }>,
 ): ConnectResult {
@@ -228,7 +229,7 @@ async function redeemCode(
   code: string,
 ): Promise<ConnectResult> {
   const { log } = flow;
-  const answer = await postToken(flow, discovered.metadata.tokenEndpoint, {
+  const response = await postToken(flow, discovered.metadata.tokenEndpoint, {
     grant_type: 'authorization_code',
     client_id: clientId,
     code,
@@ -236,20 +237,20 @@ async function redeemCode(
     code_verifier: verifier,
     resource: discovered.resource,
   });
-  if (answer.kind === 'invalid_grant') {
-    const { orvaneError, message } = answer;
+  if (response.kind === 'invalid_grant') {
+    const { orvaneError, message } = response;
     log(`connect: token exchange refused (invalid_grant${detailOf(orvaneError)})`);
     return orvaneError === 'scope_not_granted'
       ? { kind: 'scope_not_granted', message }
       : { kind: 'failed', code: orvaneError ?? 'invalid_grant', message };
   }
-  if (answer.kind === 'error') {
-    const { retryable, message } = answer;
+  if (response.kind === 'error') {
+    const { retryable, message } = response;
     log(`connect: token exchange failed (${message})`);
     const kind = retryable ? 'unavailable' : 'failed';
     return { kind, code: 'token_exchange_failed', message };
   }
-  const credentials = toCredentials(clientId, answer, discovered);
+  const credentials = toCredentials(clientId, response, discovered);
   if (!credentials) {
     log('connect: token response granted no refresh_token');
     const message = 'The token response carried no refresh_token';

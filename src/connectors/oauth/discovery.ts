@@ -4,20 +4,20 @@ import { isText, nonEmptyText } from '../../common/records.ts';
 import type { RevocationTarget } from '../credentials.ts';
 import { expectJsonObject, type OAuthFlow, OAuthFlowError } from './flow.ts';
 
-/** Where the way to a connector's authorization server begins. */
+/** Where to look for a connector's authorization server. */
 export interface OAuthDiscovery {
   /** The connector's MCP endpoint. */
   readonly resource: string;
   /**
-   * Its protected-resource metadata: at the well-known place, until the server's 401 names another. It
-   * must lie on the endpoint's own origin.
+   * URL of the protected-resource metadata: the well-known URL, unless a 401 response has named another.
+   * Must have the same origin as the endpoint.
    */
   readonly resourceMetadataUrl: string;
-  /** The one to take of those that the metadata lists; absent: the first. */
+  /** Which server to use if the metadata lists several. Default: the first. */
   readonly preferredAuthorizationServer?: string | undefined;
 }
 
-/** The well-known place, for a server whose 401 has named no other. */
+/** Returns the settings for a server that has not named the URL of its metadata. */
 export function defaultDiscovery(mcpUrl: string): OAuthDiscovery {
   const { origin, pathname } = new URL(mcpUrl);
   const path = pathname === '/' ? '' : pathname;
@@ -28,11 +28,11 @@ export function defaultDiscovery(mcpUrl: string): OAuthDiscovery {
 }
 
 export interface DiscoveredAuthorization {
-  /** As the server declares it; it may cover more than the connector's endpoint. */
+  /** As declared by the server. It may include more than the connector's endpoint. */
   readonly resource: string;
-  /** What the resource itself asks for; the authorization server may know many more. */
+  /** Scopes for this resource. The authorization server may support many more. */
   readonly resourceScopes: readonly string[];
-  /** As the server lists it. */
+  /** URL as listed in the metadata. */
   readonly authorizationServer: string;
   readonly metadata: AuthorizationServerMetadata;
 }
@@ -49,12 +49,12 @@ export interface AuthorizationServerMetadata {
   readonly issParameterSupported: boolean;
 }
 
-const PRM = 'the protected-resource metadata';
-const AS_METADATA = 'the authorization-server metadata';
+const RESOURCE_METADATA = 'the protected-resource metadata';
+const SERVER_METADATA = 'the authorization-server metadata';
 
 /**
- * Asks the MCP server who protects it, and that one what it offers. Nothing of it is kept: servers change
- * hands. Throws an `OAuthFlowError`.
+ * Fetches the metadata of the MCP server, then that of its authorization server. Not cached, because a
+ * server can change its authorization server. Throws an `OAuthFlowError`.
  */
 export async function discoverAuthorizationServer(
   flow: OAuthFlow,
@@ -77,7 +77,7 @@ async function fetchProtectedResourceMetadata({ send, discovery }: OAuthFlow) {
   const document = expectJsonObject(
     await send('oauth.prm', metadataRequest(resourceMetadataUrl)),
     'discovery_failed',
-    PRM,
+    RESOURCE_METADATA,
   );
   const resource = nonEmptyText(document.resource);
   if (!resource) throw discoveryFailed('The protected-resource metadata carried no resource');
@@ -116,7 +116,7 @@ async function fetchAuthorizationServerMetadata(
   const document = expectJsonObject(
     await send('oauth.as-metadata', metadataRequest(url)),
     'discovery_failed',
-    AS_METADATA,
+    SERVER_METADATA,
   );
   const authorizationEndpoint = nonEmptyText(document.authorization_endpoint);
   const tokenEndpoint = nonEmptyText(document.token_endpoint);
@@ -130,11 +130,11 @@ async function fetchAuthorizationServerMetadata(
   assertSecureEndpoint(tokenEndpoint, 'token endpoint');
   if (revocationEndpoint) assertSecureEndpoint(revocationEndpoint, 'revocation endpoint');
   if (registrationEndpoint) assertSecureEndpoint(registrationEndpoint, 'registration endpoint');
-  // Many servers hand out the metadata of the identity provider that signs their people in.
-  if (issuer && !isHeldBy(issuer, server, tokenEndpoint)) {
+  // Many servers return the metadata of the identity provider that they use.
+  if (issuer && !vouchesForIssuer(issuer, server, tokenEndpoint)) {
     throw discoveryFailed('The authorization-server metadata names an issuer on another origin');
   }
-  // Refresh tokens are sent there. A hostile server could name an honest one in all the rest.
+  // Refresh tokens are sent there. A hostile server could name an honest one for everything else.
   const mayRevoke =
     haveSameOrigin(revocationEndpoint, tokenEndpoint) || haveSameOrigin(server, tokenEndpoint);
   return {
@@ -150,7 +150,7 @@ async function fetchAuthorizationServerMetadata(
   };
 }
 
-/** Kept with a grant: to revoke it takes no discovery, and to renew it not a stranger's. */
+/** Returns what is stored with a grant, to revoke it later without discovery. */
 export function revocationTarget(discovered: DiscoveredAuthorization): RevocationTarget {
   const { authorizationServer, metadata } = discovered;
   return {
@@ -160,30 +160,30 @@ export function revocationTarget(discovered: DiscoveredAuthorization): Revocatio
 }
 
 /**
- * Whether today's server may see a refresh token of that issuer. Metadata can change hands, and the token
- * must not.
+ * Returns true if a refresh token of this issuer may be sent to the discovered server. The metadata may
+ * have changed since the grant, and another server must not get the token.
  */
-export function mayRenewGrantOf(issuer: string, discovered: DiscoveredAuthorization): boolean {
+export function mayRefreshGrantOf(issuer: string, discovered: DiscoveredAuthorization): boolean {
   const { authorizationServer, metadata } = discovered;
   return (
     revocationTarget(discovered).issuer === issuer ||
-    isHeldBy(issuer, authorizationServer, metadata.tokenEndpoint)
+    vouchesForIssuer(issuer, authorizationServer, metadata.tokenEndpoint)
   );
 }
 
-/** Whether the server that handed out the metadata, or its token endpoint, is on the issuer's origin. */
-function isHeldBy(issuer: string, server: string, tokenEndpoint: string): boolean {
+/** Returns true if the metadata's server or the token endpoint has the origin of the issuer. */
+function vouchesForIssuer(issuer: string, server: string, tokenEndpoint: string): boolean {
   return haveSameOrigin(issuer, server) || haveSameOrigin(issuer, tokenEndpoint);
 }
 
-/** Holds for everything that is sent a code or a token, or opened in the browser. */
+/** Throws unless the URL is secure. Call for all URLs that get a code or token, or open in the browser. */
 function assertSecureEndpoint(address: string, what: string): void {
   if (!isSecureAddress(address)) {
     throw new OAuthFlowError('insecure_endpoint', `The ${what} is not an https URL`);
   }
 }
 
-/** The declared resource covers its own path and all below it. */
+/** Returns true if the endpoint is the declared resource, or below it. */
 function resourceMatches(declared: string, endpoint: string): boolean {
   if (!haveSameOrigin(declared, endpoint)) return false;
   const above = withoutTrailingSlashes(new URL(declared).pathname);

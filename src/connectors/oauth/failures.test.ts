@@ -18,8 +18,8 @@ const ELSEWHERE = 'https://elsewhere.example';
 const TOKENS = { access_token: 'access', refresh_token: 'refresh', expires_in: 60 };
 
 /**
- * A service and its authorization server in one, which answers as a test says, and a client whose browser
- * comes back at once with `callback`.
+ * Starts a service that is also its authorization server, and a client. `reply` and `change` set the
+ * responses. The browser returns at once with the parameters in `callback`.
  */
 async function start(t: TestContext) {
   const replies = new Map<string, Reply>();
@@ -65,10 +65,10 @@ async function start(t: TestContext) {
     },
     log: (line) => log.push(line),
     async openExternal(url) {
-      const asked = new URL(url);
-      browser.opened.push(asked);
+      const requested = new URL(url);
+      browser.opened.push(requested);
       if (!browser.callback) return;
-      const { redirect_uri, state } = Object.fromEntries(asked.searchParams);
+      const { redirect_uri, state } = Object.fromEntries(requested.searchParams);
       await fetch(`${redirect_uri}?state=${state}&${browser.callback}`);
     },
   });
@@ -91,20 +91,20 @@ async function start(t: TestContext) {
     log,
     connect,
     reset,
-    /** Replaces an answer. */
+    /** Replaces a response. */
     reply: (path: string, reply: Reply) => replies.set(path, reply),
-    /** Changes members of a document. */
+    /** Changes members of a JSON document. */
     change: (path: string, changes: Document) =>
       replies.set(path, { body: { ...documents[path], ...changes } }),
   };
 }
 
-/** A result in one line. */
+/** Returns a result's kind and code. */
 function short(result: { readonly kind: string; readonly code?: string }): string {
   return result.code ? `${result.kind} ${result.code}` : result.kind;
 }
 
-test('the way to the sign-in is taken only where it is safe and whole', async (t) => {
+test('opens the sign-in page only if the metadata is complete and secure', async (t) => {
   const { origin, browser, discovery, requests, connect, reset, reply, change } = await start(t);
   const cases: readonly (readonly [expected: string, spoil: () => unknown])[] = [
     ['failed discovery_failed', () => change(PRM, { resource: '' })],
@@ -119,7 +119,7 @@ test('the way to the sign-in is taken only where it is safe and whole', async (t
     ['failed discovery_failed', () => reply(METADATA, { body: [] })],
     ['failed discovery_failed', () => reply(METADATA, { status: 302, location: ELSEWHERE })],
     ['failed discovery_failed', () => change(METADATA, { issuer: ELSEWHERE })],
-    // All scopes are asked for, in the address that the browser opens.
+    // All scopes become part of the URL that the browser opens.
     [
       'unavailable discovery_failed',
       () => change(METADATA, { scopes_supported: ['x'.repeat(2 ** 20)] }),
@@ -163,9 +163,9 @@ test('the way to the sign-in is taken only where it is safe and whole', async (t
 
   assert.equal(short(await connect()), 'connected');
   const { searchParams } = browser.opened[0] ?? new URL(ELSEWHERE);
-  const { state, redirect_uri, code_challenge, ...asked } = Object.fromEntries(searchParams);
+  const { state, redirect_uri, code_challenge, ...requested } = Object.fromEntries(searchParams);
   assert.notEqual(state, 'old');
-  assert.deepEqual(asked, {
+  assert.deepEqual(requested, {
     tenant: '1',
     response_type: 'code',
     client_id: 'client',
@@ -183,7 +183,7 @@ test('the way to the sign-in is taken only where it is safe and whole', async (t
   assert.ok(!requests.includes('/register'));
 });
 
-test('what the browser and the token endpoint answer decides how a connect ends', async (t) => {
+test('maps the responses of the browser and the token endpoint to results', async (t) => {
   const { origin, browser, requests, log, connect, reset, reply, change } = await start(t);
   const callbacks = {
     [`code=c&iss=${origin}/tenant`]: 'connected',
@@ -213,7 +213,7 @@ test('what the browser and the token endpoint answer decides how a connect ends'
   assert.equal(short(await connect()), 'failed issuer_mismatch');
   reset();
 
-  const answers: readonly (readonly [expected: string, reply: Reply])[] = [
+  const responses: readonly (readonly [expected: string, reply: Reply])[] = [
     ['failed invalid_grant', { status: 400, body: { error: 'invalid_grant' } }],
     ['failed token_exchange_failed', { status: 401, body: { error: 'invalid_grant' } }],
     [
@@ -228,14 +228,14 @@ test('what the browser and the token endpoint answer decides how a connect ends'
     ['failed token_exchange_failed', { body: { ...TOKENS, expires_in: '60' } }],
     ['failed missing_refresh_token', { body: { ...TOKENS, refresh_token: '' } }],
   ];
-  for (const [expected, answer] of answers) {
-    reply('/token', answer);
-    assert.equal(short(await connect()), expected, JSON.stringify(answer));
+  for (const [expected, response] of responses) {
+    reply('/token', response);
+    assert.equal(short(await connect()), expected, JSON.stringify(response));
   }
   assert.ok(!requests.includes('/revoke'));
   assert.ok(!log.some((line) => line.includes('\n')));
 
-  // A number that JSON cannot hold would make the stored grant unreadable.
+  // An unsafe number would make the stored grant unreadable.
   reply('/token', { body: { ...TOKENS, expires_in: 1e308, scope: 'read  write' } });
   const connected = await connect();
   assert.deepEqual(connected.kind === 'connected' && connected.credentials, {
@@ -248,9 +248,9 @@ test('what the browser and the token endpoint answer decides how a connect ends'
   });
 });
 
-test('a server that refuses a scope is asked for what the service needs, and then for none', async (t) => {
+test('retries with fewer scopes when the server refuses one', async (t) => {
   const { origin, browser, requests, connect, reset, change } = await start(t);
-  const cases: readonly (readonly [needed: unknown, asked: readonly string[]])[] = [
+  const cases: readonly (readonly [needed: unknown, requested: readonly string[]])[] = [
     [undefined, ['read offline_access', '']],
     [
       ['notes', 'notes'],
@@ -258,7 +258,7 @@ test('a server that refuses a scope is asked for what the service needs, and the
     ],
     [['read'], ['read offline_access', '']],
   ];
-  for (const [scopes_supported, asked] of cases) {
+  for (const [scopes_supported, requested] of cases) {
     for (const last of ['code=c', 'error=invalid_scope']) {
       reset();
       change(PRM, { scopes_supported });
@@ -267,10 +267,10 @@ test('a server that refuses a scope is asked for what the service needs, and the
       await t.waitFor(() => assert.ok(browser.opened.length > 0));
       let page = browser.opened.pop() ?? new URL(origin);
       const { scope: _, ...before } = Object.fromEntries(page.searchParams);
-      for (const [round, expected] of asked.entries()) {
+      for (const [round, expected] of requested.entries()) {
         const { scope = '', ...others } = Object.fromEntries(page.searchParams);
         assert.deepEqual([scope, others], [expected, before]);
-        const callback = round < asked.length - 1 ? 'error=invalid_scope' : last;
+        const callback = round < requested.length - 1 ? 'error=invalid_scope' : last;
         await fetch(`${before.redirect_uri}?state=${before.state}&${callback}`);
         page = new URL(requests.findLast((path) => path.startsWith('/authorize')) ?? '', origin);
       }
@@ -280,7 +280,7 @@ test('a server that refuses a scope is asked for what the service needs, and the
   }
 });
 
-test('a refused refresh says why, and a token goes only to the server that gave it', async (t) => {
+test('returns why a refresh was refused, and sends a refresh token only to its issuer', async (t) => {
   const { origin, client, discovery, requests, reset, reply, change } = await start(t);
   const credentials: ConnectorCredentials = {
     clientId: 'client',
@@ -293,7 +293,7 @@ test('a refused refresh says why, and a token goes only to the server that gave 
     status: 400,
     body: { error: 'invalid_grant', orvane_error },
   });
-  const answers: readonly (readonly [expected: string, reply: Reply])[] = [
+  const responses: readonly (readonly [expected: string, reply: Reply])[] = [
     ['invalid_grant', refused()],
     ['grant_revoked', refused('grant_revoked')],
     ['scope_not_granted', refused('scope_not_granted')],
@@ -305,29 +305,29 @@ test('a refused refresh says why, and a token goes only to the server that gave 
     ['unavailable', { body: { ...TOKENS, refresh_token: undefined } }],
     ['refreshed', { body: TOKENS }],
   ];
-  for (const [expected, answer] of answers) {
-    reply('/token', answer);
+  for (const [expected, response] of responses) {
+    reply('/token', response);
     const { kind } = await client.refresh(credentials, discovery);
-    assert.equal(kind, expected, JSON.stringify(answer));
+    assert.equal(kind, expected, JSON.stringify(response));
   }
 
   const moved = { ...credentials, revocation: { issuer: ELSEWHERE, revocationEndpoint: null } };
   reset();
   assert.equal((await client.refresh(moved, discovery)).kind, 'unavailable');
   assert.ok(!requests.includes('/token'));
-  // The same server under another name.
+  // An issuer with another path on the same origin.
   const renamed = { issuer: `${origin}/old`, revocationEndpoint: null };
   const same = { ...credentials, revocation: renamed };
   assert.equal((await client.refresh(same, discovery)).kind, 'refreshed');
   reset();
-  // An identity provider's metadata, handed out by the service: its token endpoint is its own.
+  // The service returns metadata of an identity provider, but with another token endpoint.
   change(METADATA, { issuer: ELSEWHERE, token_endpoint: `${ELSEWHERE}.invalid/token` });
   assert.equal((await client.refresh(moved, discovery)).kind, 'unavailable');
 });
 
-test('a server that leads to another for the tokens is sent none at the end', async (t) => {
+test('accepts a revocation endpoint only if the server of the tokens vouches for it', async (t) => {
   const { origin, connect, change } = await start(t);
-  // The same server by another name: to the app it is somebody else.
+  // Another origin for the same server, which the app takes for a different one.
   const honest = origin.replace('127.0.0.1', 'localhost');
   const endpoints = { token_endpoint: `${honest}/token`, revocation_endpoint: `${origin}/revoke` };
   for (const [changes, revocationEndpoint] of [
@@ -344,7 +344,7 @@ test('a server that leads to another for the tokens is sent none at the end', as
   }
 });
 
-test('a revocation goes where the grant came from, and tells whether to try again', async (t) => {
+test('revokes a grant at its issuer, and returns whether a retry can help', async (t) => {
   const { origin, client, discovery, requests, log, reset, reply } = await start(t);
   const revoke = (revocationEndpoint?: string | null) =>
     client.revoke(
@@ -361,15 +361,15 @@ test('a revocation goes where the grant came from, and tells whether to try agai
   assert.equal(short(await revoke(null)), 'unsupported');
   assert.equal(short(await revoke('http://10.0.0.5/revoke')), 'refused insecure_endpoint');
   assert.deepEqual(requests, []);
-  const answers: readonly (readonly [expected: string, reply: Reply])[] = [
+  const responses: readonly (readonly [expected: string, reply: Reply])[] = [
     ['revoked', { status: 204 }],
     ['unavailable slow_down', { status: 429, body: { error: 'slow_down' } }],
     ['unavailable http_503', { status: 503 }],
     ['refused http_403', { status: 403 }],
     ['refused http_307', { status: 307, location: `${origin}/token` }],
   ];
-  for (const [expected, answer] of answers) {
-    reply('/revoke', answer);
+  for (const [expected, response] of responses) {
+    reply('/revoke', response);
     assert.equal(short(await revoke(`${origin}/revoke`)), expected);
   }
   assert.ok(requests.every((path) => path === '/revoke'));
@@ -382,7 +382,7 @@ test('a revocation goes where the grant came from, and tells whether to try agai
   assert.equal(short(await revoke()), 'refused discovery_failed');
 });
 
-test("the sign-in token is exchanged at the environment's own auth server alone", async (t) => {
+test("sends the sign-in token only to the environment's auth server", async (t) => {
   const { origin, client, discovery, requests, log, reply, change } = await start(t);
   const exchange = () => client.exchangeLoginToken(discovery, 'sign-in');
   assert.equal(short(await exchange()), 'failed not_environment_authorization_server');
@@ -390,7 +390,7 @@ test("the sign-in token is exchanged at the environment's own auth server alone"
 
   change(PRM, { authorization_servers: [`${origin}/own/`] });
   const refused = (body: Document, status = 400): Reply => ({ status, body });
-  const answers: readonly (readonly [expected: string, reply: Reply])[] = [
+  const responses: readonly (readonly [expected: string, reply: Reply])[] = [
     ['exchanged', { body: TOKENS }],
     ['subject_token_invalid', refused({ orvane_error: 'subject_token_invalid' })],
     ['not_granted scope_not_granted', refused({ orvane_error: 'scope_not_granted' }, 403)],
@@ -399,25 +399,25 @@ test("the sign-in token is exchanged at the environment's own auth server alone"
     ['unavailable unavailable', { status: 503 }],
     ['unavailable token_exchange_failed', { status: 403 }],
   ];
-  for (const [expected, answer] of answers) {
-    reply('/token', answer);
+  for (const [expected, response] of responses) {
+    reply('/token', response);
     assert.equal(short(await exchange()), expected);
   }
   assert.ok(!log.join('\n').includes('sign-in'));
 });
 
-test('a connector has one sign-in at a time, which can be shown again and cancelled', async (t) => {
+test('runs one sign-in per connector, which can be shown again and cancelled', async (t) => {
   const { client, browser, requests, connect } = await start(t);
   browser.callback = '';
-  const waitForBrowser = async (count: number) => {
+  const waitForPages = async (count: number) => {
     while (browser.opened.length < count) await new Promise(setImmediate);
   };
   const first = connect('one');
-  await waitForBrowser(1);
+  await waitForPages(1);
   const again = connect('one');
-  // On the same address, but somebody else's.
+  // The same service with another storage key.
   const other = connect('two');
-  await waitForBrowser(3);
+  await waitForPages(3);
   assert.equal(browser.opened[1]?.href, browser.opened[0]?.href);
   assert.notEqual(browser.opened[2]?.href, browser.opened[0]?.href);
 

@@ -13,9 +13,9 @@ import {
 } from '../mcp/exchange.ts';
 import type { OAuthDiscovery } from './discovery.ts';
 
-/** What the requests of one connect, refresh, revocation or exchange have in common. */
+/** Shared by the requests of one connect, refresh, revocation or exchange. */
 export interface OAuthFlow {
-  /** One step's request. None takes longer than the flow's limit. */
+  /** Sends one request, with the timeout and the size limit of the flow. */
   send(
     operation: string,
     exchange: Pick<McpExchange, 'url' | 'method' | 'headers' | 'body' | 'redirects'>,
@@ -31,10 +31,10 @@ export interface OAuthFlowOptions {
 }
 
 /**
- * Of metadata, which goes into the address that the browser opens, and of tokens, which are kept in one
- * file for all connectors. Those with the most scopes have a tenth of it.
+ * Size limit for metadata, which becomes part of a URL, and for tokens, which are stored in one file for
+ * all connectors. The largest real documents have a tenth of this size.
  */
-const LONGEST_DOCUMENT = 1024 * 1024;
+const MAX_DOCUMENT_BYTES = 1024 * 1024;
 
 export function createOAuthFlow(options: OAuthFlowOptions, discovery: OAuthDiscovery): OAuthFlow {
   const { request, timeoutMs, log } = options;
@@ -45,7 +45,7 @@ export function createOAuthFlow(options: OAuthFlowOptions, discovery: OAuthDisco
         ...exchange,
         request,
         timeoutMs,
-        maxBytes: LONGEST_DOCUMENT,
+        maxBytes: MAX_DOCUMENT_BYTES,
         diagnostics: { ...diagnostics, operation },
       }),
     discovery,
@@ -53,11 +53,11 @@ export function createOAuthFlow(options: OAuthFlowOptions, discovery: OAuthDisco
   };
 }
 
-/** A step that ended its flow. The flow makes it one of its results. */
+/** Ends a flow. Caught in the flow, which returns it as a result. */
 export class OAuthFlowError extends Error {
   override readonly name = 'OAuthFlowError';
   readonly code: string;
-  /** Whether the same call could succeed later. */
+  /** True if the same call could succeed later. */
   readonly retryable: boolean;
 
   constructor(code: string, message: string, retryable = false) {
@@ -80,7 +80,7 @@ export function describeFlowError(error: unknown): OAuthFlowFailure {
     : { code: 'unexpected_error', message, retryable: false };
 }
 
-/** `what` names the document in the error's message. */
+/** Returns the JSON object in a response, or throws. `what` names the document in the error's message. */
 export function expectJsonObject(
   outcome: McpFetchOutcome,
   code: string,
@@ -107,7 +107,7 @@ export interface ErrorFields {
   readonly orvaneError?: string | undefined;
 }
 
-/** Why a server refuses, from its answer's body: the standard's members, or an object in their place. */
+/** Reads why a server refuses. Some servers put the fields into an object instead of the standard ones. */
 export function readErrorFields(body: string): ErrorFields {
   const fields = parseJsonObject(body);
   if (!fields) return {};

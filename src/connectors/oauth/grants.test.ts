@@ -18,7 +18,7 @@ const grantOf = (refreshToken: string): ConnectorCredentials => ({
   grantedScopes: undefined,
 });
 
-/** Grants whose server answers when the test says so, beginning with "r1". */
+/** Creates grants with the refresh token "r1". A refresh waits until the test calls `rotate` or `respond`. */
 function start(t: TestContext) {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-grants-'));
   t.after(() => rmSync(folder, { recursive: true }));
@@ -26,14 +26,14 @@ function start(t: TestContext) {
   const store = createCredentialStore(folder, keyring);
   const sent: string[] = [];
   const revoked: string[] = [];
-  let answer = (_: RefreshResult) => {};
+  let respond = (_: RefreshResult) => {};
   const grants = createConnectorGrants({
     store,
     oauthClient: {
       refresh: ({ refreshToken }) => {
         sent.push(refreshToken);
         return new Promise((resolve) => {
-          answer = resolve;
+          respond = resolve;
         });
       },
     },
@@ -51,7 +51,7 @@ function start(t: TestContext) {
     log: () => {},
   };
   grants.write('key', grantOf('r1'));
-  const rotate = (token: string) => answer({ kind: 'refreshed', credentials: grantOf(token) });
+  const rotate = (token: string) => respond({ kind: 'refreshed', credentials: grantOf(token) });
   return {
     store,
     keyring,
@@ -60,12 +60,12 @@ function start(t: TestContext) {
     sent,
     revoked,
     rotate,
-    answer: (to: RefreshResult) => answer(to),
+    respond: (to: RefreshResult) => respond(to),
   };
 }
 
-test('callers share one renewal, and a refused one removes the grant', async (t) => {
-  const { store, grants, holder, sent, rotate, answer } = start(t);
+test('shares one refresh between callers, and deletes a refused grant', async (t) => {
+  const { store, grants, holder, sent, rotate, respond } = start(t);
   const both = [grants.refresh(holder), grants.refresh(holder)];
   rotate('r2');
   const expected = { kind: 'refreshed', credentials: grantOf('r2'), stored: true };
@@ -73,17 +73,17 @@ test('callers share one renewal, and a refused one removes the grant', async (t)
   assert.deepEqual([sent, store.read('key')], [['r1'], grantOf('r2')]);
 
   const unavailable = grants.refresh(holder);
-  answer({ kind: 'unavailable', message: 'm' });
+  respond({ kind: 'unavailable', message: 'm' });
   assert.equal((await unavailable).kind, 'unavailable');
   assert.deepEqual(grants.read('key'), grantOf('r2'));
   const refused = grants.refresh(holder);
-  answer({ kind: 'grant_revoked', message: 'm' });
+  respond({ kind: 'grant_revoked', message: 'm' });
   assert.equal((await refused).kind, 'grant_revoked');
   assert.equal(store.isMissing('key'), true);
   assert.deepEqual(await grants.refresh(holder), { kind: 'missing' });
 });
 
-test('a renewed grant that cannot be stored is used, and stored as soon as it can be', async (t) => {
+test('uses a refreshed grant that cannot be stored, and stores it later', async (t) => {
   const { store, keyring, grants, holder, sent, revoked, rotate } = start(t);
   const locked = grants.refresh(holder);
   keyring.locked = true;
@@ -91,7 +91,7 @@ test('a renewed grant that cannot be stored is used, and stored as soon as it ca
   assert.deepEqual(await locked, { kind: 'refreshed', credentials: grantOf('r2'), stored: false });
   assert.deepEqual(grants.read('key'), grantOf('r2'));
 
-  // Out of reach: root reads every file, but no folder.
+  // Makes the file unreadable. A folder in its place also works for root.
   keyring.locked = false;
   renameSync(store.path, `${store.path}.away`);
   mkdirSync(store.path);
@@ -105,21 +105,21 @@ test('a renewed grant that cannot be stored is used, and stored as soon as it ca
   assert.deepEqual([sent, revoked], [['r1', 'r2'], []]);
 });
 
-test('whoever changes the grant during its renewal wins, and the late one is revoked', async (t) => {
+test('keeps a change that was made during a refresh, and revokes the refreshed grant', async (t) => {
   const { store, grants, holder, revoked, rotate } = start(t);
   const changes: Readonly<Record<string, () => void>> = {
     'a disconnect': () => grants.clear('key'),
     'a connect': () => grants.write('key', grantOf('new')),
-    'somebody with the file': () => store.clear('key'),
+    'another process': () => store.clear('key'),
   };
   for (const [who, change] of Object.entries(changes)) {
     grants.write('key', grantOf('r1'));
-    const renewal = grants.refresh(holder);
+    const refresh = grants.refresh(holder);
     change();
     const kept = store.read('key');
     rotate(`late for ${who}`);
-    await grants.renewalEnded('key');
-    assert.deepEqual(await renewal, { kind: 'superseded' });
+    await grants.refreshEnded('key');
+    assert.deepEqual(await refresh, { kind: 'superseded' });
     assert.deepEqual(store.read('key'), kept, who);
     assert.equal(revoked.at(-1), `late for ${who} of null`);
   }

@@ -7,28 +7,28 @@ import type { OAuthDiscovery } from './discovery.ts';
 import type { TokenRevoker } from './token-revoker.ts';
 
 /**
- * The grants of all connectors, by storage key: those that are stored, and renewed ones that could not be
- * stored yet. There is one for the app, and it outlives the controllers: the refresh token that a renewal
- * has spent must not be sent again by the controller that is built next.
+ * The grants of all connectors by storage key, including refreshed ones that could not be stored yet. All
+ * controllers share it, because a refresh token is valid only once: a new controller must not send one
+ * that an earlier controller has used.
  */
 export interface ConnectorGrants {
-  /** A grant that waits to be stored counts before the stored one, and is written when that can be done. */
+  /** Returns the latest grant. First tries to store it if that has failed before. */
   read(storageKey: string): ConnectorCredentials | undefined;
-  /** Whether there surely is none: after `read` found none, it may only be out of reach. */
+  /** Returns true if there is certainly no grant. `read` also returns undefined for an unreadable one. */
   isMissing(storageKey: string): boolean;
   /** Throws a `CredentialStoreError` or the file's error. */
   write(storageKey: string, credentials: ConnectorCredentials): void;
-  /** Throws the file's error. Several at once take no space on the disk when none is left. */
+  /** Throws the file's error. Pass several keys at once, since each write needs free disk space. */
   clear(...storageKeys: readonly string[]): void;
   keys(): readonly string[];
   /**
-   * Renews a grant, and replaces or removes it by the answer. Callers share the renewal that runs for the
-   * storage key, whichever controller began it. What it means for the connector's status is theirs to say.
+   * Refreshes a grant, and replaces or deletes it according to the response. Concurrent callers share one
+   * refresh, even from different controllers. The caller updates the connector's status.
    */
   refresh(holder: GrantHolder): Promise<GrantRefresh>;
-  /** Settles when no renewal runs for the storage key. Never rejects. */
-  renewalEnded(storageKey: string): Promise<void>;
-  /** Has a grant revoked that nobody is going to store. `reason` begins the log line. */
+  /** Resolves when no refresh is running for the storage key. Never rejects. */
+  refreshEnded(storageKey: string): Promise<void>;
+  /** Revokes a grant that will not be stored. `reason` is the start of the log line. */
   discard(holder: GrantHolder, credentials: ConnectorCredentials, reason: string): void;
 }
 
@@ -43,14 +43,14 @@ export type GrantRefresh =
   | {
       readonly kind: 'refreshed';
       readonly credentials: ConnectorCredentials;
-      /** False: it is held in memory, since it cannot be written now. */
+      /** False if the credentials could not be stored yet and are only in memory. */
       readonly stored: boolean;
     }
-  /** A connect or disconnect changed the grant meanwhile; nothing of this renewal was kept. */
+  /** The grant was replaced or deleted during the refresh, whose result was discarded. */
   | { readonly kind: 'superseded' }
-  /** There is none to renew. */
+  /** There is no grant. */
   | { readonly kind: 'missing' }
-  /** All but "client_refused" and "unavailable" have removed the grant. */
+  /** The grant was deleted, except after "client_refused" and "unavailable". */
   | Exclude<RefreshResult, { readonly kind: 'refreshed' }>;
 
 export interface ConnectorGrantsOptions {
@@ -59,40 +59,41 @@ export interface ConnectorGrantsOptions {
   readonly tokenRevoker: Pick<TokenRevoker, 'revoke'>;
 }
 
-interface Renewal {
+interface Refresh {
   readonly result: Promise<GrantRefresh>;
-  /** Somebody has written or cleared the grant since it began. */
+  /** True if the grant was written or deleted after the refresh began. */
   superseded: boolean;
 }
 
 export function createConnectorGrants(options: ConnectorGrantsOptions): ConnectorGrants {
   const { store, oauthClient, tokenRevoker } = options;
-  /** Renewed, and not stored yet. */
-  const held = new Map<string, ConnectorCredentials>();
-  const renewals = new Map<string, Renewal>();
+  /** Refreshed credentials that could not be stored yet. */
+  const unstored = new Map<string, ConnectorCredentials>();
+  const refreshes = new Map<string, Refresh>();
 
-  function storeHeld(storageKey: string): boolean {
-    const credentials = held.get(storageKey);
+  function storeUnstored(storageKey: string): boolean {
+    const credentials = unstored.get(storageKey);
     if (!credentials) return true;
     try {
       store.write(storageKey, credentials);
     } catch {
       return false;
     }
-    return held.delete(storageKey);
+    return unstored.delete(storageKey);
   }
 
   function read(storageKey: string): ConnectorCredentials | undefined {
-    storeHeld(storageKey);
-    return held.get(storageKey) ?? store.read(storageKey);
+    storeUnstored(storageKey);
+    return unstored.get(storageKey) ?? store.read(storageKey);
   }
 
-  const isMissing = (storageKey: string) => !held.has(storageKey) && store.isMissing(storageKey);
+  const isMissing = (storageKey: string) =>
+    !unstored.has(storageKey) && store.isMissing(storageKey);
 
   function supersede(storageKey: string): void {
-    const renewal = renewals.get(storageKey);
-    if (renewal) renewal.superseded = true;
-    held.delete(storageKey);
+    const refresh = refreshes.get(storageKey);
+    if (refresh) refresh.superseded = true;
+    unstored.delete(storageKey);
   }
 
   function clear(...storageKeys: readonly string[]): void {
@@ -109,37 +110,40 @@ export function createConnectorGrants(options: ConnectorGrantsOptions): Connecto
     );
   }
 
-  /** One that cannot be read now has not been changed by anybody. */
+  /** Returns true for an unreadable grant, too: nobody can have replaced it. */
   function isStillStored(storageKey: string, { refreshToken }: ConnectorCredentials): boolean {
     const now = read(storageKey);
     return now ? now.refreshToken === refreshToken : !isMissing(storageKey);
   }
 
-  async function renew(holder: GrantHolder, isSuperseded: () => boolean): Promise<GrantRefresh> {
+  async function runRefresh(
+    holder: GrantHolder,
+    isSuperseded: () => boolean,
+  ): Promise<GrantRefresh> {
     const { storageKey, discovery, log } = holder;
     const sent = read(storageKey);
     if (!sent) {
       if (isMissing(storageKey)) return { kind: 'missing' };
       return { kind: 'unavailable', message: 'The stored credentials cannot be read now' };
     }
-    const answer = await oauthClient.refresh(sent, discovery);
+    const result = await oauthClient.refresh(sent, discovery);
     if (isSuperseded() || !isStillStored(storageKey, sent)) {
-      if (answer.kind === 'refreshed') discard(holder, answer.credentials, 'superseded refresh');
+      if (result.kind === 'refreshed') discard(holder, result.credentials, 'superseded refresh');
       log('refresh: superseded; no credential or status changes applied');
       return { kind: 'superseded' };
     }
-    if (answer.kind === 'unavailable' || answer.kind === 'client_refused') return answer;
-    if (answer.kind === 'refreshed') {
-      held.set(storageKey, answer.credentials);
-      return { ...answer, stored: storeHeld(storageKey) };
+    if (result.kind === 'unavailable' || result.kind === 'client_refused') return result;
+    if (result.kind === 'refreshed') {
+      unstored.set(storageKey, result.credentials);
+      return { ...result, stored: storeUnstored(storageKey) };
     }
     try {
       clear(storageKey);
     } catch (error) {
-      // It is worth nothing, and the next renewal will find that again.
+      // The grant is invalid, so if it stays in the file, the next refresh will try again to delete it.
       log(`refresh: stage=clear code=write_failed (${describeError(error)})`);
     }
-    return answer;
+    return result;
   }
 
   return Object.freeze<ConnectorGrants>({
@@ -150,20 +154,20 @@ export function createConnectorGrants(options: ConnectorGrantsOptions): Connecto
       supersede(storageKey);
     },
     clear,
-    keys: () => [...new Set([...store.keys(), ...held.keys()])],
+    keys: () => [...new Set([...store.keys(), ...unstored.keys()])],
     refresh(holder) {
       const { storageKey } = holder;
-      const running = renewals.get(storageKey);
+      const running = refreshes.get(storageKey);
       if (running && !running.superseded) return running.result;
-      const result = renew(holder, () => renewal.superseded).finally(() => {
-        if (renewals.get(storageKey) === renewal) renewals.delete(storageKey);
+      const result = runRefresh(holder, () => refresh.superseded).finally(() => {
+        if (refreshes.get(storageKey) === refresh) refreshes.delete(storageKey);
       });
-      const renewal: Renewal = { result, superseded: false };
-      renewals.set(storageKey, renewal);
+      const refresh: Refresh = { result, superseded: false };
+      refreshes.set(storageKey, refresh);
       return result;
     },
-    async renewalEnded(storageKey) {
-      await renewals.get(storageKey)?.result.catch(() => {});
+    async refreshEnded(storageKey) {
+      await refreshes.get(storageKey)?.result.catch(() => {});
     },
     discard,
   });

@@ -9,14 +9,14 @@ import type { RevokeResult } from './client.ts';
 import { createConnectorGrants } from './grants.ts';
 import { createInternalCredentialMigration } from './internal-credential-migration.ts';
 
-test("the workspace's own services keep no grant, and none is forgotten before it was given back", async (t) => {
+test('deletes the grants of workspace services, but only after revoking them', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-migration-'));
   t.after(() => rmSync(folder, { recursive: true }));
   const keyring = createKeyring();
   const store = createCredentialStore(folder, keyring);
-  const asked: string[] = [];
+  const revoked: string[] = [];
   const log: string[] = [];
-  let answer: Promise<RevokeResult> | RevokeResult;
+  let result: Promise<RevokeResult> | RevokeResult;
   const migration = createInternalCredentialMigration({
     grants: createConnectorGrants({
       store,
@@ -25,12 +25,12 @@ test("the workspace's own services keep no grant, and none is forgotten before i
     }),
     secretStore: store,
     revokeToken: async ({ refreshToken }) => {
-      asked.push(refreshToken);
-      return answer;
+      revoked.push(refreshToken);
+      return result;
     },
     log: (line) => log.push(line),
   });
-  const keep = (storageKey: string) =>
+  const storeGrant = (storageKey: string) =>
     store.write(storageKey, {
       clientId: 'client',
       accessToken: 'a',
@@ -47,9 +47,9 @@ test("the workspace's own services keep no grant, and none is forgotten before i
     return [...(await migration.run(candidates)).values()].join();
   };
 
-  keep('external');
-  keep('a');
-  answer = { kind: 'unavailable', code: 'timeout', message: 'm' };
+  storeGrant('external');
+  storeGrant('a');
+  result = { kind: 'unavailable', code: 'timeout', message: 'm' };
   assert.equal(await run('a', 'b'), 'kept_for_retry,none');
   keyring.locked = true;
   assert.equal(await run('a'), 'kept_for_retry');
@@ -57,20 +57,20 @@ test("the workspace's own services keep no grant, and none is forgotten before i
   assert.deepEqual(store.keys(), ['external', 'a']);
 
   const late = Promise.withResolvers<RevokeResult>();
-  answer = late.promise;
+  result = late.promise;
   const slow = run('a');
   assert.equal(await run('a', 'b'), 'in_flight,none');
   late.resolve({ kind: 'revoked' });
   assert.equal(await slow, 'deleted');
-  answer = { kind: 'refused', code: 'http_403', message: 'm' };
-  keep('a');
+  result = { kind: 'refused', code: 'http_403', message: 'm' };
+  storeGrant('a');
   assert.equal(await run('a'), 'deleted');
-  assert.deepEqual(asked, ['r of a', 'r of a', 'r of a']);
+  assert.deepEqual(revoked, ['r of a', 'r of a', 'r of a']);
 
-  keep('a');
+  storeGrant('a');
   keyring.key = 'another';
   assert.equal(await run('a'), 'deleted');
-  assert.equal(asked.length, 3);
+  assert.equal(revoked.length, 3);
   assert.deepEqual(store.keys(), ['external']);
 
   writeFileSync(store.path, '{');

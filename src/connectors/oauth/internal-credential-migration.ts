@@ -6,11 +6,11 @@ import type { ConnectorOAuthClient } from './client.ts';
 import type { ConnectorGrants, GrantHolder } from './grants.ts';
 
 /**
- * Gives back the grants of services that now belong to the workspace: those are reached with the
- * person's sign-in, and a grant from before is never used again.
+ * Revokes the old grants of services that now belong to the workspace. The app reaches those with the
+ * user's sign-in, and no longer needs a grant.
  */
 export interface InternalCredentialMigration {
-  /** Answers by storage key. One run may begin while another still waits for a server. */
+  /** Returns the outcomes by storage key. Runs may overlap. */
   run(
     candidates: readonly MigrationCandidate[],
   ): Promise<ReadonlyMap<string, CredentialMigrationOutcome>>;
@@ -19,16 +19,16 @@ export interface InternalCredentialMigration {
 export type MigrationCandidate = Omit<GrantHolder, 'log'>;
 
 export type CredentialMigrationOutcome =
-  /** There was no grant. */
+  /** There is no grant to migrate. */
   | 'none'
   | 'deleted'
-  /** Until the next run. */
+  /** The next run tries again. */
   | 'kept_for_retry'
-  /** An earlier run is still at it. */
+  /** An earlier run has not finished. */
   | 'in_flight';
 
 export interface InternalCredentialMigrationOptions {
-  readonly grants: Pick<ConnectorGrants, 'keys' | 'read' | 'clear' | 'renewalEnded'>;
+  readonly grants: Pick<ConnectorGrants, 'keys' | 'read' | 'clear' | 'refreshEnded'>;
   readonly secretStore: Pick<CredentialStore, 'isEncryptionAvailable' | 'isReadable'>;
   readonly revokeToken: ConnectorOAuthClient['revoke'];
   readonly log: Log;
@@ -57,8 +57,8 @@ export function createInternalCredentialMigration(
       return 'deleted';
     };
 
-    // The service may have been connected in the old way until a moment ago.
-    await grants.renewalEnded(storageKey);
+    // A refresh from before the change may still be running.
+    await grants.refreshEnded(storageKey);
     if (!secretStore.isEncryptionAvailable()) {
       note('read', 'failed (the secret store is locked); retried next start');
       return 'kept_for_retry';
@@ -68,16 +68,16 @@ export function createInternalCredentialMigration(
       return remove('the stored entry cannot be decrypted on this machine; nothing to revoke');
     }
     note('revoke', 'started');
-    const answer = await revokeToken(credentials, discovery);
-    switch (answer.kind) {
+    const result = await revokeToken(credentials, discovery);
+    switch (result.kind) {
       case 'unavailable': {
         const effect = 'kept for a retry next start, never used to connect';
-        note('revoke', `unavailable code=${answer.code}; ${effect}`);
+        note('revoke', `unavailable code=${result.code}; ${effect}`);
         return 'kept_for_retry';
       }
       case 'refused':
-        note('revoke', `refused code=${answer.code}`);
-        return remove(`revoke refused (${answer.code})`);
+        note('revoke', `refused code=${result.code}`);
+        return remove(`revoke refused (${result.code})`);
       case 'unsupported':
         return remove('the authorization server offers no revocation endpoint');
       case 'revoked':

@@ -17,8 +17,8 @@ const NOT_GRANTED_ORVANE_ERRORS = [
 ];
 
 /**
- * A service's token for the person's sign-in token. That one is sent to the auth server where the person
- * has signed in, and nowhere else.
+ * Exchanges the user's sign-in token for a token of a service. Sends the sign-in token only to the auth
+ * server that has issued it.
  */
 export async function runLoginTokenExchange(
   flow: OAuthFlow,
@@ -49,7 +49,7 @@ export async function runLoginTokenExchange(
     return failed('discovery', 'not_environment_authorization_server', message);
   }
 
-  const answer = await postToken(flow, discovered.metadata.tokenEndpoint, {
+  const response = await postToken(flow, discovered.metadata.tokenEndpoint, {
     grant_type: TOKEN_EXCHANGE_GRANT_TYPE,
     subject_token: loginToken,
     subject_token_type: ACCESS_TOKEN_TYPE,
@@ -57,16 +57,16 @@ export async function runLoginTokenExchange(
     client_id: environment.clientId,
   });
   const noteToken = (result: string) => log(`exchange: stage=token result=${result}`);
-  if (answer.kind === 'ok') {
-    const { accessToken, grantedScopes } = answer;
+  if (response.kind === 'ok') {
+    const { accessToken, grantedScopes } = response;
     noteToken(`exchanged scopes=${grantedScopes?.length ?? 'unknown'}`);
-    const accessTokenExpiresAt = expiryOf(answer, Date.now());
+    const accessTokenExpiresAt = expiryOf(response, Date.now());
     return { kind: 'exchanged', accessToken, accessTokenExpiresAt, grantedScopes };
   }
 
-  const { orvaneError, message } = answer;
-  const error = answer.kind === 'invalid_grant' ? answer.kind : answer.error;
-  const retryable = answer.kind === 'error' && answer.retryable;
+  const { orvaneError, message } = response;
+  const error = response.kind === 'invalid_grant' ? response.kind : response.error;
+  const retryable = response.kind === 'error' && response.retryable;
   const code = orvaneError ?? error ?? (retryable ? 'unavailable' : 'token_exchange_failed');
   if (orvaneError === 'subject_token_invalid') {
     noteToken('subject_token_invalid orvane_error=subject_token_invalid');

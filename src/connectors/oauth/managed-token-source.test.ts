@@ -6,8 +6,8 @@ import { createManagedTokenSource } from './managed-token-source.ts';
 const DISCOVERY = { resource: '', resourceMetadataUrl: '' };
 const INVALID: ExchangeResult = { kind: 'subject_token_invalid', message: 'm' };
 
-/** A source whose exchanges are answered from `answers`, and for 300 s each once there are none left. */
-function start(t: TestContext, ...answers: ExchangeResult[]) {
+/** Creates a source whose exchanges return `results`, and after those a new token for 300 s each. */
+function start(t: TestContext, ...results: ExchangeResult[]) {
   t.mock.timers.enable({ apis: ['Date'] });
   const sent: string[] = [];
   let granted = false;
@@ -17,7 +17,7 @@ function start(t: TestContext, ...answers: ExchangeResult[]) {
       exchange: async (_, loginToken) => {
         sent.push(loginToken);
         return (
-          answers.shift() ?? {
+          results.shift() ?? {
             kind: 'exchanged',
             accessToken: `t${sent.length}`,
             accessTokenExpiresAt: Date.now() + 300_000,
@@ -34,12 +34,12 @@ function start(t: TestContext, ...answers: ExchangeResult[]) {
       },
       log: () => {},
     });
-  return { source: startSource(), startSource, sent, login, answers };
+  return { source: startSource(), startSource, sent, login, results };
 }
 
 const ok = (accessToken: string) => ({ kind: 'ok', accessToken });
 
-test('a token serves until its last minute, or for as long as it is needed', async (t) => {
+test('replaces a token a minute before it expires, or earlier if it must last longer', async (t) => {
   const { source } = start(t);
   const both = [source.token(DISCOVERY), source.renew(DISCOVERY), source.token(DISCOVERY)];
   assert.deepEqual(await Promise.all(both), [ok('t1'), ok('t1'), ok('t1')]);
@@ -51,15 +51,15 @@ test('a token serves until its last minute, or for as long as it is needed', asy
   assert.deepEqual(await source.renew(DISCOVERY), ok('t4'));
 });
 
-test('the sign-in is renewed once when the server calls it invalid', async (t) => {
-  const { source, sent, login, answers } = start(t, INVALID, INVALID);
+test('refreshes the sign-in token once when the server refuses it', async (t) => {
+  const { source, sent, login, results } = start(t, INVALID, INVALID);
   const refused = { kind: 'unavailable', code: 'subject_token_invalid', message: 'm' };
   assert.deepEqual(await source.token(DISCOVERY), refused);
   assert.deepEqual(sent, ['login', 'login 2']);
-  answers.push(INVALID);
+  results.push(INVALID);
   assert.deepEqual(await source.token(DISCOVERY), ok('t4'));
 
-  answers.push(INVALID);
+  results.push(INVALID);
   login.renewed = null;
   const unrenewed = await source.renew(DISCOVERY);
   assert.equal(unrenewed.kind === 'unavailable' && unrenewed.code, 'login_required');
@@ -69,9 +69,9 @@ test('the sign-in is renewed once when the server calls it invalid', async (t) =
   assert.equal(sent.length, 5);
 });
 
-test('a service that was never granted is told from one that was taken back', async (t) => {
+test('distinguishes access that was never given from access that was revoked', async (t) => {
   const refusal: ExchangeResult = { kind: 'not_granted', code: 'scope_not_granted', message: 'm' };
-  const { source, startSource, answers } = start(t, refusal);
+  const { source, startSource, results } = start(t, refusal);
   const refused = (everExchanged: boolean) => ({
     kind: 'not_granted',
     code: 'scope_not_granted',
@@ -79,11 +79,11 @@ test('a service that was never granted is told from one that was taken back', as
   });
   assert.deepEqual(await source.token(DISCOVERY), refused(false));
   assert.deepEqual(await source.token(DISCOVERY), ok('t2'));
-  answers.push(refusal);
+  results.push(refusal);
   assert.deepEqual(await startSource().token(DISCOVERY), refused(true));
 });
 
-test('after a clearing nobody gets the former token, nor that of an exchange under way', async (t) => {
+test('returns no earlier token after clear, not even from a running exchange', async (t) => {
   const { source } = start(t);
   const waiting = source.token(DISCOVERY);
   source.clear();

@@ -4,79 +4,79 @@ import type { ConnectorOAuthClient, ExchangeResult } from './client.ts';
 import type { OAuthDiscovery } from './discovery.ts';
 
 /**
- * The token of one service of the workspace's own, exchanged for the person's sign-in token and held in
- * memory alone. Callers at the same time share one exchange.
+ * Provides the access token for one service of the workspace, by exchanging the user's sign-in token.
+ * Keeps it only in memory. Concurrent callers share one exchange.
  */
 export interface ManagedTokenSource {
-  /** The token at hand while it stays valid for a minute, or for the longer time that is asked for. */
+  /** Returns the current token if it stays valid for a minute or `minimumValidityMs`, or else a new one. */
   token(discovery: OAuthDiscovery, minimumValidityMs?: number): Promise<ManagedTokenOutcome>;
-  /** A new one, or that of an exchange under way. */
+  /** Returns a new token, or that of a running exchange. */
   renew(discovery: OAuthDiscovery): Promise<ManagedTokenOutcome>;
-  /** Forgets the token. Who waits for one gets "superseded". */
+  /** Forgets the token. Callers that wait for a new one get "superseded". */
   clear(): void;
 }
 
 export type ManagedTokenOutcome =
   | { readonly kind: 'ok'; readonly accessToken: string }
-  /** `everExchanged`: it was granted before in this run of the app, so it has been taken back. */
+  /** `everExchanged` is true if the user had access earlier in this run of the app, and has lost it. */
   | { readonly kind: 'not_granted'; readonly code: string; readonly everExchanged: boolean }
   | { readonly kind: 'unavailable'; readonly code: string; readonly message: string }
-  /** Trying again cannot change it. */
+  /** A retry cannot change this. */
   | { readonly kind: 'failed'; readonly code: string; readonly message: string }
   | { readonly kind: 'superseded' };
 
 export interface ManagedTokenSourceOptions {
   readonly exchange: ConnectorOAuthClient['exchangeLoginToken'];
-  /** The person's sign-in token; null when nobody is signed in. */
+  /** Returns the user's sign-in token, or null if nobody is signed in. */
   readonly getLoginToken: () => Promise<string | null>;
-  /** A new one, after the auth server called that one invalid. */
+  /** Returns a new sign-in token, after the auth server has refused the current one. */
   readonly refreshLoginToken: () => Promise<string | null>;
-  /** Whether this service has ever been exchanged for; outlives this source. */
+  /** Records whether an exchange has ever succeeded. Shared with later sources for the same service. */
   readonly history: { succeeded(): boolean; record(): void };
   readonly log: Log;
 }
 
-/** A token is not handed out in its last minute: the request that carries it takes time too. */
-const RENEW_SKEW_MS = 60_000;
+/** Tokens are replaced this long before they expire, so that they don't expire during a request. */
+const EXPIRY_MARGIN_MS = 60_000;
 
 export function createManagedTokenSource(options: ManagedTokenSourceOptions): ManagedTokenSource {
   const { exchange, getLoginToken, refreshLoginToken, history, log } = options;
-  let held: { readonly accessToken: string; readonly expiresAt: number } | undefined;
+  let current: { readonly accessToken: string; readonly expiresAt: number } | undefined;
   let running: PromiseWithResolvers<ManagedTokenOutcome> | undefined;
 
   function renew(discovery: OAuthDiscovery): Promise<ManagedTokenOutcome> {
-    held = undefined;
+    current = undefined;
     if (running) return running.promise;
-    const mine = Promise.withResolvers<ManagedTokenOutcome>();
-    running = mine;
+    const exchanging = Promise.withResolvers<ManagedTokenOutcome>();
+    running = exchanging;
     exchangeLogin(discovery)
       .catch((error: unknown): ExchangeResult => {
         const message = describeError(error);
         log(`exchange: stage=token result=unavailable code=unexpected_error (${message})`);
         return { kind: 'unavailable', code: 'unexpected_error', message };
       })
-      .then((answer) => {
-        // After `clear` nobody waits for it, and it may be another person's.
-        if (running !== mine) return;
+      .then((result) => {
+        // After `clear`, the result is stale and may belong to another user.
+        if (running !== exchanging) return;
         running = undefined;
-        mine.resolve(accept(answer));
+        exchanging.resolve(toOutcome(result));
       });
-    return mine.promise;
+    return exchanging.promise;
   }
 
-  /** At most two exchanges, with one renewal of the sign-in between them. */
+  /** Exchanges the sign-in token. If the server refuses it, refreshes it and tries once more. */
   async function exchangeLogin(discovery: OAuthDiscovery): Promise<ExchangeResult> {
-    const loginToken = await ask('login-token', getLoginToken);
+    const loginToken = await readLoginToken('login-token', getLoginToken);
     if (!loginToken) {
       log('exchange: stage=login-token result=unavailable code=no_session');
       return { kind: 'unavailable', code: 'no_session', message: 'No live sign-in to exchange' };
     }
-    const answer = await exchange(discovery, loginToken);
-    if (answer.kind !== 'subject_token_invalid') return answer;
+    const result = await exchange(discovery, loginToken);
+    if (result.kind !== 'subject_token_invalid') return result;
 
     const refused = 'orvane_error=subject_token_invalid';
     log(`exchange: stage=login-refresh ${refused}; refreshing the sign-in and trying once more`);
-    const renewed = await ask('login-refresh', refreshLoginToken);
+    const renewed = await readLoginToken('login-refresh', refreshLoginToken);
     if (!renewed) {
       log('exchange: stage=login-refresh result=unavailable code=login_required');
       const message = 'The sign-in could not be refreshed';
@@ -90,7 +90,10 @@ export function createManagedTokenSource(options: ManagedTokenSourceOptions): Ma
     return second;
   }
 
-  async function ask(stage: string, session: () => Promise<string | null>): Promise<string | null> {
+  async function readLoginToken(
+    stage: string,
+    session: () => Promise<string | null>,
+  ): Promise<string | null> {
     try {
       return await session();
     } catch (error) {
@@ -100,34 +103,34 @@ export function createManagedTokenSource(options: ManagedTokenSourceOptions): Ma
     }
   }
 
-  function accept(answer: ExchangeResult): ManagedTokenOutcome {
-    switch (answer.kind) {
+  function toOutcome(result: ExchangeResult): ManagedTokenOutcome {
+    switch (result.kind) {
       case 'exchanged': {
-        const { accessToken, accessTokenExpiresAt: expiresAt } = answer;
-        held = { accessToken, expiresAt };
+        const { accessToken, accessTokenExpiresAt: expiresAt } = result;
+        current = { accessToken, expiresAt };
         history.record();
         return { kind: 'ok', accessToken };
       }
       case 'not_granted':
-        return { kind: 'not_granted', code: answer.code, everExchanged: history.succeeded() };
+        return { kind: 'not_granted', code: result.code, everExchanged: history.succeeded() };
       case 'subject_token_invalid':
-        return { kind: 'unavailable', code: answer.kind, message: answer.message };
+        return { kind: 'unavailable', code: result.kind, message: result.message };
       default:
-        return answer;
+        return result;
     }
   }
 
   return Object.freeze<ManagedTokenSource>({
     async token(discovery, minimumValidityMs = 0) {
-      const validity = Math.max(RENEW_SKEW_MS, minimumValidityMs);
-      if (held && Date.now() < held.expiresAt - validity) {
-        return { kind: 'ok', accessToken: held.accessToken };
+      const validity = Math.max(EXPIRY_MARGIN_MS, minimumValidityMs);
+      if (current && Date.now() < current.expiresAt - validity) {
+        return { kind: 'ok', accessToken: current.accessToken };
       }
       return renew(discovery);
     },
     renew,
     clear() {
-      held = undefined;
+      current = undefined;
       running?.resolve({ kind: 'superseded' });
       running = undefined;
     },

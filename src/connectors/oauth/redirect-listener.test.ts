@@ -12,7 +12,7 @@ async function start(t: TestContext, timeoutMs?: number) {
     isExpectedState: (state) => state === 'mine',
   });
   t.after(listener.close);
-  /** Answers the status and the outcome that the page shows. */
+  /** Returns the status and the outcome on the page. */
   const visit = async (query: string, method = 'GET', address = listener.redirectUri) => {
     const response = await fetch(`${address}${query}`, { method });
     const page = await response.text();
@@ -22,7 +22,7 @@ async function start(t: TestContext, timeoutMs?: number) {
   return { ...listener, visit };
 }
 
-test('only the redirect of this authorization ends the wait, and only once', async (t) => {
+test('accepts only the redirect of this authorization, once', async (t) => {
   const { result, visit } = await start(t);
   const cases: readonly (readonly [query: string, status: number, method?: string])[] = [
     ['/?state=mine&code=c', 404],
@@ -42,7 +42,7 @@ test('only the redirect of this authorization ends the wait, and only once', asy
   await second;
 });
 
-test('an error reaches the flow as it came, and the person in words of their own', async (t) => {
+test('returns the error of the server, and shows the user a text for it', async (t) => {
   const cases = [
     ['error=access_denied', 'cancelled'],
     ['error=access_denied&orvane_error=scope_not_granted', 'not-granted'],
@@ -62,7 +62,7 @@ test('an error reaches the flow as it came, and the person in words of their own
   }
 });
 
-test('who closes at once does not take the page away, and no other connection holds the port', async (t) => {
+test('finishes sending the page before it closes, and closes idle connections', async (t) => {
   const { result, port, close, visit } = await start(t);
   const idle = connect(port, '127.0.0.1');
   const page = visit('?state=mine&code=c', 'GET', `http://localhost:${port}/oauth/callback`);
@@ -73,7 +73,7 @@ test('who closes at once does not take the page away, and no other connection ho
   await assert.rejects(visit('?state=mine&code=c'));
 });
 
-test('without a redirect the wait ends by its limit, or by whoever closes it', async (t) => {
+test('ends without a redirect after the timeout, or when it is closed', async (t) => {
   const late = await start(t, 10);
   assert.deepEqual(await late.result, { kind: 'timeout' });
   const closed = await start(t);

@@ -7,13 +7,13 @@ import type { Language } from '../../common/language.ts';
 import { renderCallbackPage } from './callback-page.ts';
 import type { CallbackPageOutcome } from './texts.ts';
 
-/** Where the browser comes back from one authorization. */
+/** Receives the redirect at the end of one authorization. */
 export interface CallbackListener {
   readonly redirectUri: string;
   readonly port: number;
-  /** Settles once. */
+  /** Resolves with the first outcome. */
   readonly result: Promise<CallbackResult>;
-  /** Without a result by now that is "cancelled". Settles when the port is free. */
+  /** Closes the port. Without a result so far, the result is "cancelled". */
   close(): Promise<void>;
 }
 
@@ -34,18 +34,18 @@ export interface CallbackListenerOptions {
   readonly locale?: Language | undefined;
   readonly productName?: string | undefined;
   readonly timeoutMs?: number | undefined;
-  /** Whoever comes without the state of this authorization changes nothing. */
+  /** Returns true for the `state` of this authorization. Other requests are ignored. */
   readonly isExpectedState: (state: string) => boolean;
-  /** Where the browser goes on after this error, if that is not the end. */
+  /** Returns the URL of another attempt after this error, or undefined to end the authorization. */
   readonly afterError?: ((error: string) => string | undefined) | undefined;
 }
 
 const LOOPBACK_CALLBACK_PATH = brandConfig.auth.callbackPath;
 const DEFAULT_TIMEOUT_MS = 15 * 60_000;
-/** For a browser to take a page that is being sent when the listener closes. */
-const PAGE_LIMIT_MS = 1000;
+/** Time to finish sending the last page when the listener closes. */
+const LAST_PAGE_TIMEOUT_MS = 1000;
 
-/** Rejects when 127.0.0.1 cannot be bound. */
+/** Starts to listen for the redirect on a free port. Rejects if that fails on 127.0.0.1. */
 export async function startLoopbackCallbackServer(
   options: CallbackListenerOptions,
 ): Promise<CallbackListener> {
@@ -53,14 +53,14 @@ export async function startLoopbackCallbackServer(
   const { timeoutMs = DEFAULT_TIMEOUT_MS } = options;
   const result = Promise.withResolvers<CallbackResult>();
   const servers: Server[] = [];
-  /** Pages that are being sent. */
+  /** Responses that are being sent. */
   const pages = new Set<Promise<void>>();
   let closed: Promise<void> | undefined;
-  let deadline: NodeJS.Timeout | undefined;
+  let timer: NodeJS.Timeout | undefined;
 
-  /** Only the first outcome counts. */
+  /** Sets the result unless there is one. */
   function settle(outcome: CallbackResult): void {
-    clearTimeout(deadline);
+    clearTimeout(timer);
     result.resolve(outcome);
   }
 
@@ -77,14 +77,14 @@ export async function startLoopbackCallbackServer(
 
   async function closeServers(): Promise<void> {
     const ends = servers.map((server) => new Promise((resolve) => server.close(resolve)));
-    // The person would else see a broken connection in place of the page.
-    await Promise.race([Promise.all(pages), wait(PAGE_LIMIT_MS, undefined, { ref: false })]);
+    // Otherwise the browser may show a connection error instead of the last page.
+    await Promise.race([Promise.all(pages), wait(LAST_PAGE_TIMEOUT_MS, undefined, { ref: false })]);
     for (const server of servers) server.closeAllConnections();
     await Promise.all(ends);
   }
 
   async function listen(host: string, port: number): Promise<number> {
-    const server = createServer(answer);
+    const server = createServer(handleRequest);
     server.listen(port, host);
     await once(server, 'listening');
     server.on('error', ({ message }) => finish({ kind: 'failed', message }));
@@ -94,7 +94,7 @@ export async function startLoopbackCallbackServer(
     return address.port;
   }
 
-  function answer(request: IncomingMessage, response: ServerResponse): void {
+  function handleRequest(request: IncomingMessage, response: ServerResponse): void {
     const { status, location, page, outcome } = read(request);
     if (location) response.setHeader('location', location);
     const sent = respond(response, status, renderCallbackPage(locale, page, productName));
@@ -132,9 +132,9 @@ export async function startLoopbackCallbackServer(
   }
 
   const port = await listen(AUTH_LOOPBACK_HOST, 0);
-  // Some browsers take "localhost" for this one. A machine without it does with the other.
+  // Some browsers resolve "localhost" to the IPv6 address. Not every computer has one.
   await listen('::1', port).catch(() => {});
-  deadline = setTimeout(() => finish({ kind: 'timeout' }), timeoutMs).unref();
+  timer = setTimeout(() => finish({ kind: 'timeout' }), timeoutMs).unref();
   return Object.freeze<CallbackListener>({
     redirectUri: authRedirectUri(port),
     port,
@@ -143,7 +143,7 @@ export async function startLoopbackCallbackServer(
   });
 }
 
-/** What one request means. Without an outcome the listener goes on waiting. */
+/** Response to one request. Without an outcome, the listener continues to wait. */
 interface Callback {
   readonly status: number;
   readonly location?: string;
@@ -156,7 +156,7 @@ function errorOutcome(error: string, orvaneError: string | undefined): CallbackP
   return error === 'access_denied' && !orvaneError ? 'cancelled' : 'failure';
 }
 
-/** Settles when the page is on its way, or nobody wants it any more. */
+/** Resolves when the page was sent or the browser has disconnected. */
 async function respond(response: ServerResponse, status: number, page: string): Promise<void> {
   response.writeHead(status, {
     'content-type': 'text/html; charset=utf-8',

@@ -3,15 +3,15 @@ import type { RefreshResult } from './client.ts';
 import {
   type DiscoveredAuthorization,
   discoverAuthorizationServer,
-  mayRenewGrantOf,
+  mayRefreshGrantOf,
 } from './discovery.ts';
 import { describeFlowError, type OAuthFlow } from './flow.ts';
 import { postToken, toCredentials } from './token-endpoint.ts';
 
-/** Of an answer that is no plain refusal of the refresh token. */
+/** Error codes of a server that no longer accepts the app as the client of the grant. */
 const CLIENT_REFUSALS = ['invalid_client', 'unauthorized_client', 'invalid_grant'];
 
-/** Renews a grant. The server that is asked must still be the one that gave it. */
+/** Refreshes a grant, but only at the server that has issued it. */
 export async function runRefresh(
   flow: OAuthFlow,
   { clientId, refreshToken, revocation }: ConnectorCredentials,
@@ -29,24 +29,24 @@ export async function runRefresh(
     const { code, message } = describeFlowError(error);
     return unavailable(message, `${code}: ${message}`);
   }
-  if (revocation && !mayRenewGrantOf(revocation.issuer, discovered)) {
+  if (revocation && !mayRefreshGrantOf(revocation.issuer, discovered)) {
     return unavailable('The authorization server is not the one that gave the grant');
   }
 
-  const answer = await postToken(flow, discovered.metadata.tokenEndpoint, {
+  const response = await postToken(flow, discovered.metadata.tokenEndpoint, {
     grant_type: 'refresh_token',
     client_id: clientId,
     refresh_token: refreshToken,
     resource: discovered.resource,
   });
-  if (answer.kind === 'error') {
-    const { retryable, error = '', message } = answer;
+  if (response.kind === 'error') {
+    const { retryable, error = '', message } = response;
     if (retryable || !CLIENT_REFUSALS.includes(error)) return unavailable(message);
     log(`refresh: client_refused (${message})`);
     return { kind: 'client_refused', message };
   }
-  if (answer.kind === 'invalid_grant') {
-    const { orvaneError, message } = answer;
+  if (response.kind === 'invalid_grant') {
+    const { orvaneError, message } = response;
     if (orvaneError === 'grant_revoked' || orvaneError === 'scope_not_granted') {
       log(`refresh: ${orvaneError}`);
       return { kind: orvaneError, message };
@@ -54,7 +54,7 @@ export async function runRefresh(
     log(`refresh: invalid_grant (${message})`);
     return { kind: 'invalid_grant', message };
   }
-  const credentials = toCredentials(clientId, answer, discovered);
+  const credentials = toCredentials(clientId, response, discovered);
   if (!credentials) {
     log('refresh: token response granted no refresh_token; treating as unavailable');
     return { kind: 'unavailable', message: 'The refresh response carried no refresh_token' };

@@ -7,7 +7,7 @@ import { discoverAuthorizationServer, revocationTarget } from './discovery.ts';
 import { describeFlowError, type OAuthFlow, readErrorFields } from './flow.ts';
 import { formRequest } from './token-endpoint.ts';
 
-/** Has the authorization server forget a refresh token, and with it the grant. */
+/** Revokes a refresh token, and with it the grant, at the authorization server. */
 export async function runRevoke(flow: OAuthFlow, grant: RevocableGrant): Promise<RevokeResult> {
   const { send, log } = flow;
   const target = await findEndpoint(flow, grant);
@@ -21,17 +21,17 @@ export async function runRevoke(flow: OAuthFlow, grant: RevocableGrant): Promise
       client_id: grant.clientId,
     }),
   );
-  const answered = (kind: 'unavailable' | 'refused', code: string, text: string): RevokeResult => {
+  const failed = (kind: 'unavailable' | 'refused', code: string, text: string): RevokeResult => {
     const message = redact(text);
     log(`revoke: ${kind} (${message})`);
     return { kind, code, message };
   };
   if (outcome.kind === 'timeout') {
-    return answered('unavailable', 'timeout', 'Timed out calling the revocation endpoint');
+    return failed('unavailable', 'timeout', 'Timed out calling the revocation endpoint');
   }
   if (outcome.kind === 'network-error') {
     const text = `Could not reach the revocation endpoint: ${outcome.message}`;
-    return answered('unavailable', 'network_error', text);
+    return failed('unavailable', 'network_error', text);
   }
   const { status, body } = outcome;
   if (isSuccess(status)) {
@@ -39,14 +39,14 @@ export async function runRevoke(flow: OAuthFlow, grant: RevocableGrant): Promise
     return { kind: 'revoked' };
   }
   const { error } = readErrorFields(body);
-  return answered(
+  return failed(
     status === 429 || status >= 500 ? 'unavailable' : 'refused',
     error ?? `http_${status}`,
     `The revocation endpoint answered ${status}${error ? ` (${error})` : ''}`,
   );
 }
 
-/** As recorded with the grant, else as the servers tell today; or why there is none. */
+/** Returns the endpoint that is stored with the grant, or looks for one. Returns a result if there is none. */
 async function findEndpoint(
   flow: OAuthFlow,
   { revocation }: RevocableGrant,

@@ -1,9 +1,9 @@
 import type { Bilingual } from '../../common/language.ts';
 
-/** How an authorization ended, as the page tells on which the browser comes back. */
+/** How an authorization has ended, as shown on the last page in the browser. */
 export type CallbackPageOutcome = 'success' | 'cancelled' | 'not-granted' | 'failure';
 
-/** {product} is the environment's product name. */
+/** Texts of the last page in the browser. {product} is the environment's product name. */
 export const callbackTexts: Readonly<
   Record<CallbackPageOutcome, Readonly<Record<'title' | 'hint', Bilingual>>>
 > = {

@@ -7,7 +7,7 @@ import { type OAuthFlow, readErrorFields } from './flow.ts';
 
 export type TokenEndpointAnswer =
   | TokenGrant
-  /** The code or refresh token is worth nothing. */
+  /** The code or refresh token is invalid or has expired. */
   | {
       readonly kind: 'invalid_grant';
       readonly orvaneError?: string | undefined;
@@ -61,28 +61,28 @@ export async function postToken(
     };
   }
 
-  const answer = parseJsonObject(body);
-  if (!answer) return failed('The token endpoint answered 2xx with a non-JSON body');
-  const accessToken = headerText(answer.access_token);
-  const { expires_in: expiresInSeconds, scope } = answer;
+  const document = parseJsonObject(body);
+  if (!document) return failed('The token endpoint answered 2xx with a non-JSON body');
+  const accessToken = headerText(document.access_token);
+  const { expires_in: expiresInSeconds, scope } = document;
   if (!accessToken || !isFiniteNumber(expiresInSeconds) || expiresInSeconds <= 0) {
     return failed('The token response was missing access_token or a usable expires_in');
   }
   return {
     kind: 'ok',
     accessToken,
-    refreshToken: nonEmptyText(answer.refresh_token),
+    refreshToken: nonEmptyText(document.refresh_token),
     expiresInSeconds,
     grantedScopes: typeof scope === 'string' ? scope.split(' ').filter(Boolean) : undefined,
   };
 }
 
-/** Nothing for a text that no header could carry. */
+/** Returns undefined for a text that cannot be sent in a header. */
 function headerText(value: unknown): string | undefined {
   return isText(value) && /^[\x21-\x7e]+$/.test(value) ? value : undefined;
 }
 
-/** For what only the server that it was meant for may see. */
+/** Returns a form request with secrets, which must not follow redirects. */
 export function formRequest(url: string, parameters: Readonly<Record<string, string>>) {
   return {
     url,
@@ -96,12 +96,12 @@ export function formRequest(url: string, parameters: Readonly<Record<string, str
   } as const;
 }
 
-/** In milliseconds since 1970, and a number that a file can hold, whatever the server says. */
+/** Returns the expiry in milliseconds since 1970, limited to a safe integer. */
 export function expiryOf({ expiresInSeconds }: TokenGrant, now: number): number {
   return Math.min(now + expiresInSeconds * 1000, Number.MAX_SAFE_INTEGER);
 }
 
-/** What is kept of a grant; nothing when it could not be renewed. */
+/** Returns the credentials to store. Undefined if the grant has no refresh token. */
 export function toCredentials(
   clientId: string,
   grant: TokenGrant,

@@ -9,10 +9,10 @@ import { createPendingTokenRevokeStore } from '../encrypted-records.ts';
 import type { RevokeResult } from './client.ts';
 import { createTokenRevoker, type TokenRevokeRequest } from './token-revoker.ts';
 
-const DOWN: RevokeResult = { kind: 'unavailable', code: 'timeout', message: 'no answer' };
+const DOWN: RevokeResult = { kind: 'unavailable', code: 'timeout', message: 'no response' };
 const REVOKED: RevokeResult = { kind: 'revoked' };
 
-/** An authorization server that answers as the test says, and an app that can be started again. */
+/** Each `startApp` is like a restart of the app. The server responds with `world.result`. */
 function start(t: TestContext) {
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'] });
   const folder = mkdtempSync(join(tmpdir(), 'orvane-revokes-'));
@@ -20,9 +20,9 @@ function start(t: TestContext) {
   const keyring = createKeyring();
   const store = createPendingTokenRevokeStore(folder, keyring);
   const world = {
-    answer: DOWN,
+    result: DOWN,
     signedIn: 'ann' as string | null,
-    /** The refresh tokens that the server was sent. */
+    /** The refresh tokens that the server has received. */
     sent: [] as string[],
     log: [] as string[],
   };
@@ -31,13 +31,13 @@ function start(t: TestContext) {
       store,
       revokeToken: async ({ refreshToken }) => {
         world.sent.push(refreshToken);
-        return world.answer;
+        return world.result;
       },
       getSignedInUserId: () => world.signedIn,
       onChanged: () => {},
       log: (line) => world.log.push(line),
     });
-  /** Lets time pass; answers what the server was sent meanwhile. */
+  /** Advances the time, and returns the refresh tokens that the server has received in that time. */
   const pass = async (seconds: number) => {
     const before = world.sent.length;
     t.mock.timers.tick(seconds * 1000);
@@ -60,7 +60,7 @@ function requestFor(refreshToken: string, userId?: string | null): TokenRevokeRe
   };
 }
 
-test('a server that is down is asked again, ever more rarely, until it has answered', async (t) => {
+test('retries with growing delays until the server responds', async (t) => {
   const { store, world, startApp, pass } = start(t);
   const revoker = startApp();
   const first = revoker.revoke(requestFor('r1'));
@@ -71,33 +71,33 @@ test('a server that is down is asked again, ever more rarely, until it has answe
     assert.deepEqual(await pass(seconds - 1), []);
     assert.deepEqual(await pass(1), ['r1']);
   }
-  world.answer = REVOKED;
+  world.result = REVOKED;
   assert.deepEqual(await pass(300), ['r1']);
   assert.deepEqual([store.keys(), revoker.isPending('key of r1')], [[], false]);
   assert.deepEqual(await pass(3600), []);
   assert.equal(
     world.log[1],
-    'revoke notes: pending (backoff) — stage=request code=timeout (no answer); attempt 2 failed, next in 120s',
+    'revoke notes: pending (backoff) — stage=request code=timeout (no response); attempt 2 failed, next in 120s',
   );
 });
 
-test('an answer that no retry can change ends it', async (t) => {
+test('does not retry after a final result', async (t) => {
   const { store, world, startApp, pass } = start(t);
   const revoker = startApp();
-  const answers: readonly (readonly [RevokeResult, string])[] = [
+  const results: readonly (readonly [RevokeResult, string])[] = [
     [REVOKED, 'revoked'],
     [{ kind: 'unsupported' }, 'dropped'],
     [{ kind: 'refused', code: 'http_403', message: 'm' }, 'dropped'],
   ];
-  for (const [answer, outcome] of answers) {
-    world.answer = answer;
+  for (const [result, outcome] of results) {
+    world.result = result;
     assert.equal(await revoker.revoke(requestFor('r')), outcome);
     assert.deepEqual([store.keys(), revoker.isPending('key of r')], [[], false]);
   }
   assert.deepEqual(await pass(3600), []);
 });
 
-test('what is left at the end is sent after the next start, once', async (t) => {
+test('continues with stored revocations after a restart', async (t) => {
   const { store, world, startApp, pass } = start(t);
   const before = startApp();
   await Promise.all(['r1', 'r2'].map((token) => before.revoke(requestFor(token))));
@@ -109,14 +109,14 @@ test('what is left at the end is sent after the next start, once', async (t) => 
   const after = startApp();
   assert.equal(after.isPending('key of r1'), true);
   assert.deepEqual(await pass(30), ['r1', 'r2', 'r3']);
-  world.answer = REVOKED;
+  world.result = REVOKED;
   await Promise.all([after.retryPending('refresh'), after.retryPending('resume')]);
   assert.deepEqual(world.sent.slice(-3), ['r1', 'r2', 'r3']);
   assert.equal(world.sent.length, 9);
   assert.deepEqual(store.keys(), []);
 });
 
-test("everybody's grant is sent when it is given up; later only that of who is signed in", async (t) => {
+test('retries only the grants of the signed-in user, and those without an owner', async (t) => {
   const { store, world, startApp } = start(t);
   const revoker = startApp();
   for (const userId of [undefined, 'ben', null]) {
@@ -132,7 +132,7 @@ test("everybody's grant is sent when it is given up; later only that of who is s
   assert.equal(store.keys().length, 2);
 });
 
-test('a locked secret store loses nothing', async (t) => {
+test('keeps the stored revocations while the secret store is locked', async (t) => {
   const { store, keyring, world, startApp, pass } = start(t);
   const before = startApp();
   await before.revoke(requestFor('r1'));
@@ -149,7 +149,7 @@ test('a locked secret store loses nothing', async (t) => {
   assert.equal(store.keys().length, 2);
   assert.equal(await revoker.revoke(requestFor('in memory')), 'pending');
   keyring.locked = false;
-  world.answer = REVOKED;
+  world.result = REVOKED;
   await revoker.retryPending('refresh');
   assert.deepEqual(world.sent, ['in memory', 'in memory', 'r1']);
   assert.deepEqual(store.keys(), []);

@@ -8,20 +8,20 @@ import type { ConnectorOAuthClient, RevocableGrant, RevokeResult } from './clien
 import type { OAuthDiscovery } from './discovery.ts';
 
 /**
- * Has authorization servers forget the grants that were given up. What a server could not be told now is
- * kept enciphered and tried again, also after a restart, until it has answered.
+ * Revokes grants that are no longer needed. If a server is unavailable, the revocation is stored
+ * encrypted and retried, also after a restart of the app.
  */
 export interface TokenRevoker {
   /**
-   * The record is written before this first waits, so the caller can forget the grant at once. Settles
-   * with the first attempt, and never rejects.
+   * Revokes a grant. The revocation is stored synchronously, so the caller can delete the grant at once.
+   * Resolves after the first attempt, and never rejects.
    */
   revoke(request: TokenRevokeRequest): Promise<TokenRevokeOutcome>;
-  /** Tries all that are kept, due or not; settles when each has been tried. */
+  /** Retries all stored revocations now. Resolves when each was tried once. */
   retryPending(trigger: 'refresh' | 'resume'): Promise<void>;
-  /** Whether a revocation of this connector is kept after a first attempt that failed. */
+  /** Returns true if the first attempt for this connector has failed and will be retried. */
   isPending(storageKey: string): boolean;
-  /** No attempt begins by itself after this; `revoke` still works. */
+  /** Stops the retries. `revoke` still works. */
   stop(): void;
 }
 
@@ -30,40 +30,39 @@ export interface TokenRevokeRequest {
   /** The connector's storage key. */
   readonly connectorKey: string;
   /**
-   * Whose grant it is. The first attempt is made for everybody's; kept after it, the record is dropped
-   * once somebody else is signed in. Absent: whoever is signed in now. Null: nobody's, as a grant that was
-   * never stored; it is revoked whoever is signed in.
+   * Owner of the grant. Default: the signed-in user. Retries are given up once another user has signed
+   * in, unless the owner is null, as for a grant that was never stored.
    */
   readonly userId?: string | null | undefined;
   readonly credentials: RevocableGrant;
   readonly discovery: OAuthDiscovery;
 }
 
-/** "dropped": the server cannot or will not revoke it; "pending": it is tried again. */
+/** "dropped" if the server cannot revoke the grant or refuses to, "pending" if it will be retried. */
 export type TokenRevokeOutcome = 'revoked' | 'dropped' | 'pending';
 
 export interface TokenRevokerOptions {
   readonly store: PendingTokenRevokeStore;
   readonly revokeToken: ConnectorOAuthClient['revoke'];
   readonly getSignedInUserId: () => string | null;
-  /** Called after each attempt: `isPending` may answer otherwise. */
+  /** Called after each attempt, since the result of `isPending` may have changed. */
   readonly onChanged: () => void;
   readonly log: Log;
 }
 
-/** After the first failed attempt, the second, and every later one. */
+/** Delays after the first, the second, and every later failure. */
 const RETRY_DELAYS_MS = [30_000, 120_000, 300_000] as const;
 
 const RECORDS = 'pending token revokes';
-const SOMEBODY_ELSES = 'stage=validate code=user_changed (a different user is signed in)';
+const USER_CHANGED = 'stage=validate code=user_changed (a different user is signed in)';
 
 type Trigger = 'disconnect' | 'backoff' | 'refresh' | 'resume';
 
 interface Revocation {
   readonly id: string;
   readonly record: PendingTokenRevoke;
-  /** False during its very first attempt, which may settle it. */
-  kept: boolean;
+  /** False during the first attempt, which may succeed. */
+  isRetry: boolean;
   running: boolean;
   failures: number;
   timer?: NodeJS.Timeout;
@@ -75,24 +74,24 @@ export function createTokenRevoker(options: TokenRevokerOptions): TokenRevoker {
   const revocations = new Map<string, Revocation>();
   let stopped = false;
 
-  /** What the last run has left. Nothing is removed as unreadable while the secret store is locked. */
+  /** Loads the revocations of earlier runs. Deletes unreadable ones, unless the secret store is locked. */
   function load(): void {
-    const left = store.keys().filter((id) => !revocations.has(id));
-    const isLocked = left.length > 0 && !store.isEncryptionAvailable();
+    const stored = store.keys().filter((id) => !revocations.has(id));
+    const isLocked = stored.length > 0 && !store.isEncryptionAvailable();
     if (isLocked || !store.isReadable()) {
       const reason = isLocked ? 'the secret store is locked' : 'the file cannot be read';
       log(`${RECORDS}: stage=load code=read_failed (${reason})`);
       return;
     }
-    for (const id of left) {
+    for (const id of stored) {
       const record = store.read(id);
       if (record) schedule(add(id, record, true), RETRY_DELAYS_MS[0]);
       else change('load', () => store.clear(id));
     }
   }
 
-  function add(id: string, record: PendingTokenRevoke, kept: boolean): Revocation {
-    const revocation: Revocation = { id, record, kept, running: false, failures: 0 };
+  function add(id: string, record: PendingTokenRevoke, isRetry: boolean): Revocation {
+    const revocation: Revocation = { id, record, isRetry, running: false, failures: 0 };
     revocations.set(id, revocation);
     return revocation;
   }
@@ -113,22 +112,22 @@ export function createTokenRevoker(options: TokenRevokerOptions): TokenRevoker {
   async function attempt(revocation: Revocation, trigger: Trigger): Promise<TokenRevokeOutcome> {
     clearTimeout(revocation.timer);
     revocation.running = true;
-    const outcome = belongsToSomebodyElse(revocation.record, trigger)
-      ? drop(revocation, `dropped — ${SOMEBODY_ELSES}`)
-      : conclude(revocation, trigger, await ask(revocation.record));
+    const outcome = belongsToAnotherUser(revocation.record, trigger)
+      ? drop(revocation, `dropped — ${USER_CHANGED}`)
+      : handleResult(revocation, trigger, await sendRevoke(revocation.record));
     revocation.running = false;
-    revocation.kept = true;
+    revocation.isRetry = true;
     onChanged();
     return outcome;
   }
 
-  function belongsToSomebodyElse({ userId }: PendingTokenRevoke, trigger: Trigger): boolean {
+  function belongsToAnotherUser({ userId }: PendingTokenRevoke, trigger: Trigger): boolean {
     const signedIn = getSignedInUserId();
     return trigger !== 'disconnect' && userId !== null && signedIn !== null && userId !== signedIn;
   }
 
-  /** A record names both the grant and the way to its server. */
-  function ask(record: PendingTokenRevoke): Promise<RevokeResult> {
+  /** Sends the request. The record contains both the grant and the discovery settings. */
+  function sendRevoke(record: PendingTokenRevoke): Promise<RevokeResult> {
     return revokeToken(record, record).catch((error: unknown) => ({
       kind: 'unavailable',
       code: 'unexpected_error',
@@ -136,12 +135,12 @@ export function createTokenRevoker(options: TokenRevokerOptions): TokenRevoker {
     }));
   }
 
-  function conclude(
+  function handleResult(
     revocation: Revocation,
     trigger: Trigger,
-    answer: RevokeResult,
+    result: RevokeResult,
   ): TokenRevokeOutcome {
-    switch (answer.kind) {
+    switch (result.kind) {
       case 'revoked':
         drop(revocation, `revoked (${trigger})`);
         return 'revoked';
@@ -150,14 +149,14 @@ export function createTokenRevoker(options: TokenRevokerOptions): TokenRevoker {
         return drop(revocation, `dropped (${trigger}) — ${reason}; local credentials only`);
       }
       case 'refused': {
-        const reason = `stage=request code=${answer.code}; retrying cannot change this answer`;
-        return drop(revocation, `dropped (${trigger}) — ${reason} (${answer.message})`);
+        const reason = `stage=request code=${result.code}; retrying cannot change this answer`;
+        return drop(revocation, `dropped (${trigger}) — ${reason} (${result.message})`);
       }
       case 'unavailable': {
         const delay = RETRY_DELAYS_MS[revocation.failures] ?? RETRY_DELAYS_MS[2];
         revocation.failures += 1;
         schedule(revocation, delay);
-        const reason = `stage=request code=${answer.code} (${answer.message})`;
+        const reason = `stage=request code=${result.code} (${result.message})`;
         const next = `attempt ${revocation.failures} failed, next in ${delay / 1000}s`;
         note(revocation, `pending (${trigger}) — ${reason}; ${next}`);
         return 'pending';
@@ -195,7 +194,7 @@ export function createTokenRevoker(options: TokenRevokerOptions): TokenRevoker {
         revocation,
         requestedAt: Date.now(),
       };
-      // Without it the record lives until the app quits.
+      // If this fails, the revocation is retried only until the app quits.
       change('record', () => store.write(id, record));
       return attempt(add(id, record, false), 'disconnect');
     },
@@ -207,7 +206,7 @@ export function createTokenRevoker(options: TokenRevokerOptions): TokenRevoker {
     },
     isPending: (storageKey) =>
       [...revocations.values()].some(
-        ({ record, kept }) => kept && record.connectorKey === storageKey,
+        ({ record, isRetry }) => isRetry && record.connectorKey === storageKey,
       ),
     stop() {
       stopped = true;
