@@ -1,6 +1,6 @@
 import { pagePush, pageRequest } from '../common/page-channel.ts';
 
-/** Why the person's last attempt to connect has left a connector not connected. */
+/** Why the user's last attempt to connect has failed. */
 export type ConnectFailure =
   | 'denied'
   | 'cancelled'
@@ -11,10 +11,10 @@ export type ConnectFailure =
   | 'connect_timeout'
   | 'failed';
 
-/** One connector, as the page draws it. What does not apply is absent. */
+/** A connector as shown on the page. */
 export interface ConnectorListEntry {
   readonly id: string;
-  /** The person has added it. */
+  /** True if the user has added the connector. */
   readonly personal?: true;
   readonly name: string;
   readonly description?: string;
@@ -27,21 +27,21 @@ export interface ConnectorListEntry {
     | 'needs_reconnect'
     | 'grant_revoked'
     | 'not_granted';
-  /** While it is connected, under the names that the agent knows them by. */
+  /** The tools with the names that the agent uses. Empty unless the connector is connected. */
   readonly tools: readonly { readonly name: string; readonly description?: string }[];
-  /** None has any yet. */
+  /** Always empty so far. */
   readonly capabilities: readonly never[];
   readonly lastError?: string;
-  /** In milliseconds since 1970. */
+  /** Milliseconds since 1970. */
   readonly lastErrorAt?: number;
   readonly connectFailure?: ConnectFailure;
-  /** The agent cannot reach any connector's tools now; the same in every entry. */
+  /** True if the agent cannot reach the tools of any connector. The same in all entries. */
   readonly bridgeHealthWarning: boolean;
-  /** It is the person's turn, in the browser. */
+  /** True while the app waits for the user to authorize it in the browser. */
   readonly signInInBrowser?: true;
-  /** It was disconnected, and its server could not be told so yet. */
+  /** True if the grant could not be revoked yet after a disconnect. */
   readonly serverRevokePending?: true;
-  /** The person's last choice holds only until the app quits. */
+  /** The user's last choice, if it could not be saved and is lost when the app quits. */
   readonly preferenceNotSaved?: 'disconnect' | 'connect';
 }
 
@@ -53,7 +53,7 @@ export interface PersonalConnectorInput {
 
 type List = readonly ConnectorListEntry[];
 
-/** Whatever changes something answers the whole list. */
+/** All requests that change something return the whole new list. */
 export const connectorRequests = {
   list: pageRequest<[], List>('connectors:list', 'main-window'),
   addPersonal: pageRequest<[input: PersonalConnectorInput], List>(
@@ -62,15 +62,15 @@ export const connectorRequests = {
     1,
   ),
   removePersonal: pageRequest<[id: string], List>('connectors:personal-remove', 'main-window', 1),
-  /** "damaged": the person's own connectors cannot be read. */
+  /** Returns "damaged" if the file with the user's own connectors cannot be read. */
   personalStatus: pageRequest<[], 'ready' | 'damaged'>('connectors:personal-status', 'main-window'),
-  /** Whether the list holds what the workspace offers, and not only the person's own. */
+  /** Returns true if the list contains the workspace's connectors, not only the user's own. */
   directoryKnown: pageRequest<[], boolean>('connectors:directory-known', 'main-window'),
   refresh: pageRequest<[], List>('connectors:refresh', 'main-window'),
   connect: pageRequest<[id: string], List>('connectors:connect', 'main-window', 1),
   disconnect: pageRequest<[id: string], List>('connectors:disconnect', 'main-window', 1),
   reconnect: pageRequest<[id: string], List>('connectors:reconnect', 'main-window', 1),
-  /** Asks an unavailable connector again, with the grant that there is. */
+  /** Lists the tools of an unavailable connector again, with the existing grant. */
   retry: pageRequest<[id: string], List>('connectors:retry', 'main-window', 1),
   cancel: pageRequest<[id: string], List>('connectors:cancel', 'main-window', 1),
 } as const;

@@ -1,30 +1,33 @@
 import { isFiniteNumber, isRecord, isText, nonEmptyText } from '../common/records.ts';
 
-/** Where a grant is revoked, as discovered when it was given: a later revocation needs no discovery. */
+/** Where a grant can be revoked. Stored with the grant, so that revoking it needs no discovery. */
 export interface RevocationTarget {
-  /** The authorization server's issuer, or its address when its metadata names none. */
+  /** Issuer of the grant, or the server's URL if the metadata names no issuer. */
   readonly issuer: string;
-  /** Null: the server offers none. */
+  /** Null if the server has none. */
   readonly revocationEndpoint: string | null;
 }
 
-/** What a connector's authorization in the browser has given. */
+/** Stored grant of a connector that the user has authorized in the browser. */
 export interface ConnectorCredentials {
   readonly clientId: string;
   readonly accessToken: string;
   readonly refreshToken: string;
-  /** In milliseconds since 1970. Only informs: it is the server's 401 that tells of an end. */
+  /**
+   * Milliseconds since 1970. Only for information: a token is refreshed when the server responds
+   * 401.
+   */
   readonly accessTokenExpiresAt: number;
   readonly revocation?: RevocationTarget | undefined;
   readonly grantedScopes?: readonly string[] | undefined;
 }
 
-/** A refresh token that its authorization server still has to be told to forget. */
+/** A grant that still has to be revoked at its authorization server. */
 export interface PendingTokenRevoke {
-  /** For the log. */
+  /** Only for the log. */
   readonly connectorId: string;
   readonly connectorKey: string;
-  /** Who gave the grant up; null when it belonged to nobody. */
+  /** Owner of the grant. Null if it was never stored for anyone. */
   readonly userId: string | null;
   readonly resourceMetadataUrl: string;
   readonly resource: string;

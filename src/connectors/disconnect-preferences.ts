@@ -3,15 +3,15 @@ import type { Log } from '../common/log.ts';
 import { createStoredKeys } from './stored-keys.ts';
 
 /**
- * The services of the workspace's own that the person has disconnected on this device, by storage key.
- * They would connect by themselves at every start.
+ * Stores which services of the workspace the user has disconnected on this computer. All others
+ * connect automatically at each start.
  */
 export interface DisconnectPreferencesStore {
   readonly path: string;
   isDisconnected(storageKey: string): boolean;
-  /** Throws when it cannot be written. */
+  /** Throws if the file cannot be written. */
   markDisconnected(storageKey: string): void;
-  /** The same. */
+  /** Throws if the file cannot be written. */
   clear(storageKey: string): void;
 }
 

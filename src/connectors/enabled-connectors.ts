@@ -2,15 +2,15 @@ import { join } from 'node:path';
 import { createStoredKeys } from './stored-keys.ts';
 
 /**
- * The storage keys of the connectors whose servers asked for no authorization: they come back connected
- * at the next start, without any credentials.
+ * Stores which connectors are connected without authorization. They have no credentials from which
+ * the next start could tell that they are connected.
  */
 export interface EnabledConnectorsStore {
   readonly path: string;
   isEnabled(storageKey: string): boolean;
-  /** Throws when it cannot be written. */
+  /** Throws if the file cannot be written. */
   enable(storageKey: string): void;
-  /** The same. */
+  /** Throws if the file cannot be written. */
   disable(storageKey: string): void;
   ids(): readonly string[];
 }

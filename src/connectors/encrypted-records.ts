@@ -10,35 +10,35 @@ import {
 } from './credentials.ts';
 
 /**
- * A file of records, each enciphered by itself. Records that this computer cannot decipher now stay in
- * it. Every call reads it afresh.
+ * File of records that are encrypted separately. Keeps records that cannot be decrypted at the
+ * moment. Each call reads the file again.
  */
 export interface EncryptedRecordStore<Entry>
   extends Pick<SecretStore, 'isEncryptionAvailable' | 'unlock'> {
   readonly path: string;
-  /** Nothing for a record that is missing, and for one that cannot be read now. */
+  /** Returns undefined if the record is missing or cannot be read. */
   read(id: string): Entry | undefined;
   /**
-   * Whether there surely is no such record. After `read` found none, this tells one that was removed
-   * from one that cannot be read now, because the secret store is locked or the file out of reach.
+   * Returns true if there is certainly no such record. `read` also returns undefined for a record
+   * that exists, if the secret store is locked or the file cannot be read.
    */
   isMissing(id: string): boolean;
-  /** Throws a `CredentialStoreError` rather than store anything in the clear, or the file's error. */
+  /** Throws a `CredentialStoreError` if the record cannot be encrypted, or the file's error. */
   write(id: string, entry: Entry): void;
-  /** Throws the file's error. The last records go with their file, also when the disk is full. */
+  /** Deletes records, or the file if none are left, which also works on a full disk. */
   clear(...ids: readonly string[]): void;
-  /** Of all records in the file, also of those that cannot be deciphered. */
+  /** Returns the ids of all records, including those that cannot be decrypted. */
   keys(): readonly string[];
-  /** False for a file that is out of reach or damaged, whose records nobody can list. */
+  /** Returns false if the file is damaged or cannot be read. */
   isReadable(): boolean;
 }
 
-/** By storage key. */
+/** Credentials by the connector's storage key. */
 export type CredentialStore = EncryptedRecordStore<ConnectorCredentials>;
-/** By an id made for each request. */
+/** Pending revocations by a random id. */
 export type PendingTokenRevokeStore = EncryptedRecordStore<PendingTokenRevoke>;
 
-/** What log lines call the system's secret store. */
+/** Name of the system's secret store in log lines. */
 export const SECRET_STORE_NAME = 'safeStorage';
 const UNAVAILABLE = `${SECRET_STORE_NAME} encryption is unavailable on this machine`;
 
@@ -75,7 +75,7 @@ export function createPendingTokenRevokeStore(
 interface EncryptedRecordStoreOptions<Entry> {
   readonly path: string;
   readonly parse: (value: unknown) => Entry | undefined;
-  /** The message of the error for a record that cannot be enciphered. */
+  /** Error message for a record that cannot be encrypted. */
   readonly refusal: string;
   readonly cipher: SecretStore;
 }
@@ -84,7 +84,7 @@ function createEncryptedRecordStore<Entry>(
   options: EncryptedRecordStoreOptions<Entry>,
 ): EncryptedRecordStore<Entry> {
   const { path, parse, refusal, cipher } = options;
-  /** From each record's id to its enciphered bytes in base64. */
+  /** The encrypted records in base64, by id. */
   const file = createStateFile<ReadonlyMap<string, string>>({
     path,
     empty: new Map(),
@@ -102,10 +102,10 @@ function createEncryptedRecordStore<Entry>(
     isEncryptionAvailable: cipher.isEncryptionAvailable,
     unlock: cipher.unlock,
     read(id) {
-      const sealed = file.read()?.get(id);
-      if (sealed === undefined) return undefined;
+      const encrypted = file.read()?.get(id);
+      if (encrypted === undefined) return undefined;
       try {
-        return parse(parseJson(cipher.decryptString(Buffer.from(sealed, 'base64')))?.value);
+        return parse(parseJson(cipher.decryptString(Buffer.from(encrypted, 'base64')))?.value);
       } catch {
         return undefined;
       }
@@ -116,8 +116,8 @@ function createEncryptedRecordStore<Entry>(
     },
     write(id, entry) {
       if (!cipher.isEncryptionAvailable()) throw new CredentialStoreError(refusal);
-      const sealed = Buffer.from(cipher.encryptString(JSON.stringify(entry))).toString('base64');
-      file.change((records) => new Map(records).set(id, sealed));
+      const encrypted = Buffer.from(cipher.encryptString(JSON.stringify(entry))).toString('base64');
+      file.change((records) => new Map(records).set(id, encrypted));
     },
     clear(...ids) {
       file.change((records) => {

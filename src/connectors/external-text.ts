@@ -1,8 +1,8 @@
 import { nonEmptyText } from '../common/records.ts';
 
-const LONGEST_OUTSIDE_TEXT = 500;
+const MAX_LENGTH = 500;
 
-/** A server's own words, fit for one line of a log or a list. */
+/** Returns a server's text as a single line of limited length, for logs and lists. */
 export function externalText(value: unknown): string | undefined {
-  return nonEmptyText(value)?.slice(0, LONGEST_OUTSIDE_TEXT).replace(/\s+/g, ' ');
+  return nonEmptyText(value)?.slice(0, MAX_LENGTH).replace(/\s+/g, ' ');
 }

@@ -5,14 +5,18 @@ import type { Log } from '../common/log.ts';
 import type { EnabledConnectorsStore } from './enabled-connectors.ts';
 import { CONNECTOR_STORAGE_KEY_PREFIX } from './storage-key.ts';
 
-/** What an earlier way to connect the workspace's own services has left, with a key pair and a relay. */
+/**
+ * Files of an old version, which connected the workspace's services with a key pair and a relay.
+ */
 const LEGACY_FILES: readonly (readonly [name: string, description: string])[] = [
   ['connector-logical-agents.json', 'the Logical Agent keypair record'],
   ['connector-pending-revokes.json', 'the pending Logical Agent relay revokes'],
   ['connector-reconnect-required.json', 'the 需重新连接 markers'],
 ];
 
-/** Removes it; what cannot be removed now is tried again at the next start. Never fails. */
+/**
+ * Deletes the files and marks of the old version. The next start retries what fails. Never throws.
+ */
 export function migrateLegacyLogicalAgentState(
   userData: string,
   enabledConnectors: Pick<EnabledConnectorsStore, 'ids' | 'disable'>,

@@ -4,19 +4,21 @@ import { nonEmptyText } from '../common/records.ts';
 import { connectorRequests, connectorsChanged } from './channels.ts';
 import type { ConnectorRegistry } from './registry/registry.ts';
 
-/** Answers what the page asks of the connectors, and tells it of every change. */
+/** Handles the page's requests about connectors, and notifies the page of changes. */
 export function registerConnectorIpcHandlers(options: {
   readonly requests: PageRequestRegistry;
   readonly push: SendPush;
   readonly registry: Omit<ConnectorRegistry, 'bridge' | 'start' | 'stop'>;
-  /** The person asks for a fresh list. What else they see beside it can be read anew with it. */
+  /**
+   * Called when the user refreshes the list, so that other data on the page can be refreshed too.
+   */
   readonly onManualRefresh?: (() => void) | undefined;
 }): void {
   const { requests, push, registry, onManualRefresh } = options;
   const handle: PageRequestRegistry['handle'] = (declaration, handler) =>
-    requests.handle(declaration, async (...asked) => {
+    requests.handle(declaration, async (...args) => {
       try {
-        return await handler(...asked);
+        return await handler(...args);
       } catch (error) {
         throw withoutPath(error);
       }
@@ -30,7 +32,7 @@ export function registerConnectorIpcHandlers(options: {
   });
   handle(connectorRequests.addPersonal, ([input]) => registry.addPersonal(input));
 
-  const onOne = [
+  const operationsById = [
     [connectorRequests.removePersonal, registry.removePersonal],
     [connectorRequests.connect, registry.connect],
     [connectorRequests.disconnect, registry.disconnect],
@@ -38,13 +40,13 @@ export function registerConnectorIpcHandlers(options: {
     [connectorRequests.retry, registry.retry],
     [connectorRequests.cancel, registry.cancelConnect],
   ] as const;
-  for (const [request, operation] of onOne) {
+  for (const [request, operation] of operationsById) {
     handle(request, ([id]) => operation(connectorId(id)));
   }
   registry.onChanged((list) => push(connectorsChanged, list));
 }
 
-/** The system's errors name the file that they are about, and no path is for a page. */
+/** Removes the path from a file system error, because pages must not see paths. */
 function withoutPath(error: unknown): unknown {
   if (!(error instanceof Error) || errorCode(error) === undefined) return error;
   return new Error(error.message.replace(/ '.*/s, ''));

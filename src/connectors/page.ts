@@ -1,7 +1,7 @@
 import { createRequestMethods, type PageChannel } from '../common/page-channel.ts';
 import { type ConnectorListEntry, connectorRequests, connectorsChanged } from './channels.ts';
 
-/** The page global `ravkConnectors`. */
+/** Creates the page global `ravkConnectors`. */
 export function createConnectorsPageBridge(channel: PageChannel) {
   return Object.freeze({
     ...createRequestMethods(channel, connectorRequests),

@@ -7,7 +7,7 @@ import { isSecureAddress } from '../common/page-address.ts';
 import { isFiniteNumber, isRecord, isText, parseJson } from '../common/records.ts';
 import { sha256Of } from '../common/sha256.ts';
 
-/** A server that somebody has added by hand. */
+/** An MCP server that the user has added. */
 export interface PersonalConnector {
   readonly name: string;
   readonly mcpUrl: string;
@@ -18,19 +18,23 @@ export interface StoredPersonalConnector extends PersonalConnector {
   readonly id: string;
 }
 
-/** Throws what the person has to change, and the file's errors as they are. */
+/**
+ * Stores the servers that each user has added. Throws errors for the user, or the file's errors.
+ */
 export interface PersonalConnectorStore {
-  /** Oldest first. Throws when any is damaged; then nothing replaces the file. */
+  /**
+   * Returns the oldest first. Throws if an entry is damaged, so that the file is not overwritten.
+   */
   list(ownerKey: string): readonly StoredPersonalConnector[];
-  /** Takes what the page sends. */
+  /** Adds a connector after validating the input from the page. */
   add(ownerKey: string, input: unknown): StoredPersonalConnector;
   remove(ownerKey: string, id: string): void;
 }
 
-/** No id of the workspace's catalog may begin like this. */
+/** Prefix of the ids. The workspace's catalog must not use it. */
 export const PERSONAL_ID_PREFIX = 'personal_';
 const ID = new RegExp(`^${PERSONAL_ID_PREFIX}[a-f0-9]{32}$`);
-const LONGEST_URL = 2048;
+const MAX_URL_LENGTH = 2048;
 const DAMAGED = 'Personal connector configuration is damaged.';
 
 export function createPersonalConnectorStore(userData: string): PersonalConnectorStore {
@@ -74,7 +78,7 @@ export function createPersonalConnectorStore(userData: string): PersonalConnecto
   });
 }
 
-/** Nothing for text that is not JSON. */
+/** Returns undefined if the file is not JSON. */
 function readRows(path: string): unknown {
   try {
     return parseJson(readFileSync(path, 'utf8'))?.value;
@@ -91,7 +95,7 @@ function parseRow(row: unknown): StoredPersonalConnector {
   return { id, ...parsePersonalConnector({ name, url, timeoutSeconds }) };
 }
 
-/** Throws what the person has to change. */
+/** Validates the input. Throws an error that tells the user what to change. */
 export function parsePersonalConnector(input: unknown): PersonalConnector {
   if (!isRecord(input)) throw new Error('Invalid personal connector.');
   const { timeoutSeconds } = input;
@@ -100,9 +104,9 @@ export function parsePersonalConnector(input: unknown): PersonalConnector {
     throw new Error('Name must contain 1–100 characters.');
   }
   const url =
-    isText(input.url) && input.url.length <= LONGEST_URL ? URL.parse(input.url.trim()) : null;
-  // What is stored is read by the same rules, and other scripts grow when they are written out.
-  if (!url || url.href.length > LONGEST_URL) throw new Error('Invalid MCP URL.');
+    isText(input.url) && input.url.length <= MAX_URL_LENGTH ? URL.parse(input.url.trim()) : null;
+  // The normalized URL is validated again when the file is read, and encoding can make it longer.
+  if (!url || url.href.length > MAX_URL_LENGTH) throw new Error('Invalid MCP URL.');
   const hasExtras = url.username || url.password || url.search || url.hash;
   if (!isSecureAddress(url.href) || hasExtras) {
     throw new Error('Use HTTPS (HTTP only on loopback), without credentials, query or fragment.');

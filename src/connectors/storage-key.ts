@@ -1,13 +1,13 @@
-/** Whose connector it is. */
+/** The user and organization that a connector belongs to. */
 export interface ConnectorOwner {
   readonly userId: string;
   readonly organizationId: string;
 }
 
-/** Storage keys of a former version have another beginning. */
+/** Prefix of all storage keys, except those of old versions. */
 export const CONNECTOR_STORAGE_KEY_PREFIX = 'user:';
 
-/** Files everything that is stored about one server as one person uses it. */
+/** Returns the key for everything that is stored about one user's connection to a server. */
 export function connectorStorageKey(owner: ConnectorOwner, url: string): string {
   const user = encodeURIComponent(owner.userId);
   const organization = encodeURIComponent(owner.organizationId);

@@ -1,14 +1,14 @@
 import { isText } from '../common/records.ts';
 import { createStateFile } from '../common/state-file.ts';
 
-/** A file that lists connectors by their storage keys, sorted. */
+/** File with a sorted list of connectors' storage keys. */
 export interface StoredKeys {
   readonly path: string;
-  /** Nothing for a file that cannot be read now, or is damaged. */
+  /** Returns undefined if the file is damaged or cannot be read. */
   read(): ReadonlySet<string> | undefined;
-  /** Throws when it cannot be written. */
+  /** Throws if the file cannot be written. */
   add(key: string): void;
-  /** The same. */
+  /** Throws if the file cannot be written. */
   remove(key: string): void;
 }
 

@@ -25,8 +25,8 @@ import { UNSUPPORTED_PROTOCOL_MESSAGE } from './texts.ts';
  */
 export interface McpClient {
   /**
-   * Sends "initialize" without a token, to find out whether the server needs one. This client then uses
-   * the new session only after `adoptSession`.
+   * Sends "initialize" without a token, to find out whether the server needs one. This client then
+   * uses the new session only after `adoptSession`.
    */
   probeUpstream(): Promise<ProbeOutcome>;
   /**
@@ -52,7 +52,10 @@ export type RpcOutcome =
       readonly result?: unknown;
       readonly sessionId?: string | undefined;
     }
-  /** `resourceMetadataUrl` is the address of the protected-resource metadata, if the server names it. */
+  /**
+   * `resourceMetadataUrl` is the address of the protected-resource metadata, if the server names
+   * it.
+   */
   | { readonly kind: 'unauthorized'; readonly resourceMetadataUrl?: string | undefined }
   | { readonly kind: 'rpc_error'; readonly message: string }
   /** The caller's signal has aborted. */
@@ -98,8 +101,8 @@ const UNKNOWN_SESSION_STATUSES = [404, 400];
 export const REQUEST_REFUSALS: readonly (number | undefined)[] = [400, 403, 429];
 
 /**
- * Size limit for a list of tools. The agent could not use a longer one, and the connectors page would
- * freeze. Other responses may be larger, because the result of a call can be an image.
+ * Size limit for a list of tools. The agent could not use a longer one, and the connectors page
+ * would freeze. Other responses may be larger, because the result of a call can be an image.
  */
 export const MAX_TOOL_LIST_BYTES = 2 * 1024 * 1024;
 

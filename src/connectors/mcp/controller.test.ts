@@ -27,8 +27,8 @@ import {
 } from './controller.ts';
 
 /**
- * Starts a service and the app's stores. Each `createController` uses the same stores, as after a restart
- * of the app.
+ * Starts a service and the app's stores. Each `createController` uses the same stores, as after a
+ * restart of the app.
  */
 async function start(t: TestContext, service: 'notes' | 'clock' | 'handbook' = 'notes') {
   const kind = service === 'handbook' ? 'internal' : 'external';

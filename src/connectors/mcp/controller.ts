@@ -23,18 +23,22 @@ import { failedToolCall, toToolCallResult, upstreamName } from './tools.ts';
  * `cancelConnect`, `disconnect`, `refreshTools`, `retryAccess`, `coldStart` and `retire` make the
  * results of earlier operations stale, except a server's decision about the grant.
  *
- * A server's failure becomes a status or a result. The methods reject only if a local file cannot be
- * read or written.
+ * A server's failure becomes a status or a result. The methods reject only if a local file cannot
+ * be read or written.
  */
 export interface ConnectorController {
   readonly connectorId: string;
-  /** Ends a controller that is no longer in the list. Sends no notification, and keeps the grant. */
+  /**
+   * Ends a controller that is no longer in the list. Sends no notification, and keeps the grant.
+   */
   retire(): void;
   /** Connects to the server. Concurrent calls share one result. */
   connect(): Promise<ControllerConnectResult>;
   /** Lists the tools in a new session. Returns false if that fails, and true if not connected. */
   refreshTools(): Promise<boolean>;
-  /** Lists the tools if the connector is connected or unavailable. Publishes them if they changed. */
+  /**
+   * Lists the tools if the connector is connected or unavailable. Publishes them if they changed.
+   */
   pollTools(): Promise<void>;
   /** Call after the connector's OAuth scopes have changed. Returns the same as `refreshTools`. */
   renewTokenAndRelist(): Promise<boolean>;

@@ -28,8 +28,8 @@ export interface McpExchange {
   readonly headers: OutgoingHttpHeaders;
   readonly body?: string | undefined;
   /**
-   * With "same-origin", the request is repeated after a redirect on the same server, for example from
-   * "/mcp" to "/mcp/". Use "none" for secrets such as refresh tokens.
+   * With "same-origin", the request is repeated after a redirect on the same server, for example
+   * from "/mcp" to "/mcp/". Use "none" for secrets such as refresh tokens.
    */
   readonly redirects: 'same-origin' | 'none';
   /** Size limit for the decompressed body. Default: that of `limitBody`. */
@@ -68,8 +68,8 @@ export function isSuccess(status: number): boolean {
 }
 
 /**
- * Many servers close idle connections after two or five seconds, without notice. A request that is sent
- * at that moment is lost, so idle connections are closed earlier.
+ * Many servers close idle connections after two or five seconds, without notice. A request that is
+ * sent at that moment is lost, so idle connections are closed earlier.
  */
 const CONNECTIONS = createConnectionPools({ idleMs: 1000 });
 
@@ -86,7 +86,9 @@ const NOT_CONNECTED_CODES = [
   'ENOTFOUND',
 ];
 
-/** Sends a request and reads the whole response. All requests of connectors use it. Never rejects. */
+/**
+ * Sends a request and reads the whole response. All requests of connectors use it. Never rejects.
+ */
 export async function boundedMcpFetch(exchange: McpExchange): Promise<McpFetchOutcome> {
   const timeout = new AbortController();
   const end = () => timeout.abort();
@@ -151,8 +153,8 @@ export async function boundedMcpFetch(exchange: McpExchange): Promise<McpFetchOu
 }
 
 /**
- * Yields the body's chunks. If the body is an event stream that ends before the result, requests the
- * missing events from the server.
+ * Yields the body's chunks. If the body is an event stream that ends before the result, requests
+ * the missing events from the server.
  */
 async function* readResumable(
   exchange: McpExchange,

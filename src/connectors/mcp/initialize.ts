@@ -14,7 +14,10 @@ export interface McpSession {
 export type ProbeOutcome =
   /** The server needs no token, and has opened a session. */
   | { readonly kind: 'anonymous'; readonly session: McpSession }
-  /** `resourceMetadataUrl` is the address of the protected-resource metadata, if the server names it. */
+  /**
+   * `resourceMetadataUrl` is the address of the protected-resource metadata, if the server names
+   * it.
+   */
   | { readonly kind: 'auth_required'; readonly resourceMetadataUrl?: string | undefined }
   | { readonly kind: 'unsupported_protocol'; readonly reason: string }
   | { readonly kind: 'unavailable'; readonly message: string }
@@ -78,7 +81,9 @@ export function classifyInitializeProbe(outcome: McpFetchOutcome): ProbeOutcome 
   return unsupported(`server negotiated protocol version ${offered ?? 'none'}`);
 }
 
-/** Returns the URL in the `www-authenticate` header of a 401. Undefined unless it is an http(s) URL. */
+/**
+ * Returns the URL in the `www-authenticate` header of a 401. Undefined unless it is an http(s) URL.
+ */
 export function resourceMetadataFromChallenge(challenge = ''): string | undefined {
   const parameter = /(?:^|[\s,])resource_metadata\s*=\s*(?:"([^"]*)"|([^\s,]+))/i.exec(challenge);
   const url = URL.parse(parameter?.[1] ?? parameter?.[2] ?? '');

@@ -28,8 +28,8 @@ export interface ResumePoint {
 }
 
 /**
- * Finds the JSON-RPC message in a response body while it arrives. The body is either the message or an
- * event stream. In a stream, the message is the response to the request, or else the last event.
+ * Finds the JSON-RPC message in a response body while it arrives. The body is either the message or
+ * an event stream. In a stream, the message is the response to the request, or else the last event.
  */
 export interface ResponseReader {
   /** Adds a part of the body. Returns true once the response to the request has arrived. */
@@ -48,8 +48,8 @@ export function createResponseReader(id: number): ResponseReader {
   let lastEventId: string | undefined;
   let waitMs = MIN_RESUME_DELAY_MS;
   const events = createParser({
-    // With a limit, the parser copies events out of their chunks. Otherwise, a short event would keep
-    // its whole chunk in memory.
+    // With a limit, the parser copies events out of their chunks. Otherwise, a short event would
+    // keep its whole chunk in memory.
     maxBufferSize: MAX_BODY_BYTES,
     onId(eventId) {
       lastEventId = eventId || undefined;

@@ -86,7 +86,9 @@ function mediaType(header: string | undefined): string {
   return MEDIA_TYPES.includes(type) ? type : 'other';
 }
 
-/** Returns the origin of a URL. Some services identify users by a secret path, so it is left out. */
+/**
+ * Returns the origin of a URL. Some services identify users by a secret path, so it is left out.
+ */
 function requestTarget(url: string): string {
   return URL.parse(url)?.origin ?? 'invalid-url';
 }
@@ -95,8 +97,8 @@ const MAX_CAUSE_DEPTH = 4;
 const MAX_INNER_ERRORS = 4;
 
 /**
- * Returns codes such as "ECONNREFUSED" from an error, its causes, and its inner errors. A connection
- * that failed at several addresses has one inner error for each.
+ * Returns codes such as "ECONNREFUSED" from an error, its causes, and its inner errors. A
+ * connection that failed at several addresses has one inner error for each.
  */
 export function networkErrorCodes(failure: unknown): readonly string[] {
   const codes = new Set<string>();

@@ -34,12 +34,15 @@ function extractRawTools(result: unknown): readonly BridgeTool[] {
   });
 }
 
-/** Deeper than any real schema, and far below the depth at which `JSON.stringify` overflows the stack. */
+/**
+ * Deeper than any real schema, and far below the depth at which `JSON.stringify` overflows the
+ * stack.
+ */
 const MAX_SCHEMA_DEPTH = 100;
 
 /**
- * Returns a schema that the harness accepts. It gets the tools of all connectors in one list, so a single
- * invalid schema would make it refuse all of them.
+ * Returns a schema that the harness accepts. It gets the tools of all connectors in one list, so a
+ * single invalid schema would make it refuse all of them.
  */
 function objectSchema(schema: unknown): BridgeTool['inputSchema'] {
   if (!isRecord(schema) || isDeeper(schema, MAX_SCHEMA_DEPTH)) return { type: 'object' };

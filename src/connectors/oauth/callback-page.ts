@@ -8,7 +8,7 @@ const ICONS: Readonly<Record<CallbackPageOutcome, string>> = {
   failure: '!',
 };
 
-/** Returns the HTML of the page that the browser shows after authorization. Contains no request data. */
+/** Returns the HTML of the last page in the browser. It contains no data from the request. */
 export function renderCallbackPage(
   locale: Language,
   outcome: CallbackPageOutcome,

@@ -12,7 +12,9 @@ export interface EnvironmentAuthorizationServer {
 /** Identifies the app to authorization servers. It is a public client, without a secret. */
 export interface OAuthIdentity {
   readonly environmentAuthorizationServer?: EnvironmentAuthorizationServer | undefined;
-  /** URL of a document that describes the app. Servers that support such documents use the URL as client id. */
+  /**
+   * URL of a document that describes the app. It is also the client id at servers that support it.
+   */
   readonly clientIdMetadataDocumentUrl?: string | undefined;
 }
 
@@ -24,7 +26,9 @@ export function connectorOAuthIdentity(environment: Environment): OAuthIdentity 
   };
 }
 
-/** Returns a log line if the environment's two client ids differ. The one for the sign-in is used. */
+/**
+ * Returns a log line if the environment's two client ids differ. The one for the sign-in is used.
+ */
 export function connectorClientMismatch(environment: Environment): string | undefined {
   const { name, auth, connectorClient } = environment;
   if (connectorClient.clientId === auth.clientId) return undefined;

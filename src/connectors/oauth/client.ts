@@ -13,19 +13,20 @@ import { runRefresh } from './refresh.ts';
 import { runRevoke } from './revoke.ts';
 
 /**
- * Obtains, refreshes and revokes the tokens of connectors. Returns every expected failure as a result,
- * and never rejects. Messages in results contain no secrets, so they can be logged.
+ * Obtains, refreshes and revokes the tokens of connectors. Returns every expected failure as a
+ * result, and never rejects. Messages in results contain no secrets, so they can be logged.
  */
 export interface ConnectorOAuthClient {
   /**
-   * Lets the user authorize the app in the browser, which may take up to 15 minutes. Stores nothing. A
-   * second call for the same storage key opens the page again, and returns the same result.
+   * Lets the user authorize the app in the browser, which may take up to 15 minutes. Stores
+   * nothing. A second call for the same storage key opens the page again, and returns the same
+   * result.
    */
   connect(options: ConnectOptions): Promise<ConnectResult>;
   /**
-   * Cancels a running `connect`, or all of them if there is no key. A new one can createFlow at once. If the
-   * old one has already received its code, it may still return credentials, which the caller must revoke.
-   * Resolves when the port of the redirect is closed.
+   * Cancels a running `connect`, or all of them if there is no key. A new one can begin at once. If
+   * the old one has already received its code, it may still return credentials, which the caller
+   * must revoke. Resolves when the port of the redirect is closed.
    */
   cancelConnect(storageKey?: string): Promise<void>;
   /** Opens the sign-in page of a running `connect` again, in case the user has closed it. */
@@ -69,12 +70,17 @@ export type ConnectResult =
 
 export type RefreshResult =
   | { readonly kind: 'refreshed'; readonly credentials: ConnectorCredentials }
-  /** The grant is no longer valid: revoked by an administrator, lost with the scope, or without a reason. */
+  /**
+   * The grant is no longer valid: revoked by an administrator, lost with the scope, or without a
+   * reason.
+   */
   | {
       readonly kind: 'grant_revoked' | 'scope_not_granted' | 'invalid_grant';
       readonly message: string;
     }
-  /** The server no longer accepts the app as the client of this grant. A retry cannot change that. */
+  /**
+   * The server no longer accepts the app as the client of this grant. A retry cannot change that.
+   */
   | { readonly kind: 'client_refused'; readonly message: string }
   /** Temporary failure. The grant has not changed. */
   | { readonly kind: 'unavailable'; readonly message: string };
@@ -99,7 +105,9 @@ export type ExchangeResult =
   | { readonly kind: 'subject_token_invalid'; readonly message: string }
   | ({ readonly kind: 'not_granted' } & Refusal)
   | ({ readonly kind: 'unavailable' } & Refusal)
-  /** The service does not belong to this environment, or its metadata is invalid. No token was sent. */
+  /**
+   * The service does not belong to this environment, or its metadata is invalid. No token was sent.
+   */
   | ({ readonly kind: 'failed' } & Refusal);
 
 export interface ConnectorOAuthClientOptions {

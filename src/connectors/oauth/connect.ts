@@ -43,7 +43,9 @@ const CANCELLED: ConnectResult = { kind: 'cancelled' };
 const OFFLINE_ACCESS = 'offline_access';
 const RETRYABLE_CALLBACK_ERRORS = ['temporarily_unavailable', 'server_error'];
 
-/** Runs the whole authorization in the browser, from discovery to the credentials. Closes its port. */
+/**
+ * Runs the whole authorization in the browser, from discovery to the credentials. Closes its port.
+ */
 export async function runConnect(
   flow: OAuthFlow,
   options: ConnectFlowOptions,
@@ -147,9 +149,10 @@ function buildAuthorizeUrl(
 }
 
 /**
- * Returns the URL for a second attempt after "invalid_scope", with fewer scopes. Some servers refuse all
- * scopes that they don't list or don't allow for this client. The scopes of the resource come first,
- * because a token without any scope may be useless. Returns undefined if nothing is left to remove.
+ * Returns the URL for a second attempt after "invalid_scope", with fewer scopes. Some servers
+ * refuse all scopes that they don't list or don't allow for this client. The scopes of the resource
+ * come first, because a token without any scope may be useless. Returns undefined if nothing is
+ * left to remove.
  */
 function reduceScopes(
   attempt: ConnectAttempt,

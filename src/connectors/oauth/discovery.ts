@@ -9,8 +9,8 @@ export interface OAuthDiscovery {
   /** The connector's MCP endpoint. */
   readonly resource: string;
   /**
-   * URL of the protected-resource metadata: the well-known URL, unless a 401 response has named another.
-   * Must have the same origin as the endpoint.
+   * URL of the protected-resource metadata: the well-known URL, unless a 401 response has named
+   * another. Must have the same origin as the endpoint.
    */
   readonly resourceMetadataUrl: string;
   /** Which server to use if the metadata lists several. Default: the first. */
@@ -53,8 +53,8 @@ const RESOURCE_METADATA = 'the protected-resource metadata';
 const SERVER_METADATA = 'the authorization-server metadata';
 
 /**
- * Fetches the metadata of the MCP server, then that of its authorization server. Not cached, because a
- * server can change its authorization server. Throws an `OAuthFlowError`.
+ * Fetches the metadata of the MCP server, then that of its authorization server. Not cached,
+ * because a server can change its authorization server. Throws an `OAuthFlowError`.
  */
 export async function discoverAuthorizationServer(
   flow: OAuthFlow,
@@ -160,8 +160,8 @@ export function revocationTarget(discovered: DiscoveredAuthorization): Revocatio
 }
 
 /**
- * Returns true if a refresh token of this issuer may be sent to the discovered server. The metadata may
- * have changed since the grant, and another server must not get the token.
+ * Returns true if a refresh token of this issuer may be sent to the discovered server. The metadata
+ * may have changed since the grant, and another server must not get the token.
  */
 export function mayRefreshGrantOf(issuer: string, discovered: DiscoveredAuthorization): boolean {
   const { authorizationServer, metadata } = discovered;
@@ -176,7 +176,9 @@ function vouchesForIssuer(issuer: string, server: string, tokenEndpoint: string)
   return haveSameOrigin(issuer, server) || haveSameOrigin(issuer, tokenEndpoint);
 }
 
-/** Throws unless the URL is secure. Call for all URLs that get a code or token, or open in the browser. */
+/**
+ * Throws unless the URL is secure. Call for each URL that opens in the browser or gets a secret.
+ */
 function assertSecureEndpoint(address: string, what: string): void {
   if (!isSecureAddress(address)) {
     throw new OAuthFlowError('insecure_endpoint', `The ${what} is not an https URL`);

@@ -18,8 +18,8 @@ const ELSEWHERE = 'https://elsewhere.example';
 const TOKENS = { access_token: 'access', refresh_token: 'refresh', expires_in: 60 };
 
 /**
- * Starts a service that is also its authorization server, and a client. `reply` and `change` set the
- * responses. The browser returns at once with the parameters in `callback`.
+ * Starts a service that is also its authorization server, and a client. `reply` and `change` set
+ * the responses. The browser returns at once with the parameters in `callback`.
  */
 async function start(t: TestContext) {
   const replies = new Map<string, Reply>();

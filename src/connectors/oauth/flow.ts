@@ -31,8 +31,8 @@ export interface OAuthFlowOptions {
 }
 
 /**
- * Size limit for metadata, which becomes part of a URL, and for tokens, which are stored in one file for
- * all connectors. The largest real documents have a tenth of this size.
+ * Size limit for metadata, which becomes part of a URL, and for tokens, which are stored in one
+ * file for all connectors. The largest real documents have a tenth of this size.
  */
 const MAX_DOCUMENT_BYTES = 1024 * 1024;
 
@@ -80,7 +80,7 @@ export function describeFlowError(error: unknown): OAuthFlowFailure {
     : { code: 'unexpected_error', message, retryable: false };
 }
 
-/** Returns the JSON object in a response, or throws. `what` names the document in the error's message. */
+/** Returns the JSON object in a response. `what` names the document in the error's message. */
 export function expectJsonObject(
   outcome: McpFetchOutcome,
   code: string,
@@ -107,7 +107,7 @@ export interface ErrorFields {
   readonly orvaneError?: string | undefined;
 }
 
-/** Reads why a server refuses. Some servers put the fields into an object instead of the standard ones. */
+/** Reads why a server refuses a request. Some servers nest the fields in an "error" object. */
 export function readErrorFields(body: string): ErrorFields {
   const fields = parseJsonObject(body);
   if (!fields) return {};

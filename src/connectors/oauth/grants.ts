@@ -7,14 +7,17 @@ import type { OAuthDiscovery } from './discovery.ts';
 import type { TokenRevoker } from './token-revoker.ts';
 
 /**
- * The grants of all connectors by storage key, including refreshed ones that could not be stored yet. All
- * controllers share it, because a refresh token is valid only once: a new controller must not send one
- * that an earlier controller has used.
+ * The grants of all connectors by storage key, including refreshed ones that could not be stored
+ * yet. All controllers share it, because a refresh token is valid only once: a new controller must
+ * not send one that an earlier controller has used.
  */
 export interface ConnectorGrants {
   /** Returns the latest grant. First tries to store it if that has failed before. */
   read(storageKey: string): ConnectorCredentials | undefined;
-  /** Returns true if there is certainly no grant. `read` also returns undefined for an unreadable one. */
+  /**
+   * Returns true if there is certainly no grant. `read` also returns undefined for an unreadable
+   * one.
+   */
   isMissing(storageKey: string): boolean;
   /** Throws a `CredentialStoreError` or the file's error. */
   write(storageKey: string, credentials: ConnectorCredentials): void;
@@ -22,8 +25,8 @@ export interface ConnectorGrants {
   clear(...storageKeys: readonly string[]): void;
   keys(): readonly string[];
   /**
-   * Refreshes a grant, and replaces or deletes it according to the response. Concurrent callers share one
-   * refresh, even from different controllers. The caller updates the connector's status.
+   * Refreshes a grant, and replaces or deletes it according to the response. Concurrent callers
+   * share one refresh, even from different controllers. The caller updates the connector's status.
    */
   refresh(holder: GrantHolder): Promise<GrantRefresh>;
   /** Resolves when no refresh is running for the storage key. Never rejects. */
@@ -140,7 +143,8 @@ export function createConnectorGrants(options: ConnectorGrantsOptions): Connecto
     try {
       clear(storageKey);
     } catch (error) {
-      // The grant is invalid, so if it stays in the file, the next refresh will try again to delete it.
+      // The grant is invalid, so if it stays in the file, the next refresh will try again to delete
+      // it.
       log(`refresh: stage=clear code=write_failed (${describeError(error)})`);
     }
     return result;

@@ -6,8 +6,8 @@ import type { ConnectorOAuthClient } from './client.ts';
 import type { ConnectorGrants, GrantHolder } from './grants.ts';
 
 /**
- * Revokes the old grants of services that now belong to the workspace. The app reaches those with the
- * user's sign-in, and no longer needs a grant.
+ * Revokes the old grants of services that now belong to the workspace. The app reaches those with
+ * the user's sign-in, and no longer needs a grant.
  */
 export interface InternalCredentialMigration {
   /** Returns the outcomes by storage key. Runs may overlap. */

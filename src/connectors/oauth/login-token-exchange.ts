@@ -17,8 +17,8 @@ const NOT_GRANTED_ORVANE_ERRORS = [
 ];
 
 /**
- * Exchanges the user's sign-in token for a token of a service. Sends the sign-in token only to the auth
- * server that has issued it.
+ * Exchanges the user's sign-in token for a token of a service. Sends the sign-in token only to the
+ * auth server that has issued it.
  */
 export async function runLoginTokenExchange(
   flow: OAuthFlow,

@@ -4,11 +4,14 @@ import type { ConnectorOAuthClient, ExchangeResult } from './client.ts';
 import type { OAuthDiscovery } from './discovery.ts';
 
 /**
- * Provides the access token for one service of the workspace, by exchanging the user's sign-in token.
- * Keeps it only in memory. Concurrent callers share one exchange.
+ * Provides the access token for one service of the workspace, by exchanging the user's sign-in
+ * token. Keeps it only in memory. Concurrent callers share one exchange.
  */
 export interface ManagedTokenSource {
-  /** Returns the current token if it stays valid for a minute or `minimumValidityMs`, or else a new one. */
+  /**
+   * Returns the current token if it stays valid for a minute or `minimumValidityMs`, or else a new
+   * one.
+   */
   token(discovery: OAuthDiscovery, minimumValidityMs?: number): Promise<ManagedTokenOutcome>;
   /** Returns a new token, or that of a running exchange. */
   renew(discovery: OAuthDiscovery): Promise<ManagedTokenOutcome>;
@@ -18,7 +21,9 @@ export interface ManagedTokenSource {
 
 export type ManagedTokenOutcome =
   | { readonly kind: 'ok'; readonly accessToken: string }
-  /** `everExchanged` is true if the user had access earlier in this run of the app, and has lost it. */
+  /**
+   * `everExchanged` is true if the user had access earlier in this run of the app, and has lost it.
+   */
   | { readonly kind: 'not_granted'; readonly code: string; readonly everExchanged: boolean }
   | { readonly kind: 'unavailable'; readonly code: string; readonly message: string }
   /** A retry cannot change this. */
@@ -31,7 +36,9 @@ export interface ManagedTokenSourceOptions {
   readonly getLoginToken: () => Promise<string | null>;
   /** Returns a new sign-in token, after the auth server has refused the current one. */
   readonly refreshLoginToken: () => Promise<string | null>;
-  /** Records whether an exchange has ever succeeded. Shared with later sources for the same service. */
+  /**
+   * Records whether an exchange has ever succeeded. Shared with later sources for the same service.
+   */
   readonly history: { succeeded(): boolean; record(): void };
   readonly log: Log;
 }

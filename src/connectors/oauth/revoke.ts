@@ -46,7 +46,7 @@ export async function runRevoke(flow: OAuthFlow, grant: RevocableGrant): Promise
   );
 }
 
-/** Returns the endpoint that is stored with the grant, or looks for one. Returns a result if there is none. */
+/** Returns the endpoint that is stored with the grant, or discovers it. */
 async function findEndpoint(
   flow: OAuthFlow,
   { revocation }: RevocableGrant,

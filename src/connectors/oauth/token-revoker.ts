@@ -13,8 +13,8 @@ import type { OAuthDiscovery } from './discovery.ts';
  */
 export interface TokenRevoker {
   /**
-   * Revokes a grant. The revocation is stored synchronously, so the caller can delete the grant at once.
-   * Resolves after the first attempt, and never rejects.
+   * Revokes a grant. The revocation is stored synchronously, so the caller can delete the grant at
+   * once. Resolves after the first attempt, and never rejects.
    */
   revoke(request: TokenRevokeRequest): Promise<TokenRevokeOutcome>;
   /** Retries all stored revocations now. Resolves when each was tried once. */
@@ -30,15 +30,17 @@ export interface TokenRevokeRequest {
   /** The connector's storage key. */
   readonly connectorKey: string;
   /**
-   * Owner of the grant. Default: the signed-in user. Retries are given up once another user has signed
-   * in, unless the owner is null, as for a grant that was never stored.
+   * Owner of the grant. Default: the signed-in user. Retries are given up once another user has
+   * signed in, unless the owner is null, as for a grant that was never stored.
    */
   readonly userId?: string | null | undefined;
   readonly credentials: RevocableGrant;
   readonly discovery: OAuthDiscovery;
 }
 
-/** "dropped" if the server cannot revoke the grant or refuses to, "pending" if it will be retried. */
+/**
+ * "dropped" if the server cannot revoke the grant or refuses to, "pending" if it will be retried.
+ */
 export type TokenRevokeOutcome = 'revoked' | 'dropped' | 'pending';
 
 export interface TokenRevokerOptions {
@@ -74,7 +76,10 @@ export function createTokenRevoker(options: TokenRevokerOptions): TokenRevoker {
   const revocations = new Map<string, Revocation>();
   let stopped = false;
 
-  /** Loads the revocations of earlier runs. Deletes unreadable ones, unless the secret store is locked. */
+  /**
+   * Loads the revocations of earlier runs. Deletes unreadable ones, unless the secret store is
+   * locked.
+   */
   function load(): void {
     const stored = store.keys().filter((id) => !revocations.has(id));
     const isLocked = stored.length > 0 && !store.isEncryptionAvailable();

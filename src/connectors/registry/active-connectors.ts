@@ -3,20 +3,20 @@ import type { ConnectFailure } from '../channels.ts';
 import type { ConnectorController, ConnectorStatus } from '../mcp/controller.ts';
 import type { ConnectorDescriptor } from './descriptor.ts';
 
-/** One connector of the list, and its client. */
+/** A connector in the list, with its controller. */
 export interface ConnectorEntry {
   readonly connector: ConnectorDescriptor;
   readonly controller: ConnectorController;
 }
 
-/** What has happened to a connector, as far as the person should know. */
+/** Status and failures of a connector that are shown to the user. */
 export interface ConnectorHistory {
   readonly status?: ConnectorStatus['kind'] | undefined;
   readonly lastError?: { readonly message: string; readonly at: number } | undefined;
   readonly connectFailure?: ConnectFailure | undefined;
 }
 
-/** The connectors of the present list, and what each has reported. One that has left it reports nothing. */
+/** The connectors in the current list, with their tools and failures. */
 export interface ActiveConnectors {
   readonly entries: readonly ConnectorEntry[];
   /** Changes whenever a list is applied, even if it has the same connectors. */
@@ -24,17 +24,17 @@ export interface ActiveConnectors {
   /** Throws for an id that is not in the list. */
   find(id: string): ConnectorEntry;
   has(controller: ConnectorController): boolean;
-  /** Whose tool that is. */
+  /** Returns the controller that has published a tool. */
   ownerOf(toolName: string): ConnectorController | undefined;
   historyOf(id: string): ConnectorHistory;
   setConnectFailure(id: string, failure: ConnectFailure | undefined): void;
-  /** Ends all, and begins anew with these. */
+  /** Retires all controllers, and creates new ones for this list. */
   replace(connectors: readonly ConnectorDescriptor[]): void;
   /** Keeps the controllers of connectors that have not changed. */
   merge(connectors: readonly ConnectorDescriptor[]): void;
-  /** For the same connectors in the same order, described anew. */
+  /** Updates the descriptions. The list must have the same connectors in the same order. */
   describe(connectors: readonly ConnectorDescriptor[]): void;
-  /** Ends all, without a word to anybody. */
+  /** Retires all controllers, without any notification. */
   retire(): void;
 }
 
@@ -44,13 +44,10 @@ export interface ControllerEvents {
 }
 
 export interface ActiveConnectorsOptions {
-  readonly build: (
-    connector: ConnectorDescriptor,
-    reports: ControllerEvents,
-  ) => ConnectorController;
-  /** Gets the tools of all. */
+  readonly build: (connector: ConnectorDescriptor, events: ControllerEvents) => ConnectorController;
+  /** Receives the tools of all connectors. */
   readonly setTools: (tools: readonly BridgeTool[]) => void;
-  /** `before`: the status that it had. */
+  /** Called when a controller has set its status. `before` is the previous one. */
   readonly onStatus: (
     controller: ConnectorController,
     before: ConnectorStatus['kind'] | undefined,
@@ -64,15 +61,15 @@ export function createActiveConnectors({
 }: ActiveConnectorsOptions): ActiveConnectors {
   let entries: readonly ConnectorEntry[] = [];
   let generation = 0;
-  /** By connector id, as all that follows. */
+  /** Tools by connector id. */
   const tools = new Map<string, readonly BridgeTool[]>();
   const histories = new Map<string, ConnectorHistory>();
-  /** By the tools' names: what the agent has, and whose it is. */
+  /** The tools that the agent sees, by name, with the id of their connector. */
   let published = new Map<string, { readonly id: string; readonly tool: BridgeTool }>();
 
   const historyOf = (id: string): ConnectorHistory => histories.get(id) ?? {};
 
-  /** The agent knows a tool by its name alone: of two with one name, only the first is there. */
+  /** Publishes the tools. If two have the same name, only the first is published. */
   function pushTools(): void {
     published = new Map();
     for (const [id, list] of tools) {
@@ -82,7 +79,7 @@ export function createActiveConnectors({
     setTools([...published.values()].map(({ tool }) => tool));
   }
 
-  function enter(connector: ConnectorDescriptor): ConnectorEntry {
+  function createEntry(connector: ConnectorDescriptor): ConnectorEntry {
     const { id } = connector;
     const controller: ConnectorController = build(connector, {
       setTools(list) {
@@ -132,7 +129,7 @@ export function createActiveConnectors({
       tools.clear();
       histories.clear();
       pushTools();
-      entries = connectors.map(enter);
+      entries = connectors.map(createEntry);
     },
     merge(connectors) {
       generation += 1;
@@ -140,7 +137,7 @@ export function createActiveConnectors({
       const kept = new Set<ConnectorController>();
       entries = connectors.map((connector) => {
         const old = before.get(connector.id);
-        if (!old || !isSameService(old.connector, connector)) return enter(connector);
+        if (!old || !isSameService(old.connector, connector)) return createEntry(connector);
         kept.add(old.controller);
         return { ...old, connector };
       });
@@ -148,7 +145,7 @@ export function createActiveConnectors({
       for (const [id, { controller }] of before) {
         if (!ids.has(id)) histories.delete(id);
         if (kept.has(controller)) continue;
-        // The person who is in the browser for it learns that it was for nothing.
+        // Tells a user who is authorizing the app in the browser that the attempt has ended.
         if (ids.has(id) && controller.status.kind === 'connecting') {
           histories.set(id, { ...historyOf(id), connectFailure: 'cancelled' });
         }
@@ -168,7 +165,9 @@ export function createActiveConnectors({
   });
 }
 
-/** Another kind is authorized in another way. */
+/**
+ * Returns true if a controller can be kept. A different kind, for example, uses other credentials.
+ */
 function isSameService(one: ConnectorDescriptor, other: ConnectorDescriptor): boolean {
   return (['mcpUrl', 'storageKey', 'requestTimeoutMs', 'kind'] as const).every(
     (member) => one[member] === other[member],

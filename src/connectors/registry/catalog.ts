@@ -6,17 +6,21 @@ import { MAX_TIMER_MS } from '../../common/wait.ts';
 import { boundedMcpFetch, isSuccess } from '../mcp/exchange.ts';
 import { PERSONAL_ID_PREFIX } from '../personal-connectors.ts';
 
-/** A service that the workspace offers. */
+/** A service in the workspace's catalog. */
 export interface DeskCatalogService {
   readonly id: string;
   readonly name: string;
   readonly description?: string | undefined;
-  /** As the catalog writes it: grants are filed under it. */
+  /** Exactly as in the catalog, because it is part of the storage key. */
   readonly url: string;
-  /** Behind the sign-in of this app, or behind one of its own that asks the person in the browser. */
+  /**
+   * "internal" services accept the user's sign-in to this app. Others need a grant of their own.
+   */
   readonly kind: 'internal' | 'external';
   readonly requestTimeoutMs: number;
-  /** Of an internal service, sorted. None given is not the same as an empty list. */
+  /**
+   * Sorted scopes of an internal service. Undefined if the catalog has none, unlike an empty list.
+   */
   readonly scopes?: readonly string[] | undefined;
 }
 
@@ -32,7 +36,7 @@ export function deskCatalogUrl(appOrigin: string, slug: string): string | undefi
   return workspaceUrl(appOrigin, slug, ['api', 'desk', 'mcp-catalog'], { includeUngranted: 1 });
 }
 
-/** Never fails. */
+/** Loads the catalog. Never rejects. */
 export async function fetchDeskCatalog(options: {
   readonly url: string;
   readonly accessToken: string;
@@ -66,7 +70,7 @@ function unavailable(message: string): DeskCatalogResult {
   return { kind: 'unavailable', message };
 }
 
-/** Leaves out what cannot be used; of two with one id the first counts. */
+/** Skips unusable services. If two have the same id, the first is used. */
 function parseDeskCatalog(body: unknown): readonly DeskCatalogService[] | undefined {
   if (!isRecord(body) || !Array.isArray(body.services)) return undefined;
   const services = new Map<string, DeskCatalogService>();
@@ -100,12 +104,12 @@ function timeoutOf(seconds: unknown): number {
   return Math.min(Math.max(Math.round(seconds * 1000), 1), MAX_TIMER_MS);
 }
 
-/** Two lists of the same scopes are equal as text. */
+/** Sorts the scopes and removes duplicates, so that equal lists have the same JSON. */
 function canonicalScopes(scopes: readonly unknown[]): readonly string[] {
   return [...new Set(scopes.map(trimmed).filter((scope) => scope !== undefined))].sort();
 }
 
-/** Nothing for a blank text. */
+/** Returns undefined for a blank text. */
 function trimmed(value: unknown): string | undefined {
   return isText(value) ? value.trim() || undefined : undefined;
 }

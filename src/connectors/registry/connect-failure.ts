@@ -3,7 +3,7 @@ import type { ControllerConnectResult } from '../mcp/controller.ts';
 import { CONNECT_FAILURES } from '../mcp/texts.ts';
 import { UNSUPPORTED_CLIENT_REGISTRATION } from '../oauth/client-identity.ts';
 
-/** All other codes say no more than that it failed. */
+/** Failures by error code. All other codes are shown as "failed". */
 const FAILURES_BY_CODE: ReadonlyMap<string, ConnectFailure> = new Map([
   [CONNECT_FAILURES.notGranted.code, 'not_granted'],
   [CONNECT_FAILURES.unsupportedProtocol.code, 'unsupported_protocol'],

@@ -2,7 +2,7 @@ import type { StoredPersonalConnector } from '../personal-connectors.ts';
 import { type ConnectorOwner, connectorStorageKey } from '../storage-key.ts';
 import type { DeskCatalogService } from './catalog.ts';
 
-/** One connector of the list, from the workspace's catalog or the person's own. */
+/** Describes a connector from the workspace's catalog, or one that the user has added. */
 export interface ConnectorDescriptor extends Omit<DeskCatalogService, 'url'> {
   readonly mcpUrl: string;
   readonly storageKey: string;
@@ -16,7 +16,7 @@ export function connectorFromCatalog(
   return { ...service, mcpUrl: url, storageKey: connectorStorageKey(owner, url) };
 }
 
-/** Shares nothing that is stored with a service of the workspace at the same address. */
+/** Uses another storage key than a service of the workspace with the same URL. */
 export function connectorFromPersonal(
   connector: StoredPersonalConnector,
   { userId, organizationId }: ConnectorOwner,
@@ -32,7 +32,7 @@ export function connectorFromPersonal(
   };
 }
 
-/** Whether the person's sign-in opens it, with no authorization of its own. */
+/** Returns true for a service that accepts the user's sign-in to this app. */
 export function usesManagedAccess({ kind }: ConnectorDescriptor): boolean {
   return kind === 'internal';
 }

@@ -12,20 +12,20 @@ import {
   connectorFromPersonal,
 } from './descriptor.ts';
 
-/** What the person who is signed in now may connect: the workspace's services, and their own. */
+/** Lists the connectors of the signed-in user: the workspace's services, and the user's own. */
 export interface ConnectorDirectory {
-  /** Absent while nobody is signed in. */
+  /** Undefined if nobody is signed in. */
   readonly owner: PersonalOwner | undefined;
-  /** Those of their own; none when the file that lists them is damaged. */
+  /** Returns the user's own connectors. Empty if their file is damaged. */
   personal(): readonly ConnectorDescriptor[];
-  /** Whether that file was, when it was last read. */
+  /** True if that file was damaged when it was last read. */
   readonly personalDamaged: boolean;
-  /** The workspace's, then their own. Never fails. */
+  /** Loads the workspace's catalog, and adds the user's own connectors. Never rejects. */
   load(): Promise<CatalogLoad>;
 }
 
 export interface PersonalOwner extends ConnectorOwner {
-  /** Files their own connectors. */
+  /** Key for the user's own connectors. */
   readonly key: string;
 }
 
@@ -59,7 +59,7 @@ export function createConnectorDirectory(options: ConnectorDirectoryOptions): Co
       damagedOwner = undefined;
       return rows.map((row) => connectorFromPersonal(row, owner));
     } catch {
-      // Without the error's own words: they name the file.
+      // The error's message is left out, because it contains the path.
       if (damagedOwner !== owner.key) {
         log('personal catalog unavailable: stage=read-local-config');
       }
@@ -93,7 +93,8 @@ export function createConnectorDirectory(options: ConnectorDirectoryOptions): Co
       kind: 'ok',
       connectors: [
         ...services.map((service) => connectorFromCatalog(service, owner)),
-        // The workspace reaches its own services by the person's sign-in, and by nothing else.
+        // The workspace's services accept only the user's sign-in, not a connector of the user's
+        // own.
         ...personalOf(owner).filter(({ mcpUrl }) => !origins.has(urlOrigin(mcpUrl))),
       ],
     };

@@ -4,13 +4,13 @@ import type { DisconnectPreferencesStore } from '../disconnect-preferences.ts';
 import type { ConnectorDescriptor } from './descriptor.ts';
 
 /**
- * Which of the workspace's own services the person keeps disconnected on this device. A choice that
- * cannot be written holds until the app quits, and the person is told so.
+ * Remembers which services of the workspace the user has disconnected on this computer. A choice
+ * that cannot be saved is kept until the app quits, and the user is told.
  */
 export interface DisconnectChoices {
   isDisconnected(storageKey: string): boolean;
   save(connector: ConnectorDescriptor, disconnected: boolean): void;
-  /** The choice that the next start will not know of. */
+  /** Returns the user's last choice if it could not be saved. */
   notSaved(storageKey: string): 'disconnect' | 'connect' | undefined;
 }
 

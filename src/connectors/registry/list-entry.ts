@@ -16,7 +16,8 @@ export function connectorListEntry(
   const { status } = controller;
   const { lastError, connectFailure } = context.history;
   const { preferenceNotSaved } = context;
-  // What is still to be revoked says nothing about a connector that is in use again.
+  // A pending revocation belongs to an earlier grant, so it is hidden once the connector is used
+  // again.
   const inUse = status.kind === 'connected' || status.kind === 'connecting';
   return {
     id,

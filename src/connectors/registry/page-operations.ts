@@ -17,19 +17,19 @@ import type { DisconnectChoices } from './disconnect-choices.ts';
 type List = readonly ConnectorListEntry[];
 
 /**
- * What the person does with one connector, or with those of their own. Each answers the list as it is at
- * its end, and rejects with what the person should read.
+ * Actions of the user on single connectors. Each returns the new list, and rejects with a message
+ * for the user.
  */
 export interface ConnectorPageOperations {
-  /** A second call while the first runs answers that one's result, and shows its sign-in page again. */
+  /** Connects. A call during a running connect opens its page again, and returns its result. */
   connect(id: string): Promise<List>;
-  /** Gives the old grant back first. */
+  /** Revokes the old grant, then connects. */
   reconnect(id: string): Promise<List>;
   cancelConnect(id: string): Promise<List>;
   disconnect(id: string): Promise<List>;
-  /** Asks an unavailable connector again, with the grant that there is. */
+  /** Lists the tools of an unavailable connector again, with the existing grant. */
   retry(id: string): Promise<List>;
-  /** Takes what the page sends. Connects nothing yet. */
+  /** Adds a connector after validating the input from the page. Does not connect it. */
   addPersonal(input: unknown): Promise<List>;
   removePersonal(id: string): Promise<List>;
 }
@@ -40,7 +40,7 @@ export interface ConnectorPageOperationsOptions {
   readonly disconnectChoices: DisconnectChoices;
   readonly personalConnectors: PersonalConnectorStore;
   readonly environment: Environment;
-  /** Brings back the page on which the person authorizes the connector, if they are to. */
+  /** Opens the sign-in page of a running connect again. */
   readonly showSignIn: (storageKey: string) => void;
   readonly track: BackgroundWork['track'];
   readonly list: () => List;
@@ -57,7 +57,7 @@ export function createConnectorPageOperations(
   const { activeConnectors, directory, disconnectChoices, personalConnectors, environment } =
     options;
   const { showSignIn, track, list, merge, emit, log } = options;
-  /** Connects and reconnects. One that was cancelled is not here any more, and its result counts for nothing. */
+  /** Running connects and reconnects. Cancelled ones are removed, and their results are ignored. */
   const connecting = new Map<ConnectorController, Promise<List>>();
   const retries = new Map<ConnectorController, Promise<List>>();
 
@@ -73,7 +73,7 @@ export function createConnectorPageOperations(
     throw new Error(UNKNOWN_PERSONAL);
   }
 
-  /** What the sign-in opens is never reached by a connector of the person's own. */
+  /** Throws if the URL belongs to the app's servers or to a service of the workspace. */
   function assertExternalUrl(url: string): void {
     const { authOrigin, appOrigin } = environment.auth;
     const services = activeConnectors.entries.filter(
@@ -97,7 +97,7 @@ export function createConnectorPageOperations(
       return running;
     }
     const isManaged = usesManagedAccess(connector);
-    // A second click may come when the first has done its work. It must not open the browser again.
+    // A double click may arrive after the connect has ended. It must not open the browser again.
     if (!isManaged && !reconnect && controller.status.kind === 'connected') return list();
 
     const isLive = () => connecting.get(controller) === promise && activeConnectors.has(controller);

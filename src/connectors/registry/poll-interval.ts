@@ -3,13 +3,13 @@ import { isInstalledNonDevelopment } from '../../common/environment.ts';
 import { MAX_TIMER_MS } from '../../common/wait.ts';
 
 export const DEV_CONNECTOR_POLL_VARIABLE = 'ZAVRO_DEV_CONNECTOR_POLL_MS';
-const SHORTEST = 5000;
+const MIN_INTERVAL_MS = 5000;
 
-/** How often a developer wants connectors to be polled, and what the log should say of that wish. */
+/** Reads the poll interval that a developer has set. `note` is a line for the log. */
 export function developmentToolPollInterval(options: {
   readonly packaged: boolean;
   readonly environment: EnvironmentName;
-  /** The variable's value. */
+  /** Value of `DEV_CONNECTOR_POLL_VARIABLE`. */
   readonly variable: string | undefined;
 }): { readonly intervalMs?: number; readonly note?: string } {
   const { packaged, environment } = options;
@@ -22,8 +22,8 @@ export function developmentToolPollInterval(options: {
     return ignored(`an installed ${environment} build keeps the default poll interval`);
   }
   const intervalMs = /^\d+$/.test(value) ? Number(value) : Number.NaN;
-  if (!(intervalMs >= SHORTEST && intervalMs <= MAX_TIMER_MS)) {
-    const range = `between ${SHORTEST} and ${MAX_TIMER_MS}`;
+  if (!(intervalMs >= MIN_INTERVAL_MS && intervalMs <= MAX_TIMER_MS)) {
+    const range = `between ${MIN_INTERVAL_MS} and ${MAX_TIMER_MS}`;
     return ignored(`${JSON.stringify(value)} is not a whole number of milliseconds ${range}`);
   }
   const effect = `connectors poll every ${intervalMs} ms (development only)`;

@@ -2,35 +2,34 @@ import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import type { ConnectorController } from '../mcp/controller.ts';
 
-/** How often each connector's tools are listed, and the workspace's catalog read. */
+/** Interval for listing each connector's tools, and for loading the workspace's catalog. */
 export const TOOL_POLL_INTERVAL_MS = 240_000;
 const RESUME_POLL_STAGGER_MS = 2000;
-/** Of a connector that has become unavailable; the last repeats. */
+/** Delays after a connector has become unavailable. The last one repeats. */
 const RECOVERY_RETRY_DELAYS_MS = [5000, 15_000, 30_000, 60_000] as const;
 
-/**
- * The timers that keep the list fresh: one for each connector, and one for the catalog. None keeps the
- * app from quitting.
- */
+/** Polls each connector's tools and the workspace's catalog with timers. */
 export interface ConnectorPolling {
-  /** For a list that has changed: the connectors take their turns within one interval. */
+  /** Call when the list has changed. Spreads the polls over one interval. */
   spread(): void;
-  /** For a computer that was asleep: everything soon, but not at once. */
+  /** Call when the computer wakes up. Polls everything soon, with short pauses in between. */
   resume(): void;
-  /** For a connector that has just become unavailable: it is asked again in a few seconds. */
+  /** Call when a connector has become unavailable. Polls it again after a few seconds. */
   recover(controller: ConnectorController): void;
-  /** For one that has not. */
+  /** Call when a connector is no longer unavailable. */
   settle(controller: ConnectorController): void;
   stop(): void;
 }
 
 export interface ConnectorPollingOptions {
   readonly intervalMs: number;
-  /** Those of the list, in its order. */
+  /** Returns the controllers in the order of the list. */
   readonly controllers: () => readonly ConnectorController[];
-  /** Never fails. */
+  /** Must not reject. */
   readonly pollCatalog: () => Promise<void>;
-  /** Whether the list still lacks what the workspace offers: the network may come later than the app. */
+  /**
+   * Returns true if the workspace's catalog could not be loaded yet, for example without a network.
+   */
   readonly lacksCatalog: () => boolean;
   readonly track: <Result>(work: Promise<Result>) => Promise<Result>;
   readonly log: Log;
@@ -38,10 +37,10 @@ export interface ConnectorPollingOptions {
 
 export function createConnectorPolling(options: ConnectorPollingOptions): ConnectorPolling {
   const { intervalMs, controllers, pollCatalog, lacksCatalog, track, log } = options;
-  /** By connector id. */
+  /** Timers by connector id. */
   const timers = new Map<string, NodeJS.Timeout>();
   let catalogTimer: NodeJS.Timeout | undefined;
-  /** How many recovery polls were scheduled since it became unavailable. */
+  /** Number of polls that were scheduled since the connector became unavailable. */
   const attempts = new WeakMap<ConnectorController, number>();
   let catalogAttempts = 0;
   let stopped = false;
@@ -80,7 +79,7 @@ export function createConnectorPolling(options: ConnectorPollingOptions): Connec
       const reason = `stage=poll code=unexpected_error (${describeError(error)})`;
       log(`tool poll: connector=${JSON.stringify(connectorId)} ${reason}`);
     }
-    // A new list, a resume or the start of a recovery may have set the next one meanwhile.
+    // `spread`, `resume` or `recover` may already have scheduled the next poll.
     if (!timers.has(connectorId)) scheduleNextPoll(controller);
   }
 
@@ -99,7 +98,7 @@ export function createConnectorPolling(options: ConnectorPollingOptions): Connec
     schedulePoll(controller, delay);
   }
 
-  /** Soon at first, while the person waits for the list. */
+  /** Returns a short delay at first, while the user waits for the catalog. */
   function nextCatalogDelay(): number {
     if (!lacksCatalog()) return intervalMs;
     const delay = RECOVERY_RETRY_DELAYS_MS[catalogAttempts] ?? intervalMs;

@@ -36,25 +36,25 @@ type List = readonly ConnectorListEntry[];
 type UpdateReason = 'session' | 'poll' | 'manual';
 
 /**
- * The connectors of whoever is signed in: their list, kept fresh, and the one server through which the
- * harness reaches the tools of them all.
+ * Keeps the connector list of the signed-in user up to date, and runs the server through which the
+ * harness calls the tools of all connectors.
  */
 export interface ConnectorRegistry extends ConnectorPageOperations {
   readonly bridge: ConnectorsBridge;
-  /** Settles when the harness can be told of the bridge; the list follows. Rejects when it cannot listen. */
+  /** Starts the bridge, and loads the list in the background. Rejects if the bridge fails. */
   start(): Promise<void>;
-  /** For somebody who has just signed in. Never fails. */
+  /** Call after a sign-in. Loads the list for the new user. Never rejects. */
   refresh(): Promise<void>;
-  /** Reads the catalog and asks every connector again. Rejects with what the person should read. */
+  /** Loads the catalog and all tools again. Rejects with a message for the user. */
   refreshFromUi(): Promise<List>;
-  /** Waits for what has to be written, for a few seconds at most. */
+  /** Stops everything. Gives running token requests a few seconds to finish. */
   stop(): Promise<void>;
-  /** "damaged": the person's own connectors cannot be read. */
+  /** Returns "damaged" if the file with the user's own connectors cannot be read. */
   personalStatus(): 'ready' | 'damaged';
-  /** Whether the list holds what the workspace offers. */
+  /** Returns true if the list contains the workspace's connectors. */
   directoryKnown(): boolean;
   list(): List;
-  /** Before the session ends. Rejects when something could not be forgotten; the list is empty all the same. */
+  /** Call before a sign-out. Empties the list, and rejects if a grant could not be deleted. */
   clearForSignOut(): Promise<void>;
   onSystemResume(): Promise<void>;
   onChanged(listener: (list: List) => void): Unsubscribe;
@@ -63,9 +63,9 @@ export interface ConnectorRegistry extends ConnectorPageOperations {
 export interface ConnectorRegistryOptions {
   readonly userData: string;
   readonly secretStore: SecretStore;
-  /** Absent: four minutes. */
+  /** Default: four minutes. */
   readonly toolPollIntervalMs?: number | undefined;
-  /** Of the page on which the browser ends after an authorization. */
+  /** Language of messages and of the last page in the browser. */
   readonly locale: () => Language;
   readonly openExternal: (url: string) => Promise<void>;
   readonly showMessage: (message: MessageOptions) => Promise<number>;
@@ -73,15 +73,17 @@ export interface ConnectorRegistryOptions {
   readonly raiseWindow: () => void;
   readonly session: SessionManager;
   readonly environment: Environment;
-  /** Asked at each reading of the catalog. */
+  /** Called each time the catalog is loaded. */
   readonly getWorkspaceSlug: () => Promise<string | null>;
   readonly logger: Log;
 }
 
-/** For tokens that are being renewed while the app quits: the server may have spent the old one. */
+/**
+ * Time for running token requests when the app quits. The old refresh token may already be invalid.
+ */
 const TOKEN_GRACE_MS = 3000;
-/** For what was cut off to note so. */
-const LAST_WORD_MS = 500;
+/** Time for aborted requests to store and log their outcome. */
+const ABORT_GRACE_MS = 500;
 
 export function createConnectorRegistry(options: ConnectorRegistryOptions): ConnectorRegistry {
   const { session, environment, toolPollIntervalMs = TOOL_POLL_INTERVAL_MS } = options;
@@ -93,9 +95,11 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
   const { track } = background;
   const noteScopes = createScopeChanges();
   let directoryKnown = false;
-  /** Whose the list is. */
+  /** Key of the user to whom the list belongs. */
   let listOwner: string | undefined;
-  /** The latest refresh for a new session. A sign-out ends it. */
+  /**
+   * The latest refresh after a sign-in. Undefined after a sign-out, which makes the result stale.
+   */
   let sessionRefresh: Promise<void> | undefined;
   let manualRefresh: Promise<List> | undefined;
   let catalogPollFailing = false;
@@ -170,8 +174,8 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
 
   /**
    * Makes these connectors the current list and brings each of them up to date in the background.
-   * `known` is false if the list lacks the workspace's catalog. Returns one result for each connector,
-   * false if its server could not be used.
+   * `known` is false if the list lacks the workspace's catalog. Returns one result for each
+   * connector, false if its server could not be used.
    */
   function applyList(
     connectors: readonly ConnectorDescriptor[],
@@ -355,7 +359,7 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
       services.endRequests();
       await background.settled(TOKEN_GRACE_MS);
       services.endTokenRequests();
-      await background.settled(LAST_WORD_MS);
+      await background.settled(ABORT_GRACE_MS);
       await bridge.stop();
     },
     ...operations,

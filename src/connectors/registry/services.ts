@@ -22,15 +22,17 @@ import type { ConnectorRegistryOptions } from './registry.ts';
 
 export type ConnectorServices = ReturnType<typeof createConnectorServices>;
 
-/** As what the app presents itself to the servers. */
+/** Name by which the servers know this app. */
 const CLIENT_NAME = 'Orvane AI connectors panel';
 
-/** What all connectors share: their files, their way to the authorization servers, and its end. */
+/**
+ * Creates what all connectors share: stores, the OAuth client, and requests that end with the app.
+ */
 export function createConnectorServices(
   options: ConnectorRegistryOptions & {
     readonly log: Log;
     readonly pollIntervalMs: number;
-    /** What the list says of a connector's revocation may have changed. */
+    /** Called when a connector's pending revocation may have changed. */
     readonly onRevocation: () => void;
   },
 ) {
@@ -53,7 +55,7 @@ export function createConnectorServices(
     productName: environment.identity.productName,
     requestTimeoutMs: CONNECT_PHASE_TIMEOUT_MS,
     identity: connectorOAuthIdentity(environment),
-    // What only asks has nothing to lose when the app quits.
+    // When the app quits, only requests without tokens in their response are aborted at once.
     request: (url, asked) => (asked.method === 'GET' ? request : requestToken)(url, asked),
     log,
   });
@@ -75,7 +77,7 @@ export function createConnectorServices(
     createDisconnectPreferencesStore(userData, log),
     log,
   );
-  /** The storage keys that a token was exchanged for in this run, whichever controller did. */
+  /** Storage keys of the services that have given a token in this run of the app. */
   const exchanged = new Set<string>();
 
   function createController(
@@ -128,12 +130,12 @@ export function createConnectorServices(
     migration,
     disconnectChoices,
     showSignIn: oauthClient.showAgain,
-    /** For the connectors' servers and the workspace's catalog. */
+    /** Sends requests to the connectors' servers and for the workspace's catalog. */
     request,
     createController,
-    /** Ends every request but those that a token may answer. */
+    /** Aborts all requests, except those that fetch tokens. */
     endRequests: () => serversEnd.abort(),
-    /** Ends those too: a renewed grant that is on its way is lost. */
+    /** Aborts the requests that fetch tokens. A grant that is being refreshed is then lost. */
     endTokenRequests: () => tokensEnd.abort(),
   });
 }

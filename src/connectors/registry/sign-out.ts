@@ -6,8 +6,8 @@ import type { ConnectorEntry } from './active-connectors.ts';
 import type { ConnectorServices } from './services.ts';
 
 /**
- * Forgets every grant on this computer, also those of other people, and has their servers told. Goes on
- * after a step that fails, and throws at the end what was left. `entries`: the list as it was.
+ * Deletes and revokes all grants on this computer, including those of other users. Continues after
+ * a failure, and throws at the end. `entries` is the list before the sign-out.
  */
 export async function clearConnectorCredentials(options: {
   readonly entries: readonly ConnectorEntry[];
@@ -28,7 +28,9 @@ export async function clearConnectorCredentials(options: {
     }
   }
 
-  /** The revoker keeps what it is given, so the grant can go at once. */
+  /**
+   * Starts to revoke a grant. The revoker stores its own copy, so the grant can be deleted at once.
+   */
   function requestRevoke(key: string): void {
     const entry = entries.find(({ connector }) => connector.storageKey === key);
     const connectorId = entry?.connector.id ?? 'sign-out';

@@ -16,8 +16,8 @@ import { createCredentialStore } from '../encrypted-records.ts';
 import { createConnectorRegistry } from './registry.ts';
 
 /**
- * For tests and measurements: a workspace with its services, and Mei signed in. Each `startRegistry` is as
- * after a restart.
+ * For tests and measurements: a workspace with its services, and Mei signed in. Each
+ * `startRegistry` is as after a restart.
  */
 export async function startTestWorkspace(owner: { after(end: () => Promise<void>): void }) {
   const authServer = await startAuthServer();
