@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { createDisconnectPreferencesStore } from './disconnect-preferences.ts';
 
-test('who has disconnected a service stays disconnected, as long as the file can be read', (t) => {
+test('remembers disconnected services, and treats all as connected if the file is damaged', (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-lists-'));
   t.after(() => rmSync(folder, { recursive: true }));
   const log: string[] = [];

@@ -38,7 +38,7 @@ const GRANT: ConnectorCredentials = {
   grantedScopes: ['read'],
 };
 
-test('credentials are kept enciphered, each by itself, in a file for its owner alone', (t) => {
+test('encrypts each record separately, in a file that only the user can read', (t) => {
   const { store } = start(t);
   assert.deepEqual([store.read('a'), store.keys(), store.isMissing('a')], [undefined, [], true]);
   store.clear('a');
@@ -60,7 +60,7 @@ test('credentials are kept enciphered, each by itself, in a file for its owner a
   assert.equal(existsSync(store.path), false);
 });
 
-test('what cannot be opened now is neither used nor removed, and nothing is stored in the clear', (t) => {
+test('keeps records that cannot be decrypted, and refuses to store unencrypted ones', (t) => {
   const { store, keyring } = start(t);
   store.write('a', GRANT);
   keyring.key = 'k2';
@@ -74,21 +74,21 @@ test('what cannot be opened now is neither used nor removed, and nothing is stor
   assert.deepEqual(store.read('a'), GRANT);
 });
 
-test('a file out of reach is not replaced by one record, and a damaged one is kept aside', (t) => {
+test('never overwrites an unreadable file, and sets a damaged one aside', (t) => {
   const { store, data } = start(t);
-  const nothingSeen = () => {
+  const assertUnreadable = () => {
     assert.deepEqual([store.read('a'), store.keys(), store.isMissing('a')], [undefined, [], false]);
   };
-  // Root reads every file, but no folder.
+  // Makes the file unreadable. A folder in its place also works for root.
   mkdirSync(store.path, { recursive: true });
-  nothingSeen();
+  assertUnreadable();
   assert.throws(() => store.write('a', GRANT), { code: 'EISDIR' });
   assert.throws(() => store.clear('a'), { code: 'EISDIR' });
   rmSync(store.path, { recursive: true });
 
   for (const damaged of ['{"a":', '[]', '7']) {
     writeFileSync(store.path, damaged);
-    nothingSeen();
+    assertUnreadable();
     store.clear('a');
     assert.equal(readFileSync(store.path, 'utf8'), damaged);
     store.write('b', GRANT);
@@ -98,11 +98,11 @@ test('a file out of reach is not replaced by one record, and a damaged one is ke
   }
 });
 
-test('a record of another form is read as far as it can be used', (t) => {
+test('reads the valid parts of a record', (t) => {
   const { store, data, keyring } = start(t);
   const writeRaw = (entry: unknown) => {
-    const sealed = Buffer.from(keyring.encryptString(JSON.stringify(entry))).toString('base64');
-    writeFileSync(store.path, JSON.stringify({ a: sealed, b: 7 }));
+    const encrypted = Buffer.from(keyring.encryptString(JSON.stringify(entry))).toString('base64');
+    writeFileSync(store.path, JSON.stringify({ a: encrypted, b: 7 }));
   };
   store.write('a', GRANT);
   writeRaw({ ...GRANT, refreshToken: '' });
@@ -130,7 +130,7 @@ test('a record of another form is read as far as it can be used', (t) => {
   assert.deepEqual(revokes.read('r'), { ...pending, userId: null });
 });
 
-test('connectors that need no sign-in are listed once, sorted, in a file that may become empty', (t) => {
+test('stores a sorted list of connectors without duplicates', (t) => {
   const { data } = start(t);
   const store = createEnabledConnectorsStore(data);
   store.disable('a');

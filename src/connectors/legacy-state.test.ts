@@ -6,7 +6,7 @@ import { test } from 'node:test';
 import { createEnabledConnectorsStore } from './enabled-connectors.ts';
 import { migrateLegacyLogicalAgentState } from './legacy-state.ts';
 
-test('what a former version has left is removed, and the rest kept', (t) => {
+test('deletes the files and marks of the old version, and keeps all others', (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-lists-'));
   t.after(() => rmSync(folder, { recursive: true }));
   const enabled = createEnabledConnectorsStore(folder);
@@ -17,7 +17,7 @@ test('what a former version has left is removed, and the rest kept', (t) => {
 
   for (const id of ['user:a/org:b/https://x.example', 'handbook']) enabled.enable(id);
   writeFileSync(join(folder, 'connector-pending-revokes.json'), 'whatever');
-  // Cannot be removed as a file.
+  // A folder cannot be deleted as a file.
   mkdirSync(join(folder, 'connector-logical-agents.json'));
   migrate();
   assert.deepEqual(enabled.ids(), ['user:a/org:b/https://x.example']);

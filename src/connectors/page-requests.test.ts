@@ -4,7 +4,9 @@ import { test } from 'node:test';
 import type { PageRequestRegistry } from '../common/page-channel.ts';
 import { registerConnectorIpcHandlers } from './page-requests.ts';
 
-/** Asks as a page does, for what a registry with these operations answers. */
+/**
+ * Registers the requests for a registry with these operations. Returns a function that sends one.
+ */
 function start(
   operations: object,
   options: Partial<Parameters<typeof registerConnectorIpcHandlers>[0]> = {},
@@ -20,17 +22,17 @@ function start(
     handlers.get(`connectors:${operation}`)?.(values);
 }
 
-test('a page learns why the system refuses, and not where our files are', async () => {
-  const ask = start({ connect: async () => readFileSync('/nowhere/connector-credentials.json') });
+test('removes paths from errors that a page sees', async () => {
+  const send = start({ connect: async () => readFileSync('/nowhere/connector-credentials.json') });
   const refusal = { message: 'ENOENT: no such file or directory, open' };
-  await assert.rejects(ask('connect', 'notes'), refusal);
-  await assert.rejects(ask('connect', ''), { message: 'A connector id is required.' });
+  await assert.rejects(send('connect', 'notes'), refusal);
+  await assert.rejects(send('connect', ''), { message: 'A connector id is required.' });
 });
 
-test('whoever asks for a fresh list gets what goes with it, also when the list cannot be had', async () => {
+test('refreshes other data with the list, even if the list cannot be loaded', async () => {
   const refreshed: string[] = [];
   const refreshFromUi = () => Promise.reject(new Error('offline'));
-  const ask = start({ refreshFromUi }, { onManualRefresh: () => refreshed.push('assistants') });
-  await assert.rejects(ask('refresh'), /offline/);
+  const send = start({ refreshFromUi }, { onManualRefresh: () => refreshed.push('assistants') });
+  await assert.rejects(send('refresh'), /offline/);
   assert.deepEqual(refreshed, ['assistants']);
 });

@@ -11,7 +11,7 @@ function makeFolder(t: TestContext): string {
   return folder;
 }
 
-test('each person has a list of their own servers, in a file that tells nobody whose it is', (t) => {
+test('stores valid connectors for each user, in a file whose name does not reveal the user', (t) => {
   const folder = makeFolder(t);
   const store = createPersonalConnectorStore(folder);
   const owner = '["u1","o1"]';
@@ -59,7 +59,7 @@ test('each person has a list of their own servers, in a file that tells nobody w
   );
 });
 
-test('a damaged list of own servers is shown as such, and not written over', (t) => {
+test('reports a damaged file, and does not overwrite it', (t) => {
   const folder = makeFolder(t);
   const store = createPersonalConnectorStore(folder);
   const connector = { name: 'Notes', url: 'https://notes.example/mcp', timeoutSeconds: 60 };

@@ -7,12 +7,12 @@ import type { ConnectorDescriptor } from './descriptor.ts';
 
 const service = (id: string, mcpUrl = '') => ({ id, mcpUrl }) as ConnectorDescriptor;
 
-test('the agent has one tool of each name, and its call goes where that one comes from', () => {
-  const reports = new Map<string, ControllerEvents>();
+test('publishes one tool per name, and finds the connector that has published it', () => {
+  const events = new Map<string, ControllerEvents>();
   let tools: readonly BridgeTool[] = [];
   const activeConnectors = createActiveConnectors({
-    build({ id }, itsReports) {
-      reports.set(id, itsReports);
+    build({ id }, controllerEvents) {
+      events.set(id, controllerEvents);
       return { connectorId: id, retire() {} } as ConnectorController;
     },
     setTools(list) {
@@ -25,16 +25,16 @@ test('the agent has one tool of each name, and its call goes where that one come
   activeConnectors.replace([service('a'), service('a_b')]);
   assert.equal(ownerOf('a_b_x'), 'a');
 
-  reports.get('a_b')?.setTools([tool('a_b_x', 'of a_b'), tool('a_b_x', 'again')]);
-  reports.get('a')?.setTools([tool('a_b_x', 'of a'), tool('a_y', '')]);
+  events.get('a_b')?.setTools([tool('a_b_x', 'of a_b'), tool('a_b_x', 'again')]);
+  events.get('a')?.setTools([tool('a_b_x', 'of a'), tool('a_y', '')]);
   assert.deepEqual(tools, [tool('a_b_x', 'of a_b'), tool('a_y', '')]);
   assert.deepEqual([ownerOf('a_b_x'), ownerOf('a_y'), ownerOf('other')], ['a_b', 'a', undefined]);
 
-  reports.get('a_b')?.setTools([]);
+  events.get('a_b')?.setTools([]);
   assert.deepEqual([tools[0]?.description, ownerOf('a_b_x')], ['of a', 'a']);
 });
 
-test('whoever is signing in to a service that moves meanwhile learns that it was for nothing', () => {
+test('events a cancelled connect when the URL of the service changes in the meantime', () => {
   const activeConnectors = createActiveConnectors({
     build: () => ({ status: { kind: 'connecting' }, retire() {} }) as ConnectorController,
     setTools() {},

@@ -6,7 +6,7 @@ import { serveForTest } from '../../../peers/common/listen.ts';
 import { findTestUser } from '../../../peers/common/test-users.ts';
 import { deskCatalogUrl, fetchDeskCatalog } from './catalog.ts';
 
-test("the workspace's services are read with the person's token", async (t) => {
+test("loads the workspace's catalog with the user's token", async (t) => {
   const url = 'https://notes.example/mcp';
   const server = await startAppServer({
     services: [{ id: 'notes', name: 'Notes', url, kind: 'external' }],
@@ -14,33 +14,33 @@ test("the workspace's services are read with the person's token", async (t) => {
   t.after(server.stop);
   const mei = findTestUser('mei');
   assert.ok(mei);
-  const ask = (slug: string, timeoutMs = 15_000) =>
+  const load = (slug: string, timeoutMs = 15_000) =>
     fetchDeskCatalog({
       url: deskCatalogUrl(`${server.origin}/`, slug) ?? assert.fail(),
       accessToken: issueAccessToken(mei, 60),
       timeoutMs,
     });
-  const result = await ask('juniper');
+  const result = await load('juniper');
   assert.equal(result.kind === 'ok' && result.services[0]?.url, url);
   assert.equal(server.requests[0]?.path, '/s/juniper/api/desk/mcp-catalog?includeUngranted=1');
 
   const unavailable = (message: string) => ({ kind: 'unavailable', message });
-  assert.deepEqual(await ask('a/b'), unavailable('The MCP catalog answered 404'));
+  assert.deepEqual(await load('a/b'), unavailable('The MCP catalog answered 404'));
   server.play('silent');
   const late = unavailable('The MCP catalog did not answer within 50 ms');
-  assert.deepEqual(await ask('juniper', 50), late);
+  assert.deepEqual(await load('juniper', 50), late);
   await server.stop();
-  const gone = await ask('juniper');
+  const gone = await load('juniper');
   assert.match(gone.kind === 'unavailable' ? gone.message : '', /^Could not reach .*ECONNREFUSED/);
 });
 
-/** A server that answers with these bytes. */
+/** Loads the catalog from a server that responds with this body. */
 async function fetchBody(t: TestContext, body: string, status = 200) {
   const { origin } = await serveForTest(t, (_, response) => response.writeHead(status).end(body));
   return fetchDeskCatalog({ url: origin, accessToken: 'a', timeoutMs: 15_000 });
 }
 
-test('a service that cannot be used is left out, and the others stand', async (t) => {
+test('skips unusable services', async (t) => {
   const good = {
     id: ' notes ',
     name: ' Notes ',
@@ -86,15 +86,15 @@ test('a service that cannot be used is left out, and the others stand', async (t
   );
 });
 
-test('an answer that is no catalog is not taken for an empty one', async (t) => {
+test('does not mistake another response for an empty catalog', async (t) => {
   assert.deepEqual(await fetchBody(t, '{"services":[]}'), { kind: 'ok', services: [] });
-  const answers: readonly (readonly [string, RegExp, number?])[] = [
+  const responses: readonly (readonly [string, RegExp, number?])[] = [
     ['{"services":{}}', /no services array/],
     ['[]', /no services array/],
     ['<html>', /non-JSON/],
     ['{"services":[]}', /answered 503/, 503],
   ];
-  for (const [body, message, status] of answers) {
+  for (const [body, message, status] of responses) {
     const result = await fetchBody(t, body, status);
     assert.match(result.kind === 'unavailable' ? result.message : '', message);
   }

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { parseConnectorStorageKey } from '../storage-key.ts';
 import { connectorFromCatalog, connectorFromPersonal } from './descriptor.ts';
 
-test("what is stored about a server is the person's own, and apart from the workspace's", () => {
+test("uses different storage keys for each user, and for the user's own connectors", () => {
   const owner = { userId: 'a/b 1', organizationId: 'org' };
   const url = 'https://notes.example/mcp?x=/1';
   const service = { id: 'notes', name: 'Notes', kind: 'external', requestTimeoutMs: 1 } as const;

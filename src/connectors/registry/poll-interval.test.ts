@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { developmentToolPollInterval } from './poll-interval.ts';
 
-test('developers choose how often connectors are polled, and installed builds do not listen', () => {
+test('reads a valid poll interval, except in installed builds', () => {
   const chosen = (variable: string | undefined, packaged = false) => {
     const options = { packaged, environment: 'staging', variable } as const;
     const { intervalMs, note } = developmentToolPollInterval(options);

@@ -4,7 +4,7 @@ import { setImmediate } from 'node:timers/promises';
 import type { ConnectorController, ConnectorStatus } from '../mcp/controller.ts';
 import { createConnectorPolling } from './polling.ts';
 
-/** A list of connectors that answer at once, and a clock that the test moves. */
+/** Creates connectors whose polls succeed at once. `pass` advances the time. */
 function start(t: TestContext, ids: readonly string[], intervalMs: number) {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const statuses = new Map<string, ConnectorStatus['kind']>();
@@ -29,7 +29,7 @@ function start(t: TestContext, ids: readonly string[], intervalMs: number) {
     track: (work) => work,
     log: () => {},
   });
-  /** Lets seconds pass; answers what was polled, and after how many. */
+  /** Advances the time, and returns what was polled, each with the second. */
   async function pass(seconds: number) {
     second = 0;
     polled = [];
@@ -46,7 +46,7 @@ function start(t: TestContext, ids: readonly string[], intervalMs: number) {
   return { controllers, polls, statuses, pass, lackCatalog };
 }
 
-test('the polls are spread over an interval, and after a sleep they come soon', async (t) => {
+test('spreads the polls over one interval, and polls soon after the computer wakes up', async (t) => {
   const { polls, pass } = start(t, ['a', 'b', 'c'], 240_000);
   polls.spread();
   assert.equal(await pass(300), 'a 60, b 120, c 180, catalog 240, a 300');
@@ -57,7 +57,7 @@ test('the polls are spread over an interval, and after a sleep they come soon', 
   assert.equal(await pass(500), '');
 });
 
-test('an unavailable connector is asked again soon, then ever more rarely, until it answers', async (t) => {
+test('polls an unavailable connector soon, then with growing delays', async (t) => {
   const { controllers, polls, statuses, pass } = start(t, ['a'], 240_000);
   const [a] = controllers;
   assert.ok(a);
@@ -70,7 +70,7 @@ test('an unavailable connector is asked again soon, then ever more rarely, until
   assert.equal(await pass(1), 'a 1');
 });
 
-test('a catalog that is not there yet is asked for soon, but not for ever', async (t) => {
+test('polls a missing catalog soon, then at the normal interval', async (t) => {
   const { polls, pass, lackCatalog } = start(t, [], 240_000);
   lackCatalog(true);
   polls.spread();

@@ -10,21 +10,21 @@ import { startTestWorkspace } from './test-workspace.ts';
 
 type List = readonly ConnectorListEntry[];
 
-/** For a machine that is busy with other things. */
-const PATIENCE = { timeout: 60_000 };
+/** Long enough for a busy computer. */
+const LONG_WAIT = { timeout: 60_000 };
 
 const statuses = (list: List) => list.map(({ id, status }) => `${id} ${status}`).join(', ');
 
-async function seesStatuses(
+async function waitForStatuses(
   t: TestContext,
   registry: ConnectorRegistry,
   expected: string,
 ): Promise<void> {
-  await t.waitFor(() => assert.equal(statuses(registry.list()), expected), PATIENCE);
+  await t.waitFor(() => assert.equal(statuses(registry.list()), expected), LONG_WAIT);
 }
 
-/** As the harness asks the bridge. */
-async function ask({ bridge }: ConnectorRegistry, method: string, params: object = {}) {
+/** Sends a request to the bridge, as the harness does. */
+async function send({ bridge }: ConnectorRegistry, method: string, params: object = {}) {
   const answer = await fetch(bridge.info?.url ?? '', {
     method: 'POST',
     body: JSON.stringify({ jsonrpc: '2.0', id: 1, method, params }),
@@ -33,17 +33,21 @@ async function ask({ bridge }: ConnectorRegistry, method: string, params: object
 }
 
 async function toolNames(registry: ConnectorRegistry): Promise<string> {
-  const { tools } = await ask(registry, 'tools/list');
+  const { tools } = await send(registry, 'tools/list');
   return tools
     .map(({ name }: { name: string }) => name)
     .sort()
     .join(' ');
 }
 
-test('what the workspace offers is there at once, is connected with a click, and comes back', async (t) => {
+test('lists the workspace catalog, connects services, and restores them after a restart', async (t) => {
   const { startRegistry, external, internal, count, grantsOf } = await startTestWorkspace(t);
   const registry = await startRegistry();
-  await seesStatuses(t, registry, 'handbook connected, notes not_connected, clock not_connected');
+  await waitForStatuses(
+    t,
+    registry,
+    'handbook connected, notes not_connected, clock not_connected',
+  );
   assert.equal(registry.directoryKnown(), true);
   assert.equal(await toolNames(registry), 'handbook_look_up');
 
@@ -52,17 +56,17 @@ test('what the workspace offers is there at once, is connected with a click, and
   await registry.connect('clock');
   assert.equal(await toolNames(registry), 'clock_now handbook_look_up notes_search');
   const call = { name: 'notes_search', arguments: { word: '周一' } };
-  const result = await ask(registry, 'tools/call', call);
+  const result = await send(registry, 'tools/call', call);
   assert.deepEqual(result.content, [{ type: 'text', text: '周一：给港口工作室回电话' }]);
   await registry.disconnect('handbook');
   await registry.stop();
 
   const exchanges = count(internal, 'initialize');
   const next = await startRegistry();
-  await seesStatuses(t, next, 'handbook not_connected, notes connected, clock connected');
+  await waitForStatuses(t, next, 'handbook not_connected, notes connected, clock connected');
   await t.waitFor(
     async () => assert.equal(await toolNames(next), 'clock_now notes_search'),
-    PATIENCE,
+    LONG_WAIT,
   );
   assert.deepEqual(
     [count(external, 'refresh_token'), count(internal, 'initialize')],
@@ -74,7 +78,7 @@ test('what the workspace offers is there at once, is connected with a click, and
   assert.equal(grantsOf(), 0);
 });
 
-test('a tool is called at the connector that has published it', async (t) => {
+test('calls a tool at the connector that has published it', async (t) => {
   const { startRegistry, appServer, external } = await startTestWorkspace(t);
   const url = (service: string) => `${external.origin}/${service}/mcp`;
   const kind = 'external';
@@ -83,27 +87,27 @@ test('a tool is called at the connector that has published it', async (t) => {
     { id: 'a_b', name: 'B', url: `${url('clock')}?b`, kind },
   ]);
   const registry = await startRegistry();
-  await seesStatuses(t, registry, 'a not_connected, a_b not_connected');
+  await waitForStatuses(t, registry, 'a not_connected, a_b not_connected');
   await registry.connect('a');
   await registry.connect('a_b');
-  const { isError } = await ask(registry, 'tools/call', { name: 'a_b_now' });
+  const { isError } = await send(registry, 'tools/call', { name: 'a_b_now' });
   assert.equal(isError, false);
 });
 
-test('nobody uses the connectors of whoever was signed in before', async (t) => {
+test('never uses the connectors of a former user, and revokes all grants on sign-out', async (t) => {
   const { world, startRegistry, external, count, credentials, grantsOf } =
     await startTestWorkspace(t);
   const registry = await startRegistry();
   const fresh = 'handbook connected, notes not_connected, clock not_connected';
-  await seesStatuses(t, registry, fresh);
+  await waitForStatuses(t, registry, fresh);
   await registry.connect('notes');
 
   const { promise, resolve } = Promise.withResolvers<void>();
-  world.workspaceAsked = () => promise;
+  world.onWorkspaceRequest = () => promise;
   world.signedIn = 'jonas';
   const refreshed = registry.refresh();
   assert.deepEqual([registry.list(), await toolNames(registry)], [[], '']);
-  // A personal connector that is added meanwhile does not keep the workspace's away.
+  // Adding a connector during the refresh makes its result stale, so the catalog is loaded again.
   const personal = { name: 'Mine', url: `${external.origin}/clock/mcp`, timeoutSeconds: 5 };
   assert.equal((await registry.addPersonal(personal)).length, 1);
   resolve();
@@ -113,7 +117,7 @@ test('nobody uses the connectors of whoever was signed in before', async (t) => 
     /^handbook .*, notes not_connected, .*, personal_\w+ not/,
   );
 
-  // Mei's grant is given back as well as that of Jonas.
+  // Mei has a grant as well.
   await registry.connect('notes');
   assert.equal(grantsOf(), 2);
   const url = `${external.origin}/notes/mcp`;
@@ -124,19 +128,19 @@ test('nobody uses the connectors of whoever was signed in before', async (t) => 
   );
   await registry.clearForSignOut();
   assert.deepEqual([registry.list(), grantsOf(), registry.directoryKnown()], [[], 0, false]);
-  await t.waitFor(() => assert.equal(count(external, '/revoke'), 2), PATIENCE);
+  await t.waitFor(() => assert.equal(count(external, '/revoke'), 2), LONG_WAIT);
   const sent = external.requests.filter(({ path }) => path === '/revoke');
   assert.deepEqual(sent.map(({ body }) => body.token).sort(), revoked.sort());
 });
 
-test('a catalog that arrives after the sign-out is not applied', async (t) => {
+test('ignores a catalog that arrives after the sign-out', async (t) => {
   const { world, startRegistry } = await startTestWorkspace(t);
   const registry = await startRegistry();
-  await t.waitFor(() => assert.equal(registry.list().length, 3), PATIENCE);
+  await t.waitFor(() => assert.equal(registry.list().length, 3), LONG_WAIT);
   for (const load of [registry.refreshFromUi, registry.refresh]) {
     const requested = Promise.withResolvers<void>();
     const response = Promise.withResolvers<void>();
-    world.workspaceAsked = () => {
+    world.onWorkspaceRequest = () => {
       requested.resolve();
       return response.promise;
     };
@@ -151,50 +155,50 @@ test('a catalog that arrives after the sign-out is not applied', async (t) => {
   }
 });
 
-test('the list follows the catalog, and leaves alone what has not changed', async (t) => {
+test('updates the list from the catalog, and keeps connectors that have not changed', async (t) => {
   const workspace = await startTestWorkspace(t);
   const { world, startRegistry, appServer, authServer, external, internal } = workspace;
   const { services, count, grantsOf } = workspace;
   authServer.play('service-not-granted');
   appServer.catalog.offer(services.slice(0, 2));
   const registry = await startRegistry(400);
-  await seesStatuses(t, registry, 'handbook not_granted, notes not_connected');
+  await waitForStatuses(t, registry, 'handbook not_granted, notes not_connected');
   await registry.connect('notes');
   authServer.play('service-not-granted', 0);
-  await seesStatuses(t, registry, 'handbook connected, notes connected');
+  await waitForStatuses(t, registry, 'handbook connected, notes connected');
 
   const exchanges = count(authServer, '/oauth/exchange');
   const sessions = count(external, 'initialize');
   const [handbook, ...others] = services;
   assert.ok(handbook);
   appServer.catalog.offer([{ ...handbook, scopes: ['handbook:write'] }, ...others]);
-  await seesStatuses(t, registry, 'handbook connected, notes connected, clock not_connected');
+  await waitForStatuses(t, registry, 'handbook connected, notes connected, clock not_connected');
   await t.waitFor(
     () => assert.equal(count(authServer, '/oauth/exchange'), exchanges + 1),
-    PATIENCE,
+    LONG_WAIT,
   );
   assert.deepEqual([count(external, 'initialize'), count(internal, 'initialize')], [sessions, 1]);
 
-  // The workspace takes the notes over: nobody needs the grant any more.
+  // The notes become a service of the workspace, so their grant is no longer needed.
   appServer.catalog.offer(services.map((service) => ({ ...service, kind: 'internal' })));
   await t.waitFor(
     () => assert.deepEqual([count(external, '/revoke'), grantsOf()], [1, 0]),
-    PATIENCE,
+    LONG_WAIT,
   );
 
   appServer.play('catalog-unavailable');
   await t.waitFor(
     () => assert.match(world.log.join('\n'), /answered 503; keeping the current/),
-    PATIENCE,
+    LONG_WAIT,
   );
   assert.equal(registry.list().length, 3);
   await assert.rejects(registry.refreshFromUi(), /Could not refresh the connector catalog: /);
 });
 
-test('a person adds servers of their own, but none that their sign-in opens', async (t) => {
+test("adds and removes the user's own connectors, but none for the workspace's servers", async (t) => {
   const { startRegistry, appServer, external, internal } = await startTestWorkspace(t);
   const registry = await startRegistry();
-  await t.waitFor(() => assert.equal(registry.list().length, 3), PATIENCE);
+  await t.waitFor(() => assert.equal(registry.list().length, 3), LONG_WAIT);
   const input = { name: 'Mine', url: `${external.origin}/clock/mcp`, timeoutSeconds: 5 };
   for (const origin of [appServer.origin, internal.origin]) {
     const refused = registry.addPersonal({ ...input, url: `${origin}/mcp` });
@@ -207,16 +211,16 @@ test('a person adds servers of their own, but none that their sign-in opens', as
   await assert.rejects(registry.connect(added.id), /^Error: Unknown connector: personal_/);
 });
 
-test('a sign-in page that was closed comes back with another click, and a cancelled attempt says so', async (t) => {
+test('opens the sign-in page again on a second click, and reports a cancelled connect', async (t) => {
   const { world, startRegistry } = await startTestWorkspace(t);
   const registry = await startRegistry();
-  await t.waitFor(() => assert.equal(registry.list().length, 3), PATIENCE);
+  await t.waitFor(() => assert.equal(registry.list().length, 3), LONG_WAIT);
   const notes = () => registry.list().find(({ id }) => id === 'notes');
   assert.equal((await registry.cancelConnect('notes'))[1]?.connectFailure, undefined);
   const pages: string[] = [];
   world.browse = async (url) => void pages.push(url);
   const connecting = registry.connect('notes');
-  await t.waitFor(() => assert.equal(pages.length, 1), PATIENCE);
+  await t.waitFor(() => assert.equal(pages.length, 1), LONG_WAIT);
   assert.equal(notes()?.signInInBrowser, true);
   void registry.connect('notes');
   assert.equal(pages[1], pages[0]);
@@ -225,11 +229,11 @@ test('a sign-in page that was closed comes back with another click, and a cancel
   assert.deepEqual([notes()?.status, notes()?.connectFailure], ['not_connected', 'cancelled']);
 });
 
-test('a grant that comes when nobody can keep it is given back', async (t) => {
+test('revokes a grant that cannot be stored, or that arrives while the app quits', async (t) => {
   const { world, folder, startRegistry, external, count } = await startTestWorkspace(t);
   const registry = await startRegistry();
-  await t.waitFor(() => assert.equal(registry.list().length, 3), PATIENCE);
-  // Out of reach: root reads every file, but no folder.
+  await t.waitFor(() => assert.equal(registry.list().length, 3), LONG_WAIT);
+  // Makes the file unreadable. A folder in its place also works for root.
   const file = join(folder, 'connector-credentials.json');
   world.browse = async (url) => {
     mkdirSync(file);
@@ -237,30 +241,30 @@ test('a grant that comes when nobody can keep it is given back', async (t) => {
   };
   await assert.rejects(registry.connect('notes'), /EISDIR/);
   assert.equal(registry.list()[1]?.connectFailure, 'failed');
-  await t.waitFor(() => assert.equal(count(external, '/revoke'), 1), PATIENCE);
+  await t.waitFor(() => assert.equal(count(external, '/revoke'), 1), LONG_WAIT);
 
-  // The app quits while the token is on its way.
+  // The app quits before the token arrives.
   rmSync(file, { recursive: true });
   world.browse = approveSignIn;
   external.play('token-late', 1);
   void registry.connect('notes');
-  await t.waitFor(() => assert.equal(count(external, 'authorization_code'), 2), PATIENCE);
+  await t.waitFor(() => assert.equal(count(external, 'authorization_code'), 2), LONG_WAIT);
   await registry.stop();
   await startRegistry();
-  await t.waitFor(() => assert.equal(count(external, '/revoke'), 2), PATIENCE);
+  await t.waitFor(() => assert.equal(count(external, '/revoke'), 2), LONG_WAIT);
 });
 
-test('a quit waits for no server that hangs', async (t) => {
+test('stops within seconds, even if no server responds', async (t) => {
   const { startRegistry, external, internal, appServer } = await startTestWorkspace(t);
   const registry = await startRegistry();
-  await t.waitFor(() => assert.equal(registry.list().length, 3), PATIENCE);
+  await t.waitFor(() => assert.equal(registry.list().length, 3), LONG_WAIT);
   await registry.connect('notes');
   for (const server of [external, internal, appServer]) server.play('silent');
-  const calls = [ask(registry, 'tools/call', { name: 'notes_search' }), registry.refreshFromUi()];
+  const calls = [send(registry, 'tools/call', { name: 'notes_search' }), registry.refreshFromUi()];
   const ends = Promise.allSettled(calls);
   await t.waitFor(
     () => assert.equal(external.requests.at(-1)?.body.method, 'tools/call'),
-    PATIENCE,
+    LONG_WAIT,
   );
   const began = performance.now();
   await registry.stop();

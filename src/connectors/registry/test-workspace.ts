@@ -16,8 +16,8 @@ import { createCredentialStore } from '../encrypted-records.ts';
 import { createConnectorRegistry } from './registry.ts';
 
 /**
- * For tests and measurements: a workspace with its services, and Mei signed in. Each
- * `startRegistry` is as after a restart.
+ * Starts the servers of a workspace, with Mei signed in, for tests and benchmarks. Each
+ * `startRegistry` is like a restart of the app.
  */
 export async function startTestWorkspace(owner: { after(end: () => Promise<void>): void }) {
   const authServer = await startAuthServer();
@@ -40,8 +40,8 @@ export async function startTestWorkspace(owner: { after(end: () => Promise<void>
     signedIn: 'mei' as string | null,
     browse: (url: string): Promise<unknown> => approveSignIn(url),
     log: [] as string[],
-    /** Before the workspace is known. */
-    workspaceAsked: async () => {},
+    /** Called before the workspace's name is returned. */
+    onWorkspaceRequest: async () => {},
   };
   const token = async () => {
     const person = findTestUser(world.signedIn);
@@ -75,7 +75,7 @@ export async function startTestWorkspace(owner: { after(end: () => Promise<void>
       session,
       environment,
       getWorkspaceSlug: async () => {
-        await world.workspaceAsked();
+        await world.onWorkspaceRequest();
         return 'juniper';
       },
       logger: (line) => world.log.push(line),
@@ -85,7 +85,7 @@ export async function startTestWorkspace(owner: { after(end: () => Promise<void>
     return registry;
   }
 
-  /** How often a server was asked for something: an MCP method, or a kind of grant. */
+  /** Counts a server's requests with an MCP method, an OAuth grant type or a path. */
   const count = (server: typeof external | typeof authServer, what: string) =>
     server.requests.filter(({ body, path }) => [body.method, body.grant_type, path].includes(what))
       .length;
