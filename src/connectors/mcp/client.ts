@@ -290,10 +290,10 @@ function requestHeaders({ accessToken, session }: SendOptions) {
 }
 
 function readResponse(
-  answer: Extract<McpFetchOutcome, { readonly kind: 'answered' }>,
+  response: Extract<McpFetchOutcome, { readonly kind: 'answered' }>,
   id: number,
 ): RpcOutcome {
-  const { status, message = null, sessionId, wwwAuthenticate } = answer;
+  const { status, message = null, sessionId, wwwAuthenticate } = response;
   if (status === 401) {
     const resourceMetadataUrl = resourceMetadataFromChallenge(wwwAuthenticate);
     return { kind: 'unauthorized', resourceMetadataUrl };

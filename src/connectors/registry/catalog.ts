@@ -44,21 +44,22 @@ export async function fetchDeskCatalog(options: {
   readonly request?: SendHttpRequest | undefined;
 }): Promise<DeskCatalogResult> {
   const { accessToken, timeoutMs, ...target } = options;
-  const answer = await boundedMcpFetch({
+  const response = await boundedMcpFetch({
     ...target,
     timeoutMs,
     method: 'GET',
     headers: { accept: 'application/json', authorization: `Bearer ${accessToken}` },
     redirects: 'same-origin',
   });
-  if (answer.kind === 'timeout') {
+  if (response.kind === 'timeout') {
     return unavailable(`The MCP catalog did not answer within ${timeoutMs} ms`);
   }
-  if (answer.kind === 'network-error') {
-    return unavailable(`Could not reach the MCP catalog: ${answer.message}`);
+  if (response.kind === 'network-error') {
+    return unavailable(`Could not reach the MCP catalog: ${response.message}`);
   }
-  if (!isSuccess(answer.status)) return unavailable(`The MCP catalog answered ${answer.status}`);
-  const body = parseJson(answer.body);
+  if (!isSuccess(response.status))
+    return unavailable(`The MCP catalog answered ${response.status}`);
+  const body = parseJson(response.body);
   if (!body) return unavailable('The MCP catalog answered with a non-JSON body');
   const services = parseDeskCatalog(body.value);
   return services

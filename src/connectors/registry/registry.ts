@@ -249,8 +249,8 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
     emit();
   }
 
-  /** Empties the list if it belongs to a former user, who may have left without a sign-out. */
-  function leaveFormerOwner(): void {
+  /** Empties the list if it belongs to a previous user, who may have left without a sign-out. */
+  function leavePreviousOwner(): void {
     const key = directory.owner?.key;
     if (!key || key === listOwner) return;
     listOwner = key;
@@ -259,7 +259,7 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
 
   /** Loads the catalog. The result is outdated if another list was applied during the request. */
   async function loadCatalog(): Promise<CatalogLoad & { readonly outdated: boolean }> {
-    leaveFormerOwner();
+    leavePreviousOwner();
     const { generation } = activeConnectors;
     const load = await directory.load();
     return { ...load, outdated: stopped || generation !== activeConnectors.generation };

@@ -56,7 +56,7 @@ export function createConnectorServices(
     requestTimeoutMs: CONNECT_PHASE_TIMEOUT_MS,
     identity: connectorOAuthIdentity(environment),
     // When the app quits, only requests without tokens in their response are aborted at once.
-    request: (url, asked) => (asked.method === 'GET' ? request : requestToken)(url, asked),
+    request: (url, init) => (init.method === 'GET' ? request : requestToken)(url, init),
     log,
   });
   const tokenRevoker = createTokenRevoker({

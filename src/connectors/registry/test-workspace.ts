@@ -44,8 +44,8 @@ export async function startTestWorkspace(owner: { after(end: () => Promise<void>
     onWorkspaceRequest: async () => {},
   };
   const token = async () => {
-    const person = findTestUser(world.signedIn);
-    return person ? issueAccessToken(person, 3600) : null;
+    const user = findTestUser(world.signedIn);
+    return user ? issueAccessToken(user, 3600) : null;
   };
   const session = {
     getState: () => ({ ...SIGNED_IN, user: { id: world.signedIn } }),
