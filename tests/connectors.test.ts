@@ -135,6 +135,17 @@ test('services that people connect work for the agent', async (t) => {
     await until('the disconnect', async () => (await ask('list()'))?.status === 'not_connected');
   });
 
+  await t.test('also through a copied link, if no browser opens', async () => {
+    desktop.fail('open-external', 'no browser');
+    await user.clicks('连接');
+    await user.sees('无法打开浏览器');
+    await user.clicks('复制链接');
+    await approveSignIn(String(desktop.calls.at(-1)?.values[0]));
+    await user.sees('已连接');
+    await user.clicks('断开');
+    await until('the disconnect', async () => (await ask('list()'))?.status === 'not_connected');
+  });
+
   await t.test('and keep nobody from quitting when they hang', async () => {
     external.play('silent');
     const hanging = ask("connect('notes')").catch(() => {});
