@@ -42,6 +42,7 @@ export async function fetchDeskCatalog(options: {
   readonly accessToken: string;
   readonly timeoutMs: number;
   readonly request?: SendHttpRequest | undefined;
+  readonly signal?: AbortSignal;
 }): Promise<DeskCatalogResult> {
   const { accessToken, timeoutMs, ...target } = options;
   const response = await boundedMcpFetch({

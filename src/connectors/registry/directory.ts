@@ -1,4 +1,4 @@
-import { type SessionManager, signedInUserId } from '../../account/index.ts';
+import { type SessionManager, signedInState, signedInUserId } from '../../account/index.ts';
 import { describeError } from '../../common/errors.ts';
 import type { SendHttpRequest } from '../../common/http-request.ts';
 import type { Log } from '../../common/log.ts';
@@ -42,6 +42,8 @@ export interface ConnectorDirectoryOptions {
   readonly log: Log;
 }
 
+const SIGNED_OUT = unavailable('the user has signed out');
+
 export function createConnectorDirectory(options: ConnectorDirectoryOptions): ConnectorDirectory {
   const { session, personalConnectors, appOrigin, request, log } = options;
   let damagedOwner: string | undefined;
@@ -76,6 +78,9 @@ export function createConnectorDirectory(options: ConnectorDirectoryOptions): Co
     if (!owner) return unavailable('the session names no organization');
     const slug = await options.getWorkspaceSlug();
     if (!slug) return unavailable('no workspace slug from /api/workspace');
+    // Read only now, because a change of the workspace replaces the signal.
+    const signal = signedInState(session)?.signal;
+    if (!signal || currentOwner()?.key !== owner.key) return SIGNED_OUT;
     const url = deskCatalogUrl(appOrigin, slug);
     if (!url) return unavailable('the workspace slug cannot be part of a URL');
     const catalog = await fetchDeskCatalog({
@@ -83,7 +88,9 @@ export function createConnectorDirectory(options: ConnectorDirectoryOptions): Co
       accessToken,
       timeoutMs: CONNECT_PHASE_TIMEOUT_MS,
       request,
+      signal,
     });
+    if (signal.aborted) return SIGNED_OUT;
     if (catalog.kind !== 'ok') return catalog;
 
     const { services } = catalog;

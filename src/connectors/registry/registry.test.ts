@@ -155,6 +155,24 @@ test('ignores a catalog that arrives after the sign-out', async (t) => {
   }
 });
 
+test('keeps the list empty while the user signs out', async (t) => {
+  const { world, startRegistry } = await startTestWorkspace(t);
+  const workspace = Promise.withResolvers<void>();
+  world.onWorkspaceRequest = () => workspace.promise;
+  const registry = await startRegistry(50);
+  // A manual refresh waits for the first list.
+  const refreshed = Promise.allSettled([registry.refreshFromUi()]);
+  world.session.abort();
+  await registry.clearForSignOut();
+  workspace.resolve();
+  await refreshed;
+  await t.waitFor(
+    () => assert.match(world.log.join('\n'), /connector catalog poll: .*; keeping the current/),
+    LONG_WAIT,
+  );
+  assert.deepEqual([registry.list(), registry.directoryKnown()], [[], false]);
+});
+
 test('updates the list from the catalog, and keeps connectors that have not changed', async (t) => {
   const workspace = await startTestWorkspace(t);
   const { world, startRegistry, appServer, authServer, external, internal } = workspace;

@@ -38,6 +38,8 @@ export async function startTestWorkspace(owner: { after(end: () => Promise<void>
   });
   const world = {
     signedIn: 'mei' as string | null,
+    /** Aborts when the user begins to sign out. */
+    session: new AbortController(),
     browse: (url: string): Promise<unknown> => approveSignIn(url),
     log: [] as string[],
     /** Called before the workspace's name is returned. */
@@ -48,7 +50,11 @@ export async function startTestWorkspace(owner: { after(end: () => Promise<void>
     return user ? issueAccessToken(user, 3600) : null;
   };
   const session = {
-    getState: () => ({ ...SIGNED_IN, user: { id: world.signedIn } }),
+    getState: () => ({
+      ...SIGNED_IN,
+      user: { id: world.signedIn },
+      signal: world.session.signal,
+    }),
     getOrganizationId: () => 'org-juniper',
     getAccessToken: token,
     refreshAccessToken: token,

@@ -1,4 +1,4 @@
-import { fetchWorkspace } from '../../account/index.ts';
+import { fetchWorkspace, signedInState } from '../../account/index.ts';
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import {
@@ -54,8 +54,8 @@ export async function startConnectors(
     onSigningOut: registry.clearForSignOut,
   });
   // Who they are, and where they work, may be learned only after they were let in.
-  session.subscribe(({ status }) => {
-    const waits = status === 'signed-in' && wall.admitted && !registry.directoryKnown();
+  session.subscribe(() => {
+    const waits = signedInState(session) && wall.admitted && !registry.directoryKnown();
     if (waits) void registry.refresh();
   });
   const stopListening = platform.application.onResume(() => {
