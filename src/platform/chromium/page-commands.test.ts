@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { readFile } from 'node:fs/promises';
 import { after, before, test } from 'node:test';
 import { pathToFileURL } from 'node:url';
+import { openPage } from '../../../peers/simulated-user/page-connection.ts';
 import { createSimulatedUser } from '../../../peers/simulated-user/simulated-user.ts';
 import { build } from '../../../scripts/build.ts';
 import { eventually } from '../../../tests/support/until.ts';
@@ -135,4 +136,39 @@ test('menus open by their button, by their key and at the pointer, and do what w
   await person.presses('R', 'control', 'shift');
   await eventually(() => ran.join() === 'restart,context,shortcut,restart');
   assert.deepEqual(await person.evaluate('keys'), ['F10', 'R']);
+});
+
+test('screen readers find a name for each dialog and each part of a menu', async (t) => {
+  browser.host.setApplicationMenu([{ label: 'Agent', items: [{ label: 'Restart', run() {} }] }]);
+  const window = browser.openFor(t);
+  const site = await openSite();
+  t.after(site.close);
+  await window.page.load(site.origin);
+  window.show();
+  const outer = await openPage(browser.profileDirectory, 'app');
+  t.after(outer.close);
+  const described = async (root: string) => {
+    const { nodes } = await outer.send('Accessibility.getFullAXTree', {});
+    const all = Array.isArray(nodes) ? nodes : [];
+    const start = all.findIndex(({ role }) => role.value === root);
+    return all
+      .slice(start)
+      .filter(({ ignored, name }) => !ignored && name?.value)
+      .map(({ role, name }) => `${role.value}: ${name.value}`);
+  };
+
+  await person.opensMenu();
+  await person.sees('Restart');
+  const menu = (await described('menu')).filter((part) => !part.startsWith('StaticText'));
+  assert.deepEqual(menu.slice(0, 2), ['group: Agent', 'menuitem: Restart']);
+  assert.doesNotMatch(menu.join(), /heading/);
+  await person.presses('Escape');
+
+  void person
+    .at(site.origin)
+    .evaluate('alert("Saved")')
+    .catch(() => {});
+  await eventually(async () => (await described('alertdialog'))[0] === 'alertdialog: Saved');
+  assert.notEqual(await outer.evaluate('document.documentElement.lang'), '');
+  await person.presses('Enter');
 });

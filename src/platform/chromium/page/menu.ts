@@ -26,7 +26,13 @@ export async function showMenu(
   menu.role = 'menu';
   menu.setAttribute('closedby', 'any');
   menu.tabIndex = -1;
-  menu.append(...rows.map((row, index) => createRow(row, () => menu.close(String(index)))));
+  let parent: HTMLElement = menu;
+  for (const [index, row] of rows.entries()) {
+    if (row.type === 'title') {
+      parent = createGroup(row.text);
+      menu.append(parent);
+    } else parent.append(createRow(row, () => menu.close(String(index))));
+  }
   menu.addEventListener('keydown', (event) => moveByKey(menu, event));
   document.body.append(menu);
   menu.showModal();
@@ -39,9 +45,19 @@ export async function showMenu(
   return menu.returnValue === '' ? null : Number(menu.returnValue);
 }
 
-function createRow(row: MenuRow, choose: () => void): HTMLElement {
+/** Returns a group with a visible title. Screen readers accept no headings in a menu. */
+function createGroup(title: string): HTMLElement {
+  const group = document.createElement('div');
+  group.role = 'group';
+  group.ariaLabel = title;
+  const visibleTitle = textElement('h2', title);
+  visibleTitle.ariaHidden = 'true';
+  group.append(visibleTitle);
+  return group;
+}
+
+function createRow(row: Exclude<MenuRow, { type: 'title' }>, choose: () => void): HTMLElement {
   if (row.type === 'separator') return document.createElement('hr');
-  if (row.type === 'title') return textElement('h2', row.text);
   const item = document.createElement('button');
   item.role = 'menuitem';
   item.disabled = !row.enabled;

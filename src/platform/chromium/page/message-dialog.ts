@@ -8,8 +8,9 @@ export function createMessageDialog(options: MessageOptions) {
   const message = text('h1', 'message', options.message);
   const detail = text('p', 'detail', options.detail);
   dialog.role = 'alertdialog';
-  dialog.ariaLabel = options.message;
-  dialog.ariaDescription = options.detail;
+  // A question of the agent's page has no heading, only a text.
+  dialog.ariaLabel = options.message || options.detail;
+  if (options.message) dialog.ariaDescription = options.detail;
 
   const choices = document.createElement('div');
   choices.className = 'buttons';

@@ -159,7 +159,7 @@ dialog.menu {
   font-weight: 600;
   color: light-dark(#5d615c, #a8a9a4);
 }
-.menu h2:not(:first-child) { margin-top: 5px; border-top: 1px solid light-dark(#e6e6e0, #37373c); }
+.menu [role=group]:not(:first-child) h2 { margin-top: 5px; border-top: 1px solid light-dark(#e6e6e0, #37373c); }
 dialog.menu button {
   display: flex;
   justify-content: space-between;

@@ -22,6 +22,8 @@ const TITLE_BAR_HEIGHT = 28;
 const ALONE_WIDTH = 480;
 
 document.title = options.name;
+// The browser is started in the app's language.
+document.documentElement.lang = navigator.language;
 const themeColor = document.querySelector('meta') ?? document.createElement('meta');
 let background = '';
 const style = document.createElement('style');
