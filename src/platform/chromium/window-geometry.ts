@@ -33,8 +33,12 @@ export interface WindowGeometry extends Place {
 
 /** Beyond every screen, as far as windows can be. Some systems leave a corner of them in view. */
 export const OFFSCREEN_POSITION = { left: 30_000, top: 30_000 };
-/** A window that nobody can see may never be drawn. */
-const DRAWING_LIMIT = 400;
+/**
+ * Timeout for the first picture of a window. It takes less than 0.1 s, and much longer on a busy
+ * computer, where the window would otherwise appear light in dark mode. A window on a locked screen may
+ * never be drawn.
+ */
+const DRAWING_TIMEOUT_MS = 1500;
 /** A busy system can give a window its first size only after it was maximised, which undoes that. */
 const MAXIMISING_ATTEMPTS = 3;
 
@@ -94,7 +98,7 @@ export function createWindowGeometry({
     // The picture comes once all of it has been drawn.
     const clip = { x: 0, y: 0, width: 1, height: 1, scale: 1 };
     const drawn = outerPage.send('Page.captureScreenshot', { clip }).catch(() => {});
-    await Promise.race([drawn, sleep(DRAWING_LIMIT, undefined, { ref: false })]);
+    await Promise.race([drawn, sleep(DRAWING_TIMEOUT_MS, undefined, { ref: false })]);
     await call('appear');
   }
 
