@@ -104,7 +104,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   const { log } = options;
   const onListenerError = (error: unknown) =>
     log(`[platform] a listener failed: ${describeError(error)}`);
-  const { theme, learnSystem } = createTheme(onListenerError);
+  const { theme, setSystemDark } = createTheme(onListenerError);
   const lost = createSignal<[]>(onListenerError);
   const processLost = createSignal<[LostProcess]>(onListenerError);
   const allClosed = createSignal<[]>(onListenerError);
@@ -139,7 +139,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   }
 
   async function startBrowser(cancel: AbortSignal): Promise<void> {
-    server ??= await startOuterServer({ ...options, firstLook: () => ownLook(theme.dark) });
+    server ??= await startOuterServer({ ...options, initialColors: () => ownLook(theme.dark) });
     run = await startBrowserProcess({ ...options, outerPort: server.port, cancel }, begin);
   }
 
@@ -161,7 +161,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       downloadsFolder: join(options.profileDirectory, 'downloads'),
       onBroken: lose,
       onEvent(event) {
-        if (event.type === 'system-theme') learnSystem(event.dark);
+        if (event.type === 'system-theme') setSystemDark(event.dark);
         else if (event.type === 'work-areas') workAreas = event.areas;
       },
       isAppOrigin: (origin) =>

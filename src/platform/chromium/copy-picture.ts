@@ -1,8 +1,8 @@
 import { evaluateInPage } from './evaluate.ts';
 import type { View } from './view.ts';
 
-/** Answers the picture in the page at that place; of one that is read by nobody else, its address. */
-const FIND = `(x, y) => {
+/** Returns the picture at a point as a data URL, or its address if it comes from another origin. */
+const FIND_PICTURE = `(x, y) => {
   const picture = document.elementsFromPoint(x, y).find(
     (element) => element instanceof HTMLImageElement || element instanceof HTMLCanvasElement,
   );
@@ -17,8 +17,8 @@ const FIND = `(x, y) => {
   }
 }`;
 
-/** The clipboard takes one kind of pictures. */
-const COPY = `async (address) => {
+/** Converts the picture to PNG, the only image type that the clipboard accepts. */
+const COPY_TO_CLIPBOARD = `async (address) => {
   const picture = new Image();
   picture.src = address;
   await picture.decode();
@@ -27,25 +27,22 @@ const COPY = `async (address) => {
   await navigator.clipboard.write([new ClipboardItem({ 'image/png': canvas.convertToBlob() })]);
 }`;
 
-/** Puts the picture that a page shows at that place on the clipboard, in its own size. */
+/** Copies the picture at this point of a page to the clipboard, in its original size. */
 export async function copyPictureAt(
   { session, frameId }: View,
   { x, y }: { readonly x: number; readonly y: number },
-  /** In a page that may use the clipboard. */
+  /** Runs a script in a page that may use the clipboard. */
   runScript: (expression: string) => Promise<unknown>,
 ): Promise<void> {
-  const found = String(await evaluateInPage<unknown>(session, `(${FIND})(${x}, ${y})`));
-  const address = found.startsWith('data:') ? found : await read(found);
-  await runScript(`(${COPY})(${JSON.stringify(address)})`);
+  const found = String(await evaluateInPage<unknown>(session, `(${FIND_PICTURE})(${x}, ${y})`));
+  const address = found.startsWith('data:') ? found : await readResource(found);
+  await runScript(`(${COPY_TO_CLIPBOARD})(${JSON.stringify(address)})`);
 
-  /** As the page has got it: asked for again, it could be another one. */
-  async function read(url: string): Promise<string> {
+  /** Reads the picture from the page's memory. The server could send another one this time. */
+  async function readResource(url: string): Promise<string> {
     const { content } = await session.send('Page.getResourceContent', { frameId, url });
-    // Only drawings are written as text, and the browser has to be told of those alone.
-    const drawing = Buffer.from(content.slice(0, 8), 'base64')
-      .toString()
-      .trimStart()
-      .startsWith('<');
-    return `data:image/${drawing ? 'svg+xml' : 'png'};base64,${content}`;
+    // SVG is the only text format, and the only one whose type the browser does not detect.
+    const isSvg = Buffer.from(content.slice(0, 8), 'base64').toString().trimStart().startsWith('<');
+    return `data:image/${isSvg ? 'svg+xml' : 'png'};base64,${content}`;
   }
 }

@@ -6,17 +6,17 @@ import type { Unsubscribe } from '../../common/signal.ts';
 import type { Download } from '../platform.ts';
 import type { ProtocolSession } from './protocol.ts';
 
-type Wants = (frameId: string, address: string) => boolean;
+type Filter = (frameId: string, address: string) => boolean;
 
-/** What pages load as files. Only what somebody takes is kept. */
+/** Files that pages download. Downloads without a listener are canceled. */
 export interface Downloads {
-  /** Those that a page wants, by the frame in which they begin and by their address. */
-  take(wants: Wants, listener: (download: Download) => void): Unsubscribe;
+  /** Calls the listener for downloads that pass the filter, by the frame that starts them and their address. */
+  subscribe(filter: Filter, listener: (download: Download) => void): Unsubscribe;
 }
 
-/** The browser loads each file into the folder, under a name of its own. */
+/** Lets the browser save downloads in the folder, each under a generated name. */
 export function followDownloads(browser: ProtocolSession, folder: string): Downloads {
-  const takers = new Map<Wants, (download: Download) => void>();
+  const listeners = new Map<Filter, (download: Download) => void>();
   const loading = new Map<string, PromiseWithResolvers<void>>();
 
   const emptied = rm(folder, { recursive: true, force: true })
@@ -37,12 +37,12 @@ export function followDownloads(browser: ProtocolSession, folder: string): Downl
       browser.tell('Browser.cancelDownload', { guid });
       void loaded.promise.catch(() => {}).then(() => rm(file, { force: true }).catch(() => {}));
     };
-    const taker = [...takers].find(([wants]) => wants(frameId, url))?.[1];
-    if (!taker) {
+    const listener = [...listeners].find(([filter]) => filter(frameId, url))?.[1];
+    if (!listener) {
       cancel();
       return;
     }
-    taker({
+    listener({
       suggestedName: suggestedFilename,
       cancel,
       async save(path) {
@@ -63,14 +63,14 @@ export function followDownloads(browser: ProtocolSession, folder: string): Downl
   });
 
   return {
-    take(wants, listener) {
-      takers.set(wants, listener);
-      return () => void takers.delete(wants);
+    subscribe(filter, listener) {
+      listeners.set(filter, listener);
+      return () => void listeners.delete(filter);
     },
   };
 }
 
-/** Puts the whole file in its place, also on another disk. */
+/** Moves a file, also to another disk. The target never holds a part of it. */
 async function move(from: string, to: string): Promise<void> {
   try {
     await renameWithRetry(from, to);

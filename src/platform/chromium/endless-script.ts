@@ -1,21 +1,24 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { ProtocolSession } from './protocol.ts';
 
-/** More than a page needs that is only busy, and is about to be left anyway. */
-const ANSWER_LIMIT = 3000;
+/** Timeout for a page that may only be busy. */
+const RESPONSE_TIMEOUT_MS = 3000;
 
 /**
- * Settles when the page can be left. A script of its own that never ends would keep it there, and with
- * it the person who wants another page, or the same one anew.
+ * Stops the page's script if the page does not respond, and resolves when the page can be left. A script
+ * that never ends would block every navigation and every reload.
  */
 export async function endEndlessScript(
   page: ProtocolSession,
   isLeft: () => boolean = () => false,
 ): Promise<void> {
-  const answer = page.send('Runtime.evaluate', { expression: '0' }).then(
+  const response = page.send('Runtime.evaluate', { expression: '0' }).then(
     () => true,
     () => true,
   );
-  const answers = await Promise.race([answer, sleep(ANSWER_LIMIT, false, { ref: false })]);
-  if (!answers && !isLeft()) page.tell('Runtime.terminateExecution');
+  const responds = await Promise.race([
+    response,
+    sleep(RESPONSE_TIMEOUT_MS, false, { ref: false }),
+  ]);
+  if (!responds && !isLeft()) page.tell('Runtime.terminateExecution');
 }

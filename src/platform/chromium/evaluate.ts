@@ -1,6 +1,9 @@
 import type { ProtocolSession } from './protocol.ts';
 
-/** In a page that is ours alone: the type is that of our own script's answer. */
+/**
+ * Returns the value of an expression in a page, after waiting for a promise. The result is not checked, so
+ * use a specific type only where the app's own script returns it.
+ */
 export async function evaluateInPage<Result>(
   page: ProtocolSession,
   expression: string,

@@ -6,7 +6,7 @@ import { evaluateInPage } from './evaluate.ts';
 import { decodePlainData, encodePlainData } from './plain-data.ts';
 import type { WindowlessPage } from './windowless-page.ts';
 
-/** Talks with a script of the app's own, in a page that holds nothing else. */
+/** Runs one of the app's scripts in a page without a window, and exchanges messages with it. */
 export function createHiddenPage({
   opening,
   script,
@@ -20,31 +20,31 @@ export function createHiddenPage({
     log(`[platform] a hidden page's listener failed: ${describeError(error)}`);
   const messages = createSignal<[unknown]>(onListenerError);
   const ended = createSignal<[]>(onListenerError);
-  let over = false;
+  let isClosed = false;
 
-  const standing = opening.then(async ({ session }) => {
+  const started = opening.then(async ({ session }) => {
     void session.ended.then(end);
     session.on('Runtime.bindingCalled', ({ payload }) => {
-      if (!over) messages.emit(decodePlainData(payload));
+      if (!isClosed) messages.emit(decodePlainData(payload));
     });
     await session.send('Runtime.addBinding', { name: 'tellProcess' });
     await evaluateInPage(session, script);
     return session;
   });
-  standing.catch((error) => {
-    if (!over) log(`[platform] a hidden page did not open: ${describeError(error)}`);
+  started.catch((error) => {
+    if (!isClosed) log(`[platform] a hidden page did not open: ${describeError(error)}`);
     end();
     close();
   });
 
   function end(): void {
-    if (over) return;
-    over = true;
+    if (isClosed) return;
+    isClosed = true;
     ended.emit();
   }
 
   function close(): void {
-    over = true;
+    isClosed = true;
     opening.then(
       (page) => page.close(),
       () => {},
@@ -54,7 +54,7 @@ export function createHiddenPage({
   return Object.freeze<HiddenPage>({
     tell(message) {
       const expression = `receive(${JSON.stringify(encodePlainData(message))})`;
-      standing.then(
+      started.then(
         (session) => session.tell('Runtime.evaluate', { expression, silent: true }),
         () => {},
       );

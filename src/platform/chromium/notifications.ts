@@ -3,15 +3,15 @@ import type { ClosableNotification } from '../desktop/notifications.ts';
 import type { NotificationText } from '../platform.ts';
 
 /**
- * By way of the browser, which knows how on every system. People see its name on the notification,
- * and a button for its settings.
+ * Shows a notification through the browser, which supports every system. The notification has the browser's
+ * name, and a button for the browser's settings.
  */
 export async function showNotification(
   { title, body }: NotificationText,
-  /** In a page that may show them. */
+  /** Runs a script in a page that may show notifications. */
   runScript: (expression: string) => Promise<unknown>,
 ): Promise<ClosableNotification> {
-  // The page keeps it, or would forget it before it is clicked.
+  // A global variable keeps the object alive until the notification is clicked or closed.
   const kept = `globalThis[${JSON.stringify(randomUUID())}]`;
   const first = (...events: readonly string[]) =>
     `new Promise((resolve) => {

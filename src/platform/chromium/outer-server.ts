@@ -6,30 +6,30 @@ import type { WindowColors } from '../platform.ts';
 import { createTemporaryUrls, type TemporaryUrls } from './temporary-urls.ts';
 
 /**
- * The browser resolves these names to the server's port of this run, so the addresses stay. Profiles
- * remember this one as the place that the outer page was installed from.
+ * Host from which the browser installs the outer page. The browser maps it to the server's current port, so
+ * that the address stays the same: profiles store it.
  */
 export const OUTER_HOST = 'shell.localhost';
 /**
- * Of the app's own pages. They are answered on their way out and never reach the server; only the
- * empty page with which a view begins does. It has the host of the page that comes first, which can
- * so begin in the same process.
+ * Host of the app's own pages. Requests for them are intercepted and never reach the server. Only the empty
+ * page with which a view starts comes from there. It has the same host as the first real page, so that both
+ * can use the same renderer process.
  */
 export const OWN_PAGE_HOST = 'app.localhost';
 export const VIEW_ADDRESS = `http://${OWN_PAGE_HOST}/view/`;
 
 /**
- * The outer page is an isolated app, the only kind of page that may hold embedded views. Its
- * address is made of a key that never changes and the ending of an app that is served, not signed.
+ * Ending in the address of an isolated web app that comes from a server, not from a signed file. The outer
+ * page is an isolated app because no other page may contain views. The rest of its address is a constant key.
  */
-const SERVED_APP = Buffer.from([0, 0, 2]);
+const UNSIGNED_APP = Buffer.from([0, 0, 2]);
 export const OUTER_ORIGIN = `isolated-app://${base32(
-  Buffer.concat([createHash('sha256').update('orvane-desk').digest(), SERVED_APP]),
+  Buffer.concat([createHash('sha256').update('orvane-desk').digest(), UNSIGNED_APP]),
 )}/`;
 
 /**
- * What the outer page may do, and so what a page in it can be allowed. Without a camera here the
- * browser refuses every request for one by itself.
+ * Permissions of the outer page. Pages in it can get these at most, so the browser refuses every request for
+ * a camera by itself.
  */
 export const OUTER_PERMISSIONS = ['window-management', 'clipboard-write', 'microphone'] as const;
 
@@ -42,13 +42,13 @@ export interface OuterServer {
 export interface OuterServerOptions {
   readonly name: string;
   readonly iconPath: string;
-  /** How a new window looks before its script has run. */
-  readonly firstLook: () => WindowColors;
+  /** Returns the colors of a new window before its script has run. */
+  readonly initialColors: () => WindowColors;
 }
 
-/** Serves the outer page's empty document and the views'. Their scripts come from the process. */
+/** Serves the empty documents of the outer page and of new views. The process injects their scripts. */
 export async function startOuterServer(options: OuterServerOptions): Promise<OuterServer> {
-  const { name, iconPath, firstLook } = options;
+  const { name, iconPath, initialColors } = options;
   const policies = ['controlled-frame', 'cross-origin-isolated', ...OUTER_PERMISSIONS];
   const manifest = {
     name,
@@ -58,24 +58,24 @@ export async function startOuterServer(options: OuterServerOptions): Promise<Out
     start_url: '/',
     scope: '/',
     display: 'standalone',
-    // Without a frame the page fills the window. A later change would erase every page's data.
+    // Lets the page fill the window. Never change this: the browser would delete the data of all pages.
     display_override: ['unframed'],
     icons: [{ src: '/icon.png', sizes: '256x256', type: 'image/png' }],
     permissions_policy: Object.fromEntries(policies.map((policy) => [policy, ['*']])),
   };
   const icon = readFileSync(iconPath);
   const files: Readonly<Record<string, readonly [type: string, content: () => string | Buffer]>> = {
-    '/': ['text/html', () => emptyDocument(firstLook())],
+    '/': ['text/html', () => emptyDocument(initialColors())],
     '/.well-known/manifest.webmanifest': [
       'application/manifest+json',
       () => JSON.stringify(manifest),
     ],
     '/icon.png': ['image/png', () => icon],
   };
-  const lentFiles = createTemporaryUrls();
+  const temporaryUrls = createTemporaryUrls();
   const server = createServer((request, response) => {
     const { host } = request.headers;
-    if (lentFiles.answer(request.url ?? '', response)) return;
+    if (temporaryUrls.respond(request.url ?? '', response)) return;
     if (host === OWN_PAGE_HOST && request.url?.startsWith(new URL(VIEW_ADDRESS).pathname)) {
       response.writeHead(200, { 'content-type': 'text/html' }).end('<!doctype html>');
       return;
@@ -100,7 +100,7 @@ export async function startOuterServer(options: OuterServerOptions): Promise<Out
   });
   return {
     port: (server.address() as AddressInfo).port,
-    createTemporaryUrl: lentFiles.create,
+    createTemporaryUrl: temporaryUrls.create,
     close() {
       server.close();
       server.closeAllConnections();

@@ -21,19 +21,19 @@ export interface OwnFile {
 }
 
 /**
- * The app's own pages, which a view cannot load as files. Only a load that the program starts gets
- * a ticket, and the address of an earlier one opens nothing: else any page could show our sign-in
- * page with a text of its choice.
+ * Serves the app's own pages, which a view cannot load as files. Their addresses contain a ticket that only
+ * works for one load, started by the app. Otherwise any page could open the app's sign-in page with a text
+ * of its choice.
  */
 export interface OwnPages {
   /**
-   * The address to load for it: of a file, one that works until the next load; of the web, itself.
-   * Nothing for a file that is not ours.
+   * Returns the address to load: web addresses unchanged, and for an own file one that works until the next
+   * call. Returns undefined for other files.
    */
   admit(address: string): string | undefined;
-  /** The file behind a request of the page that was admitted last; rejects when there is none. */
+  /** Returns the file for a request of the page that was admitted last. Rejects if it does not exist. */
   read(address: string): Promise<OwnFile | undefined>;
-  /** The "file:" form of an own page's address; any other address as it is. */
+  /** Returns the "file:" address of an own page, and any other address unchanged. */
   publicAddress(address: string): string;
 }
 

@@ -26,7 +26,7 @@ import { createPageCommands } from './page-commands.ts';
 import { createPageDialogs } from './page-dialogs.ts';
 import { createPageNetwork } from './page-network.ts';
 import type { ProtocolConnection, ProtocolSession } from './protocol.ts';
-import { keepSessionCookies } from './session-cookies.ts';
+import { restoreSessionCookies } from './session-cookies.ts';
 import type { TemporaryUrls } from './temporary-urls.ts';
 import type { View } from './view.ts';
 
@@ -225,7 +225,7 @@ export function createPage(options: PageOptions): OwnedPage {
       }
     });
     navigation.follow(view);
-    keepSessionCookies({
+    restoreSessionCookies({
       session,
       address: navigation.address,
       onLoaded: navigation.onFinished,
@@ -246,7 +246,7 @@ export function createPage(options: PageOptions): OwnedPage {
       id === frameId ||
       // Many pages load a file of theirs into a hidden frame.
       (frames.has(id) && URL.parse(address)?.origin === URL.parse(page.address)?.origin);
-    void session.ended.then(options.downloads.take(wants, downloads.emit));
+    void session.ended.then(options.downloads.subscribe(wants, downloads.emit));
     await Promise.all([
       session.send('Page.enable'),
       session.send('Log.enable'),

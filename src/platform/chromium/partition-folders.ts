@@ -6,16 +6,17 @@ import type { Log } from '../../common/log.ts';
 import { APP_PARTITION } from '../platform.ts';
 import { outerAppId } from './first-window.ts';
 
-const LASTING = 'persist:';
+/** Partitions without this prefix exist only in memory. */
+const PERSISTENT = 'persist:';
 
 /**
- * The browser names the folder of a partition by a digest, beside the one of the app's own pages. So
- * that a guest's can be found and deleted by name, a link stands there before the browser looks.
+ * Gives the data of each guest partition a folder with a readable name, so that it can be found and
+ * deleted. The browser names the folder by a hash, so a link with that name leads to the readable one.
  */
 export interface PartitionFolders {
-  /** Before the partition is used. */
+  /** Call before the partition is used. */
   prepare(partition: string): void;
-  /** After that: tells the log of a browser that has other names for its folders. */
+  /** Call after the partition was used. Logs a warning if the browser has used another folder. */
   check(partition: string): void;
 }
 
@@ -28,27 +29,27 @@ export function createPartitionFolders({
   readonly partitionsDirectory: string;
   readonly log: Log;
 }): PartitionFolders {
-  // The digest can have a slash in it, and the browser makes a folder in a folder of that.
+  // The hash can contain a slash. The browser then creates two nested folders, and so does this path.
   const app = createHash('sha256').update(outerAppId()).digest('base64');
   const linksDirectory = join(profileDirectory, 'Default', 'Storage', 'ext', `i${app}`);
 
-  function lay(link: string, folder: string): void {
+  function createLink(link: string, folder: string): void {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
     if (readLink(link) === folder) return;
     mkdirSync(linksDirectory, { recursive: true });
-    // Those of deleted folders, and of a profile that lay elsewhere.
+    // Removes links to deleted folders, and those of a profile that was moved.
     for (const name of readdirSync(linksDirectory)) {
       const path = join(linksDirectory, name);
       if (readLink(path) !== undefined && (path === link || !existsSync(path))) unlinkSync(path);
     }
-    // On Windows other links need a right that few people have.
+    // On Windows, other types of links need administrator rights.
     symlinkSync(folder, link, 'junction');
   }
 
-  /** Nothing for a partition that has no folder of its own. */
+  /** Returns the name of the folder, or undefined for a partition without one. */
   function nameOf(partition: string): string | undefined {
-    const own = partition.startsWith(LASTING) && partition !== APP_PARTITION;
-    return own ? partition.slice(LASTING.length) : undefined;
+    const hasFolder = partition.startsWith(PERSISTENT) && partition !== APP_PARTITION;
+    return hasFolder ? partition.slice(PERSISTENT.length) : undefined;
   }
 
   return {
@@ -57,7 +58,7 @@ export function createPartitionFolders({
       if (name === undefined) return;
       const digest = createHash('sha256').update(name).digest('hex').slice(0, 12).toUpperCase();
       try {
-        lay(join(linksDirectory, digest), join(partitionsDirectory, name));
+        createLink(join(linksDirectory, digest), join(partitionsDirectory, name));
       } catch (error) {
         log(`[platform] a partition has no folder of its own: ${describeError(error)}`);
       }

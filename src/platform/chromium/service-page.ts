@@ -6,7 +6,7 @@ import { openWindowlessPage } from './windowless-page.ts';
 
 const PERMISSIONS = ['clipboard-write', 'notifications'];
 
-/** An empty page without a window, for what only pages can do. It is made when it is first needed. */
+/** Creates a page without a window for functions that only pages have. The page opens on first use. */
 export function createServicePage(connection: ProtocolConnection) {
   const { browser } = connection;
   let opening: Promise<ProtocolSession> | undefined;
@@ -21,7 +21,7 @@ export function createServicePage(connection: ProtocolConnection) {
       await browser.send('Browser.setPermission', question);
     }
     const { session } = await openWindowlessPage(connection, `${VIEW_ADDRESS}service`);
-    // The clipboard is for who has the keyboard.
+    // Only a focused page may use the clipboard.
     await session.send('Emulation.setFocusEmulationEnabled', { enabled: true });
     void session.ended.then(forget);
     return session;
@@ -31,7 +31,7 @@ export function createServicePage(connection: ProtocolConnection) {
   }
 
   return {
-    /** Settles with the expression's value; rejects as it does. */
+    /** Resolves with the value of the expression, or rejects if it throws. */
     async run(expression: string): Promise<unknown> {
       opening ??= open();
       opening.catch(forget);

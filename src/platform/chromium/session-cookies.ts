@@ -3,34 +3,34 @@ import type { Unsubscribe } from '../../common/signal.ts';
 import type { ProtocolSession } from './protocol.ts';
 
 /**
- * Cookies of a session are in the memory of the browser's network process alone. When that crashes, the
- * page goes on, and has to stay signed in with its server.
+ * Restores the page's session cookies after a crash of the browser's network process, which keeps them only
+ * in memory. The page survives such a crash, and must stay signed in with its server.
  */
-export function keepSessionCookies({
+export function restoreSessionCookies({
   session,
   address,
   onLoaded,
   onNetworkLost,
 }: {
   readonly session: ProtocolSession;
-  /** Of the page; empty for none. */
+  /** Returns the page's address, or "" if there is none. */
   readonly address: () => string;
   readonly onLoaded: (listener: () => void) => Unsubscribe;
   readonly onNetworkLost: (listener: () => void) => Unsubscribe;
 }): void {
   let url = '';
-  let kept: readonly Protocol.Network.Cookie[] = [];
+  let cookies: readonly Protocol.Network.Cookie[] = [];
   onLoaded(async () => {
     const loaded = address();
-    const answer = await session.send('Network.getCookies', { urls: [loaded] }).catch(() => null);
-    if (!answer || loaded !== address()) return;
+    const result = await session.send('Network.getCookies', { urls: [loaded] }).catch(() => null);
+    if (!result || loaded !== address()) return;
     url = loaded;
-    kept = answer.cookies.filter((cookie) => cookie.session);
+    cookies = result.cookies.filter((cookie) => cookie.session);
   });
   const restore = () => {
-    if (kept.length === 0) return;
+    if (cookies.length === 0) return;
     session.tell('Network.setCookies', {
-      cookies: kept.map(({ name, value, path, secure, httpOnly, sameSite }) => ({
+      cookies: cookies.map(({ name, value, path, secure, httpOnly, sameSite }) => ({
         url,
         name,
         value,

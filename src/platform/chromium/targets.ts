@@ -6,26 +6,26 @@ import type { ProtocolSession } from './protocol.ts';
 
 type TargetInfo = Protocol.Target.TargetInfo;
 
-/** What the browser has open: windows, pages, views. */
+/** The windows, pages and views that the browser has open. */
 export interface Targets {
   get(targetId: string): TargetInfo | undefined;
-  /** The first that passes the test, now or as soon as there is one. */
+  /** Resolves with the first target that passes the test, as soon as there is one. Rejects on abort. */
   find(test: (target: TargetInfo) => boolean, signal: AbortSignal): Promise<TargetInfo>;
-  /** Its process has ended; its own session has heard of it by then, but not how. */
+  /** Calls the listener when the target's process has ended. The target's own session does not update the reason. */
   onCrashed(targetId: string, listener: (loss: ProcessLoss) => void): Unsubscribe;
 }
 
 export function followTargets(browser: ProtocolSession): Targets {
   const known = new Map<string, TargetInfo>();
   const changed = createSignal<[TargetInfo]>(() => {});
-  const learn = ({ targetInfo }: { readonly targetInfo: TargetInfo }) => {
+  const update = ({ targetInfo }: { readonly targetInfo: TargetInfo }) => {
     known.set(targetInfo.targetId, targetInfo);
     changed.emit(targetInfo);
   };
-  browser.on('Target.targetCreated', learn);
-  browser.on('Target.targetInfoChanged', learn);
+  browser.on('Target.targetCreated', update);
+  browser.on('Target.targetInfoChanged', update);
   browser.on('Target.targetDestroyed', ({ targetId }) => void known.delete(targetId));
-  // The empty filter leaves nothing out; without it, views are not told of.
+  // The empty filter includes views, which the default filter leaves out.
   browser.tell('Target.setDiscoverTargets', { discover: true, filter: [{}] });
 
   return {
@@ -38,18 +38,18 @@ export function followTargets(browser: ProtocolSession): Targets {
       const found = [...known.values()].find(test);
       if (found) return Promise.resolve(found);
       return new Promise((resolve, reject) => {
-        const give = () => {
+        const abort = () => {
           unsubscribe();
           reject(signal.reason);
         };
         const unsubscribe = changed.subscribe((target) => {
           if (!test(target)) return;
           unsubscribe();
-          signal.removeEventListener('abort', give);
+          signal.removeEventListener('abort', abort);
           resolve(target);
         });
-        if (signal.aborted) give();
-        else signal.addEventListener('abort', give, { once: true });
+        if (signal.aborted) abort();
+        else signal.addEventListener('abort', abort, { once: true });
       });
     },
   };

@@ -4,15 +4,18 @@ import type { ServerResponse } from 'node:http';
 import { pipeline, Readable } from 'node:stream';
 import type { Unsubscribe } from '../../common/signal.ts';
 
-/** Under which a page fetches what it was lent. It is at its own origin, which few policies forbid. */
+/**
+ * Path prefix of temporary URLs. They are on the page's own origin, because few content security policies
+ * forbid that one.
+ */
 export const TEMPORARY_URL_PATH = '/lent-files/';
 
-/** What pages may read, each under an address that nobody can guess, and nothing once the reader has gone. */
+/** Files and data that a page may read at a random address, until the page is gone. */
 export interface TemporaryUrls {
-  /** The path of a file, or bytes that can be read once. */
+  /** Returns the address for the path of a file, or for bytes that can be read once. */
   create(content: string | Iterable<Uint8Array>, reader: Reader): string;
-  /** False when nothing is lent there. */
-  answer(address: string, response: ServerResponse): boolean;
+  /** Sends the content of the address. Returns false if there is none. */
+  respond(address: string, response: ServerResponse): boolean;
 }
 
 interface Reader {
@@ -34,7 +37,7 @@ export function createTemporaryUrls(): TemporaryUrls {
       });
       return address;
     },
-    answer(address, response) {
+    respond(address, response) {
       const respond = responders.get(address);
       respond?.(response);
       return respond !== undefined;
@@ -54,9 +57,9 @@ function sendFile(path: string, response: ServerResponse): void {
 function send(content: Readable, response: ServerResponse): void {
   response.writeHead(200, {
     'content-type': 'application/octet-stream',
-    // The browser's cache would keep it for longer.
+    // Otherwise the browser's cache would keep it after the page is gone.
     'cache-control': 'no-store',
   });
-  // A page that goes away in the middle is no failure.
+  // An error only means that the page has gone before the end.
   pipeline(content, response, () => {});
 }

@@ -7,17 +7,17 @@ export interface ThemeAndLanguage {
 }
 
 /**
- * Lets a page have the app's theme and language, and a ground until it draws its own: a colour, "clear"
- * for what lies behind the page, or else the browser's.
+ * Gives a page the app's theme and language. Until the page draws its own background, it shows the given
+ * color, or the content behind it for "clear", or by default the browser's color.
  */
 export function applyThemeAndLanguage(
   view: View,
   { theme, language }: ThemeAndLanguage,
-  ground?: string,
+  background?: string,
 ): View {
   const { session } = view;
-  if (ground !== undefined) {
-    const color = ground === 'clear' ? { r: 0, g: 0, b: 0, a: 0 } : parseColor(ground);
+  if (background !== undefined) {
+    const color = background === 'clear' ? { r: 0, g: 0, b: 0, a: 0 } : parseColor(background);
     session.tell('Emulation.setDefaultBackgroundColorOverride', { color });
   }
   const applyTheme = () =>
@@ -25,13 +25,13 @@ export function applyThemeAndLanguage(
       features: [{ name: 'prefers-color-scheme', value: theme.dark ? 'dark' : 'light' }],
     });
   applyTheme();
-  // What pages are told of the person's languages decides nothing about their dates and numbers.
+  // The language list that the browser reports to pages does not change the format of dates and numbers.
   if (language) session.tell('Emulation.setLocaleOverride', { locale: language });
   void session.ended.then(theme.onChanged(applyTheme));
   return view;
 }
 
-/** From "#rrggbb". */
+/** Parses "#rrggbb". */
 function parseColor(color: string): { readonly r: number; readonly g: number; readonly b: number } {
   const value = Number.parseInt(color.slice(1), 16);
   return { r: value >> 16, g: (value >> 8) & 255, b: value & 255 };

@@ -1,11 +1,11 @@
 import { createSignal } from '../../common/signal.ts';
 import type { Theme } from '../platform.ts';
 
-/** The theme of our windows and pages: the person's choice, or the desktop's. */
+/** Creates the theme of the app's windows and pages, which follows the user's choice or the desktop. */
 export function createTheme(onListenerError: (error: unknown) => void): {
   readonly theme: Theme;
-  /** What the desktop has, from every window that hears of it. */
-  learnSystem(dark: boolean): void;
+  /** Call when a window reports the desktop's theme. */
+  setSystemDark(dark: boolean): void;
 } {
   const changed = createSignal<[]>(onListenerError);
   let source: 'system' | 'light' | 'dark' = 'system';
@@ -29,7 +29,7 @@ export function createTheme(onListenerError: (error: unknown) => void): {
       },
       onChanged: changed.subscribe,
     }),
-    learnSystem(dark) {
+    setSystemDark(dark) {
       change(() => {
         systemDark = dark;
       });

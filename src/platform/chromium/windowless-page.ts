@@ -1,8 +1,8 @@
 import type { ProtocolConnection, ProtocolSession } from './protocol.ts';
 
-/** An empty page without a window. The browser has none before it has a window. */
+/** A page without a window. The browser can only open one while it has a window. */
 export interface WindowlessPage {
-  /** Ends with a crash, too. */
+  /** Also ends when the page crashes. */
   readonly session: ProtocolSession;
   close(): void;
 }
@@ -15,7 +15,7 @@ export async function openWindowlessPage(
   const { targetId } = await browser.send('Target.createTarget', { url, hidden: true });
   const close = () => browser.tell('Target.closeTarget', { targetId });
   const session = await connection.attach(targetId);
-  // It would stay for ever, and answer nothing.
+  // A crashed page would stay open and never respond.
   session.on('Inspector.targetCrashed', close);
   return { session, close };
 }
