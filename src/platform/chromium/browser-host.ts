@@ -25,7 +25,7 @@ import type {
   WindowOptions,
 } from '../platform.ts';
 import { type BrowserProcess, startBrowserProcess } from './browser-process.ts';
-import { type BrowserRun, beginRun } from './browser-run.ts';
+import { type BrowserRun, createBrowserRun } from './browser-run.ts';
 import type { BrowserWindow } from './browser-window.ts';
 import { evaluateInPage } from './evaluate.ts';
 import { createHiddenPage } from './hidden-page.ts';
@@ -44,43 +44,43 @@ export interface BrowserHostOptions {
   readonly headless: boolean;
   readonly extraArguments: readonly string[];
   readonly presentedSystem: SystemName;
-  /** Of the window and of the application's entry in the system. */
+  /** Name of the app, for the title bar and the system. */
   readonly name: string;
-  /** Such as "zh-CN". Absent: the system's. */
+  /** Language tag, such as "zh-CN". By default, the system's language. */
   readonly language?: string | undefined;
-  /** Asked at each start. */
+  /** Called at each start of the browser. */
   readonly graphicsLevel: () => GraphicsLevel;
-  /** A PNG picture of 256 pixels or more. */
+  /** Path of a PNG image with at least 256 pixels. */
   readonly iconPath: string;
-  /** Of what guests leave: a folder for each of their lasting partitions, by its name. */
+  /** Folder for the data of guests, with one subfolder for each persistent partition. */
   readonly partitionsDirectory: string;
-  /** The files that "file:" addresses may name. */
+  /** Folder of the app's own pages, the only files that pages can load. */
   readonly ownPagesDirectory: string;
-  /** For a person who has had enough. */
+  /** Called when the user chooses "Quit" in the menu. */
   readonly quit: () => void;
   readonly log: Log;
 }
 
-/** Everything of the platform that stands on the browser. */
+/** All parts of the platform that need the browser. */
 export interface BrowserHost {
-  /** Brings the browser up; again after its loss. Work areas and theme are known then. */
+  /** Starts the browser, also after it was lost. Resolves when work areas and theme are known. */
   start(): Promise<void>;
-  /** Ends the browser and every window with it, without asking anybody. */
+  /** Ends the browser and closes all windows. Nobody can prevent that. */
   stop(): Promise<void>;
-  /** The browser ended by itself, and every window with it, without their "closed". */
+  /** Calls the listener when the browser has ended by itself. Its windows are gone without an `onClosed`. */
   onLost(listener: () => void): Unsubscribe;
   readonly onProcessLost: Application['onProcessLost'];
   readonly graphicsStatus: Application['graphicsStatus'];
 
   createWindow(options: WindowOptions): DesktopWindow;
   readonly openHiddenPage: Platform['openHiddenPage'];
-  /** The windows that are not closed yet. */
+  /** Returns the open windows. */
   windows(): readonly DesktopWindow[];
-  /** The last window was closed, by a person or by the app; not on a loss or a stop. */
+  /** Calls the listener when the last window was closed, but not when the browser has ended. */
   onAllWindowsClosed(listener: () => void): Unsubscribe;
 
   workAreas(): readonly Bounds[];
-  /** Usable before `start`, like `pageRequests`. */
+  /** Can be used before `start`, like `pageRequests`. */
   readonly theme: Theme;
   readonly pageRequests: PageRequests;
   readonly clipboard: Platform['clipboard'];
@@ -88,15 +88,15 @@ export interface BrowserHost {
   readonly setBadgeCount: Platform['setBadgeCount'];
   readonly partition: Platform['partition'];
   readonly setApplicationMenu: Platform['setApplicationMenu'];
-  /** Answers the chosen button's index. */
+  /** Returns the index of the chosen button. */
   showMessage(options: MessageOptions, owner?: DesktopWindow): Promise<number>;
 }
 
-const START_LIMIT = 90_000;
-const STATUS_LIMIT = 1000;
+const START_TIMEOUT_MS = 90_000;
+const STATUS_TIMEOUT_MS = 1000;
 
-/** The look of the app's own pages, so that nothing flashes before the first of them. */
-function ownLook(dark: boolean): WindowColors {
+/** Returns the colors of the app's own pages, so that a window does not flash before it shows one. */
+function ownColors(dark: boolean): WindowColors {
   return { dark, background: windowBackground(dark) };
 }
 
@@ -120,31 +120,31 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   const partitionFolders = createPartitionFolders(options);
 
   let server: OuterServer | undefined;
-  let starting: { readonly cancel: () => void; readonly over: Promise<void> } | undefined;
+  let starting: { readonly cancel: () => void; readonly settled: Promise<void> } | undefined;
   let run: BrowserRun | undefined;
   let workAreas: readonly Bounds[] = [];
 
   function start(): Promise<void> {
     const cancelling = new AbortController();
     const cancel = () => cancelling.abort(new Error('The browser did not start.'));
-    const limit = awakeTimeout(START_LIMIT);
+    const limit = awakeTimeout(START_TIMEOUT_MS);
     limit.addEventListener('abort', cancel);
     const started = startBrowser(cancelling.signal).finally(() => {
       limit.removeEventListener('abort', cancel);
       starting = undefined;
     });
-    // Whatever of it is already there must not outlive the attempt.
-    starting = { cancel, over: started.catch(cancel) };
+    // If a step fails, this ends the parts that have already started.
+    starting = { cancel, settled: started.catch(cancel) };
     return started;
   }
 
   async function startBrowser(cancel: AbortSignal): Promise<void> {
-    server ??= await startOuterServer({ ...options, initialColors: () => ownLook(theme.dark) });
+    server ??= await startOuterServer({ ...options, initialColors: () => ownColors(theme.dark) });
     run = await startBrowserProcess({ ...options, outerPort: server.port, cancel }, begin);
   }
 
   async function begin(process: BrowserProcess): Promise<BrowserRun> {
-    // The windows' ends must not count as closed by the person.
+    // Ends the run first, so that the windows do not count as closed by the user.
     const lose = () => {
       const current = run?.process === process;
       if (current) endRun();
@@ -154,7 +154,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     };
     process.ended.addEventListener('abort', lose);
     process.onGraphicsLost((loss) => processLost.emit({ type: 'graphics', ...loss }));
-    return beginRun(process, {
+    return createBrowserRun(process, {
       outerScript,
       outerOptions: { name: options.name, titleBar, menuButton },
       partitionFolders,
@@ -176,7 +176,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     for (const window of ended) window.end();
   }
 
-  /** While a page is there, the server is. */
+  /** Pages only use these while the server runs. */
   const files = {
     port: () => server?.port ?? 0,
     createTemporaryUrl(...values: Parameters<OuterServer['createTemporaryUrl']>) {
@@ -190,14 +190,14 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     throw new Error('The browser is not running.');
   }
 
-  /** A hidden one when there is no other. */
+  /** Returns an open window, or a hidden one if there is none. */
   function anyWindow(): Promise<BrowserWindow> {
     const [owned] = windows;
     return owned?.opening ?? requireRun().spareWindow();
   }
 
-  /** The browser has no page without a window before it has a window. */
-  async function openUnseen(url: string): Promise<WindowlessPage> {
+  async function openPageWithoutWindow(url: string): Promise<WindowlessPage> {
+    // The browser can only open such a page while it has a window.
     await anyWindow();
     return openWindowlessPage(requireRun().process.connection, url);
   }
@@ -215,7 +215,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     start,
     async stop() {
       starting?.cancel();
-      await starting?.over;
+      await starting?.settled;
       const process = run?.process;
       endRun();
       server?.close();
@@ -226,7 +226,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     onProcessLost: processLost.subscribe,
     async graphicsStatus() {
       const { browser } = requireRun().process.connection;
-      const limit = sleep(STATUS_LIMIT, undefined, { ref: false });
+      const limit = sleep(STATUS_TIMEOUT_MS, undefined, { ref: false });
       const answer = await Promise.race([browser.send('SystemInfo.getInfo'), limit]);
       if (!answer) throw new Error('The browser does not answer.');
       return answer.gpu.featureStatus ?? {};
@@ -263,7 +263,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     },
     openHiddenPage: (appScript: string) =>
       createHiddenPage({
-        opening: openUnseen('about:blank'),
+        opening: openPageWithoutWindow('about:blank'),
         script: `((runAppScript) => {${script('hidden-page')}})((host) => {${appScript}\n})`,
         log,
       }),
@@ -282,7 +282,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       },
     }),
     async showNotification(text: NotificationText) {
-      // The browser has no page without a window before it has a window.
+      // The script runs in a page without a window, which the browser can only open while it has a window.
       await anyWindow();
       return showNotification(text, requireRun().runScript);
     },
@@ -292,6 +292,6 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     },
     partition,
     showMessage: (message: MessageOptions, owner?: DesktopWindow) =>
-      showMessage(message, { owner, windows, run: requireRun, look: ownLook(theme.dark) }),
+      showMessage(message, { owner, windows, run: requireRun, colors: ownColors(theme.dark) }),
   });
 }

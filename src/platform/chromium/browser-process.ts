@@ -27,7 +27,7 @@ export interface BrowserProcessOptions {
   readonly language?: string | undefined;
   readonly graphicsLevel: () => GraphicsLevel;
   readonly outerPort: number;
-  /** Ends the browser at once, at whatever point of its start it is. */
+  /** Kills the browser, also while it is still starting. */
   readonly cancel: AbortSignal;
   readonly log: Log;
 }
@@ -37,33 +37,36 @@ export interface BrowserProcess {
   /** Fires when the process has ended, whoever ended it. */
   readonly ended: AbortSignal;
   onGraphicsLost(listener: (loss: ProcessLoss) => void): Unsubscribe;
-  /** Another one has taken its place. */
+  /** Calls the listener when the browser has replaced its crashed network process. */
   onNetworkLost(listener: () => void): Unsubscribe;
   stop(): Promise<void>;
 }
 
-/** What each level adds to the browser's command line. */
+/** Command-line switches for each graphics level. */
 const GRAPHICS_SWITCHES: Readonly<Record<GraphicsLevel, readonly string[]>> = {
   default: [],
   'sandbox-disabled': ['--disable-gpu-sandbox'],
   'gpu-disabled': ['--disable-gpu-sandbox', '--disable-gpu', '--disable-gpu-compositing'],
 };
 
-/** The browser writes the logins of the last half minute only now; on a busy computer that takes long. */
-const STOP_LIMIT = 10_000;
-const HAND_OVER_LIMIT = 20_000;
-/** With less of it on the disk, the browser starts and never opens a window. */
-const LEAST_ROOM = 8 * 1024 * 1024;
-/** How a browser ends that finds another one on its profile: it hands over to it, or cannot. */
-const PROFILE_TAKEN = [0, 21];
+/** The browser saves the cookies of the last half minute only when it ends. On a busy computer that takes long. */
+const STOP_TIMEOUT_MS = 10_000;
+const PROFILE_TIMEOUT_MS = 20_000;
+/** With less disk space, the browser starts but never opens a window. */
+const MINIMUM_DISK_SPACE = 8 * 1024 * 1024;
+/** Exit codes of a browser that finds another one on its profile, and passes its command line on or fails to. */
+const PROFILE_IN_USE = [0, 21];
 
-/** Starts the browser for its first work, and answers what that came to. */
+/**
+ * Starts the browser, runs `begin` with it, and returns the result. Retries while a browser that is just ending
+ * still uses the profile. Throws a `StartProblem` if the browser does not start.
+ */
 export async function startBrowserProcess<Result>(
   options: BrowserProcessOptions,
   begin: (process: BrowserProcess) => Promise<Result>,
 ): Promise<Result> {
   await endOtherBrowsers(options.profileDirectory);
-  const giveUpAt = Date.now() + HAND_OVER_LIMIT;
+  const deadline = Date.now() + PROFILE_TIMEOUT_MS;
   for (;;) {
     removeForeignLock(options.profileDirectory);
     options.cancel.throwIfAborted();
@@ -71,10 +74,10 @@ export async function startBrowserProcess<Result>(
     try {
       return await begin(attempt);
     } catch (error) {
-      // The browser of a run that crashed can hold the profile a moment longer.
-      const taken = PROFILE_TAKEN.includes(attempt.exitCode() ?? -1);
-      if (!taken || options.cancel.aborted || Date.now() > giveUpAt) {
-        const reason = attempt.ended.aborted ? attempt.lastWords() : describeError(error);
+      // The browser of a crashed app may need a moment to end.
+      const isProfileInUse = PROFILE_IN_USE.includes(attempt.exitCode() ?? -1);
+      if (!isProfileInUse || options.cancel.aborted || Date.now() > deadline) {
+        const reason = attempt.ended.aborted ? attempt.errorOutput() : describeError(error);
         throw new StartProblem(browserFailed, reason);
       }
       await sleep(200);
@@ -84,7 +87,7 @@ export async function startBrowserProcess<Result>(
 
 function launch(options: BrowserProcessOptions) {
   const env = prepareProfile(options);
-  // A process group of its own: Ctrl+C in a terminal reaches only the app.
+  // In a process group of its own, so that Ctrl+C in a terminal only reaches the app.
   const child = spawn(options.executable, browserArguments(options), {
     detached: process.platform !== 'win32',
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
@@ -104,70 +107,70 @@ function launch(options: BrowserProcessOptions) {
   const graphicsLost = createSignal<[ProcessLoss]>(onListenerError);
   const networkLost = createSignal<[]>(onListenerError);
 
-  let lastWords = '';
+  let errorOutput = '';
   errors.setEncoding('utf8').on('data', (text: string) => {
-    lastWords = (lastWords + text).slice(-1000);
+    errorOutput = (errorOutput + text).slice(-1000);
   });
   createInterface({ input: errors }).on('line', (line) => {
     const loss = parseGraphicsLoss(line);
     if (loss) graphicsLost.emit(loss);
     else if (isNetworkLoss(line)) networkLost.emit();
   });
-  const end = new AbortController();
-  /** Somebody here wants it to end. */
-  let ending = false;
+  const endController = new AbortController();
+  /** True if the app has asked the browser to end. */
+  let isStopping = false;
   const kill = () => {
-    ending = true;
+    isStopping = true;
     killGroup(child);
   };
   options.cancel.addEventListener('abort', kill);
   const finish = () => {
     options.cancel.removeEventListener('abort', kill);
     kill();
-    forgetCrashes(options.profileDirectory);
-    end.abort(new Error('The browser is gone.'));
+    deleteCrashReports(options.profileDirectory);
+    endController.abort(new Error('The browser is gone.'));
     connection.close();
   };
   child.once('exit', (code, signal) => {
-    if (!ending) {
-      const [last = ''] = lastWords.trim().split('\n').slice(-1);
+    if (!isStopping) {
+      const [last = ''] = errorOutput.trim().split('\n').slice(-1);
       options.log(`[platform] the browser ended by itself (${signal ?? `code ${code}`}) ${last}`);
     }
     finish();
   });
   child.once('error', (error) => {
-    lastWords = error.message;
+    errorOutput = error.message;
     finish();
   });
 
   return {
     connection,
-    ended: end.signal,
+    ended: endController.signal,
     onGraphicsLost: graphicsLost.subscribe,
     onNetworkLost: networkLost.subscribe,
     exitCode: () => child.exitCode,
-    lastWords: () => lastWords.trim(),
+    errorOutput: () => errorOutput.trim(),
     async stop() {
-      if (end.signal.aborted) return;
-      ending = true;
-      const ended = once(end.signal, 'abort');
+      if (endController.signal.aborted) return;
+      isStopping = true;
+      const ended = once(endController.signal, 'abort');
       connection.browser.tell('Browser.close');
-      const limit = setTimeout(kill, STOP_LIMIT);
+      const limit = setTimeout(kill, STOP_TIMEOUT_MS);
       await ended;
       clearTimeout(limit);
     },
   };
 }
 
-/** Answers the environment that goes with it. */
+/** Prepares the profile and returns the environment for the browser. */
 function prepareProfile(options: BrowserProcessOptions): NodeJS.ProcessEnv {
   const { profileDirectory } = options;
   try {
     prepareFirstWindow(profileDirectory);
-    forgetCrashes(profileDirectory);
+    deleteCrashReports(profileDirectory);
     // Earlier versions of the app left it there.
     removeDesktopIcon();
-    if (freeBytesOf(statfsSync(profileDirectory)) < LEAST_ROOM) {
+    if (freeBytesOf(statfsSync(profileDirectory)) < MINIMUM_DISK_SPACE) {
       throw new Error('The disk is full.');
     }
     return browserEnvironment(options);
@@ -182,34 +185,33 @@ function killGroup(child: ChildProcess): void {
     if (process.platform === 'win32') child.kill('SIGKILL');
     else process.kill(-child.pid, 'SIGKILL');
   } catch {
-    // The whole group has ended already.
+    // The process has already ended.
   }
 }
 
 function browserArguments(options: BrowserProcessOptions): readonly string[] {
   const { language } = options;
-  const root = process.getuid?.() === 0;
-  return joinLists([
+  const isRoot = process.getuid?.() === 0;
+  return joinListSwitches([
     '--remote-debugging-pipe',
     `--user-data-dir=${options.profileDirectory}`,
     `--host-resolver-rules=${[OUTER_HOST, OWN_PAGE_HOST]
       .map((host) => `MAP ${host}:80 127.0.0.1:${options.outerPort}`)
       .join()}`,
-    // Isolated apps may hold views; the last two tell their page of the window's state and place.
+    // Only isolated web apps may contain views. The two "additional" features report the window's state and
+    // position, and the last one removes its frame.
     '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,DesktopPWAsAdditionalWindowingControls,DesktopPWAsAdditionalWindowingControlsOnMove,UnframedIwa',
-    // All ports of this computer are one site, and only a frame with a process of its own is told from
-    // the page around it.
+    // Gives frames of other local servers a process of their own, so that they can be told from their page.
+    // By default, all ports of this computer are one site.
     '--enable-features=OriginKeyedProcessesByDefault',
-    // Else such a frame asks for a password in the app's own look, above its page.
+    // Otherwise a frame of another site could ask for a password in a dialog that looks like the app's.
     '--enable-features=SuppressDifferentOriginSubframeJSDialogs',
-    // Calls between pages pass no filter. By the browser's own rule, a page of the web reaches none of this
-    // computer's addresses with them; a name that leads here still passes.
+    // WebRTC connections pass no filter. This keeps web pages from reaching this computer's addresses with
+    // them, except through a host name that resolves to one.
     '--enable-features=LocalNetworkAccessChecksWebRTC:LocalNetworkAccessChecksWebRTCLoopbackOnly/true',
-    // A load that overtakes another of the same site would wait for ever: with a document host of its
-    // own it keeps the page before it from getting its data.
+    // With this feature, a load that replaces another one of the same site could wait forever.
     '--disable-features=RenderDocument',
-    // What workers without a view, and the browser itself, would ask servers for on behalf of a web
-    // page passes the page's filter.
+    // Shared workers, and the browser itself for these features, send requests that pass no filter of the page.
     '--disable-features=WebPayments',
     '--disable-blink-features=SharedWorker,FedCm',
     '--no-startup-window',
@@ -222,25 +224,25 @@ function browserArguments(options: BrowserProcessOptions): readonly string[] {
     '--disable-quic',
     '--disable-sync',
     '--hide-crash-restore-bubble',
-    // The agent goes on working in pages that nobody looks at.
+    // The agent also works in pages that are not visible.
     '--disable-background-timer-throttling',
     '--disable-renderer-backgrounding',
     '--disable-backgrounding-occluded-windows',
-    // What pages say that they want, and what the browser itself speaks.
+    // The language that pages request, and that of the browser's own texts.
     ...(language ? [`--accept-lang=${language}`, `--lang=${language}`] : []),
-    // The browser's sandbox refuses root; the second flag keeps its warning off the window.
-    ...(root ? ['--no-sandbox', '--test-type'] : []),
+    // The browser's sandbox does not work for root. The second switch hides a warning about that.
+    ...(isRoot ? ['--no-sandbox', '--test-type'] : []),
     ...(options.headless ? ['--headless=new', '--screen-info={1920x1080}'] : []),
     ...GRAPHICS_SWITCHES[options.graphicsLevel()],
     ...options.extraArguments,
   ]);
 }
 
-/** Of these the browser takes only the last, so that one rule more would cost us all of ours. */
-const LISTS = ['--host-resolver-rules=', '--enable-features=', '--disable-features='];
+/** Switches with a list. The browser only uses the last one of each kind, so they must be joined. */
+const LIST_SWITCHES = ['--host-resolver-rules=', '--enable-features=', '--disable-features='];
 
-function joinLists(switches: readonly string[]): readonly string[] {
-  const listOf = (text: string) => LISTS.find((name) => text.startsWith(name));
+function joinListSwitches(switches: readonly string[]): readonly string[] {
+  const listOf = (text: string) => LIST_SWITCHES.find((name) => text.startsWith(name));
   const groups = Map.groupBy(switches, (text) => listOf(text) ?? text);
   return [...groups].map(([name, texts]) =>
     listOf(name) ? name + texts.map((text) => text.slice(name.length)).join() : name,
@@ -254,33 +256,33 @@ function browserEnvironment({
   if (process.platform !== 'linux') return process.env;
   return {
     ...process.env,
-    PATH: `${idleTools(profileDirectory)}:${process.env.PATH}`,
-    // Else they lie with the person's own browser.
+    PATH: `${createIdleTools(profileDirectory)}:${process.env.PATH}`,
+    // Otherwise crash reports would go to the folder of the user's own browser.
     BREAKPAD_DUMP_LOCATION: crashFolder(profileDirectory),
-    // The switch for the browser's own language is not heard here.
+    // On Linux, the browser ignores the switch for the language of its own texts.
     ...(language && { LANGUAGE: language.replace('-', '_') }),
   };
 }
 
 /**
- * Of each page that crashes the browser writes down what was in its memory, passwords and all. Nobody
- * reads that, so it goes when the browser ends.
+ * Deletes the browser's crash reports. They contain the memory of crashed pages, including passwords, and are
+ * never used.
  */
-function forgetCrashes(profileDirectory: string): void {
+function deleteCrashReports(profileDirectory: string): void {
   try {
     rmSync(crashFolder(profileDirectory), { recursive: true, force: true, maxRetries: 3 });
   } catch {
-    // The next start tries again.
+    // The next start deletes them.
   }
 }
 
 const crashFolder = (profileDirectory: string) => join(profileDirectory, 'crashes');
 
 /**
- * The browser enters every installed app into the person's application menu, by the system's own
- * tools. Started from there, ours would be a window without a process. So these tools do nothing.
+ * Creates a folder with replacements for system tools that do nothing. With the real ones, the browser would
+ * add the outer page to the user's application menu, where it would open an empty window.
  */
-function idleTools(profileDirectory: string): string {
+function createIdleTools(profileDirectory: string): string {
   const directory = join(profileDirectory, 'idle-tools');
   mkdirSync(directory, { recursive: true });
   for (const name of ['xdg-desktop-menu', 'xdg-icon-resource']) {

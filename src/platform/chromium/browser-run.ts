@@ -12,30 +12,30 @@ import { createServicePage } from './service-page.ts';
 import { followTargets } from './targets.ts';
 import type { View } from './view.ts';
 
-/** What exists between a start of the browser and its end. */
+/** Everything that exists from a start of the browser to its end. */
 export interface BrowserRun {
   readonly process: BrowserProcess;
   readonly downloads: Downloads;
-  /** A window for whoever needs one, still hidden. */
+  /** Returns a hidden window for the caller alone. */
   takeWindow(): Promise<BrowserWindow>;
-  /** One that is there anyway and waits to be taken. */
+  /** Returns the hidden window that the next `takeWindow` will return, for anything that needs some window. */
   spareWindow(): Promise<BrowserWindow>;
-  /** Runs a script where no window is needed. */
+  /** Runs a script in a page without a window. */
   readonly runScript: (expression: string) => Promise<unknown>;
-  /** Any view that shows a page of that partition. */
+  /** Returns any open view of the partition. */
   viewIn(partition: string): View | undefined;
 }
 
-/** Settles when the first window stands, which is opened ahead. */
-export async function beginRun(
+/** Opens the first window in advance, and resolves when it is ready. */
+export async function createBrowserRun(
   process: BrowserProcess,
   options: Pick<BrowserWindowsOptions, 'outerScript' | 'outerOptions' | 'partitionFolders'> & {
     readonly onEvent: (event: OuterEvent) => void;
-    /** For files that are still being loaded. */
+    /** Folder for downloads in progress. */
     readonly downloadsFolder: string;
-    /** The browser runs, and is of no use any more. */
+    /** Called when the browser still runs but has lost a window. */
     readonly onBroken: () => void;
-    /** Whether a page of the app is from there. */
+    /** Returns true if the app shows a page of this origin. */
     readonly isAppOrigin: (origin: string) => boolean;
   },
 ): Promise<BrowserRun> {
@@ -52,7 +52,7 @@ export async function beginRun(
   const browserWindows = createBrowserWindows({ ...options, process, targets });
   const open = async () => {
     const window = await browserWindows.open();
-    // The page of a window without its outer page has nowhere to be.
+    // Without the outer page, there is no place for the window's own page.
     window.outerPage.on('Inspector.targetCrashed', options.onBroken);
     window.onEvent(options.onEvent);
     return window;

@@ -21,12 +21,12 @@ import type { Targets } from './targets.ts';
 import type { View } from './view.ts';
 import { OFFSCREEN_POSITION } from './window-geometry.ts';
 
-/** A window of the browser with the outer page in it, and the views that the outer page holds. */
+/** A browser window. It shows the outer page, which contains the views of all other pages. */
 export interface BrowserWindow {
   readonly windowId: number;
   readonly targetId: string;
   readonly outerPage: ProtocolSession;
-  /** Of the page that the window is there for. */
+  /** View of the window's own page. */
   readonly mainView: View;
   openView(options: Omit<NewView, 'id'>): Promise<View>;
   systemDark(): boolean;
@@ -45,36 +45,36 @@ export interface BrowserWindowsOptions {
   readonly partitionFolders: PartitionFolders;
 }
 
-const OPEN_LIMIT = 60_000;
-/** A window's page, as it begins and as it stays. The installation loads the same address unseen. */
+const OPEN_TIMEOUT_MS = 60_000;
+/** Target types of the outer page in a new and in an open window. Its installation uses another type. */
 const WINDOW_TYPES = ['page', 'app'];
 
-/** Opens windows, each with its outer page and a view in it. */
+/** Creates browser windows, each with the outer page and one view. */
 export function createBrowserWindows(options: BrowserWindowsOptions) {
   const { process, targets } = options;
   const { connection, ended } = process;
   const { browser } = connection;
-  const opened = new Set<string>();
+  const knownTargets = new Set<string>();
   const views = new Set<View>();
-  const inTurn = createQueue();
+  const enqueue = createQueue();
 
   async function open(): Promise<BrowserWindow> {
-    const targetId = await launch(AbortSignal.any([ended, awakeTimeout(OPEN_LIMIT)]));
+    const targetId = await launchOuterPage(AbortSignal.any([ended, awakeTimeout(OPEN_TIMEOUT_MS)]));
     const [outerPage, { windowId }] = await Promise.all([
       connection.attach(targetId),
       browser.send('Browser.getWindowForTarget', { targetId }),
     ]);
-    // It is there long before it has anything to show.
+    // The new window is still empty, so it must stay off the screen.
     browser.tell('Browser.setWindowBounds', { windowId, bounds: OFFSCREEN_POSITION });
 
     const events = createSignal<[OuterEvent]>(() => {});
-    const stands = Promise.withResolvers<void>();
+    const ready = Promise.withResolvers<void>();
     let systemDark = false;
     outerPage.on('Runtime.bindingCalled', ({ payload }) => {
       const event = parseOuterEvent(payload);
       if (event.type === 'system-theme') {
         systemDark = event.dark;
-        stands.resolve();
+        ready.resolve();
       }
       events.emit(event);
     });
@@ -82,28 +82,28 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
     outerPage.tell('Runtime.enable');
     outerPage.tell('Runtime.addBinding', { name: 'tellProcess' });
     outerPage.tell('Page.addScriptToEvaluateOnNewDocument', {
-      source: whenOuterPageStands(options.outerScript, options.outerOptions),
+      source: runInOuterPage(options.outerScript, options.outerOptions),
       runImmediately: true,
     });
 
     const call: BrowserWindow['call'] = (operation, ...values) =>
-      evaluateInPage(outerPage, `outer.${operation}(${written(values)})`);
+      evaluateInPage(outerPage, `outer.${operation}(${toArguments(values)})`);
 
     // Created only once, because each reaction to `ended` is kept until the window is closed.
     const windowClosed = outerPage.ended.then(() => undefined);
 
-    async function openView(wanted: Omit<NewView, 'id'>): Promise<View> {
-      const { partition } = wanted;
+    async function openView(view: Omit<NewView, 'id'>): Promise<View> {
+      const { partition } = view;
       options.partitionFolders.prepare(partition);
       const id = VIEW_ADDRESS + randomUUID();
-      const limit = AbortSignal.any([ended, awakeTimeout(OPEN_LIMIT)]);
-      const found = targets.find(({ url }) => url === id, limit);
-      // Together: when one fails, nobody would hear of the other.
+      const timeout = AbortSignal.any([ended, awakeTimeout(OPEN_TIMEOUT_MS)]);
+      const found = targets.find(({ url }) => url === id, timeout);
+      // In parallel, so that a rejection of either one is handled.
       const [target] = await Promise.all([
         Promise.race([found, windowClosed]),
-        call('openView', { id, ...wanted }),
+        call('openView', { id, ...view }),
       ]);
-      if (!target) throw new Error('The window was closed while a view opened.');
+      if (!target) throw new Error('The window was closed while a view knownTargets.');
       const session = await connection.attach(target.targetId);
       const onElement = (expression: string) =>
         evaluateInPage<never>(outerPage, `view(${JSON.stringify(id)}).${expression}`);
@@ -112,7 +112,7 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
         void session.ended.then(unsubscribe);
         return unsubscribe;
       };
-      const view: View = {
+      const opened: View = {
         partition,
         session,
         frameId: target.targetId,
@@ -123,26 +123,31 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
             }),
           ),
         onCrashed: (listener) => untilClosed(targets.onCrashed(target.targetId, listener)),
-        call: (operation, ...values) => onElement(`operations.${operation}(${written(values)})`),
-        tell: (operation, ...values) => void view.call(operation, ...values).catch(() => {}),
+        call: (operation, ...values) =>
+          onElement(`operations.${operation}(${toArguments(values)})`),
+        tell: (operation, ...values) => void opened.call(operation, ...values).catch(() => {}),
         close() {
-          views.delete(view);
-          view.tell('close');
+          views.delete(opened);
+          opened.tell('close');
         },
         filter: (script, facts) =>
           onElement(`filter((decideBy) => {${script}\n}, ${JSON.stringify(facts)})`),
       };
-      // Else it takes part in whatever zoom the browser gives the window around it.
-      view.tell('setZoom', 1);
-      views.add(view);
+      // Without a zoom of its own, the view would follow the zoom of the window.
+      opened.tell('setZoom', 1);
+      views.add(opened);
       void session.ended.then(() => {
-        views.delete(view);
+        views.delete(opened);
         options.partitionFolders.check(partition);
       });
-      return view;
+      return opened;
     }
 
-    await Promise.race([stands.promise, outerPage.ended, once(awakeTimeout(OPEN_LIMIT), 'abort')]);
+    await Promise.race([
+      ready.promise,
+      outerPage.ended,
+      once(awakeTimeout(OPEN_TIMEOUT_MS), 'abort'),
+    ]);
     const mainView = await openView({ partition: APP_PARTITION, place: { layer: 'page' } });
     return {
       windowId,
@@ -156,8 +161,8 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
     };
   }
 
-  /** Answers the new outer page's target, which is there before the launch is called done. */
-  async function launch(limit: AbortSignal): Promise<string> {
+  /** Returns the target of the new outer page, which exists before the browser reports the launch as done. */
+  async function launchOuterPage(timeout: AbortSignal): Promise<string> {
     const app = { manifestId: OUTER_ORIGIN };
     const launched = browser.send('PWA.launch', app).catch(async () => {
       // Only a new profile needs this.
@@ -168,24 +173,24 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
     });
     const found = targets.find(
       ({ url, type, targetId }) =>
-        url.startsWith(OUTER_ORIGIN) && WINDOW_TYPES.includes(type) && !opened.has(targetId),
-      limit,
+        url.startsWith(OUTER_ORIGIN) && WINDOW_TYPES.includes(type) && !knownTargets.has(targetId),
+      timeout,
     );
     const { targetId } = await Promise.race([found, launched.then(() => found)]);
-    opened.add(targetId);
+    knownTargets.add(targetId);
     return targetId;
   }
 
   return {
-    /** One after the other: a new window is known only by being new. */
-    open: () => inTurn(open),
-    /** Any that shows a page of that partition. */
+    /** Opens one window at a time, because the new one is only recognized by an unknown target. */
+    open: () => enqueue(open),
+    /** Returns any open view of the partition. */
     viewIn: (partition: string) => [...views].find((view) => view.partition === partition),
   };
 }
 
-/** The window's first document is an empty one, and the outer page itself may be half read. */
-function whenOuterPageStands(script: string, options: OuterPageOptions): string {
+/** Returns code that runs the script once the outer page has a body. A new window first shows another document. */
+function runInOuterPage(script: string, options: OuterPageOptions): string {
   return `if (location.protocol === 'isolated-app:') {
     const run = () => ((options) => {${script}})(${JSON.stringify(options)});
     if (document.body) run();
@@ -193,6 +198,6 @@ function whenOuterPageStands(script: string, options: OuterPageOptions): string 
   }`;
 }
 
-function written(values: readonly unknown[]): string {
+function toArguments(values: readonly unknown[]): string {
   return values.map((value) => JSON.stringify(value)).join();
 }

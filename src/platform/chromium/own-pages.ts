@@ -31,7 +31,7 @@ export interface OwnPages {
    * call. Returns undefined for other files.
    */
   admit(address: string): string | undefined;
-  /** Returns the file for a request of the page that was admitted last. Rejects if it does not exist. */
+  /** Returns the file at an address, or undefined without a valid ticket. Rejects if there is no such file. */
   read(address: string): Promise<OwnFile | undefined>;
   /** Returns the "file:" address of an own page, and any other address unchanged. */
   publicAddress(address: string): string;

@@ -8,7 +8,7 @@ type Events = ProtocolMapping.Events;
 type Command = keyof Commands;
 type Event = keyof Events;
 type Parameters<Name extends Command> = Commands[Name]['paramsType'];
-type Answer<Name extends Command> = Commands[Name]['returnType'];
+type Result<Name extends Command> = Commands[Name]['returnType'];
 
 /** The browser refused a command, or is gone. */
 export class ProtocolError extends Error {
@@ -31,12 +31,15 @@ interface Pending {
   readonly reject: (error: ProtocolError) => void;
 }
 
-/** Only what a page logs or sends can be longer. It is dropped, or one line could end the process. */
-const LONGEST_MESSAGE = 256 * 1024 * 1024;
+/**
+ * Limit in bytes. Only a page's own logs or requests can be longer. Such messages are dropped, because one
+ * of them could use up the memory of this process.
+ */
+const MESSAGE_LIMIT = 256 * 1024 * 1024;
 
-/** The browser's end of the line: JSON texts, each ended by a zero byte, in their order. */
+/** Connection to the browser's DevTools protocol over a pipe: JSON messages, each followed by a zero byte. */
 export class ProtocolConnection {
-  /** The browser itself, as opposed to one of its pages. */
+  /** Session with the browser itself, as opposed to one of its pages. */
   readonly browser: ProtocolSession;
   readonly #output: Writable;
   readonly #onListenerError: (error: unknown) => void;
@@ -49,21 +52,21 @@ export class ProtocolConnection {
     this.#output = output;
     this.#onListenerError = onListenerError;
     this.browser = this.#session(undefined);
-    // A broken line is told by the end of the process.
+    // When the pipe breaks, the end of the browser process is reported elsewhere.
     output.on('error', () => {});
     input.on('error', () => {});
     let unfinished: Buffer[] = [];
     let length = 0;
     const grow = (part: Buffer) => {
       length += part.length;
-      if (length <= LONGEST_MESSAGE) unfinished.push(part);
+      if (length <= MESSAGE_LIMIT) unfinished.push(part);
       else unfinished = [];
     };
     input.on('data', (chunk: Buffer) => {
       let start = 0;
       for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
         grow(chunk.subarray(start, end));
-        if (length <= LONGEST_MESSAGE) this.#receive(Buffer.concat(unfinished).toString());
+        if (length <= MESSAGE_LIMIT) this.#receive(Buffer.concat(unfinished).toString());
         unfinished = [];
         length = 0;
         start = end + 1;
@@ -80,12 +83,12 @@ export class ProtocolConnection {
     return this.join(sessionId);
   }
 
-  /** A session that the browser has begun by itself. */
+  /** Returns a session that the browser has started by itself. */
   join(sessionId: string): ProtocolSession {
     return this.#session(sessionId);
   }
 
-  /** Nothing more will come: fails what waits and whatever is sent later. */
+  /** Call when the browser has ended. Rejects all pending and all later commands. */
   close(): void {
     this.#closed = true;
     for (const sessionId of this.#sessions.keys()) this.#end(sessionId);
@@ -121,7 +124,7 @@ export class ProtocolConnection {
     }
   }
 
-  /** A page that closes answers nothing any more. */
+  /** Rejects the session's pending commands, because a closed page does not respond. */
   #end(sessionId: string | undefined): void {
     this.#sessions.get(sessionId)?.end();
     this.#sessions.delete(sessionId);
@@ -141,7 +144,7 @@ export class ProtocolSession {
   readonly #signals = new Map<string, Signal<[unknown]>>();
   readonly #events: Signal<[method: string, parameters: unknown]>;
   readonly #ended = Promise.withResolvers<void>();
-  /** Settles when the page is closed, or the browser gone. */
+  /** Resolves when the page is closed or the browser has ended. */
   readonly ended: Promise<void> = this.#ended.promise;
 
   constructor(
@@ -155,12 +158,12 @@ export class ProtocolSession {
     this.#events = createSignal(onListenerError);
   }
 
-  send<Name extends Command>(method: Name, ...params: Parameters<Name>): Promise<Answer<Name>>;
+  send<Name extends Command>(method: Name, ...params: Parameters<Name>): Promise<Result<Name>>;
   send(method: string, ...[params]: readonly unknown[]): Promise<unknown> {
     return this.#connection.send(this.#id, method, params);
   }
 
-  /** Sends what may come too late: a page can close, or move on, at any moment. */
+  /** Sends a command and ignores its result. It fails if the page closes first, which is normal. */
   tell<Name extends Command>(method: Name, ...params: Parameters<Name>): void {
     this.send(method, ...params).catch(() => {});
   }
@@ -175,7 +178,7 @@ export class ProtocolSession {
     return signal.subscribe(listener);
   }
 
-  /** For those who bring methods of their own. */
+  /** Sends a command that the types do not know. */
   sendAny(method: string, params: unknown): Promise<unknown> {
     return this.#connection.send(this.#id, method, params);
   }
@@ -207,7 +210,7 @@ function detachedSession(message: Message): string {
   return params.sessionId;
 }
 
-/** The browser keeps to its protocol, whose types hold from here on. */
+/** Trusts the types, because the browser keeps to its protocol. */
 function parseMessage(text: string): Message {
   return JSON.parse(text) as Message;
 }

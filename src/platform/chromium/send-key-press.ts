@@ -1,7 +1,7 @@
 import { describeKey, type KeyPress } from '../../common/keys.ts';
 import type { ProtocolSession } from './protocol.ts';
 
-/** Whichever page it is sent to, a key reaches the one that has the keyboard. */
+/** Sends a key press to the page that has the focus. The browser ignores whose session sends it. */
 export async function sendKeyPress(
   session: ProtocolSession,
   { key, modifiers, text }: KeyPress,

@@ -4,30 +4,30 @@ import type { PageMessage } from './bridge-channel.ts';
 import type { ViewEvent, ViewOperations } from './outer-channel.ts';
 import type { ProtocolSession } from './protocol.ts';
 
-/** One page in a window, with the element that shows it there. */
+/** A page in a window, and the outer page's element that shows it. */
 export interface View {
   readonly partition: string;
   readonly session: ProtocolSession;
-  /** Its main frame, which has the name of the browser's target. */
+  /** ID of the main frame, which is also the ID of the browser's target. */
   readonly frameId: string;
-  /** What the page asks of its surroundings. */
+  /** Calls the listener when the page needs something from the window, such as a dialog. */
   onEvent(listener: (event: ViewEvent) => void): Unsubscribe;
   onCrashed(listener: (loss: ProcessLoss) => void): Unsubscribe;
   call<Name extends keyof ViewOperations>(
     name: Name,
     ...values: Parameters<ViewOperations[Name]>
   ): Promise<Awaited<ReturnType<ViewOperations[Name]>>>;
-  /** The same, when it may come too late. */
+  /** Like `call`, but ignores the result. It fails if the view closes first, which is normal. */
   tell<Name extends keyof ViewOperations>(
     name: Name,
     ...values: Parameters<ViewOperations[Name]>
   ): void;
   close(): void;
-  /** Before it loads anything. */
+  /** Installs a request filter. Call before the view loads anything. */
   filter(script: string, facts: unknown): Promise<void>;
 }
 
-/** Has the outer page know, by what the view's page tells, that the view has the keyboard. */
+/** Tells the outer page that the view has the focus, if the message of the view's page says so. */
 export function reportKeyboardFocus(view: View, message: PageMessage): void {
   if (message.type === 'press') view.tell('tookKeyboard', true);
   else if (message.type === 'focus' && message.focused) view.tell('tookKeyboard', false);
